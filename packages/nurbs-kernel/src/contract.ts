@@ -125,7 +125,8 @@ export type SurfaceRecord = { readonly uv_domain: UVDomain } & (
       readonly extended: SurfaceRecord | null;
       readonly distance: number;
     }
-  | { readonly kind: 'extrusion' | 'revolution' }
+  | { readonly kind: 'extrusion'; readonly curve: CurveRecord; readonly direction: Point }
+  | { readonly kind: 'revolution' }
   | ({ readonly kind: 'bspline' } & NurbsSurfaceRecord)
 );
 

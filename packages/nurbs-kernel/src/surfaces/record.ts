@@ -1,4 +1,5 @@
 import type { Placement, SurfaceRecord } from '../contract.ts';
+import { recordOf } from '../curves/calls.ts';
 import type { Frame, Surface } from './data.ts';
 
 /** The surface as callers see it. */
@@ -46,8 +47,12 @@ export function surfaceRecordOf(surface: Surface): SurfaceRecord {
         poles: surface.poles,
         weights: surface.weights,
       };
-    default:
-      return { kind: surface.kind, uv_domain };
+    case 'extrusion': {
+      const { kind, curve, direction } = surface;
+      return { kind, uv_domain, curve: recordOf(curve, false), direction };
+    }
+    case 'revolution':
+      return { kind: 'revolution', uv_domain };
   }
 }
 

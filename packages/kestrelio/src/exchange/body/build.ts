@@ -42,10 +42,20 @@ function buildSolid(data: BodyData, what: string, heal: boolean): Part | Shell {
   return Shell._wrap(part._h, attributesOf(data));
 }
 
-/** Free-form faces may miss their edges in the file. All others follow from them, so that measuring them is no use. */
-function freeFormProblem(part: Part, { surfaces }: BodyData): string | null {
-  const hasFreeForm = surfaces.some(({ kind }) => kind === 'bspline');
-  return hasFreeForm ? part._solidProblem(null, true) : null;
+/**
+ * Measures solids with free-form faces that close up, because what these cover of their surface had to be worked out. For
+ * all others, measuring would take as long as reading and find little.
+ */
+function freeFormProblem(part: Part, { faces, surfaces }: BodyData): string | null {
+  const closesUp = faces.some(
+    ({ surface, loops }) =>
+      surfaces[surface]!.kind === 'bspline' &&
+      loops.some(
+        (loop) =>
+          'vertex' in loop || new Set(loop.edges.map(([edge]) => edge)).size < loop.edges.length,
+      ),
+  );
+  return closesUp ? part._solidProblem(null, true) : null;
 }
 
 /** The solid of a body. Cavities that touch its outside, where they are no spaces of their own, are cut out of it. */

@@ -11,7 +11,7 @@ import { Face } from '../../topology/face.ts';
 import { Vertex } from '../../topology/vertex.ts';
 import { Wire } from '../../topology/wire.ts';
 import { toRgb } from '../../values/colours.ts';
-import { _writeFile } from '../../values/files.ts';
+import { _isInProject, _writeFile } from '../../values/files.ts';
 import { Plane } from '../../values/plane.ts';
 import { _typeName } from '../../values/text.ts';
 import { Vector } from '../../values/vector.ts';
@@ -43,16 +43,18 @@ declareOptions('exportStep', 2, []);
 /** The text of a STEP file, which other CAD programs open as exact solids with their names and colours. */
 export function toStep(shapes: StepWritable, options?: object | null): string {
   _opts('toStep', options, arguments.length);
-  return scope(() => writeStep(shapes, 'toStep'));
+  return scope(() => writeStep(shapes, 'toStep', new Date()));
 }
 
 export function exportStep(shapes: StepWritable, path: string, options?: object | null): void {
   _opts('exportStep', options, arguments.length);
-  const text = scope(() => writeStep(shapes, 'exportStep'));
+  // A model writes its files at every run: only another shape should change them.
+  const time = new Date(_isInProject(path) ? 0 : Date.now());
+  const text = scope(() => writeStep(shapes, 'exportStep', time));
   _writeFile(path, text, 'exportStep');
 }
 
-function writeStep(shapes: unknown, what: string): string {
+function writeStep(shapes: unknown, what: string, time: Date): string {
   const items = _stepItems(shapes).map((item) => writableItem(item, what));
   if (items.length === 0) throw new RangeError(`${what}: nothing to write`);
   const w = new _Writer();
@@ -74,14 +76,13 @@ function writeStep(shapes: unknown, what: string): string {
     products.add(label || 'geometry', representation, [origin, ...written]);
   }
   _writeStyles(w, styled, products.context);
-  return w.text(header());
+  return w.text(header(time));
 }
 
-function header(): string[] {
-  const time = new Date().toISOString().slice(0, 19);
+function header(time: Date): string[] {
   return [
     "FILE_DESCRIPTION((''),'2;1');",
-    `FILE_NAME('','${time}',(''),(''),'kestrelio ${version}','kestrelio','');`,
+    `FILE_NAME('','${time.toISOString().slice(0, 19)}',(''),(''),'kestrelio ${version}','kestrelio','');`,
     "FILE_SCHEMA(('AUTOMOTIVE_DESIGN { 1 0 10303 214 1 1 1 1 }'));",
   ];
 }

@@ -74,19 +74,21 @@ function knotLists(lists: readonly (readonly number[])[]): string {
 
 /** Whether STEP can hold a surface of this kind as the kernel does. */
 export const _isWritable = (surface: SurfaceRecord | null): surface is WritableSurface =>
-  surface !== null && !['offset', 'extrusion', 'revolution'].includes(surface.kind);
+  surface !== null && !['offset', 'revolution'].includes(surface.kind);
 
-export type WritableSurface = Exclude<
-  SurfaceRecord,
-  { readonly kind: 'offset' } | { readonly kind: 'extrusion' | 'revolution' }
->;
+export type WritableSurface = Exclude<SurfaceRecord, { readonly kind: 'offset' | 'revolution' }>;
 
-/** Writes a surface, and tells its normal; null for a B-spline, whose normal is the kernel's own. */
+/** Writes a surface, and tells its normal; null where that is the kernel's own. */
 export function _writeSurface(
   w: _Writer,
   surface: WritableSurface,
 ): readonly [id: number, normalAt: NormalAt | null] {
   if (surface.kind === 'bspline') return [_bsplineSurface(w, surface), null];
+  if (surface.kind === 'extrusion') {
+    const curve = writeWhole(w, surface.curve);
+    const vector = w.add(`VECTOR('',#${w.direction(surface.direction)},1.0)`);
+    return [w.add(`SURFACE_OF_LINEAR_EXTRUSION('',#${curve},#${vector})`), null];
+  }
   const { origin, z, x } = _frameOf(surface.placement);
   const place = (axis = z) => `#${w.axis2(origin, axis.toArray(), x.toArray())}`;
   const fromAxis: NormalAt = (point) => {
@@ -120,6 +122,12 @@ export function _writeSurface(
       ];
     }
   }
+}
+
+function writeWhole(w: _Writer, curve: CurveRecord): number {
+  if (curve.kind === 'bspline') return _bsplineCurve(w, curve);
+  if (curve.kind !== 'line') return _writeConic(w, curve);
+  return w.line(curve.origin, _vec(curve.origin).add(curve.direction).toArray());
 }
 
 /** The axis and the x direction, at right angles and of unit length. */

@@ -5,6 +5,7 @@ import {
   Cone,
   CenterArc,
   Cylinder,
+  Ellipse,
   EllipticalArc,
   fromStepModel,
   Line,
@@ -120,12 +121,14 @@ const shapes: Record<string, Part> = {
   'a pierced ring': Torus(6, 2).cut(Cylinder(1, 20).translate([6, 0, 0])),
   'a cone': Cone(4, 0, 7),
   'a block with a ball-shaped cavity': Box(9, 9, 9).cut(Sphere(3)),
+  'an extruded ellipse with a hole': Ellipse(3, 5).extrude(4).cut(Ellipse(2, 1).extrude(4)),
 };
 for (const [name, shape] of Object.entries(shapes)) {
   test(`${name} comes back as it was`, () => {
     const [copy] = read(toStep(shape)) as [Part];
     expect(copy.volume / shape.volume).toBeCloseTo(1, 6);
     expect([copy.info().faces, copy.check()]).toEqual([shape.info().faces, []]);
+    expect(warnings).toEqual([]);
   });
 }
 

@@ -1,11 +1,13 @@
 import { afterEach, expect, test } from 'vitest';
 import {
+  Axis,
   Box,
   Cylinder,
-  Ellipse,
   Line,
+  makeFace,
   Plane,
   setWarningHandler,
+  Spline,
   StepFrame,
   StepModel,
   toFile,
@@ -74,9 +76,10 @@ test('parts of one name are told apart by their ids', () => {
 test('a face that STEP has no surface for is written as NURBS, and the person is told', () => {
   const warnings: string[] = [];
   setWarningHandler((warning) => warnings.push(warning));
-  const text = toStep(Ellipse(3, 5).extrude(4).named('post'));
+  const half = makeFace([Spline([0, 0], [3, 2], [0, 6]), Line([0, 6], [0, 0])]);
+  const text = toStep(half.revolve(new Axis([0, 0, 0], [0, 1, 0])).named('drop'));
   expect(warnings).toEqual([
-    "export STEP: 'post' has 1 face on a surface of kind 'extrusion', which STEP cannot hold as the kernel does: the body is written converted to NURBS (toNurbs), which approximates them",
+    "export STEP: 'drop' has 1 face on a surface of kind 'revolution', which STEP cannot hold as the kernel does: the body is written converted to NURBS (toNurbs), which approximates them",
   ]);
   expect(entities(text, 'MANIFOLD_SOLID_BREP')).toHaveLength(1);
 });
