@@ -88,7 +88,8 @@ test('refuses what is no font, and says why', () => {
   }
   expect(() => loadFont(42 as never)).toThrow(/a file path or the file's bytes.* not a number/);
   const folder = fixture('');
-  const missing = { code: 'ENOENT', message: `no font file '${folder}'` };
+  const message = expect.stringMatching(`^no font file '${folder}': copy`);
+  const missing = { code: 'ENOENT', message };
   expect(() => loadFont(folder)).toThrow(expect.objectContaining(missing));
 });
 

@@ -1,5 +1,5 @@
 import { fileURLToPath } from 'node:url';
-import { CodedError } from '@zorlen/core';
+import { CodedError, isNotFoundError } from '@zorlen/core';
 import { _asBytes, _isInProject, _readFile, _withFiles } from '../values/files.ts';
 import { _repr, _typeName } from '../values/text.ts';
 import { cff2Outlines, cffOutlines } from './cff.ts';
@@ -40,12 +40,12 @@ export function loadFont(source?: FontSource | null): Font {
   const path = fromHome(wanted);
   const what = `reading the font ${_repr(wanted)}`;
   if (_isInProject(path)) {
-    const file = _readFile(path, what);
+    const file = projectFile(path, what);
     return fontOf(file, file, path);
   }
   return _withFiles(what, (fs) => {
     const status = fs.statSync(path, { bigint: true, throwIfNoEntry: false });
-    if (!status?.isFile()) throw new CodedError('ENOENT', `no font file ${_repr(path)}`);
+    if (!status?.isFile()) throw noFontFile(path);
     const realPath = fs.realpathSync(path);
     const key = [realPath, status.mtimeNs, status.size].join('\0');
     const font = byPath.get(key) ?? new Font(fs.readFileSync(realPath), realPath);
@@ -55,6 +55,21 @@ export function loadFont(source?: FontSource | null): Font {
     return font;
   });
 }
+
+function projectFile(path: string, what: string): Uint8Array {
+  try {
+    return _readFile(path, what);
+  } catch (error) {
+    throw isNotFoundError(error) ? noFontFile(path) : error;
+  }
+}
+
+/** People also try the names of fonts that are installed. */
+const noFontFile = (path: string) =>
+  new CodedError(
+    'ENOENT',
+    `no font file ${_repr(path)}: copy the font into the project and give its path, such as "fonts/label.ttf"`,
+  );
 
 function fontOf(owner: object, bytes: Uint8Array, name: string): Font {
   return byBytes.getOrInsertComputed(owner, () => new Font(bytes, name));

@@ -92,7 +92,16 @@ test('refuses what it cannot write, and says why', () => {
   for (const [write, type, message] of [
     [() => Text(7 as never), TypeError, 'Text: the text must be a string, not a number'],
     [() => Text('H', NaN), RangeError, 'Text: the size must be positive'],
-    [() => Text(' \n'), ModelingError, 'Text: nothing to draw'],
+    [
+      () => Text(' \n'),
+      ModelingError,
+      'Text: nothing to draw (the text has no visible characters)',
+    ],
+    [
+      () => Text('日本'),
+      ModelingError,
+      'Text: nothing to draw (Open Sans Regular has none of these characters; pass a font that has them)',
+    ],
     [
       () => Text('H', 7, { align: [] }),
       RangeError,

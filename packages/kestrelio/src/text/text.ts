@@ -226,7 +226,11 @@ export function _sketch(font: Font, placed: readonly PlacedGlyph[], scale: numbe
     return [{ ...placement, shape, polygons }];
   });
   if (drawn.length === 0) {
-    throw new ModelingError('Text: nothing to draw (the text has no visible characters)');
+    const lacks = placed.some(({ glyph }) => glyph === 0);
+    const reason = lacks
+      ? `${font.name ?? 'the font'} has none of these characters; pass a font that has them`
+      : 'the text has no visible characters';
+    throw new ModelingError(`Text: nothing to draw (${reason})`);
   }
   // Each letter is built once, and its copies share the solid that is made of it.
   const built = new Map<number, Sketch>();

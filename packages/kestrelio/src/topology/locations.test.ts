@@ -171,3 +171,8 @@ test('a pattern is moved as a whole, and onto a face', () => {
   assert.equal(inspect(pattern), 'Locations(2 locations)');
   assert.ok(!(pattern.map(String) instanceof Locations));
 });
+
+test('a point is no location', () => {
+  const move = () => Box(1, 1, 1).moved([1, 0, 0] as never);
+  assert.throws(move, /^TypeError: moved takes a Location .*; translate takes a point$/);
+});

@@ -3,7 +3,7 @@ import type { BoundBox } from '../values/box.ts';
 import type { Plane } from '../values/plane.ts';
 import { type PointLike, Vector, _vec } from '../values/vector.ts';
 import { Axis } from '../values/axis.ts';
-import { _formatG } from '../values/text.ts';
+import { _formatG, _typeName } from '../values/text.ts';
 import type { Matrix } from '../values/matrices.ts';
 
 /** Whatever can be moved, turned, mirrored and scaled. Each returns a new one. */
@@ -13,7 +13,10 @@ export abstract class Placeable {
   abstract _transformed(matrix: Matrix): this;
 
   moved(location: Location): this {
-    return this._transformed(location._m);
+    if (location instanceof Location) return this._transformed(location._m);
+    throw new TypeError(
+      `moved takes a Location such as Pos(1, 2, 3), not a ${_typeName(location)}; translate takes a point`,
+    );
   }
 
   translate(by: PointLike): this {

@@ -63,7 +63,7 @@ export function _withFiles<Result>(what: string, use: (fs: FileSystem) => Result
   } catch (error) {
     if (codeOf(error) !== 'ERR_ACCESS_DENIED') throw error;
     throw new Error(
-      `${what}: a model reaches only the files of its project, by paths that count from the project's folder, such as "parts/motor.step"`,
+      `${what}: a model reaches only the files of its project: copy others there, and give paths that count from the project's folder, such as "parts/motor.step"`,
       { cause: error },
     );
   }

@@ -50,6 +50,7 @@ test('a model that asks for a file which is not at hand is to run again, whateve
 const box = 'k.Box(1, 1, 1)';
 for (const [call, message] of [
   [`k.importStep('plate.step')`, 'the project has no file "plate.step"'],
+  [`k.Text('a', 5, { font: 'Arial' })`, "no font file 'Arial': copy the font into the project"],
   [`k.importStep('../plate.step')`, `"../plate.step" isn't in the project`],
   [`k.exportFile(${box}, '../a.step')`, `"../a.step" isn't in the project`],
   [`k.exportFile(${box}, '.git/a.step')`, `can't write ".git/a.step"`],
@@ -61,10 +62,12 @@ for (const [call, message] of [
   ],
 ] as const) {
   test(`${call} fails at its line`, async () => {
+    const missing = Object.assign(new Error(), { code: 'ENOENT' }) as never;
     const running = run(
       `export const main = () => ${call};`,
       new Map([
-        ['plate.step', Object.assign(new Error(), { code: 'ENOENT' }) as never],
+        ['plate.step', missing],
+        ['Arial', missing],
         ['parts/plate.step', new TextEncoder().encode(plate)],
       ]),
     );
