@@ -133,5 +133,8 @@ describe('the draft of faces', () => {
     expect(equator!.length).toBeCloseTo(10 * PI, 6);
     const ring = block().cut(Cylinder(3, 20)).partingLine([0, 0, 1]);
     expect(ring.map((wire) => Math.round(wire.length))).toEqual([80, 19]);
+    const pebble = block().fillet(block().edges(), 2).partingLine([0, 0, 1]);
+    expect(pebble.map(({ isClosed }) => isClosed)).toEqual([true]);
+    expect(pebble[0]!.length).toBeCloseTo(64 + 4 * PI, 6);
   });
 });

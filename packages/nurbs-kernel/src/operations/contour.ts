@@ -29,10 +29,13 @@ export function contourEdgesOf(
     if (!curve || !one || !other || one.face === other.face || !counts(edge)) return [];
     const isContour = (at: number) =>
       looksAt(towardsViewer, one, at) !== looksAt(towardsViewer, other, at);
-    const least = 1e-9 * (curve.to - curve.from);
-    return stretchesWhere(isContour, curve).flatMap(([from, to]) =>
-      to - from > least ? [trimmed(curve, from, to)] : [],
-    );
+    // Close to the pole of a ball it can't be told, so a stretch that comes so near to an end goes on to it.
+    const least = 1e-5 * (curve.to - curve.from);
+    return stretchesWhere(isContour, curve).flatMap(([from, to]) => {
+      const start = from - curve.from < least ? curve.from : from;
+      const end = curve.to - to < least ? curve.to : to;
+      return end - start > least ? [trimmed(curve, start, end)] : [];
+    });
   });
 }
 

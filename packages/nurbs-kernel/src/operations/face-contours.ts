@@ -72,11 +72,19 @@ function greatCircle(face: FaceData, { frame, radius }: Sphere, towardsViewer: V
   const y = cross(towardsViewer, x);
   const circle: Circle = { kind: 'circle', centre: frame.origin, x, y, radius, from: 0, to: TURN };
   const region = regionOf(face);
-  const isOnFace = (t: number) => {
+  const [from, to] = region.box.u;
+  const placeAt = (t: number) => {
     const { u, v } = closestOnSurface(face.surface, pointOn(circle, t));
-    return region.classify(u, v) !== 'outside';
+    const place = region.classify(u, v);
+    const isOnSeam = to - from >= TURN - 1e-9 && Math.min(u - from, to - u) < 1e-9;
+    return place === 'boundary' && isOnSeam ? 'inside' : place;
   };
-  return stretchesWhere(isOnFace, circle).map(([from, to]) => trimmed(circle, from, to));
+  const stretches = stretchesWhere((t) => placeAt(t) !== 'outside', circle);
+  return stretches.flatMap(([start, end]) => {
+    if (end - start < 1e-9) return []; // only a corner
+    const places = [0.21, 0.47, 0.83].map((share) => placeAt(start + share * (end - start)));
+    return places.every((place) => place === 'boundary') ? [] : trimmed(circle, start, end);
+  });
 }
 
 /** OpenCascade finds them roughly on all kinds of faces. */
