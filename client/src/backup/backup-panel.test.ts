@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
+import { createRepository, openRemoteServer } from '@zorlen/revisions/testing';
 import { expect, onTestFinished, test } from 'vitest';
 import { createHomeFolder, startApp } from '../../../src/main/fixtures/driven-app.ts';
 
@@ -64,5 +65,48 @@ test(
     await press('dialog', 'Stop');
     await app.until(`document.querySelector('#backup .folder') !== null`);
     expect(git('remote')).toBe('');
+  },
+);
+
+test(
+  'a person goes on in an empty folder with a project that another device keeps in the cloud',
+  { timeout: 900_000 },
+  async () => {
+    const home = createHomeFolder();
+    onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
+    const server = await openRemoteServer({ token: 't' });
+    await fetch(`${server.origin}/v1/projects`, {
+      method: 'POST',
+      headers: { authorization: 'Bearer t' },
+      body: JSON.stringify({ id: 'pump', name: 'Pump' }),
+    });
+    const { folder: kept, git } = createRepository();
+    writeFileSync(join(kept, 'qiv.identity.json'), '{"projectId": "pump"}');
+    writeFileSync(join(kept, 'notes.md'), 'first');
+    git('add', '.');
+    git('commit', '--quiet', '--message=By the other device');
+    git('push', '--quiet', server.folderOf('pump.git'), 'main');
+
+    const folder = join(home, 'empty');
+    mkdirSync(folder);
+    mkdirSync(join(home, 'data'));
+    writeFileSync(join(home, 'data', 'credential'), 't');
+    const app = await startApp(home, { folder, env: { QIV_API_ORIGIN: server.origin } });
+    onTestFinished(app.quit);
+    await app.click('#open-folder');
+    await app.until(`document.querySelector('#saved-state')?.textContent === 'Saved'`);
+    await app.until(`{
+      const entries = [...document.querySelectorAll('[role=menu] button')];
+      const entry = entries.find(({ textContent }) => textContent === 'Backup');
+      entry?.click();
+      entry !== undefined;
+    }`);
+    await app.until(`document.querySelector('#backup .from-cloud button')?.textContent === 'Pump'`);
+    await app.click('#backup .from-cloud button');
+    await app.until(`document.querySelector('#files')?.textContent.includes('notes.md')`);
+    await app.until(`document.querySelector('#backup-state')?.textContent === 'Backed up'`);
+    writeFileSync(join(folder, 'notes.md'), 'second');
+    const savedThere = () => server.gitOf('pump.git')('show', 'main:notes.md');
+    await expect.poll(savedThere, { interval: 500 }).toBe('second');
   },
 );

@@ -1,9 +1,13 @@
 import type { RemoteFacet, RevisionRequest, SyncFacet } from '@zorlen/revisions/channel';
 import { askForText, askToConfirm } from '../dialog/ask.tsx';
+import { showNotice } from '../notice/state.ts';
 import type { PanelProps } from '../panels.ts';
+import { reasonOf } from '../reason-of.ts';
 import type { Workspace } from '../workspace/workspace.ts';
+import { CloudProjects } from './cloud-projects.tsx';
+import { findRepository, repositoryNameIn } from './github.ts';
 import { Publishing } from './publishing.tsx';
-import { placeOf, wordsOf } from './words.ts';
+import { addressOf, placeOf, wordsOf } from './words.ts';
 
 /** Where the project is kept besides this computer, and what still has to go there. */
 export function Panel({ workspace }: PanelProps) {
@@ -31,23 +35,40 @@ interface ChoiceProps {
 
 function Choice({ workspace, remote, hasCloud }: ChoiceProps) {
   const isBusy = remote.phase === 'connecting' || remote.reading === true;
-  const connect = (wish: Omit<Extract<RevisionRequest, { type: 'connect' }>, 'type'>) =>
-    void workspace.history.ask({ type: 'connect', ...wish });
+  const connect = async (wish: Omit<Extract<RevisionRequest, { type: 'connect' }>, 'type'>) => {
+    await workspace.history.save(); // only what is saved can give way to a project that comes
+    await workspace.history.ask({ type: 'connect', ...wish });
+  };
   const chooseFolder = async () => {
     const url = await qivPage.chooseFolder({ id: 'backup', isOnlyNamed: true });
-    if (url !== undefined) connect({ kind: 'folder', url });
+    if (url !== undefined) await connect({ kind: 'folder', url });
   };
   const enterAddress = async () => {
     const title = 'The address of an empty repository, or of this project’s own';
     const url = await askForText({ title, action: 'Connect' });
-    if (url !== undefined) connect({ kind: 'git', url });
+    if (url !== undefined) await connect({ kind: 'git', url });
+  };
+  const enterRepository = async () => {
+    const text = await askForText({
+      title: 'Which repository at GitHub?',
+      action: 'Link',
+      check: (text) =>
+        repositoryNameIn(text) === undefined ? 'Enter it as “owner/name”.' : undefined,
+    });
+    if (text === undefined) return;
+    try {
+      await connect({ kind: 'git', provider: 'github', ...(await findRepository(text)) });
+    } catch (error) {
+      showNotice(reasonOf(error));
+    }
   };
   return (
     <section>
       <h2>{isBusy ? 'Connecting …' : 'This project is on this computer only'}</h2>
       <p>
         Choose where else it is kept. Whatever is saved goes there by itself, with the chats, and
-        comes to the other devices that use the same place.
+        comes to the other devices that use the same place. Into an empty folder comes the project
+        that is kept there already.
       </p>
       {remote.error !== undefined && (
         <p class="problem" role="alert">
@@ -67,12 +88,27 @@ function Choice({ workspace, remote, hasCloud }: ChoiceProps) {
             type="button"
             class="cloud"
             disabled={isBusy}
-            onClick={() => connect({ kind: 'qiv' })}
+            onClick={() => void connect({ kind: 'qiv' })}
           >
             Qiv’s cloud
           </button>
         )}
       </div>
+      <p class="github">
+        Or publish it at GitHub: nothing goes there by itself, only what you push, and no chats.
+      </p>
+      <div class="places">
+        <button type="button" disabled={isBusy} onClick={() => void enterRepository()}>
+          GitHub …
+        </button>
+      </div>
+      {hasCloud && (
+        <CloudProjects
+          workspace={workspace}
+          isBusy={isBusy}
+          choose={(project) => void connect({ kind: 'qiv', project })}
+        />
+      )}
     </section>
   );
 }
@@ -104,6 +140,15 @@ function Connected({ workspace, remote, sync }: ConnectedProps) {
     });
     if (isAgreed) await history.ask({ type: 'disconnect' });
   };
+  const push = async (repositoryUrl: string) => {
+    try {
+      await history.save();
+      await history.ask({ type: 'push', repositoryUrl });
+      showNotice('GitHub has all that is saved.');
+    } catch (error) {
+      showNotice(reasonOf(error));
+    }
+  };
   const { long, isProblem } = wordsOf(sync);
   return (
     <section>
@@ -126,11 +171,7 @@ function Connected({ workspace, remote, sync }: ConnectedProps) {
           </button>
         )}
         {sync.state === 'manual' && remote.provider === 'github' && remote.url !== undefined && (
-          <button
-            type="button"
-            class="main"
-            onClick={() => void history.ask({ type: 'push', repositoryUrl: remote.url! })}
-          >
+          <button type="button" class="main" onClick={() => void push(remote.url!)}>
             Push now
           </button>
         )}
@@ -141,10 +182,11 @@ function Connected({ workspace, remote, sync }: ConnectedProps) {
           Disconnect …
         </button>
       </div>
-      {remote.kind !== 'qiv' && (
+      {!remote.fetchOnly && (
         <p class="copy">
-          To go on with it on another device, run <code>git clone {remote.url}</code> there, open
-          the copy and connect it to the same place.
+          To go on with it on another device, open an empty folder there and connect it to{' '}
+          {remote.kind === 'qiv' ? 'this project in Qiv’s cloud' : <code>{addressOf(remote)}</code>}
+          .
         </p>
       )}
     </section>

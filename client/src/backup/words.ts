@@ -45,10 +45,15 @@ export function wordsOf({
   }
 }
 
+/** The folder, or the address of the repository. */
+export function addressOf({ url = '' }: { readonly url?: string | undefined }): string {
+  return url.startsWith('file:') ? decodeURIComponent(new URL(url).pathname) : url;
+}
+
 /** Where the project is kept. */
-export function placeOf({ kind, url = '', provider, fetchOnly }: RemoteFacet): string {
+export function placeOf({ kind, url, provider, fetchOnly }: RemoteFacet): string {
   if (kind === 'qiv') return 'Kept in Qiv’s cloud';
-  const place = url.startsWith('file:') ? decodeURIComponent(new URL(url).pathname) : url;
+  const place = addressOf({ url });
   if (fetchOnly) return `Follows ${place}`;
   return provider === 'github' ? `Published at ${place}` : `Kept in ${place}`;
 }

@@ -1,6 +1,7 @@
 import type { RevisionEvent, RevisionRequest } from '@zorlen/revisions/channel';
 import type { ProjectHistory } from '../history/state.ts';
 import { showNotice } from '../notice/state.ts';
+import { reopenPlace } from '../window/place.ts';
 
 type BranchVerb = Extract<RevisionRequest, { readonly requestId: string; readonly branch: string }>;
 type Verb<Request> = Request extends BranchVerb ? Omit<Request, 'requestId'> : never;
@@ -34,6 +35,9 @@ export function tellOfHistory(event: RevisionEvent, history: ProjectHistory): vo
       return asked.delete(event['requestId']) ? tellOfBranch(event, history) : undefined;
     case 'toast.remote':
       return showNotice(String(event['message']));
+    case 'toast.projectArrived':
+      showNotice(String(event['message']));
+      return void reopenPlace();
     case 'toast.published':
       return showNotice(`“${String(event['name'])}” is published.`);
     case 'toast.error':

@@ -46,6 +46,17 @@ export async function goTo(place: Place | undefined): Promise<void> {
   currentPlace.value = place;
 }
 
+/** How often the folder that is open has become another project. */
+export const replacements = signal(0);
+
+/** Opens the folder anew, as whatever project it is now. */
+export async function reopenPlace(): Promise<void> {
+  const { value: place } = currentPlace;
+  if (!place) return;
+  await goTo({ root: place.root });
+  replacements.value += 1;
+}
+
 function storedAt(key: string): unknown {
   try {
     return JSON.parse(localStorage.getItem(key) ?? '');

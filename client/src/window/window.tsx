@@ -11,7 +11,7 @@ import { UpdateState } from '../updates/update-state.tsx';
 import { Workspace } from '../workspace/workspace.ts';
 import { ImportMenu } from './import-menu.tsx';
 import { openFolder } from './open-folder.ts';
-import { currentPlace, type Place } from './place.ts';
+import { currentPlace, replacements, type Place } from './place.ts';
 import { onKey } from './keys.ts';
 import { linkedPanel } from './links.ts';
 import { ProjectMenu } from './project-menu.tsx';
@@ -21,7 +21,11 @@ export function Window() {
   const { value: place } = currentPlace;
   return (
     <>
-      {place ? <ProjectWindow key={place.root} place={place} /> : <StartPage />}
+      {place ? (
+        <ProjectWindow key={`${replacements.value} ${place.root}`} place={place} />
+      ) : (
+        <StartPage />
+      )}
       <NoticeBar />
     </>
   );

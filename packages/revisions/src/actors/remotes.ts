@@ -9,11 +9,17 @@ import { RevisionPortError } from '../contract/errors.ts';
 import type { RemoteSettings, RevisionPort, RevisionRemote } from '../contract/port.ts';
 import { createBareRepository } from '../git/bare-repository.ts';
 import { cloudRemoteName } from '../git/remotes.ts';
-import type { PublishEffects, RemoteEffects, RemoteWish } from '../workflows/effects.ts';
+import type {
+  MovedCheckout,
+  PublishEffects,
+  RemoteEffects,
+  RemoteWish,
+} from '../workflows/effects.ts';
 import type { RevisionIdentity } from './provenance.ts';
 import type { Transfers } from './transfers.ts';
+import { yieldUnrelatedLine, type YieldingOptions } from './yielding.ts';
 
-export interface RemoteEffectsOptions {
+export interface RemoteEffectsOptions extends YieldingOptions {
   readonly port: Pick<
     RevisionPort,
     | 'fetch'
@@ -27,7 +33,8 @@ export interface RemoteEffectsOptions {
     | 'removeRemote'
     | 'setRemote'
     | 'tag'
-  >;
+  > &
+    YieldingOptions['port'];
   readonly projectId: string;
   readonly workspaceRoot: string;
   readonly cloud: CloudService;
@@ -38,10 +45,10 @@ export interface RemoteEffectsOptions {
 export function createRemoteEffects(options: RemoteEffectsOptions): RemoteEffects {
   const { port, projectId, workspaceRoot, cloud, transfers } = options;
 
-  const addressOf = async ({ kind, url = '' }: RemoteWish): Promise<string> => {
+  const addressOf = async ({ kind, url = '', project }: RemoteWish): Promise<string> => {
     switch (kind) {
       case 'qiv':
-        return cloud.registerProject({ id: projectId, name: basename(workspaceRoot) });
+        return cloud.registerProject(project ?? { id: projectId, name: basename(workspaceRoot) });
       case 'folder':
         return pathToFileURL(await prepareFolder(url, workspaceRoot)).href;
       case 'git':
@@ -55,17 +62,20 @@ export function createRemoteEffects(options: RemoteEffectsOptions): RemoteEffect
     }
   };
 
-  /** Two projects in one place would become one. */
-  const assertSameProject = async (remote: RevisionRemote, signal: AbortSignal) => {
+  /** Two projects in one place would become one. Where nothing was begun here, this becomes the one that is there. */
+  const joinProject = async (
+    remote: RevisionRemote,
+    signal: AbortSignal,
+  ): Promise<MovedCheckout | undefined> => {
     const advertised = await port.listRemoteRefs(remote.name, { signal });
     const branches = advertised.filter(({ name }) => name.startsWith('refs/heads/'));
     const [first] = branches;
-    if (!first) return;
+    if (!first) return undefined;
     const refs = branches.map(({ name }) => name);
     await port.fetch({ remote: remote.name, refs, advertised, signal });
     for (const { name, head } of await port.listRefs()) {
       const copy = branches.find((branch) => branch.name === `refs/heads/${name}`);
-      if (copy && (await port.mergeBase(head, copy.head)) !== undefined) return;
+      if (copy && (await port.mergeBase(head, copy.head)) !== undefined) return undefined;
     }
     const tree = await port.readTree(first.head, {
       paths: [projectIdentityPath],
@@ -73,13 +83,15 @@ export function createRemoteEffects(options: RemoteEffectsOptions): RemoteEffect
     });
     const bytes = tree?.get(projectIdentityPath);
     try {
-      if (bytes && parseProjectIdentityBytes(bytes).projectId === projectId) return;
+      if (bytes && parseProjectIdentityBytes(bytes).projectId === projectId) return undefined;
     } catch {
       // What can't be read is another one's.
     }
+    const arrived = await yieldUnrelatedLine(options, branches, signal);
+    if (arrived) return arrived;
     throw new RevisionPortError(
       'UNSUPPORTED_OPERATION',
-      'Another project is kept there already. Choose another place, or clone that project with Git and open the copy.',
+      'Another project is kept there already. Choose another place, or open an empty folder and connect that to have the other project in it.',
     );
   };
 
@@ -104,14 +116,15 @@ export function createRemoteEffects(options: RemoteEffectsOptions): RemoteEffect
         };
         await port.setRemote(settings);
         const remote = (await port.listRemotes()).find((one) => one.name === name)!;
+        let arrived: MovedCheckout | undefined;
         try {
-          await assertSameProject(remote, signal);
+          arrived = await joinProject(remote, signal);
         } catch (error) {
           if (!same) await port.removeRemote(name);
           throw error;
         }
         for (const other of before) if (other.name !== name) await port.removeRemote(other.name);
-        return { remote };
+        return { remote, arrived };
       }),
 
     disconnectRemote: ({ remote }) => port.removeRemote(remote),

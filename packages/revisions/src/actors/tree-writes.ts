@@ -58,6 +58,8 @@ export interface TreeWrite {
   /** What was being prepared, for the person whose new edits are in its way. */
   readonly what: string;
   readonly signal?: AbortSignal | undefined;
+  /** The folder is to become another project. Otherwise it stays the one that it is, whatever it gets. */
+  readonly isOtherProject?: boolean;
 }
 
 export interface BranchAdvance extends Pick<TreeWrite, 'what' | 'signal'> {
@@ -120,14 +122,16 @@ export function createTreeWrites(options: TreeWritesOptions) {
       }),
 
     /** Answers the tree that the files make now, and the paths that changed. */
-    write: ({ checkoutId, build, publish, what, signal }: TreeWrite) =>
+    write: ({ checkoutId, build, publish, what, signal, isOtherProject }: TreeWrite) =>
       withFence(checkoutId, async (fence) => {
         const place = await placeOf(port, checkoutId);
         await repair(fence, place);
         const saved = await savedFilesOf(place, what);
         const before = saved.tree;
         const built = await build(saved);
-        const target = prepareTarget(place.projectId, before, built.tree);
+        const target = isOtherProject
+          ? built.tree
+          : prepareTarget(place.projectId, before, built.tree);
         assertMaterializableRevisionTree(target, undefined, before);
         signal?.throwIfAborted();
         if (differingPaths(before, target).length === 0) {

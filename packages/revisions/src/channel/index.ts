@@ -1,6 +1,7 @@
 export type * from '../contract/history.ts';
 export {
   revisionRequestSchema,
+  type CloudProject,
   type MergePreview,
   type RevisionAnswer,
   type RevisionAnswers,

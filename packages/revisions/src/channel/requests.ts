@@ -89,7 +89,9 @@ export const revisionRequestSchema = z.discriminatedUnion('type', [
     provider: z.literal('github').optional(),
     repositoryId: z.string().regex(/^\d+$/).optional(),
     fetchOnly: z.boolean().optional(),
+    project: z.strictObject({ id, name: z.string().max(MAX_TITLE_CHARACTERS) }).optional(),
   }),
+  request('cloudProjects', {}),
   request('disconnect', {}),
   request('retryRemote', {}),
   request('push', { repositoryUrl: z.string().max(MAX_PATH_CHARACTERS) }),
@@ -126,6 +128,8 @@ export interface RevisionAnswers {
   readonly checkoutOf: string;
   readonly previewMerge: MergePreview;
   readonly readConflict: ConflictRead;
+  /** Those that could come into this folder: none once it has work of its own. */
+  readonly cloudProjects: readonly CloudProject[];
   readonly recordEditorConflict:
     | { readonly status: 'unchanged' }
     | {
@@ -138,6 +142,12 @@ export interface RevisionAnswers {
 
 export type RevisionAnswer<Type extends RevisionRequest['type']> =
   Type extends keyof RevisionAnswers ? RevisionAnswers[Type] : undefined;
+
+/** A project that the maker's cloud keeps for the person. */
+export interface CloudProject {
+  readonly id: string;
+  readonly name: string;
+}
 
 /** What merging a branch into the selected one would change. */
 export interface MergePreview {

@@ -1,6 +1,7 @@
 // The maker's cloud: keeps projects, publishes versions of them, and tells when another device has changed something.
 
 import { after, CodedError, codeOf, isPlainRecord } from '@zorlen/core';
+import type { CloudProject } from '../channel/requests.ts';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { AuthorizationFor } from '../git/environment.ts';
 import type { Publication } from '../workflows/effects.ts';
@@ -80,6 +81,20 @@ export function createCloudService(account: () => CloudAccount | undefined) {
       if (typeof url === 'string' && /^https?:/.test(url)) return url;
       const message = 'Couldn’t find this project in the cloud. Try again.';
       throw new RevisionPortError('INVALID_TRANSPORT', message);
+    },
+
+    async listProjects(): Promise<CloudProject[]> {
+      const answer = await ask('/v1/projects', {}, (status, { code, message }) =>
+        status === 401
+          ? 'Sign in to see your projects in the cloud.'
+          : (message ??
+            `Your projects in the cloud couldn’t be read (${code ?? status}). Try again.`),
+      );
+      const { projects } = isPlainRecord(answer) ? answer : {};
+      return (Array.isArray(projects) ? projects : []).flatMap((project: unknown) => {
+        const { id, name } = isPlainRecord(project) ? project : {};
+        return typeof id === 'string' && typeof name === 'string' ? [{ id, name }] : [];
+      });
     },
 
     async publish(publication: Publication & { readonly projectId: string }): Promise<Published> {

@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, readdirSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
+import { formatProjectIdentity } from '@zorlen/project';
 import { expect, test } from 'vitest';
 import type { CloudAccount } from '../cloud/service.ts';
 import { createRepository, gitIn, temporaryFolder } from '../fixtures/git-folder.ts';
@@ -17,8 +18,13 @@ function createProject(files: Readonly<Record<string, string>>) {
 }
 
 /** A project as one device has it open. */
-async function openDevice(folder: string, cloudAccount?: () => CloudAccount) {
-  const revisions = await openHistory(folder, 50, { ...(cloudAccount && { cloudAccount }) });
+async function openDevice(
+  folder: string,
+  cloudAccount?: () => CloudAccount,
+  projectId = 'project',
+) {
+  const options = { projectId, ...(cloudAccount && { cloudAccount }) };
+  const revisions = await openHistory(folder, 50, options);
   const events: { readonly type: string; readonly [field: string]: unknown }[] = [];
   revisions.frames.subscribe((frame) => frame.kind === 'event' && events.push(frame.value));
   const { send, port } = revisions;
@@ -110,6 +116,69 @@ test('a place that keeps another project is refused, and nothing goes there', as
   expect(git('remote')).toBe('');
   const answer = await sharingOf({ revisions }).publish!({ requestId: 'r', chatId: 'c' });
   expect(answer).toMatchObject({ code: 'CHAT_NOT_SHARED' });
+  await revisions.close();
+});
+
+test('an empty folder becomes the project that is kept where it is connected, and no other does', async () => {
+  const server = await openRemoteServer();
+  const account = () => ({ origin: server.origin, token: 't' });
+  const kept = { 'qiv.identity.json': identityOf('plate'), 'plate.scad': 'cube(1);' };
+  const one = await openDevice(createProject(kept), account, 'plate');
+  await one.connect();
+  const name = basename(one.folder);
+  const project = { id: 'plate', name };
+
+  const begun = await openDevice(createProject({ 'gear.scad': '' }), account, 'gear');
+  expect(await begun.revisions.cloudProjects()).toEqual([]);
+  begun.revisions.send({ type: 'remote', event: { type: 'connect', kind: 'qiv', project } });
+  await eventually(() => expect(begun.revisions.status.remote).toMatchObject({ phase: 'failed' }));
+  expect(readdirSync(begun.folder)).toContain('gear.scad');
+
+  const folder = temporaryFolder();
+  writeFileSync(join(folder, 'qiv.identity.json'), identityOf('new'));
+  const empty = await openDevice(folder, account, 'new');
+  const start = empty.git('rev-parse', 'main');
+  expect(await empty.revisions.cloudProjects()).toEqual([project]);
+  empty.revisions.send({ type: 'remote', event: { type: 'connect', kind: 'qiv', project } });
+  const arrived = expect.objectContaining({ type: 'toast.projectArrived' });
+  await eventually(() => expect(empty.events).toContainEqual(arrived));
+  await empty.revisions.close();
+  expect(empty.read('qiv.identity.json')).toBe(identityOf('plate'));
+  expect(empty.git('rev-parse', 'main')).toBe(one.git('rev-parse', 'main'));
+  expect(empty.git('status', '--porcelain')).toBe('');
+  expect(empty.git('for-each-ref', '--format=%(objectname)', 'refs/qiv/replaced')).toBe(start);
+
+  const other = await openDevice(folder, account, 'plate');
+  await other.stateIs('backedUp');
+  other.write('plate.scad', 'cube(2);');
+  await eventually(() => expect(one.read('plate.scad')).toBe('cube(2);'));
+  for (const { revisions } of [one, begun, other]) await revisions.close();
+});
+
+const identityOf = (projectId: string) =>
+  Buffer.from(formatProjectIdentity({ projectId })).toString();
+
+test('what is published at GitHub goes there when the person pushes it, without chats', async () => {
+  const server = await openRemoteServer();
+  const { revisions, folder, write, git, stateIs } = await openDevice(createProject({ a: '1' }));
+  mkdirSync(join(folder, '.qiv/chats/c'), { recursive: true });
+  write('.qiv/chats/c/events.jsonl', '{"said":1}\n');
+  const url = server.urlOf('plate.git');
+  const repository = { kind: 'git', provider: 'github', repositoryId: '42', url } as const;
+  revisions.send({ type: 'remote', event: { type: 'connect', ...repository } });
+  await stateIs('manual');
+  await revisions.save();
+  const refsThere = () => server.gitOf('plate.git')('for-each-ref', '--format=%(refname)');
+  expect(refsThere()).toBe('');
+  await revisions.push(url);
+  expect(refsThere()).toBe('refs/heads/main');
+  expect(server.gitOf('plate.git')('rev-parse', 'main')).toBe(git('rev-parse', 'main'));
+
+  await expect(revisions.push(server.urlOf('other.git'))).rejects.toThrow('Wait for repository');
+  server.refusal = { path: /git-receive-pack/, status: 403 };
+  write('a', '2');
+  await revisions.save();
+  await expect(revisions.push(url)).rejects.toThrow('GitHub did not accept this push.');
   await revisions.close();
 });
 

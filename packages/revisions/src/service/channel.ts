@@ -84,6 +84,8 @@ async function answer(revisions: ProjectRevisions, request: RevisionRequest): Pr
       return revisions.conflicts.readConflict(request.revisionId);
     case 'recordEditorConflict':
       return revisions.conflicts.recordEditorConflict(request);
+    case 'cloudProjects':
+      return revisions.cloudProjects();
     case 'openRevision':
       return revisions.openRevision(request.revisionId);
     case 'files':

@@ -6,8 +6,9 @@ import { createChatSharing } from '../actors/chat-sharing.ts';
 import type { Conflicts } from '../actors/conflicts.ts';
 import { takeRunMark } from '../actors/run-marks.ts';
 import { mintStart, noteStart } from '../actors/start-revision.ts';
+import { hasNoWork } from '../actors/yielding.ts';
 import { createProjectEffects } from '../actors/lines.ts';
-import type { MergePreview, SaveAnswer } from '../channel/requests.ts';
+import type { CloudProject, MergePreview, SaveAnswer } from '../channel/requests.ts';
 import { createCloudService, type CloudAccount } from '../cloud/service.ts';
 import type { RevisionChannelFrame, RevisionStatus } from '../channel/status.ts';
 import type { RevisionPort, VersionTagRequest } from '../contract/port.ts';
@@ -81,6 +82,8 @@ export interface ProjectRevisions {
   nameVersion(
     version: Pick<VersionTagRequest, 'revisionId' | 'name' | 'number' | 'note'>,
   ): Promise<void>;
+  /** What the person has in the cloud and could have here. */
+  cloudProjects(): Promise<readonly CloudProject[]>;
   /** Pushes where the person decides when. Fails with what they can do. */
   push(repositoryUrl: string): Promise<void>;
   /** Saves what the person looks at. */
@@ -281,6 +284,7 @@ export async function openProjectRevisions(
       frames.emit({ kind: 'event', value: { type: 'versionsChanged' } });
     },
     push: (repositoryUrl) => pushExplicitly(project, repositoryUrl),
+    cloudProjects: async () => ((await hasNoWork(port)) ? cloud.listProjects() : []),
     frames,
     send: project.send,
     get status() {

@@ -2,6 +2,7 @@
 // and throws what went wrong. The machines know these forms only, so they can be tried without a disk.
 
 import type { TurnKey } from '@zorlen/types';
+import type { CloudProject } from '../channel/requests.ts';
 import type {
   GitOperationInProgress,
   RevisionRemote,
@@ -291,7 +292,14 @@ export interface PushedRefs {
 export interface RemoteEffects {
   readRemote: Effect<undefined, { readonly remote?: RevisionRemote | undefined }>;
   /** Replaces the connected remote, if there is one. When it fails, that one stays. */
-  connectRemote: Effect<RemoteWish, { readonly remote: RevisionRemote }>;
+  connectRemote: Effect<
+    RemoteWish,
+    {
+      readonly remote: RevisionRemote;
+      /** The project that was kept there is in the project folder now. */
+      readonly arrived?: MovedCheckout | undefined;
+    }
+  >;
   disconnectRemote: Effect<{ readonly remote: string }, void>;
 }
 
@@ -304,6 +312,8 @@ export interface RemoteWish {
   readonly provider?: 'github' | undefined;
   readonly repositoryId?: string | undefined;
   readonly fetchOnly?: boolean | undefined;
+  /** One that the cloud keeps already. Otherwise it is given this one. */
+  readonly project?: CloudProject | undefined;
 }
 
 export interface ResolutionEffects {

@@ -135,7 +135,7 @@ function finish(state: RemoteState, event: StepDone<RemoteEffects>): RemoteDecis
       return remote ? stay({ ...state, remote }, connected(remote)) : stay(state);
     }
     case 'connectRemote': {
-      const { remote } = event.output;
+      const { remote, arrived } = event.output;
       const next: RemoteState = {
         ...state,
         remote,
@@ -145,6 +145,15 @@ function finish(state: RemoteState, event: StepDone<RemoteEffects>): RemoteDecis
         overQuota: [],
         quota: undefined,
       };
+      if (arrived) {
+        // Pages open it anew, and then it is connected as the project that it is now.
+        const message = 'Your project is here now.';
+        return stay(
+          next,
+          tell({ type: 'checkoutChanged', ...arrived }),
+          tell({ type: 'toast.projectArrived', message }),
+        );
+      }
       if (remote.fetchOnly) {
         return stay(next, connected(remote), say('This project is linked read-only.'));
       }

@@ -1,0 +1,105 @@
+// A project that nobody has begun gives way to the one that is kept where it is connected. So people get theirs on another
+// device: they open an empty folder there, and connect it.
+
+import { sameBytes } from '@zorlen/core';
+import { projectIdentityPath } from '@zorlen/project';
+import { RevisionPortError } from '../contract/errors.ts';
+import type { NamedHead, RevisionPort } from '../contract/port.ts';
+import { liveCheckoutId } from '../git/checkouts.ts';
+import { isReservedBranchName, trunk } from '../history/branches.ts';
+import { attributesFileName } from '../large-objects/attributes.ts';
+import {
+  generatedGitattributesContent,
+  generatedIgnoreContent,
+} from '../large-objects/generated-blocks.ts';
+import { isSameFile } from '../merge/compare.ts';
+import { ImmutableRevisionTree, type TreeEntry } from '../objects/tree.ts';
+import type { MovedCheckout } from '../workflows/effects.ts';
+import { placeOf } from './places.ts';
+import { changedMeanwhile, treeFrom, type TreeWrites } from './tree-writes.ts';
+
+export interface YieldingOptions {
+  readonly port: Pick<
+    RevisionPort,
+    'diff' | 'listRefs' | 'listWorktrees' | 'readTree' | 'setHead' | 'updateRef'
+  >;
+  readonly treeWrites: TreeWrites;
+}
+
+const replacedRefs = 'refs/qiv/replaced';
+const what = 'the project';
+
+/** Puts one of these branches in place of the project folder's own. Nothing when that would lose work. */
+export async function yieldUnrelatedLine(
+  { port, treeWrites }: YieldingOptions,
+  branches: readonly NamedHead[],
+  signal: AbortSignal,
+): Promise<MovedCheckout | undefined> {
+  const { branch: own, baseRevisionId: ownHead } = await placeOf(port, liveCheckoutId);
+  const theirs = branchToOpen(branches, own);
+  if (
+    !theirs ||
+    !(await hasNoWork(port, await port.readTree(theirs.head, { largeObjects: 'local' })))
+  ) {
+    return undefined;
+  }
+  const { name: branch, head } = theirs;
+  const { treeId } = await treeWrites.write({
+    checkoutId: liveCheckoutId,
+    what,
+    signal,
+    isOtherProject: true,
+    build: async ({ tree }) => ({
+      tree: await treeFrom(port, ownHead, head, tree),
+      revisionId: head,
+    }),
+    async publish() {
+      if (ownHead !== undefined) {
+        await port.updateRef({ name: `${replacedRefs}/${ownHead}`, head: ownHead });
+      }
+      const expectedHead = branch === own ? ownHead : undefined;
+      const { status } = await port.updateRef({ name: branch, expectedHead, head });
+      if (status !== 'updated') throw changedMeanwhile(what);
+      if (branch === own) return;
+      await port.setHead(branch);
+      if (own !== undefined && ownHead !== undefined) {
+        await port.updateRef({ name: own, expectedHead: ownHead, head: undefined });
+      }
+    },
+  });
+  return { checkoutId: liveCheckoutId, revisionId: head, treeId, branch };
+}
+
+/** Whether the project has nothing but what it was opened with, or what the other files have too. */
+export async function hasNoWork(
+  port: Pick<RevisionPort, 'listRefs' | 'listWorktrees' | 'readTree'>,
+  others = new ImmutableRevisionTree(),
+): Promise<boolean> {
+  const branches = (await port.listRefs()).filter(({ name }) => !isReservedBranchName(name));
+  const { baseRevisionId: head } = await placeOf(port, liveCheckoutId);
+  if (branches.length > 1 || head === undefined) return branches.length === 0;
+  const tree = await port.readTree(head, { largeObjects: 'local' });
+  if (!tree)
+    throw new RevisionPortError('UNKNOWN_REVISION', `The store holds no tree for ${head}.`);
+  return Array.from(tree.entries()).every(
+    (file) => isGenerated(file) || isSameFile(file, others.file(file.path)),
+  );
+}
+
+function isGenerated({ path, content }: TreeEntry): boolean {
+  const generated: Readonly<Record<string, string>> = {
+    '.gitignore': generatedIgnoreContent(undefined),
+    [attributesFileName]: generatedGitattributesContent(undefined),
+  };
+  if (path === projectIdentityPath) return true;
+  const text = generated[path];
+  return text !== undefined && sameBytes(Buffer.from(text), content);
+}
+
+function branchToOpen(branches: readonly NamedHead[], own = trunk): NamedHead | undefined {
+  const named = branches
+    .map(({ name, head }) => ({ name: name.slice('refs/heads/'.length), head }))
+    .filter(({ name }) => !isReservedBranchName(name));
+  const wanted = [own, trunk, 'master'].flatMap((name) => named.filter((one) => one.name === name));
+  return wanted[0] ?? named[0];
+}
