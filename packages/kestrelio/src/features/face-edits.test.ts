@@ -310,6 +310,15 @@ describe('a part that grows on all sides', () => {
     ['or keeps them sharp', () => block().offset(1, { corners: 'sharp' }), 22 * 22 * 12],
     ['and shrinks', () => block().offset(-1), 18 * 18 * 8],
     ['with its holes', () => drilled().offset(1, { corners: 'sharp' }), (22 * 22 - 4 * PI) * 12],
+    ['into its cavity', () => hollow().offset(1, { corners: 'sharp' }), 22 * 22 * 12 - 4 ** 3],
+    [
+      'in pieces that meet',
+      () =>
+        block()
+          .fuse(block().translate([21, 0, 0]))
+          .offset(1, { corners: 'sharp' }),
+      43 * 22 * 12,
+    ],
   ];
   test.each(sound)('%s', (_, make, volume) => {
     expect(make().volume / volume).toBeCloseTo(1, 7);
@@ -317,6 +326,7 @@ describe('a part that grows on all sides', () => {
 
   test('refuses to shrink to nothing', () => {
     expect(() => block().offset(-6)).toThrow(/^offset: /);
+    expect(() => block().shell(1).offset(-0.6, { corners: 'sharp' })).toThrow(/^offset: /);
     expect(() => block().offset(NaN)).toThrow('offset: distance must be a finite number');
   });
 });

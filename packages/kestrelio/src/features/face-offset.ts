@@ -38,6 +38,8 @@ attachMethods(Part, {
     this._requireValid('offset');
     if (distance === 0) return this._shared();
     return scope(() => {
+      const composed = offsetEachSolid(this, distance, options);
+      if (composed) return composed;
       const outward = distance > 0;
       const wall = {
         openings: [],
@@ -67,6 +69,24 @@ attachMethods(Part, {
     });
   },
 });
+
+/** For a part of several pieces, or with cavities, which get narrower where the part grows; null for any other. */
+function offsetEachSolid(
+  part: Part,
+  distance: number,
+  options: PartOffsetOptions | null | undefined,
+): Part | null {
+  const pieces = part.solids();
+  const areApart = pieces.length > 1;
+  const [first, ...others] = areApart ? pieces : _cavitySolids(part, 'offset');
+  if (!first) return null;
+  const whole = first.offset(distance, options);
+  const rest = others.map((solid) => solid.offset(areApart ? distance : -distance, options));
+  const result = areApart ? whole.fuse(rest) : whole.cut(rest);
+  const problem = result._solidProblem();
+  if (problem === null) return part._like(result._h);
+  throw new KernelError('offset', `kernel result is ${problem}`, null, HINT);
+}
 
 function problemOf(part: Part, result: Part, distance: number, sharp: boolean): string | null {
   const { min, max, diagonal } = part.bbox();
