@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { appendFaceMesh, emptyFaces, joinFaceMeshes } from './geometry.ts';
+import { joinFaceMeshes, toFaceMesh } from './geometry.ts';
 
 const half = Math.SQRT1_2;
 /** Two triangles that share a side, in a plane that rises along x, and a vertex that no triangle uses. */
@@ -15,15 +15,14 @@ const flat = {
 };
 
 test('each face keeps vertices and normals of its own', () => {
-  const faces = emptyFaces();
-  appendFaceMesh(faces, slope, 4);
-  appendFaceMesh(faces, flat, 7);
+  const meshes = [slope, flat];
+  const faces = toFaceMesh(meshes, joinFaceMeshes(meshes));
   expect(faces.faceGroups).toEqual([
-    { start: 0, count: 6, faceId: 4 },
-    { start: 6, count: 3, faceId: 7 },
+    { start: 0, count: 6, faceId: 0 },
+    { start: 6, count: 3, faceId: 1 },
   ]);
-  expect(faces.triangles).toEqual([0, 1, 2, 0, 2, 3, 5, 6, 7]);
-  const normals = faces.normals.map((part) => Number(part.toFixed(6)) + 0);
+  expect([...faces.triangles]).toEqual([0, 1, 2, 0, 2, 3, 5, 6, 7]);
+  const normals = Array.from(faces.normals, (part) => Number(part.toFixed(6)) + 0);
   const upwards = [-half, 0, half].map((part) => Number(part.toFixed(6)));
   expect(normals.slice(0, 12)).toEqual([...upwards, ...upwards, ...upwards, ...upwards]);
   expect(normals.slice(12)).toEqual([0, 0, 1, 0, 0, -1, 0, 0.6, 0.8, 0, 0, 1]);

@@ -12,7 +12,7 @@ import { checkAbort } from '@zorlen/runtime/kernel-services';
 import type { SmlibKernelContext } from './context.ts';
 import { drawEdges } from './edges/edge-lines.ts';
 import type { Tolerances } from './edges/sample-curve.ts';
-import { appendFaceMesh, emptyFaces, joinFaceMeshes, toFaceMesh } from './geometry.ts';
+import { joinFaceMeshes, toFaceMesh } from './geometry.ts';
 import type { Body, MeshableShape, ShapeConfig } from './handle.ts';
 
 export interface RenderOptions {
@@ -114,13 +114,14 @@ class ShapeMesher {
   #meshSolid(body: Body): ShapeMesh {
     const { k } = this.#context.host;
     const { linearTolerance, angularTolerance } = this.#tolerances;
-    const faces = emptyFaces();
-    if (k.brep_face_count(body._brep) === 0) return { faces: toFaceMesh(faces) };
-    const meshes = this.#context.library.faceMeshes(body, linearTolerance, angularTolerance);
-    for (const [faceId, mesh] of meshes.entries()) appendFaceMesh(faces, mesh, faceId);
-    if (!this.#includeEdges) return { faces: toFaceMesh(faces) };
-    const edges = drawEdges(k, body._brep, joinFaceMeshes(meshes), this.#tolerances);
-    return { faces: toFaceMesh(faces), edges };
+    const isEmpty = k.brep_face_count(body._brep) === 0;
+    const meshes = isEmpty
+      ? []
+      : this.#context.library.faceMeshes(body, linearTolerance, angularTolerance);
+    const joined = joinFaceMeshes(meshes);
+    const faces = toFaceMesh(meshes, joined);
+    if (isEmpty || !this.#includeEdges) return { faces };
+    return { faces, edges: drawEdges(k, body._brep, joined, this.#tolerances) };
   }
 }
 

@@ -25,7 +25,7 @@ test('borders run between faces and around the mesh, never inside a face', () =>
     { corners: [1, 1, 2], owners: [0], expected: {} }, // no area, and both sides are one
   ];
   for (const { corners, owners, expected } of cases) {
-    expect(Object.fromEntries(boundaryAdjacency(corners, owners, 4))).toEqual(expected);
+    expect(Object.fromEntries(boundaryAdjacency(corners, owners))).toEqual(expected);
   }
 });
 

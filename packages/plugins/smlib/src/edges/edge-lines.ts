@@ -66,7 +66,7 @@ function followMesh(
   { vertices, triangles, owners }: JoinedMesh,
 ): (Polyline | undefined)[] {
   const { points, corners } = weld({ vertices, triangles });
-  const adjacency = boundaryAdjacency(corners, owners, points.length / 3);
+  const adjacency = boundaryAdjacency(corners, owners);
   const topology = edgeTopology(kernel, { brep, edges, scope: 'body' });
   const locate = vertexLocator(topology.vertices, reachOf(kernel, brep));
   const vertexAt = new Int32Array(points.length / 3).fill(-1);

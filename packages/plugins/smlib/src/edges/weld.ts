@@ -56,39 +56,65 @@ export function boundaryAdjacency(
   corners: ArrayLike<number>,
   /** For each triangle its face. */
   owners: ArrayLike<number>,
-  pointCount: number,
 ): BoundaryAdjacency {
-  const slots = new Map<number, number>();
-  const ends = new Uint32Array(corners.length * 2);
-  const firstOwners = new Int32Array(corners.length);
-  const uses = new Uint32Array(corners.length);
-  const isMixed = new Uint8Array(corners.length);
+  const sides = numberSides(corners);
+  const firstOwners = new Int32Array(sides.count);
+  const uses = new Uint32Array(sides.count);
+  const isMixed = new Uint8Array(sides.count);
   for (let corner = 0; corner < corners.length; corner += 1) {
-    const from = corners[corner]!;
-    const to = corners[corner % 3 === 2 ? corner - 2 : corner + 1]!;
-    if (from === to) continue;
+    const side = sides.numbers[corner]!;
+    if (side === EMPTY) continue;
     const owner = owners[Math.floor(corner / 3)]!;
-    const key = Math.min(from, to) * pointCount + Math.max(from, to);
-    const known = slots.get(key);
-    const slot = known ?? slots.size;
-    if (known === undefined) {
-      slots.set(key, slot);
-      ends.set([from, to], slot * 2);
-      firstOwners[slot] = owner;
-    } else if (firstOwners[slot] !== owner) {
-      isMixed[slot] = 1;
-    }
-    uses[slot]! += 1;
+    if (uses[side] === 0) firstOwners[side] = owner;
+    else if (firstOwners[side] !== owner) isMixed[side] = 1;
+    uses[side]! += 1;
   }
 
   const adjacency = new Map<number, number[]>();
   const link = (from: number, to: number) => adjacency.getOrInsertComputed(from, () => []).push(to);
-  for (let slot = 0; slot < slots.size; slot += 1) {
-    if (isMixed[slot] === 0 && uses[slot] !== 1) continue;
-    const from = ends[slot * 2]!;
-    const to = ends[slot * 2 + 1]!;
+  for (let side = 0; side < sides.count; side += 1) {
+    if (isMixed[side] === 0 && uses[side] !== 1) continue;
+    const from = sides.ends[side * 2]!;
+    const to = sides.ends[side * 2 + 1]!;
     link(from, to);
     link(to, from);
   }
   return adjacency;
+}
+
+interface Sides {
+  readonly count: number;
+  /** For each corner the side that starts there, or `EMPTY` where it has no length. */
+  readonly numbers: Int32Array;
+  /** For each side its two points. */
+  readonly ends: Uint32Array;
+}
+
+/** Sides between the same two points have one number. */
+function numberSides(corners: ArrayLike<number>): Sides {
+  const table = new Int32Array(2 ** Math.ceil(Math.log2(2 * corners.length + 1))).fill(EMPTY);
+  const numbers = new Int32Array(corners.length).fill(EMPTY);
+  const ends = new Uint32Array(corners.length * 2);
+  let count = 0;
+  for (let corner = 0; corner < corners.length; corner += 1) {
+    const from = corners[corner]!;
+    const to = corners[corner % 3 === 2 ? corner - 2 : corner + 1]!;
+    if (from === to) continue;
+    const low = Math.min(from, to);
+    const high = Math.max(from, to);
+    const hash = Math.imul(low, 73_856_093) ^ Math.imul(high, 19_349_663);
+    let slot = (hash ^ (hash >>> 15)) & (table.length - 1);
+    for (; table[slot] !== EMPTY; slot = (slot + 1) & (table.length - 1)) {
+      const at = table[slot]! * 2;
+      if (ends[at] === low && ends[at + 1] === high) break;
+    }
+    if (table[slot] === EMPTY) {
+      table[slot] = count;
+      ends[count * 2] = low;
+      ends[count * 2 + 1] = high;
+      count += 1;
+    }
+    numbers[corner] = table[slot]!;
+  }
+  return { count, numbers, ends };
 }
