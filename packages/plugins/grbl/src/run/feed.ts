@@ -66,6 +66,8 @@ export async function feed(
   await lastReply;
   await drained(controller, run);
   await run.throughGate(); // the last line may have been refused
+  // Not every program switches off what it has switched on, and nobody expects the router to turn after the job.
+  if (!feeding.aborted) await controller.send('M5M9');
   if (feeding.aborted) return;
   run.end('completed');
   // The program's end has changed modes, such as the work coordinate system.

@@ -127,6 +127,15 @@ test('a reset that noise swallows is repeated, and a stop that wasn’t heard is
   }
 });
 
+test('after a program that never switches them off, the router and the coolant are off', async () => {
+  const shop = await openReadyWorkshop();
+  await shop.load('S9000M3\nM8\nG0X1');
+  await shop.until(({ state }) => state.status === 'held');
+  await shop.use(play);
+  await shop.untilRun('completed');
+  assert.deepEqual([shop.grbl.machine.x, shop.grbl.spindle, shop.grbl.flood], [101, 'M5', false]);
+});
+
 test('a program that can’t be fed on ends with the router off', async () => {
   const { transmit } = GrblController.prototype;
   const broken = vi.spyOn(GrblController.prototype, 'transmit');
