@@ -6,7 +6,7 @@ import { readBambuSliceFacts, readProducer, safeMemberName } from '../job-facts.
 import { externalSlot } from '../models/device-values.ts';
 import { bambuSubmissionConfiguration } from '../models/manifest.ts';
 import { spool } from '../simulator/trays.ts';
-import { colorDistance } from './trays.ts';
+import { colorDistance, nearestTrays } from './trays.ts';
 
 const { signal } = new AbortController();
 const encode = (text: string) => new TextEncoder().encode(text);
@@ -260,4 +260,21 @@ describe('the facts of a program', () => {
 test('colours differ by their channels, whatever their opacity', () => {
   assert.equal(colorDistance('#FF0000', '#0000ff80'), 2);
   assert.isUndefined(colorDistance('red', '#000000'));
+});
+
+test('filaments of different colours get trays of their own, as far as there are any', () => {
+  const trays = ['#FFFFFF', '#FF0000', '#000000'].map((color, slot) => ({
+    slot,
+    color,
+    state: 'loaded' as const,
+    materialId: 'PLA',
+  }));
+  const traysFor = (...colors: readonly string[]) =>
+    nearestTrays(
+      colors.map((color) => ({ type: 'PLA', color, used: color !== '' })),
+      trays,
+    );
+  assert.deepEqual(traysFor('#FFAAAA', '#FFFFFF'), [1, 0]); // pink is nearer to white than to red
+  assert.deepEqual(traysFor('#FFFFFF', '', '#FFFFFF'), [0, -1, 0]);
+  assert.deepEqual(traysFor('#FFFFFF', '#EEEEEE', '#FF0000', '#000000'), [0, 0, 1, 2]);
 });

@@ -29,7 +29,7 @@ import { bambuSlotLabel } from '../models/material-units.ts';
 import { bambuWireId } from './ledger.ts';
 import { developerModeMessage, type BambuPrinter } from './printer.ts';
 import { isFilamentBusy, isLive, isStopped, runIdOf, type BambuPrinterStatus } from './status.ts';
-import { isSameMaterial, nearestTray, sameDiameter } from './trays.ts';
+import { isSameMaterial, nearestTrays, sameDiameter } from './trays.ts';
 
 const programSuffix = '.gcode.3mf';
 const remoteNamePattern = /^qiv-[a-z0-9-]{1,80}\.gcode\.3mf$/;
@@ -65,7 +65,7 @@ export async function completeConfiguration(
   const isChosen = Array.isArray(chosen) && (chosen.length > 0 || filaments.length === 0);
   const amsMapping = isChosen
     ? chosen.map((slot: JsonValue) => (typeof slot === 'number' ? slot : -1))
-    : filaments.map((one) => (one.used ? (nearestTray(one, trays) ?? -1) : -1));
+    : nearestTrays(filaments, trays);
   const { model } = printer.options;
   const filamentDiameter = filaments.find(({ used }) => used)?.diameter;
   const plate = plateIdOf(bedType);
@@ -269,7 +269,7 @@ function filamentChecks(
   const used = filaments.flatMap((filament, place) =>
     filament.used ? [{ ...filament, place, slot: amsMapping[place] ?? -1 }] : [],
   );
-  return used.map(({ type, place, slot }) => {
+  return used.map(({ type, color, place, slot }) => {
     const label = `Filament ${place + 1}: ${type}`;
     const of = (state: CheckState) => check(`filament-${place + 1}`, label, state);
     if (slot < 0) return of(blocked(`No slot has ${type}. Load it, or choose another slot.`));
@@ -277,7 +277,11 @@ function filamentChecks(
     if (slot === externalSlot && (used.length > 1 || usesAms)) {
       return of(blocked('The external spool prints alone. Choose a slot of the AMS.'));
     }
-    return of(trayState(status, slot, type));
+    const state = trayState(status, slot, type);
+    const other = used.find((one) => one.slot === slot && one.color !== color);
+    if (!other || state.state !== 'passed') return of(state);
+    const detail = `It comes from ${bambuSlotLabel(slot)}, like filament ${other.place + 1}, so both get one colour.`;
+    return of({ state: 'attention', detail });
   });
 }
 

@@ -9,22 +9,42 @@ import { externalSlot } from '../models/device-values.ts';
 
 const farthest = 3;
 
+type Wanted = Pick<SlicedFilament, 'type' | 'color' | 'used'>;
+
 /**
- * The loaded tray of the same material whose colour is nearest, the first of equal ones. The external spool is taken
- * only when no tray has the material.
+ * A tray for each filament of a program, in its order, and -1 where none has the material. Filaments of different
+ * colours share one only when there are too few.
  */
-export function nearestTray(
-  { type, color }: Pick<SlicedFilament, 'type' | 'color'>,
-  trays: Iterable<BambuTrayMaterial>,
-): number | undefined {
-  const fitting = Array.from(trays).filter(
+export function nearestTrays(
+  filaments: readonly Wanted[],
+  trays: readonly BambuTrayMaterial[],
+): number[] {
+  const fitting = filaments.map((filament) => (filament.used ? traysFor(filament, trays) : []));
+  const pairs = fitting.flatMap((near, place) => near.map((tray) => ({ ...tray, place })));
+  const chosen = new Map<number, number>();
+  const colorIn = new Map<number, string | undefined>();
+  for (const { place, slot } of pairs.toSorted((one, other) => one.distance - other.distance)) {
+    const { color } = filaments[place]!;
+    const isFree = !colorIn.has(slot) || colorIn.get(slot) === color;
+    if (chosen.has(place) || !isFree) continue;
+    chosen.set(place, slot);
+    colorIn.set(slot, color);
+  }
+  return fitting.map(([nearest], place) => chosen.get(place) ?? nearest?.slot ?? -1);
+}
+
+/**
+ * The loaded trays of the same material, that of the nearest colour first. The external spool is among them only when
+ * no other tray has the material.
+ */
+function traysFor({ type, color }: Wanted, trays: readonly BambuTrayMaterial[]) {
+  const fitting = trays.filter(
     ({ state, materialId }) => state === 'loaded' && isSameMaterial(materialId, type),
   );
   const feeders = fitting.filter(({ slot }) => slot !== externalSlot);
-  const [nearest] = (feeders.length > 0 ? feeders : fitting)
+  return (feeders.length > 0 ? feeders : fitting)
     .map(({ slot, color: own }) => ({ slot, distance: colorDistance(own, color) ?? farthest }))
     .toSorted((one, other) => one.distance - other.distance || one.slot - other.slot);
-  return nearest?.slot;
 }
 
 export const isSameMaterial = (one: string | undefined, other: string) =>
