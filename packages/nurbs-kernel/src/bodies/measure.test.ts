@@ -1,7 +1,7 @@
 import { builtInOcctBuild, initOcct, type TopoDS_Shape } from '@zorlen/opencascade';
 import { expect, test } from 'vitest';
 import { createKernelModule } from '../index.ts';
-import type { KernelCalls, MassRecord } from '../contract.ts';
+import { enumerations, type KernelCalls, type MassRecord } from '../contract.ts';
 import { createBody } from './body.ts';
 import { measureBody } from './measure.ts';
 
@@ -34,6 +34,20 @@ for (const [name, id, volume, area] of solids) {
     }
   });
 }
+
+test('the pieces of a free-form face measure what the whole does', () => {
+  const plate = kernel.create_box([0, 0, 0], 20, 20, 5);
+  const top = kernel.brep_faces(plate).find((face) => kernel.face_interior_point(face)[2] === 5)!;
+  const whole = kernel.push_face(plate, top, [9, 8, 5], [0, 0, 1], [], 6, 2, false);
+  const { DIFFERENCE, INTERSECTION } = enumerations.BooleanOp;
+  const measured = [DIFFERENCE, INTERSECTION].map((operation) => {
+    const drill = kernel.create_cylinder([11, 10, -5], 4, 20); // through the side of the bump
+    return kernel.brep_measure(kernel.boolean(kernel.copy_brep(whole), drill, operation), 1e-9);
+  });
+  const { volume } = kernel.brep_measure(whole, 1e-9);
+  expect(volume).toBeGreaterThan(2020);
+  expect((measured[0]!.volume + measured[1]!.volume) / volume).toBeCloseTo(1, 9);
+});
 
 /** The volume, the centre and the moments about the world's origin. */
 function aroundOrigin({ volume, origin, first_moments, second_moments }: MassRecord) {
