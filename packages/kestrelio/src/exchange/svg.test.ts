@@ -65,6 +65,11 @@ test('a picture has its size in millimetres, and dashes for what is hidden', () 
   expect(toFile([Rectangle(2, 2), view], 'a.svg')).toBe(svg);
 });
 
+test('the page is as large as its lines, also where these are hardly bent', () => {
+  const bent = ThreePointArc([0, 0], [5, 0.001], [10, 0]);
+  expect(toSvg(bent)).toMatch(/width="12mm" height="2.001mm" viewBox="-1 -1.001 /);
+});
+
 test('only what is flat can be drawn', () => {
   const part =
     'exportSvg draws 2D shapes, not a Part; draw drawingViews(part) or the edges of part.outline(plane)';

@@ -68,7 +68,10 @@ function documentOf(lines: readonly Line[]): string {
   let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity];
   const paths = lines.map(([kind, edge]) => {
     const [path, points] = _path(edge);
-    for (const [x, y] of points) {
+    const { min, max } = edge.bbox();
+    for (const point of points) {
+      // The circle of an arc that is nearly straight reaches metres beyond it.
+      const [x, y] = [clamp(point[0], min.x, max.x), clamp(point[1], min.y, max.y)];
       left = Math.min(left, x - MARGIN);
       right = Math.max(right, x + MARGIN);
       top = Math.min(top, -y - MARGIN);
@@ -81,6 +84,8 @@ function documentOf(lines: readonly Line[]): string {
   const head = `<svg xmlns="http://www.w3.org/2000/svg" width="${size[0]}mm" height="${size[1]}mm" viewBox="${viewBox}">`;
   return `${head}\n<g fill="none" stroke="black" stroke-linecap="round">\n${paths.join('\n')}\n</g>\n</svg>\n`;
 }
+
+const clamp = (value: number, low: number, high: number) => Math.min(Math.max(value, low), high);
 
 /** An edge of the XY plane as path data, and points whose box holds it. */
 export function _path(edge: Edge): [path: string, points: readonly Point2[]] {

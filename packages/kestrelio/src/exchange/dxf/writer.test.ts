@@ -133,7 +133,8 @@ test('shapes are on the layers of their names, and hidden lines are dashed', () 
 
 test('entities have the form and the numbers that other programs read', () => {
   const writer = new _Writer();
-  writer.entity('0', { kind: 'ARC', data: { c: [0.00001, 0.0001], r: 2, a0: 0, a1: 90 } });
+  const arc = { kind: 'ARC', data: { c: [0.00001, 0.0001], r: 2, a0: 0, a1: 90 } } as const;
+  writer.entity('0', arc);
   expect(writer.entities[0]).toBe(
     '0\nARC\n5\n100\n330\n1A\n100\nAcDbEntity\n8\n0\n100\nAcDbCircle\n10\n1e-05\n20\n0.0001\n40\n2.0\n100\nAcDbArc\n50\n0.0\n51\n90.0',
   );
@@ -141,9 +142,11 @@ test('entities have the form and the numbers that other programs read', () => {
     writer.entity('0', { kind: 'LINE', data: { a: [0, 0], b: [9, 5] } });
   expect(writer.entities.at(-1)).toContain('\n5\n10A\n');
   expect([writer.lo, writer.hi]).toEqual([
-    [-1.99999, -1.9999],
+    [0, 0],
     [9, 5],
   ]);
+  writer.entity('0', { ...arc, data: { ...arc.data, a0: 135, a1: 225 } });
+  expect(writer.lo).toEqual([-1.99999, expect.closeTo(0.0001 - Math.SQRT2, 12)]);
 });
 
 const box = Box(1, 1, 1);

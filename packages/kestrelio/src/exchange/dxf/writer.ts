@@ -8,7 +8,7 @@ import {
   objectsSection,
   tablesSection,
 } from './document.ts';
-import type { DxfEntity } from './entities.ts';
+import { type ArcData, type DxfEntity, _turned } from './entities.ts';
 
 /** A drawing that is being written. */
 export class _Writer {
@@ -116,10 +116,21 @@ function tagsOf(entity: DxfEntity): Tag[] {
 function boundsOf(entity: DxfEntity): readonly Point2[] {
   if (entity.kind === 'LINE') return [entity.data.a, entity.data.b];
   if (entity.kind === 'SPLINE') return entity.data.poles;
+  if (entity.kind === 'ARC') return extremesOf(entity.data);
   const [x, y] = entity.data.c;
   const r = entity.kind === 'ELLIPSE' ? Math.hypot(...entity.data.major) : entity.data.r;
   return [
     [x - r, y - r],
     [x + r, y + r],
   ];
+}
+
+/** Of an arc alone: the circle of one that is nearly straight reaches metres beyond it. */
+function extremesOf({ c: [x, y], r, a0, a1 }: ArcData): Point2[] {
+  const sweep = _turned(a1 - a0, 360);
+  const passed = [0, 90, 180, 270].filter((angle) => _turned(angle - a0, 360) < sweep);
+  return [a0, a1, ...passed].map((degrees) => {
+    const angle = (degrees * Math.PI) / 180;
+    return [x + r * Math.cos(angle), y + r * Math.sin(angle)];
+  });
 }
