@@ -8,6 +8,7 @@ import {
   productOf,
 } from '../../values/matrices.ts';
 import { _vec } from '../../values/vector.ts';
+import { _inReach } from '../body/reach.ts';
 import type { Entity, IgesFile, Value } from './file.ts';
 
 /** Millimetres for the file's unit flags, from 1. Flag 3 leaves it to the unit's name. */
@@ -42,8 +43,6 @@ const COLORS: readonly Rgb[] = [
 /** How far a matrix may stray from a rotation and a uniform scale: files round its entries. */
 const CONFORMITY = 1e-6;
 const LONGEST_CHAIN = 33;
-/** In millimetres. Damaged numbers make edges that OpenCascade follows for hours. */
-const FARTHEST = 1e8;
 
 /** What all readers of the file's entities need. They give geometry in millimetres. */
 export class _Interp {
@@ -127,9 +126,8 @@ export class _Interp {
   }
 
   P(m: Matrix, point: readonly number[]): Point {
-    const place = mapPoint(m, point);
-    if (place.every((coordinate) => Math.abs(coordinate) <= FARTHEST)) return place;
-    throw new RangeError('IGES: a point lies more than 100 km from the origin');
+    const [x, y, z] = mapPoint(m, point);
+    return [_inReach(x), _inReach(y), _inReach(z)];
   }
 
   D(m: Matrix, direction: readonly number[]): Point {

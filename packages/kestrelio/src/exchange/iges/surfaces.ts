@@ -5,6 +5,7 @@ import { ext } from '../../kernel/module.ts';
 import { _canonicalCurve } from '../../topology/curves.ts';
 import type { Matrix } from '../../values/matrices.ts';
 import { _vec } from '../../values/vector.ts';
+import { _inReach } from '../body/reach.ts';
 import { analyticOffset } from '../step/interpreter.ts';
 import {
   type Piece,
@@ -95,6 +96,7 @@ export function analytic(interp: _Interp, entity: Entity, m: Matrix): SurfaceDat
   const scale = interp.scale(m);
   const { type, form, params } = entity;
   const size = (at: number) => interp.nums(entity, at, 1)[0]!;
+  const length = (at: number) => _inReach(size(at) * scale);
   const origin = interp.point(params[0], m);
   const hasPointer = (at: number) => form === 1 && Boolean(params[at]);
   const placed = (axis: Point, reference: number) => {
@@ -107,24 +109,24 @@ export function analytic(interp: _Interp, entity: Entity, m: Matrix): SurfaceDat
     const isTurned = hasPointer(2) && hasPointer(3);
     const axis = isTurned ? interp.direction(params[2], m) : interp.D(m, [0, 0, 1]);
     const place = isTurned ? placed(axis, 3) : { origin, z: axis, x: _across(axis) };
-    return { kind: 'sphere', ...place, radius: size(1) * scale };
+    return { kind: 'sphere', ...place, radius: length(1) };
   }
   const axis = interp.direction(params[1], m);
   switch (type) {
     case 190:
       return { kind: 'plane', ...placed(axis, 2) };
     case 192:
-      return { kind: 'cylinder', ...placed(axis, 3), radius: size(2) * scale };
+      return { kind: 'cylinder', ...placed(axis, 3), radius: length(2) };
     case 194: {
       const semi_angle = (size(3) * Math.PI) / 180;
-      return { kind: 'cone', ...placed(axis, 4), radius: size(2) * scale, semi_angle };
+      return { kind: 'cone', ...placed(axis, 4), radius: length(2), semi_angle };
     }
     default:
       return {
         kind: 'torus',
         ...placed(axis, 4),
-        major: size(2) * scale,
-        minor: size(3) * scale,
+        major: length(2),
+        minor: length(3),
       };
   }
 }

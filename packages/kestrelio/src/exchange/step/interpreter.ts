@@ -3,6 +3,7 @@ import { kernelCall } from '../../kernel/calls.ts';
 import { ext } from '../../kernel/module.ts';
 import { type Vector, _vec } from '../../values/vector.ts';
 import { _offsetCurve } from '../body/offset-curve.ts';
+import { _inReach } from '../body/reach.ts';
 import { type StepFile, Enum, Ref, type Value, _at, _int, _listOf, _real } from './structure.ts';
 import { type Units, UnitTable } from './units.ts';
 
@@ -32,7 +33,7 @@ export class _Interp {
   }
 
   length(value: Value): number {
-    return _real(value) * this.#scale.length;
+    return _inReach(_real(value) * this.#scale.length);
   }
 
   point(ref: Value): Point {
