@@ -19,6 +19,7 @@ import { splitBodies, type Body } from './output/bodies.ts';
 import { flatBodies } from './output/flat-bodies.ts';
 import { writeModelGlb } from './output/model-glb.ts';
 import { findOwners, type Owner } from './output/owners.ts';
+import type { ParsedFonts } from './text/font-book.ts';
 
 export interface RenderOptions {
   /** The rooted path of the source, from which it finds other files. Without one it lies in the project's folder. */
@@ -56,6 +57,7 @@ export class OpenScadEngine {
   readonly backend = 'manifold-3d';
   readonly #sources = new ParsedSources();
   readonly #shapes = new ShapeTable();
+  readonly #parsedFonts: ParsedFonts = new Map();
   #kernel: GeometryKernel | undefined;
   #cache = new GeometryCache();
   readonly #originKeys: OriginKeys = new Map();
@@ -91,6 +93,7 @@ export class OpenScadEngine {
     this.#cache.clear();
     this.#shapes.clear();
     this.#sources.clear();
+    this.#parsedFonts.clear();
     this.#originKeys.clear();
   }
 
@@ -105,7 +108,14 @@ export class OpenScadEngine {
     // Models may ask for measures of drawings while they run.
     if ([...options.binaryFiles.keys()].some((path) => /\.dxf$/i.test(path)))
       await loadDxfLibrary();
-    const { shape, prepare } = evaluateModel({ ...options, files, report, checkpoint, shapes });
+    const { shape, prepare } = evaluateModel({
+      ...options,
+      files,
+      report,
+      checkpoint,
+      shapes,
+      parsedFonts: this.#parsedFonts,
+    });
     const [kernel] = await Promise.all([this.#kernel ?? loadGeometryKernel(), prepare()]);
     this.#kernel = kernel;
     const builder = new GeometryBuilder({

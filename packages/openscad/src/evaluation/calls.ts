@@ -190,6 +190,15 @@ function compileBuiltInCall(name: string, { args, run }: CallSite): Compiled {
       warn,
       dynamics: scope.dynamics,
       named: (wanted) => values[args.list.findIndex(({ name }) => name === wanted)],
+      fill: (parameters) => {
+        const given = args.list.map((argument, index) => ({
+          ...argument,
+          value: () => values[index],
+        }));
+        const matching = matchArguments({ ...args, list: given }, parameters, run.report);
+        return Object.fromEntries(parameters.map((name, at) => [name, matching[at]?.(scope)]));
+      },
+      fonts: run.fonts,
       readFile: (path) => run.files.data(path, at),
     });
   };

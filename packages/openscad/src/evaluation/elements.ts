@@ -2,7 +2,15 @@ import type { Element, Position } from '../language/syntax.ts';
 import { compileBindings, compileExpression, setVariable, type Compiled } from './expressions.ts';
 import { MOST_STEPS, type Run } from './run.ts';
 import { Names, Scope } from './scope.ts';
-import { charactersOf, isList, isTrue, kindOf, NumberRange, type Value } from './values.ts';
+import {
+  charactersOf,
+  isList,
+  isTrue,
+  kindOf,
+  NumberRange,
+  ObjectValue,
+  type Value,
+} from './values.ts';
 
 /** Adds what a part of a list gives. */
 type Collect = (scope: Scope, into: Value[]) => void;
@@ -105,6 +113,8 @@ function forEachItem(value: Value, run: Run, at: Position, visit: (item: Value) 
     for (const item of value) visit(item);
   } else if (typeof value === 'string') {
     for (const character of charactersOf(value)) visit(character);
+  } else if (value instanceof ObjectValue) {
+    for (const name of value.members.keys()) visit(name);
   } else if (value instanceof NumberRange) {
     const { length } = value;
     if (length > MOST_STEPS) {

@@ -2,6 +2,7 @@ import type { ModelFiles } from '../files/model-files.ts';
 import type { Shape, ShapeTable } from '../geometry/shapes.ts';
 import { parseExpression } from '../language/parser.ts';
 import type { Expression, Statement } from '../language/syntax.ts';
+import { FontBook, type ParsedFonts } from '../text/font-book.ts';
 import { keepOneDimension } from './one-dimension.ts';
 import { ModelFault, type Report, type Run } from './run.ts';
 import { Names, type Dynamics } from './scope.ts';
@@ -14,6 +15,7 @@ export interface ModelRequest {
   readonly parameters: ReadonlyMap<string, string>;
   readonly report: Report;
   readonly shapes: ShapeTable;
+  readonly parsedFonts: ParsedFonts;
   checkpoint(): void;
 }
 
@@ -27,7 +29,7 @@ const STEPS_BETWEEN_CHECKPOINTS = 10_000;
 
 /** Runs a model and gives what it describes. Faults go to the report, with what was described before them. */
 export function evaluateModel(request: ModelRequest): EvaluatedModel {
-  const { files, parameters, report, shapes, checkpoint } = request;
+  const { files, parameters, report, shapes, parsedFonts, checkpoint } = request;
   const { entry } = files;
   const needed = new Map<string, () => Promise<void>>();
   let steps = 0;
@@ -38,6 +40,7 @@ export function evaluateModel(request: ModelRequest): EvaluatedModel {
     get used() {
       return used;
     },
+    fonts: new FontBook(parsedFonts),
     dynamics: initialDynamics(),
     shownAlone: [],
     lastCall: entry.base,

@@ -11,6 +11,7 @@ import {
   isList,
   isTrue,
   NumberRange,
+  ObjectValue,
   quoteValue,
   type Value,
 } from './values.ts';
@@ -214,6 +215,7 @@ function rangeOf(begin: Value, step: Value, end: Value): Value {
 }
 
 function itemOf(value: Value, index: Value): Value {
+  if (value instanceof ObjectValue && typeof index === 'string') return value.members.get(index);
   if (typeof index !== 'number') return undefined;
   const place = Math.trunc(index);
   if (isList(value)) return value[place];
@@ -228,5 +230,6 @@ function memberOf(value: Value, name: string): Value {
   if (value instanceof NumberRange) {
     return { begin: value.begin, step: value.step, end: value.end }[name];
   }
+  if (value instanceof ObjectValue) return value.members.get(name);
   return isList(value) ? value[memberPlaces[name] ?? -1] : undefined;
 }

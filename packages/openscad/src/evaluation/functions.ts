@@ -1,6 +1,9 @@
 import type { Point2 } from '../geometry/kernel.ts';
 import { crossingInDxf, measureDxf, type DxfQuery } from '../imports/dxf-measures.ts';
 import { arcDegrees, cosDegrees, sinDegrees, tanDegrees } from './degrees.ts';
+import type { FontBook } from '../text/font-book.ts';
+import { findFont, readTextLayout, sizeOf, textParameters } from '../text/arguments.ts';
+import { measureFont, measureText } from '../text/measures.ts';
 import { compare } from './operators.ts';
 import { randomNumbers } from './random.ts';
 import { MOST_STEPS } from './run.ts';
@@ -20,6 +23,9 @@ export interface FunctionCall {
   warn(message: string): void;
   /** An argument by its name, which few functions take. */
   named(name: string): Value;
+  /** The arguments as parameters of these names take them. */
+  fill(parameters: readonly string[]): Readonly<Record<string, Value>>;
+  readonly fonts: FontBook;
   /** The bytes of a file that the model names. */
   readFile(path: string): Uint8Array | undefined;
   readonly dynamics: Dynamics | undefined;
@@ -97,6 +103,11 @@ export const builtInFunctions: Readonly<Record<string, BuiltInFunction>> = {
 
   version: () => languageVersion,
   version_num: () => languageVersion[0] * 10_000 + languageVersion[1] * 100 + languageVersion[2],
+  textmetrics: measureTextCall,
+  fontmetrics(_values, { fill, fonts, warn }) {
+    const request = { values: fill(['size', 'font']), warn };
+    return measureFont(findFont(request, fonts), sizeOf(request));
+  },
   dxf_dim: (values, call) => queryDxf(values, call, measureDxf),
   dxf_cross: (values, call) => queryDxf(values, call, crossingInDxf),
   parent_module: ([level = 1], call) => parentModule(level, call),
@@ -182,6 +193,11 @@ function codesOf(value: Value): readonly Value[] {
 function characterOf(code: Value): string {
   const isCode = typeof code === 'number' && code >= 1 && code < 0x11_0000;
   return isCode ? String.fromCodePoint(Math.trunc(code)) : '';
+}
+
+function measureTextCall(_values: readonly Value[], { fill, fonts, warn }: FunctionCall): Value {
+  const request = { values: fill(textParameters), warn };
+  return measureText(findFont(request, fonts), readTextLayout(request));
 }
 
 /** `dxf_dim(file = …, layer = …, name = …, origin = …, scale = …)` */

@@ -1,5 +1,5 @@
 import type { ModuleRequest } from './modules.ts';
-import { isList, isTrue, kindOf, type Value } from './values.ts';
+import { formatNumber, isList, isTrue, kindOf, type Value } from './values.ts';
 
 // How modules of the language take their arguments: what doesn't fit is told, and counts as left out.
 
@@ -46,6 +46,14 @@ export function sizesAt(
   const value = request.values[name];
   if (typeof value === 'number') return Array.from({ length: directions }, () => value);
   return vectorAt(request, name, [directions, directions]);
+}
+
+/** Such sizes give a shape without any extent, which nobody wants. One of zero may be meant so. */
+export function warnOfImpossible({ warn }: Pick<Request, 'warn'>, sizes: readonly number[]): void {
+  const impossible = sizes.find((size) => !(size >= 0 && size < Infinity));
+  if (impossible !== undefined) {
+    warn(`There is nothing to see of it, since one of its sizes is ${formatNumber(impossible)}.`);
+  }
 }
 
 export function isVector(value: Value): value is readonly number[] {

@@ -1,6 +1,7 @@
 import type { ModelFiles } from '../files/model-files.ts';
 import type { Shape, ShapeTable } from '../geometry/shapes.ts';
 import type { Position } from '../language/syntax.ts';
+import type { FontBook } from '../text/font-book.ts';
 import type { Dynamics } from './scope.ts';
 import type { UsedFiles } from './used-files.ts';
 
@@ -10,6 +11,7 @@ export interface Run {
   readonly shapes: ShapeTable;
   readonly files: ModelFiles;
   readonly used: UsedFiles;
+  readonly fonts: FontBook;
   /** The special variables that a model begins with. */
   readonly dynamics: Dynamics | undefined;
   /** Has something of that name loaded before the shapes are computed. */

@@ -1,3 +1,5 @@
+import { messageOf } from '@zorlen/core';
+import { fontFile } from '../files/references.ts';
 import type { Statement } from '../language/syntax.ts';
 import type { Run } from './run.ts';
 import { Names, type Scope, type UsedFile } from './scope.ts';
@@ -36,6 +38,7 @@ export class UsedFiles {
 
   /** The functions and modules of a file. Nothing in it is built, and its variables stay its own. */
   use(statement: FileStatement): UsedFile | undefined {
+    if (fontFile.test(statement.path)) return this.#useFont(statement);
     const file = this.#read(statement);
     if (file === undefined) return undefined;
     const known = this.#used.get(file.path);
@@ -52,6 +55,21 @@ export class UsedFiles {
     const definitions = file.statements.filter(({ kind }) => kind !== 'instantiation');
     block = new Block(definitions, names, this.#run);
     return used;
+  }
+
+  /** From here on texts may name it. */
+  #useFont({ path, at }: FileStatement): undefined {
+    const { files, fonts, report } = this.#run;
+    const bytes = files.data(path, at);
+    if (bytes === undefined) {
+      report.warn(`The file "${path}" isn't in the project.`, at);
+      return;
+    }
+    try {
+      fonts.add(bytes);
+    } catch (error) {
+      report.warn(`The font "${path}" can't be read: ${messageOf(error)}`, at);
+    }
   }
 
   #read(statement: FileStatement) {

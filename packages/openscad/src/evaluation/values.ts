@@ -9,7 +9,8 @@ export type Value =
   | string
   | readonly Value[]
   | NumberRange
-  | FunctionValue;
+  | FunctionValue
+  | ObjectValue;
 
 /** `[begin : step : end]`, whose numbers are counted only when somebody wants them. */
 export class NumberRange {
@@ -52,13 +53,22 @@ export class FunctionValue {
   }
 }
 
+/** Values with names, as some functions of the language give them. */
+export class ObjectValue {
+  readonly members: ReadonlyMap<string, Value>;
+
+  constructor(members: Readonly<Record<string, Value>>) {
+    this.members = new Map(Object.entries(members));
+  }
+}
+
 export function isList(value: Value): value is readonly Value[] {
   return Array.isArray(value);
 }
 
 export function isTrue(value: Value): boolean {
   if (isList(value)) return value.length > 0;
-  return value instanceof NumberRange || value instanceof FunctionValue || Boolean(value);
+  return value instanceof ObjectValue ? value.members.size > 0 : Boolean(value);
 }
 
 /** What messages call a value's kind. */
@@ -78,6 +88,9 @@ export function areEqual(left: Value, right: Value): boolean {
   if (left instanceof NumberRange && right instanceof NumberRange) {
     return left.begin === right.begin && left.step === right.step && left.end === right.end;
   }
+  if (left instanceof ObjectValue && right instanceof ObjectValue) {
+    return areEqual([...left.members].flat(), [...right.members].flat());
+  }
   return left === right;
 }
 
@@ -93,6 +106,10 @@ export function quoteValue(value: Value): string {
   if (isList(value)) return `[${value.map(quoteValue).join(', ')}]`;
   if (value instanceof NumberRange) {
     return `[${[value.begin, value.step, value.end].map(formatNumber).join(' : ')}]`;
+  }
+  if (value instanceof ObjectValue) {
+    const members = [...value.members].map(([name, member]) => `${name} = ${quoteValue(member)}; `);
+    return `{ ${members.join('')}}`;
   }
   return value instanceof FunctionValue ? value.text : String(value);
 }

@@ -4,6 +4,9 @@ import { Tokenizer } from '../language/tokens.ts';
 /** What `import` and `surface` read. */
 const dataFile = /\.(?:stl|off|obj|svg|dxf|png|dat|txt|csv)$/i;
 
+/** What `use` takes besides sources. */
+export const fontFile = /\.(?:ttf|otf)$/i;
+
 export interface References {
   /** Of files in the language, by `include` and `use`. */
   readonly sources: readonly string[];
@@ -21,7 +24,7 @@ export function listReferences(source: string): References {
       if (token.kind === 'string' && dataFile.test(token.value)) data.add(token.value);
       if (token.kind !== 'name' || !/^(?:include|use)$/.test(token.text)) continue;
       const path = tokens.nextPath();
-      if (path !== undefined) sources.add(path);
+      if (path !== undefined) (fontFile.test(path) ? data : sources).add(path);
     }
   } catch {
     // The fault is told when the source is evaluated.

@@ -154,6 +154,7 @@ test.for<[source: string, message: string]>([
   ['rotate_extrude() square(2, center = true);', 'one side of the axis'],
   ['translate([1, "a"]) cube(2);', '"v" must be a list'],
   ['linear_extrude(2) cube(1);', 'flat shapes, not solids'],
+  ['cube([3, -1, 2]);', 'one of its sizes is -1'],
   ['cube(2); square(9);', 'The flat shapes are left out'],
 ])(
   'what is wrong with a shape is told each time, and the others stay: %s',

@@ -2,7 +2,7 @@ import type { FillRule } from 'manifold-3d';
 import type { BuiltInModule } from '../evaluation/built-in-modules.ts';
 import { cosDegrees, sinDegrees } from '../evaluation/degrees.ts';
 import type { ModuleRequest } from '../evaluation/modules.ts';
-import { flagAt, isVector, sizesAt } from '../evaluation/read-values.ts';
+import { flagAt, isVector, sizesAt, warnOfImpossible } from '../evaluation/read-values.ts';
 import { isList, type Value } from '../evaluation/values.ts';
 import {
   createOutline,
@@ -18,6 +18,7 @@ export const flatModules: Readonly<Record<string, BuiltInModule>> = {
     parameters: ['size', 'center'],
     make(request) {
       const size = sizesAt(request, 'size', 2) ?? [1, 1];
+      warnOfImpossible(request, size);
       const isCentered = flagAt(request, 'center');
       const [width, depth] = size.map((length) => Math.max(0, length)) as Point2;
       const [x, y] = isCentered ? [-width / 2, -depth / 2] : [0, 0];
@@ -37,7 +38,9 @@ export const flatModules: Readonly<Record<string, BuiltInModule>> = {
   circle: {
     parameters: ['r', 'd'],
     make(request) {
-      const radius = Math.max(0, radiusAt(request, 'r', 'd') ?? 1);
+      const given = radiusAt(request, 'r', 'd') ?? 1;
+      warnOfImpossible(request, [given]);
+      const radius = Math.max(0, given);
       const sides = fragmentsOf(radius, resolutionOf(request));
       return request.run.shapes.made(
         { name: 'circle', parameters: `${radius},${sides}`, dimension: 2 },

@@ -1,7 +1,13 @@
 import type { BuiltInModule } from '../evaluation/built-in-modules.ts';
 import { cosDegrees, sinDegrees } from '../evaluation/degrees.ts';
 import type { ModuleRequest } from '../evaluation/modules.ts';
-import { flagAt, isVector, numberAt, sizesAt } from '../evaluation/read-values.ts';
+import {
+  flagAt,
+  isVector,
+  numberAt,
+  sizesAt,
+  warnOfImpossible,
+} from '../evaluation/read-values.ts';
 import { isList } from '../evaluation/values.ts';
 import type { Geometry, GeometryKernel, Point3 } from '../geometry/kernel.ts';
 import { createMesh, createTriangleMesh, OpenMeshError } from '../geometry/meshes.ts';
@@ -15,6 +21,7 @@ export const solidModules: Readonly<Record<string, BuiltInModule>> = {
     parameters: ['size', 'center'],
     make(request) {
       const size = sizesAt(request, 'size', 3) ?? [1, 1, 1];
+      warnOfImpossible(request, size);
       const isCentered = flagAt(request, 'center');
       return request.run.shapes.made(
         { name: 'cube', parameters: `${size.join()},${isCentered}`, dimension: 3 },
@@ -30,6 +37,7 @@ export const solidModules: Readonly<Record<string, BuiltInModule>> = {
     parameters: ['r', 'd'],
     make(request) {
       const radius = radiusAt(request, 'r', 'd') ?? 1;
+      warnOfImpossible(request, [radius]);
       const sides = Math.min(MOST_SPHERE_SIDES, fragmentsOf(radius, resolutionOf(request)));
       return request.run.shapes.made(
         { name: 'sphere', parameters: `${radius},${sides}`, dimension: 3 },
@@ -46,6 +54,7 @@ export const solidModules: Readonly<Record<string, BuiltInModule>> = {
       const both = radiusAt(request, 'r', 'd');
       const low = radiusAt(request, 'r1', 'd1') ?? both ?? 1;
       const high = radiusAt(request, 'r2', 'd2') ?? both ?? 1;
+      warnOfImpossible(request, [height, low, high]);
       const isCentered = flagAt(request, 'center');
       const sides = fragmentsOf(Math.max(low, high), resolutionOf(request));
       return request.run.shapes.made(

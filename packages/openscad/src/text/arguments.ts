@@ -1,0 +1,46 @@
+import type { ModuleRequest } from '../evaluation/modules.ts';
+import { numberAt, textAt } from '../evaluation/read-values.ts';
+import type { FontBook, FoundFont } from './font-book.ts';
+import type { TextLayout } from './layout.ts';
+
+/** Of `text` and `textmetrics` alike. */
+export const textParameters = [
+  'text',
+  'size',
+  'font',
+  'direction',
+  'language',
+  'script',
+  'halign',
+  'valign',
+  'spacing',
+];
+
+type Request = Pick<ModuleRequest, 'values' | 'warn'>;
+
+export function sizeOf(request: Request): number {
+  return numberAt(request, 'size') ?? 10;
+}
+
+export function readTextLayout(request: Request): Omit<TextLayout, 'steps'> {
+  return {
+    text: textAt(request, 'text') ?? '',
+    size: sizeOf(request),
+    spacing: numberAt(request, 'spacing') ?? 1,
+    direction: textAt(request, 'direction') ?? 'ltr',
+    horizontal: textAt(request, 'halign') ?? '',
+    vertical: textAt(request, 'valign') ?? '',
+  };
+}
+
+export function findFont(request: Request, fonts: FontBook): FoundFont {
+  const name = textAt(request, 'font') ?? '';
+  const font = fonts.find(name);
+  if (font.isSubstitute) {
+    request.warn(
+      `The font "${name}" isn't there, so ${font.family} takes its place. ` +
+        'To write with it, put its file in the project and begin the model with "use <file.ttf>".',
+    );
+  }
+  return font;
+}
