@@ -10,7 +10,9 @@ export const desktopPlovaniteKernel = createPlovaniteKernel(loadBackend);
 
 async function loadBackend(): Promise<PlovaniteEngineBackend> {
   const { OpenScadEngine } = await import('@zorlen/openscad');
-  const engine = new OpenScadEngine();
+  const engine = new OpenScadEngine({
+    '3mf': async () => (await import('@zorlen/assimp-plugin/3mf-solids')).read3mfSolids,
+  });
   await recordEngine(engine);
   return engine;
 }

@@ -15,6 +15,7 @@ import {
 import { ShapeTable, type Shape } from './geometry/shapes.ts';
 import { TracedBuilder, type OriginKeys } from './geometry/traced-builder.ts';
 import { loadDxfLibrary } from './imports/dxf.ts';
+import { GivenFormats, type SolidsReaders } from './imports/given-formats.ts';
 import { splitBodies, type Body } from './output/bodies.ts';
 import { flatBodies } from './output/flat-bodies.ts';
 import { writeModelGlb } from './output/model-glb.ts';
@@ -63,6 +64,11 @@ export class OpenScadEngine {
   readonly #originKeys: OriginKeys = new Map();
   /** Pages mostly ask for the same model twice: plainly, then with its edges. */
   #latest: ComputedModel | undefined;
+  readonly #givenFormats: GivenFormats;
+
+  constructor(solidsReaders: SolidsReaders = {}) {
+    this.#givenFormats = new GivenFormats(solidsReaders);
+  }
 
   /** The parameters that the source offers, as JSON text (`CustomizerOutput`). */
   parameters(source: string): string {
@@ -115,6 +121,7 @@ export class OpenScadEngine {
       checkpoint,
       shapes,
       parsedFonts: this.#parsedFonts,
+      givenFormats: this.#givenFormats,
     });
     const [kernel] = await Promise.all([this.#kernel ?? loadGeometryKernel(), prepare()]);
     this.#kernel = kernel;

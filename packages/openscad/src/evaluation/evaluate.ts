@@ -1,5 +1,6 @@
 import type { ModelFiles } from '../files/model-files.ts';
 import type { Shape, ShapeTable } from '../geometry/shapes.ts';
+import type { GivenFormats } from '../imports/given-formats.ts';
 import { parseExpression } from '../language/parser.ts';
 import type { Expression, Statement } from '../language/syntax.ts';
 import { FontBook, type ParsedFonts } from '../text/font-book.ts';
@@ -16,6 +17,7 @@ export interface ModelRequest {
   readonly report: Report;
   readonly shapes: ShapeTable;
   readonly parsedFonts: ParsedFonts;
+  readonly givenFormats: GivenFormats;
   checkpoint(): void;
 }
 
@@ -29,7 +31,7 @@ const STEPS_BETWEEN_CHECKPOINTS = 10_000;
 
 /** Runs a model and gives what it describes. Faults go to the report, with what was described before them. */
 export function evaluateModel(request: ModelRequest): EvaluatedModel {
-  const { files, parameters, report, shapes, parsedFonts, checkpoint } = request;
+  const { files, parameters, report, shapes, parsedFonts, givenFormats, checkpoint } = request;
   const { entry } = files;
   const needed = new Map<string, () => Promise<void>>();
   let steps = 0;
@@ -41,6 +43,7 @@ export function evaluateModel(request: ModelRequest): EvaluatedModel {
       return used;
     },
     fonts: new FontBook(parsedFonts),
+    givenFormats,
     dynamics: initialDynamics(),
     shownAlone: [],
     lastCall: entry.base,

@@ -1,5 +1,6 @@
 import type { ModelFiles } from '../files/model-files.ts';
 import type { Shape, ShapeTable } from '../geometry/shapes.ts';
+import type { GivenFormats } from '../imports/given-formats.ts';
 import type { Position } from '../language/syntax.ts';
 import type { FontBook } from '../text/font-book.ts';
 import type { Dynamics } from './scope.ts';
@@ -12,6 +13,7 @@ export interface Run {
   readonly files: ModelFiles;
   readonly used: UsedFiles;
   readonly fonts: FontBook;
+  readonly givenFormats: GivenFormats;
   /** The special variables that a model begins with. */
   readonly dynamics: Dynamics | undefined;
   /** Has something of that name loaded before the shapes are computed. */

@@ -2,7 +2,7 @@ import { assertRootedPath, joinRootedPath, parentPathOf } from '@zorlen/core';
 import { Tokenizer } from '../language/tokens.ts';
 
 /** What `import` and `surface` read. */
-const dataFile = /\.(?:stl|off|obj|svg|dxf|png|dat|txt|csv)$/i;
+const dataFile = /\.(?:stl|3mf|off|obj|svg|dxf|png|dat|txt|csv)$/i;
 
 /** What `use` takes besides sources. */
 export const fontFile = /\.(?:ttf|otf)$/i;

@@ -120,7 +120,7 @@ test('a model takes measures from a drawing', async () => {
 test.for<[call: string, message: string]>([
   ['import("a.stl");', `The file "a.stl" can't be read: Its faces enclose nothing.`],
   ['linear_extrude(1) import("a.svg");', 'it is no SVG drawing'],
-  ['import("a.step");', 'STL, OFF, OBJ, SVG and DXF can'],
+  ['import("a.step");', 'these can: STL, OFF, OBJ, SVG, DXF.'],
   ['surface("a.dat");', 'two rows or more'],
 ])(
   'a file that makes no sense is told, and the rest of the model stays: %s',

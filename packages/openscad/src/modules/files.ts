@@ -49,7 +49,11 @@ function makeImport(request: ModuleRequest): Shape | undefined {
   const { run, warn } = request;
   const { extension, bytes } = file;
   const isCentered = flagAt(request, 'center');
-  const readMesh = meshFormats[extension];
+  const isGiven = run.givenFormats.names.includes(extension);
+  if (isGiven) run.needs(extension, () => run.givenFormats.load(extension));
+  const readMesh = isGiven
+    ? (kernel: GeometryKernel) => run.givenFormats.read(kernel, extension, file)
+    : meshFormats[extension];
   if (readMesh) {
     return makeFromFile(
       request,
@@ -69,7 +73,9 @@ function makeImport(request: ModuleRequest): Shape | undefined {
   }
   const format = drawingFormats[extension];
   if (format === undefined) {
-    warn(`Files that end in ".${extension}" can't be imported. STL, OFF, OBJ, SVG and DXF can.`);
+    const formats = [meshFormats, drawingFormats].flatMap(Object.keys);
+    const known = [...formats, ...run.givenFormats.names].join(', ').toUpperCase();
+    warn(`Files that end in ".${extension}" can't be imported, but these can: ${known}.`);
     return undefined;
   }
   run.needs(extension, format.load);

@@ -17,14 +17,25 @@ const MAX_DEPTH = 50;
 
 /** Reads what the package has to be built: its objects with their names, colours and places. */
 export function read3mf(file: NamedFile): MeshScene {
+  return placeObjects(file, (metersPerUnit) => new MeshScene({ ...modelingFrame, metersPerUnit }));
+}
+
+/** Takes the objects of a package, one after the other. */
+export type ObjectsTaker = Pick<MeshScene, 'add'>;
+
+/** Gives each object that is to be built to whoever takes them in the unit of the file. */
+export function placeObjects<Taker extends ObjectsTaker>(
+  file: NamedFile,
+  createTaker: (metersPerUnit: number) => Taker,
+): Taker {
   // Slicers add pictures and instructions for printers.
   const files = unpack(file, (path) => /\.(?:model|rels)$/i.test(path));
   const builder = new PackageBuilder(file.name, files);
   const rootPath = rootModelOf(files);
   const { metersPerUnit, items } = builder.modelAt(rootPath);
-  const scene = new MeshScene({ ...modelingFrame, metersPerUnit });
-  for (const item of items) builder.place(item, scene, { path: rootPath, title: '', depth: 0 });
-  return scene;
+  const taker = createTaker(metersPerUnit);
+  for (const item of items) builder.place(item, taker, { path: rootPath, title: '', depth: 0 });
+  return taker;
 }
 
 /** Where an object is placed: within another one, or at the top. */
@@ -56,7 +67,11 @@ class PackageBuilder {
     });
   }
 
-  place({ objectId, path, placement }: PlacedObject, scene: MeshScene, around: Surroundings): void {
+  place(
+    { objectId, path, placement }: PlacedObject,
+    taker: ObjectsTaker,
+    around: Surroundings,
+  ): void {
     this.#placed += 1;
     if (this.#placed > MAX_PLACED_OBJECTS || around.depth > MAX_DEPTH) {
       const message = `${this.#name} is made of more objects than can be shown.`;
@@ -74,8 +89,8 @@ class PackageBuilder {
           : (placement ?? around.placement),
       depth: around.depth + 1,
     };
-    scene.add(within.title, this.#surfacesOf(object), within.placement);
-    for (const component of object.components) this.place(component, scene, within);
+    taker.add(within.title, this.#surfacesOf(object), within.placement);
+    for (const component of object.components) this.place(component, taker, within);
   }
 
   #surfacesOf(object: PackagedObject): readonly GlbScenePrimitive[] {
