@@ -1,9 +1,10 @@
 import { useState } from 'preact/hooks';
-import type { MachineCheck, MachineJob } from '@zorlen/runtime/machines';
+import { fffProcessOf, type MachineCheck, type MachineJob } from '@zorlen/runtime/machines';
 import { reasonOf } from '../reason-of.ts';
 import type { MachineProps } from './machine-card.tsx';
 import { parameterFieldsOf, type ParameterField } from './parameter-fields.ts';
 import { ParameterForm } from './parameter-form.tsx';
+import { withSaved, type PrintSettings } from './print-settings.ts';
 import type { Program } from './programs.ts';
 import { isOver, wordsOfFacts, wordsOfJob, wordsOfRemedy } from './words.ts';
 
@@ -25,6 +26,7 @@ export function Jobs({ entry, state }: MachineProps) {
         <Job key={job.jobId} job={job} entry={entry} state={state} />
       ))}
       {!entry.freshness && <NewJob entry={entry} state={state} />}
+      {fffProcessOf(descriptor.capabilities) && <SavedSettings entry={entry} state={state} />}
       {ended.length > 0 && (
         <ul class="quiet">
           {ended.map((job) => (
@@ -157,6 +159,7 @@ function NewJob({ entry, state }: MachineProps) {
   const [programs, setPrograms] = useState<readonly Program[]>();
   const [problem, setProblem] = useState('');
   const [chosen, setChosen] = useState(0);
+  const [saved, setSaved] = useState<PrintSettings['saved']>({});
   const { capabilities } = entry.descriptor;
   const { jobs } = capabilities;
   if (jobs.type !== 'supported') return null;
@@ -164,6 +167,10 @@ function NewJob({ entry, state }: MachineProps) {
     try {
       setProblem('');
       setChosen(0);
+      if (!programs && fffProcessOf(capabilities)) {
+        // Unreadable ones are told of where they are changed.
+        setSaved((await state.readPrintSettings(entry).catch(() => undefined))?.saved ?? {});
+      }
       setPrograms(programs ? undefined : await state.jobs.findPrograms(entry));
     } catch (error) {
       setProblem(reasonOf(error));
@@ -193,7 +200,7 @@ function NewJob({ entry, state }: MachineProps) {
       )}
       {program && (
         <ParameterForm
-          fields={fieldsOf(capabilities)}
+          fields={withSaved(fieldsOf(capabilities), saved)}
           title="Check"
           onSubmit={(configuration) => {
             setPrograms(undefined);
@@ -213,6 +220,45 @@ function NewJob({ entry, state }: MachineProps) {
               ))}
             </select>
           </label>
+        </ParameterForm>
+      )}
+    </div>
+  );
+}
+
+/** How models are printed, unless somebody says otherwise. */
+function SavedSettings({ entry, state }: MachineProps) {
+  const [settings, setSettings] = useState<PrintSettings>();
+  const [problem, setProblem] = useState('');
+  const look = async () => {
+    try {
+      setProblem('');
+      setSettings(settings ? undefined : await state.readPrintSettings(entry));
+    } catch (error) {
+      setProblem(reasonOf(error));
+    }
+  };
+  return (
+    <div class="control">
+      <button type="button" aria-expanded={settings !== undefined} onClick={() => void look()}>
+        Print settings …
+      </button>
+      <p class="problem" role="alert">
+        {problem}
+      </p>
+      {settings && (
+        <ParameterForm
+          fields={settings.fields}
+          title="Save"
+          onSubmit={(entered) => {
+            setSettings(undefined);
+            void state.savePrintSettings(entry, settings, entered);
+          }}
+        >
+          <p class="quiet">
+            For this project and every {entry.descriptor.model}. The agent prints with them unless
+            you ask for something else.
+          </p>
         </ParameterForm>
       )}
     </div>

@@ -1,5 +1,5 @@
 import { computed, signal } from '@preact/signals';
-import { codeOf, randomUuid } from '@zorlen/core';
+import { codeOf, randomUuid, type JsonObject } from '@zorlen/core';
 import { wrapMessagePort } from '@zorlen/rpc';
 import {
   createLazyMachineFacet,
@@ -17,6 +17,7 @@ import type { Project } from '../project/project.ts';
 import type { Scope } from '../scope.ts';
 import { MachineHolds } from './holds.ts';
 import { MachineJobsState } from './job-state.ts';
+import { readPrintSettings, savePrintSettings, type PrintSettings } from './print-settings.ts';
 
 const RETRY_MILLISECONDS = 2000; // the services may be starting again
 
@@ -69,10 +70,12 @@ export class MachinesState {
     );
   });
   readonly #scope: Scope;
+  readonly #project: Project;
   readonly #machines: MachineOperations;
 
   constructor(scope: Scope, project: Project) {
     this.#scope = scope;
+    this.#project = project;
     const { facet, close } = createLazyMachineFacet(
       {
         available: true,
@@ -214,6 +217,22 @@ export class MachinesState {
 
   async letTry({ machineId }: MachineDirectoryEntry, enabled: boolean): Promise<void> {
     await this.#attempt(machineId, () => this.#machines.setTesting({ machineId, enabled }));
+  }
+
+  async readPrintSettings(entry: MachineDirectoryEntry): Promise<PrintSettings> {
+    const provider = this.providers.value.find(({ id }) => id === entry.providerId);
+    if (!provider) throw new Error('This version of Qiv doesn’t know the printer any more.');
+    return readPrintSettings(this.#project, entry, provider);
+  }
+
+  async savePrintSettings(
+    { machineId }: MachineDirectoryEntry,
+    settings: PrintSettings,
+    entered: MachineParameters,
+  ): Promise<void> {
+    await this.#attempt(machineId, () =>
+      savePrintSettings(this.#project, settings, entered as JsonObject),
+    );
   }
 
   attend({ machineId }: MachineDirectoryEntry, isThere: boolean): void {

@@ -1,16 +1,25 @@
 import {
   codeOf,
   concatBytes,
+  createSerialQueue,
+  deepFreeze,
+  getOwn,
   isEqual,
+  isPlainRecord,
   messageOf,
   onAbort,
   sameBytes,
+  setOwn,
   Topic,
+  type JsonValue,
+  type PlainRecord,
   type Unsubscribe,
 } from '@zorlen/core';
+import type { ConfigurationDefinition } from '@zorlen/runtime';
 import {
   machineTypeIdSchema,
   maximumSettingsBytes,
+  readMachineConfiguration,
   readMachineSettings,
   type MachineSettingsRecord,
   type SettingsReading,
@@ -26,10 +35,37 @@ export type MachineSettingsSnapshot =
       readonly message: string;
     };
 
-type SettingsFiles = Pick<FileSystemProvider, 'readFileStream' | 'watch'>;
+/** One change of a record: the keys that lead to the field, and its new value. Without one the field is removed. */
+export interface SettingsEdit {
+  readonly path: readonly string[];
+  readonly after?: JsonValue;
+}
+
+/** What became of a save. */
+export type SettingsSettlement =
+  | { readonly status: 'saved'; readonly record: MachineSettingsRecord }
+  /** Nothing was written. */
+  | { readonly status: 'refused'; readonly message: string }
+  | { readonly status: 'uncertain'; readonly message: string };
+
+export interface SettingsSave {
+  /** The same save under the same id is done once. */
+  readonly operationId: string;
+  readonly typeId: string;
+  readonly edits: readonly SettingsEdit[];
+}
+
+type SettingsFiles = Pick<FileSystemProvider, 'readFileStream' | 'writeFileChecked' | 'watch'>;
+
+interface OwnerOptions {
+  /** Who reads the settings: what they would refuse isn't saved. */
+  readonly definitions?: readonly ConfigurationDefinition[];
+}
 
 const MAX_ENTRIES = 32;
 const MAX_CACHED_BYTES = 8 * 1024 * 1024;
+const MAX_KEPT_SAVES = 256;
+const MAX_ATTEMPTS = 5; // while others write the same file
 const CLOSED = 'Machine settings authority is closed.';
 
 export const machineSettingsPath = (typeId: string) =>
@@ -45,6 +81,10 @@ interface Entry {
   isDirty: boolean;
   /** Grows with each notice of a change: what was read before one doesn't count. */
   epoch: number;
+  /** One save after the other. */
+  readonly inOrder: ReturnType<typeof createSerialQueue>;
+  /** Saves that are waiting or under way. */
+  pending: number;
   reading?: Promise<MachineSettingsSnapshot> | undefined;
   bytes?: Uint8Array | undefined;
   snapshot?: MachineSettingsSnapshot;
@@ -53,13 +93,18 @@ interface Entry {
 /** The saved settings of a folder's types of machines, read once and again only when they change. */
 export class MachineSettingsOwner {
   readonly #files: SettingsFiles;
+  readonly #definitions: readonly ConfigurationDefinition[];
+  readonly #saves = new Map<string, Promise<SettingsSettlement>>();
   /** The one that was used last stands last. */
   readonly #entries = new Map<string, Entry>();
   #isClosed = false;
 
-  constructor(files: SettingsFiles) {
-    if (!files.readFileStream) throw new Error('Machine settings require bounded streaming reads.');
+  constructor(files: SettingsFiles, { definitions = [] }: OwnerOptions = {}) {
+    if (!files.readFileStream || !files.writeFileChecked) {
+      throw new Error('Machine settings require bounded streaming reads and checked writes.');
+    }
     this.#files = files;
+    this.#definitions = definitions;
   }
 
   pathOf(typeId: string): string {
@@ -75,11 +120,38 @@ export class MachineSettingsOwner {
   }): Promise<MachineSettingsSnapshot> {
     signal?.throwIfAborted();
     const entry = this.#entryOf(typeId);
+    if (entry.pending > 0) await entry.inOrder(async () => undefined);
     const isWatched = await entry.watching;
     if (!entry.isDirty && isWatched && entry.snapshot) return entry.snapshot;
     const snapshot = await this.#reread(entry);
     signal?.throwIfAborted();
     return snapshot;
+  }
+
+  /** Changes the saved settings, which begin with one profile where there are none. */
+  save({ operationId, typeId, edits }: SettingsSave): Promise<SettingsSettlement> {
+    const known = this.#saves.get(operationId);
+    if (known) return known;
+    const entry = this.#entryOf(typeId);
+    entry.pending += 1;
+    const saving = entry
+      .inOrder(() => this.#saveNow(entry, edits))
+      .finally(() => {
+        entry.pending -= 1;
+      });
+    this.#saves.set(operationId, saving);
+    if (this.#saves.size > MAX_KEPT_SAVES) this.#saves.delete(this.#saves.keys().next().value!);
+    return saving;
+  }
+
+  /** How a save ended, for whoever didn't hear it. */
+  async settlement(operationId: string): Promise<SettingsSettlement> {
+    return (
+      this.#saves.get(operationId) ?? {
+        status: 'uncertain',
+        message: 'The original save is no longer available from this authority.',
+      }
+    );
   }
 
   /** Calls the handler with every later snapshot. */
@@ -122,6 +194,8 @@ export class MachineSettingsOwner {
       unwatch: () => undefined,
       isDirty: true,
       epoch: 0,
+      inOrder: createSerialQueue(),
+      pending: 0,
     };
     this.#entries.set(typeId, entry);
     void this.#watch(entry).then(watching.resolve, () => watching.resolve(false));
@@ -134,7 +208,7 @@ export class MachineSettingsOwner {
     for (const { bytes } of this.#entries.values()) cached += bytes?.length ?? 0;
     for (const entry of this.#entries.values()) {
       if (this.#entries.size < MAX_ENTRIES && cached <= MAX_CACHED_BYTES) return;
-      if (entry.topic.size > 0 || entry.reading || entry.isDirty) continue;
+      if (entry.topic.size > 0 || entry.pending > 0 || entry.reading || entry.isDirty) continue;
       cached -= entry.bytes?.length ?? 0;
       this.#drop(entry);
     }
@@ -164,7 +238,65 @@ export class MachineSettingsOwner {
     if (!this.#isHeld(entry)) return;
     entry.isDirty = true;
     entry.epoch += 1;
-    if (entry.topic.size > 0) this.#reread(entry).catch(() => undefined); // it was closed meanwhile
+    if (entry.topic.size === 0 || entry.pending > 0) return; // a save reads it again itself
+    this.#reread(entry).catch(() => undefined); // it was closed meanwhile
+  }
+
+  async #saveNow(entry: Entry, edits: readonly SettingsEdit[]): Promise<SettingsSettlement> {
+    const path = machineSettingsPath(entry.typeId);
+    for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt += 1) {
+      const before = await this.#reread(entry);
+      if (before.status === 'refused' || before.status === 'unavailable') {
+        return { status: 'refused', message: before.message };
+      }
+      const record = before.status === 'current' ? before.record : firstRecord(entry.typeId);
+      const edited = await this.#edit(record, edits);
+      if ('message' in edited) return { status: 'refused', message: edited.message };
+      const { data } = edited;
+      const expected = entry.bytes ?? null;
+      let failure: unknown;
+      let isOutdated = false;
+      try {
+        const write = { path, data, preconditions: [{ path, expected }] };
+        isOutdated = (await this.#files.writeFileChecked!(write)).status === 'conflict';
+      } catch (error) {
+        failure = error;
+      }
+      this.#noteChange(entry);
+      if (isOutdated) continue;
+      // After a failure the file itself tells whether it was written all the same.
+      const after = await this.#reread(entry);
+      const isWritten = entry.bytes !== undefined && sameBytes(entry.bytes, data);
+      if (after.status === 'current' && (isWritten || failure === undefined)) {
+        return { status: 'saved', record: after.record };
+      }
+      return { status: 'uncertain', message: messageOf(failure ?? 'The file has changed since.') };
+    }
+    return { status: 'refused', message: 'Others keep changing these settings. Try again.' };
+  }
+
+  /** The edited file, unless somebody who reads it would refuse it. */
+  async #edit(
+    record: MachineSettingsRecord,
+    edits: readonly SettingsEdit[],
+  ): Promise<{ readonly data: Uint8Array } | { readonly message: string }> {
+    try {
+      const text = `${JSON.stringify(applySettingsEdits(record, edits), undefined, 2)}\n`;
+      const data = new TextEncoder().encode(text);
+      const reading = readMachineSettings({ bytes: data, typeId: record.typeId });
+      if (reading.status !== 'current') return reading;
+      const settings = deepFreeze(reading.record);
+      const profiles = new Set(edits.map(({ path: [, profileId] }) => profileId));
+      for (const profileId of Object.keys(settings.profiles).filter((id) => profiles.has(id))) {
+        for (const definition of this.#definitions) {
+          const read = await readMachineConfiguration({ settings, profileId, definition });
+          if (read.status === 'refused') return read;
+        }
+      }
+      return { data };
+    } catch (error) {
+      return { message: messageOf(error) };
+    }
   }
 
   /** All who ask at the same time share one read. */
@@ -235,6 +367,36 @@ export class MachineSettingsOwner {
     entry.topic.emit(snapshot);
     return snapshot;
   }
+}
+
+const firstRecord = (typeId: string): MachineSettingsRecord => ({
+  version: 1,
+  typeId,
+  activeProfile: 'default',
+  profiles: { default: { name: 'Default', configurations: {} } },
+});
+
+/** An edited copy of a record. Whatever lies around the edited fields has to be there. */
+export function applySettingsEdits(
+  record: MachineSettingsRecord,
+  edits: readonly SettingsEdit[],
+): MachineSettingsRecord {
+  const copy = structuredClone(record);
+  for (const { path, after } of edits) {
+    const key = path.at(-1);
+    if (key === undefined) throw new Error('A record identity cannot be replaced.');
+    let place: PlainRecord = copy;
+    for (const step of path.slice(0, -1)) {
+      const next = getOwn(place, step);
+      if (!isPlainRecord(next)) {
+        throw new Error('The edited profile or configuration was removed.');
+      }
+      place = next;
+    }
+    if (after === undefined) delete place[key];
+    else setOwn<unknown>(place, key, after);
+  }
+  return copy;
 }
 
 /** Blocks that are as they were stay the same objects, since what was found out of them is kept by them. */

@@ -1,4 +1,4 @@
-import type { JsonObject, JsonValue } from '@zorlen/core';
+import { randomUuid, type JsonObject, type JsonValue } from '@zorlen/core';
 import { defineConfiguration } from '@zorlen/runtime';
 import {
   readMachineConfiguration,
@@ -7,7 +7,7 @@ import {
   type MachineSettingsRecord,
 } from '@zorlen/runtime/machines';
 import { z } from 'zod';
-import type { MachineSettingsOwner } from '../settings-owner.ts';
+import type { MachineSettingsOwner, SettingsSettlement } from '../settings-owner.ts';
 import { observedSlots, reportedPlateOf } from './setup.ts';
 
 const settingValue = z.union([z.number(), z.boolean(), z.string(), z.null()]);
@@ -93,6 +93,28 @@ export async function readProjectMachinePreferences(
     profileId: chosen,
     path: settings.pathOf(typeId),
   };
+}
+
+/** Saves choices in the profile that is in use. One without a value is left open again; others stay as they are. */
+export async function saveSlicingPreferences(
+  settings: Pick<MachineSettingsOwner, 'read' | 'save'>,
+  typeId: string,
+  choices: { readonly [Key in keyof SlicingPreferences]: SlicingPreferences[Key] | undefined },
+): Promise<SettingsSettlement> {
+  const snapshot = await settings.read({ typeId });
+  const record = snapshot.status === 'current' ? snapshot.record : undefined;
+  const profileId = record?.activeProfile ?? 'default';
+  const { id, version } = slicingPreferences.manifest.source;
+  const block = ['profiles', profileId, 'configurations', id];
+  const made = Object.entries(choices) as [string, JsonValue | undefined][];
+  const isThere = Object.hasOwn(record?.profiles[profileId]?.configurations ?? {}, id);
+  const values = Object.fromEntries(made.filter(([, value]) => value !== undefined)) as JsonObject;
+  const edits = isThere
+    ? made.map(([key, after]) => {
+        return { path: [...block, 'values', key], ...(after !== undefined && { after }) };
+      })
+    : [{ path: block, after: { version, values } }];
+  return settings.save({ operationId: randomUuid(), typeId, edits });
 }
 
 const noProfile = (profileId: string, typeId: string) =>
