@@ -8,9 +8,11 @@ import {
   Pos,
   Rot,
   Sphere,
+  Spline,
   Torus,
   drawingViews,
   fromDxfWires,
+  makeFace,
   toDxf,
 } from '../index.ts';
 import { _boxOf } from './views.ts';
@@ -46,6 +48,15 @@ test.each<[string, () => Part, (readonly [visible: string, hidden: string])[]]>(
       ['1 circle', ''],
       ['1 circle', ''],
       ['1 circle', ''],
+    ],
+  ],
+  [
+    'a leaf',
+    () => makeFace([Spline([0, 0], [4, 3], [10, 0]), Spline([10, 0], [3, -2], [0, 0])]).extrude(2),
+    [
+      ['4 line', ''],
+      ['2 bspline', ''],
+      ['7 line', ''], // with the edge between its sides
     ],
   ],
   [

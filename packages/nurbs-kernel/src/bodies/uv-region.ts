@@ -113,7 +113,7 @@ function monotonePieces(curve: Curve, forward: boolean): Piece[] {
 }
 
 /** Where the growth of u or of v changes its sign, and knots, in order. */
-function turningPlaces(curve: Curve): number[] {
+export function turningPlaces(curve: Curve): number[] {
   if (curve.kind === 'line') return [];
   const breaks = breaksBetween(curve, curve.from, curve.to);
   const samples = breaks.slice(1).flatMap((end, at) => {

@@ -3,11 +3,12 @@ import { imageOfCurve } from '../bodies/affine.ts';
 import type { Body } from '../bodies/body.ts';
 import type { BodyData } from '../bodies/data.ts';
 import { normalAt, usesOf } from '../bodies/edge-angles.ts';
-import type { Circle, Curve, Ellipse, Line } from '../curves/data.ts';
+import { turningPlaces } from '../bodies/uv-region.ts';
+import type { BsplineCurve, Circle, Curve, Ellipse, Line } from '../curves/data.ts';
 import { pointOn } from '../curves/evaluate.ts';
 import { nurbsFormOf } from '../curves/nurbs-form.ts';
 import { type Matrix, movePoint, moveVector } from '../placements.ts';
-import { cross, distance, dot, norm, scaled, unit, type Vector } from '../vectors.ts';
+import { cross, dot, norm, scaled, subtract, unit, type Vector } from '../vectors.ts';
 import { contourEdgesOf } from './contour.ts';
 import { faceContoursOf } from './face-contours.ts';
 import { SMOOTH } from './rough-view.ts';
@@ -91,8 +92,18 @@ function linesOf(source: Curve, { flatten, size }: View, isContour: boolean): Vi
   }
   const spline = nurbsFormOf(source);
   const image = { ...spline, poles: spline.poles.map((pole) => movePoint(flatten, pole)) };
-  const extent = Math.max(...image.poles.map((pole) => distance(pole, image.poles[0]!)));
-  return extent <= least ? [] : [{ source: spline, image, toSource: (t) => t, isContour }];
+  const [origin] = image.poles;
+  const far = image.poles
+    .map((pole) => subtract(pole, origin!))
+    .reduce((most, offset) => (norm(offset) > norm(most) ? offset : most));
+  if (norm(far) <= least) return [];
+  const direction = unit(far);
+  const isStraight = image.poles.every(
+    (pole) => norm(cross(direction, subtract(pole, origin!))) <= least,
+  );
+  return isStraight
+    ? splineOnLines(spline, image, direction, isContour)
+    : [{ source: spline, image, toSource: (t) => t, isContour }];
 }
 
 function halfAxesOf(curve: Circle | Ellipse): [Vector, Vector] {
@@ -135,6 +146,43 @@ function edgeOnLines(
     lines.push({ source, image, toSource, isContour });
   }
   return lines;
+}
+
+/** The same of a spline: one line for each stretch on which it doesn't turn back. */
+function splineOnLines(
+  source: Curve,
+  image: BsplineCurve,
+  direction: Vector,
+  isContour: boolean,
+): ViewLine[] {
+  const origin = image.poles[0]!;
+  const poles = image.poles.map((pole): Vector => [dot(subtract(pole, origin), direction), 0, 0]);
+  const along = { ...image, poles };
+  const placeAt = (t: number) => pointOn(along, t)[0];
+  const ends = [image.from];
+  for (const end of [...turningPlaces(along), image.to]) {
+    const [before, last] = [ends.at(-2), ends.at(-1)!];
+    const goesOn =
+      before !== undefined &&
+      (placeAt(last) - placeAt(before)) * (placeAt(end) - placeAt(last)) >= 0;
+    if (goesOn) ends.pop();
+    ends.push(end);
+  }
+  return ends.slice(1).map((end, at): ViewLine => {
+    const start = ends[at]!;
+    const [first, last] = [placeAt(start), placeAt(end)];
+    const toSource = (place: number) => {
+      let [low, high] = first < last ? [start, end] : [end, start];
+      for (let round = 0; round < 40; round += 1) {
+        const middle = (low + high) / 2;
+        if (placeAt(middle) < place) low = middle;
+        else high = middle;
+      }
+      return (low + high) / 2;
+    };
+    const range = { from: Math.min(first, last), to: Math.max(first, last) };
+    return { source, image: { kind: 'line', origin, direction, ...range }, toSource, isContour };
+  });
 }
 
 /** Rims of holes lie behind each other by the hundred. What is nearest hides the others wherever it is hidden itself. */

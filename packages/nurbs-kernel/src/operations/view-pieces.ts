@@ -58,6 +58,9 @@ export function joinedImages(pieces: readonly Piece[], lines: readonly ViewLine[
       if (goesOn) whole[whole.length - 1] = { ...last, to: Math.max(last.to, piece.to) };
       else whole.push(piece);
     }
-    return whole.map(({ line, from, to }) => trimmed(lines[line]!.image, from, to));
+    return whole.map(({ line, from, to }) => {
+      const { image } = lines[line]!;
+      return image.kind === 'line' ? { ...image, from, to } : trimmed(image, from, to);
+    });
   });
 }
