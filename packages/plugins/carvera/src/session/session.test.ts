@@ -138,21 +138,6 @@ test('a stop gets through while a program is sent, and nothing starts after it',
   assert.equal(after.checks[0]?.state, 'blocked', 'it wants to be homed');
 });
 
-test('after a program the spindle stands still, whether it says so or not', async () => {
-  const room = await openMillRoom();
-  await room.home();
-  const { files, controller } = room.simulator;
-  for (const [program, added] of [
-    ['M3 S9000\nG1 X-1 F600\nM30', '\nM5\n'],
-    ['M3 S9000\nG1 X-2 F600\nM5 (for M3 screws)\n', ''],
-  ] as const) {
-    await room.start(program);
-    await room.untilRun('completed');
-    assert.equal([...files.values()].map(String).at(-1), program + added);
-    assert.equal(controller.spindle.target, 0);
-  }
-});
-
 test('a program that arrives damaged, or not at all, isn’t started', async () => {
   const room = await openMillRoom();
   await room.home();

@@ -2,7 +2,6 @@ import { codeOf, onAbort } from '@zorlen/core';
 import type { MachineArtifactReference, MachineReceipt } from '@zorlen/runtime/machines';
 import { carveraCommands, carveraFrameType } from '../device-values.ts';
 import { encodeCarveraFrame } from '../link/frames.ts';
-import { withSpindleOff } from '../program/ending.ts';
 import type { CarveraMill } from './mill.ts';
 import { readProgram, refusalNow, stopped } from './program.ts';
 import { CarveraUpload } from './upload.ts';
@@ -26,7 +25,7 @@ export async function transferJob(
   if (mill.stops !== stops || signal.aborted) return stopped(mill);
   const refusalByNow = refusalNow(mill);
   if (refusalByNow) return refusalByNow;
-  const upload = new CarveraUpload(withSpindleOff(bytes), (frame) => mill.write(frame));
+  const upload = new CarveraUpload(bytes, (frame) => mill.write(frame));
   mill.upload = upload;
   mill.changes.emit();
   const forgetSignal = onAbort(signal, (reason) => {
