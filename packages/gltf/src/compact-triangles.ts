@@ -14,26 +14,34 @@ export function compactTriangleIndices<Indices extends Uint8Array | Uint16Array 
   indices: Indices;
   groups?: readonly FaceGroup[];
 }): { indices: Indices; removed: number; groups: readonly FaceGroup[] } {
-  const kept = indices.slice();
   const triangleCount = Math.floor(indices.length / 3);
-  const startOf = new Uint32Array(triangleCount + 1); // where each triangle, or what follows it, has moved
-  let length = 0;
-  for (let triangle = 0; triangle < triangleCount; triangle += 1) {
+  const isVisible = (triangle: number) => {
     const a = indices[triangle * 3]!;
     const b = indices[triangle * 3 + 1]!;
     const c = indices[triangle * 3 + 2]!;
-    if (!(coincide(positions, a, b) || coincide(positions, b, c) || coincide(positions, c, a))) {
-      kept[length] = a;
-      kept[length + 1] = b;
-      kept[length + 2] = c;
-      length += 3;
+    return !(coincide(positions, a, b) || coincide(positions, b, c) || coincide(positions, c, a));
+  };
+  // Most meshes need no change, and copies of large ones take longer than a second look.
+  let removed = 0;
+  for (let triangle = 0; triangle < triangleCount; triangle += 1) {
+    if (!isVisible(triangle)) removed += 1;
+  }
+  if (removed === 0) return { indices, removed, groups };
+
+  const kept = indices.slice(0, (triangleCount - removed) * 3) as Indices;
+  const startOf = new Uint32Array(triangleCount + 1); // where each triangle, or what follows it, has moved
+  let length = 0;
+  for (let triangle = 0; triangle < triangleCount; triangle += 1) {
+    if (isVisible(triangle)) {
+      for (let corner = triangle * 3; corner < triangle * 3 + 3; corner += 1) {
+        kept[length] = indices[corner]!;
+        length += 1;
+      }
     }
     startOf[triangle + 1] = length;
   }
-  const removed = triangleCount - length / 3;
-  if (removed === 0) return { indices, removed, groups };
   return {
-    indices: kept.slice(0, length) as Indices,
+    indices: kept,
     removed,
     groups: groups.map((group) => {
       const start = startOf[group.start / 3]!;
@@ -42,11 +50,12 @@ export function compactTriangleIndices<Indices extends Uint8Array | Uint16Array 
   };
 }
 
+/** Whether both corners are one place. Those that are missing or not finite stay for the writer to refuse. */
 function coincide(positions: ArrayLike<number>, first: number, second: number): boolean {
   if (first === second) return true;
-  let distance = 0; // NaN where a corner is missing or not finite: those stay for the writer to refuse
-  for (let axis = 0; axis < 3; axis += 1) {
-    distance += Math.abs(positions[first * 3 + axis]! - positions[second * 3 + axis]!);
-  }
-  return distance === 0;
+  const [a, b] = [first * 3, second * 3];
+  const x = positions[a]! - positions[b]!;
+  const y = positions[a + 1]! - positions[b + 1]!;
+  const z = positions[a + 2]! - positions[b + 2]!;
+  return x === 0 && y === 0 && z === 0;
 }

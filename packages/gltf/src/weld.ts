@@ -7,7 +7,10 @@ export interface MeshPart {
 export interface WeldedTriangles {
   /** The distinct positions. */
   readonly positions: Float32Array;
-  /** Three of them for each triangle. Triangles with two corners in one place are left out. */
+  /**
+   * Three of them for each triangle. Triangles with two corners in one place are left out. These may be the mesh's own
+   * indices, so nobody writes into them.
+   */
   readonly corners: Uint32Array;
   /** Whether every index had its vertex; those that had none lead to the origin. */
   readonly isComplete: boolean;
@@ -16,6 +19,10 @@ export interface WeldedTriangles {
 /** Joins the triangles of all parts where their corners lie in one place. */
 export function weldTriangles(parts: readonly MeshPart[]): WeldedTriangles {
   const { positions, ids } = weld([...parts.map((part) => part.positions), [0, 0, 0]]);
+  const [{ indices: own } = {}] = parts;
+  if (parts.length === 1 && own instanceof Uint32Array && isWelded(own, ids[0]!)) {
+    return { positions, corners: own, isComplete: true };
+  }
   const origin = ids.at(-1)![0]!;
   const cornerCounts = parts.map((part, index) => part.indices?.length ?? ids[index]!.length);
   const corners = new Uint32Array(cornerCounts.reduce((sum, count) => sum + count, 0));
@@ -35,6 +42,20 @@ export function weldTriangles(parts: readonly MeshPart[]): WeldedTriangles {
     }
   }
   return { positions, corners: corners.subarray(0, length), isComplete };
+}
+
+/** Whether nothing is left to join or to leave out. Copies of large meshes take longer than to look. */
+function isWelded(indices: Uint32Array, ids: Uint32Array): boolean {
+  const count = ids.length;
+  const isDistinct = count > 0 && ids[count - 1] === count - 1; // else an earlier one would have a smaller number
+  if (!isDistinct || indices.length % 3 !== 0) return false;
+  for (let corner = 0; corner < indices.length; corner += 3) {
+    const a = indices[corner]!;
+    const b = indices[corner + 1]!;
+    const c = indices[corner + 2]!;
+    if (a >= count || b >= count || c >= count || a === b || b === c || c === a) return false;
+  }
+  return true;
 }
 
 /**
