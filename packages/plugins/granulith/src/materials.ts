@@ -76,17 +76,3 @@ function snapshotJson<Value>(value: Value): Value {
     }),
   ) as Value;
 }
-
-/** Lengths of volumes are in the unit of the file, and models give them in metres as glTF does. */
-export function materialInMillimeters(material: Material): Material {
-  const volume = material.extensions?.[VOLUME] as Readonly<Record<string, unknown>> | undefined;
-  if (!volume) return material;
-  const lengths = ['thicknessFactor', 'attenuationDistance'].flatMap((key) => {
-    const length = volume[key];
-    return typeof length === 'number' ? [[key, length * 1000]] : [];
-  });
-  const scaled = { ...volume, ...Object.fromEntries(lengths) };
-  return { ...material, extensions: { ...material.extensions, [VOLUME]: scaled } };
-}
-
-const VOLUME = 'KHR_materials_volume';

@@ -1,14 +1,13 @@
 import {
+  materialInUnit,
   needsSurfaceCoordinates,
-  projectSurfaceCoordinates,
   type GlbScene,
   type VertexTransformOptions,
 } from '@zorlen/gltf';
-import { createShapeScene, type FaceMesh } from '@zorlen/gltf/shape-scene';
+import { addSurfaceCoordinates, createShapeScene, type FaceMesh } from '@zorlen/gltf/shape-scene';
 import { checkAbort } from '@zorlen/runtime/kernel-services';
 import type { KernelIssue } from '@zorlen/types';
 import { kernelId } from './identity.ts';
-import { materialInMillimeters } from './materials.ts';
 import type { GranulithHandle, GranulithShape } from './shapes.ts';
 
 export interface SceneOptions extends VertexTransformOptions {
@@ -25,10 +24,9 @@ export function createScene(
 ): GlbScene {
   const geometries = shapes.map((shape) => {
     const { name, material } = shape;
-    const isInMillimeters = options.unit?.length === 'millimeter';
     return {
       name,
-      ...(material && { material: isInMillimeters ? materialInMillimeters(material) : material }),
+      ...(material && { material: materialInUnit(material, options.unit) }),
       faces: facesOf(shape),
     };
   });
@@ -45,17 +43,8 @@ export function createScene(
 function facesOf({ vertices, triangles, material }: GranulithShape): FaceMesh {
   const normals = computeVertexNormals(vertices, triangles);
   const faceGroups = [{ start: 0, count: triangles.length, faceId: 0 }];
-  if (!needsSurfaceCoordinates(material)) return { vertices, normals, triangles, faceGroups };
-  // Pictures are a millimetre wide and high, unless the material scales them.
-  const projected = projectSurfaceCoordinates({ positions: vertices, normals, indices: triangles });
-  return {
-    vertices: projected.positions,
-    normals: projected.normals,
-    triangles: projected.indices,
-    faceGroups,
-    texCoords: Float64Array.from(projected.texCoords),
-    tangents: Float64Array.from(projected.tangents),
-  };
+  const faces = { vertices, normals, triangles, faceGroups };
+  return needsSurfaceCoordinates(material) ? addSurfaceCoordinates(faces) : faces;
 }
 
 /** Each vertex faces as its triangles do on average, larger ones counting more. */
