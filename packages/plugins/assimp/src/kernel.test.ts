@@ -5,6 +5,7 @@ import { readGlbChunks, readGlbJson } from '@zorlen/gltf';
 import { readGltfDocument } from '@zorlen/gltf/extensions';
 import { cross, dot, type Vector } from '@zorlen/kinematics/vectors';
 import { startKernel } from '@zorlen/module-vm/testing';
+import { decode } from 'fast-png';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { AssimpBackend } from './backend/contract.ts';
 import { convertFiles } from './backend/convert.ts';
@@ -156,6 +157,43 @@ test('an OBJ has the colours and pictures of its materials, wherever their autho
   ]);
   expect(warnings).toEqual([]);
   expect(sources.resolved).toEqual(['models/table parts.mtl', 'models/old oak.png']);
+});
+
+test.for(['little', 'big'] as const)(
+  'an OBJ and its materials may be UTF-16: %s end first',
+  async (end) => {
+    const write = (text: string) => {
+      const bytes = Buffer.from(`\ufeff${text}`, 'utf16le');
+      return Uint8Array.from(end === 'big' ? bytes.swap16() : bytes);
+    };
+    const { document, sources } = await openModel({
+      'part.obj': write('mtllib böse.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\nusemtl grün\nf 1 2 3'),
+      'böse.mtl': write('newmtl grün\nKd 0 1 0'),
+    });
+    const [material] = document.getRoot().listMaterials();
+    expect([material!.getName(), material!.getBaseColorFactor()]).toEqual(['grün', [0, 1, 0, 1]]);
+    expect(sources.resolved).toEqual(['böse.mtl']);
+  },
+);
+
+test.for([
+  // The lower row is red and green, and the upper one blue and white. Nothing has an alpha.
+  [
+    'wood.bmp',
+    '424d460000000000000036000000280000000200000002000000010020000000000010000000130b0000130b000000000000000000000000ff0000ff0000ff000000ffffff00',
+  ],
+  ['wood.TGA', '0000020000000000000000000200020020000000ff0000ff0000ff000000ffffff00'],
+] as const)('pictures of older programs are shown: %s', async ([name, hex]) => {
+  const { document } = await openModel({
+    'part.obj': 'mtllib part.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\nvt 0 0\nusemtl oak\nf 1/1 2/1 3/1',
+    'part.mtl': `newmtl oak\nmap_Kd ${name}`,
+    [name]: Uint8Array.fromHex(hex),
+  });
+  const [texture] = document.getRoot().listTextures();
+  expect(texture!.getMimeType()).toBe('image/png');
+  const { width, data } = decode(texture!.getImage()!);
+  expect(width).toBe(2);
+  expect(Buffer.from(data).toString('hex')).toBe('0000ffffffffffffff0000ff00ff00ff');
 });
 
 test('files that a model lacks are told, looked for again, and do not keep it from being shown', async () => {

@@ -1,5 +1,6 @@
 import { extractReferencedGltfUris, resolveGltfUri } from '@zorlen/gltf/import-files';
 import type { Companions } from './companions.ts';
+import { toUtf8 } from './reading/encodings.ts';
 import { parseMtl, texturesOf } from './reading/mtl.ts';
 import { TextScanner } from './reading/text-scanner.ts';
 
@@ -26,15 +27,15 @@ export async function findReferences(
 async function texturesOfObj(bytes: Uint8Array, companions: Companions): Promise<string[]> {
   const names: string[] = [];
   for (const library of materialLibrariesOf(bytes)) {
-    const text = await companions.read(library);
-    for (const entry of parseMtl(textOf(text ?? new Uint8Array())).values()) {
+    for (const entry of parseMtl(await companions.read(library)).values()) {
       names.push(...Object.values(texturesOf(entry)));
     }
   }
   return names;
 }
 
-function materialLibrariesOf(bytes: Uint8Array): string[] {
+function materialLibrariesOf(content: Uint8Array): string[] {
+  const bytes = toUtf8(content);
   const keyword = 'mtllib';
   const file = asBuffer(bytes);
   const names: string[] = [];
@@ -52,7 +53,7 @@ const LONGEST_NAME = 260; // characters, with its folders
 function pictureNamesIn(bytes: Uint8Array): string[] {
   const text = asBuffer(bytes).toString('latin1');
   const names = new Set<string>();
-  for (const { index, 0: extension } of text.matchAll(/\.(?:png|jpe?g)/gi)) {
+  for (const { index, 0: extension } of text.matchAll(/\.(?:png|jpe?g|bmp|tga)/gi)) {
     const end = index + extension.length;
     const start = Math.max(0, index - LONGEST_NAME);
     const [name = ''] = /[^\0-\x1f"'<>|*?]*$/.exec(text.slice(start, end)) ?? [];

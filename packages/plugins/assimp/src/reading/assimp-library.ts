@@ -3,7 +3,7 @@ import { readModel } from '@zorlen/gltf-plugin/read-model';
 import loadAssimp from 'assimpjs';
 import type { NamedFile, ResolveFile } from '../backend/contract.ts';
 import { DocumentModel } from './document-model.ts';
-import { imageTypeOf } from './textures.ts';
+import { imageTypeOf, toGltfPicture } from './pictures.ts';
 
 /** Has the Open Asset Import Library read a file. Its own outcome is a GLB that names pictures beside it. */
 export async function readByAssimp(
@@ -23,8 +23,10 @@ export async function readByAssimp(
   const glb = new Uint8Array(result.GetFile(0).GetContent());
   const files: NamedFile[] = [{ name: 'model.glb', bytes: glb }];
   for (const { uri } of readGlbJson(glb).images ?? []) {
-    if (uri !== undefined)
-      files.push({ name: uri, bytes: (await resolve(uri)) ?? new Uint8Array() });
+    if (uri === undefined) continue;
+    const file = await resolve(uri);
+    const picture = file && (await toGltfPicture(uri, file));
+    files.push({ name: uri, bytes: picture?.data ?? new Uint8Array() });
   }
   const { document } = await readModel({ from: 'glb', files });
   const root = document.getRoot();
@@ -32,7 +34,9 @@ export async function readByAssimp(
     if (/^<.*>$|^node(?:_\d+)?$/.test(named.getName())) named.setName(''); // the library made it up
   }
   for (const texture of root.listTextures()) {
-    if (!imageTypeOf(texture.getImage() ?? new Uint8Array())) texture.dispose();
+    const mimeType = imageTypeOf(texture.getImage() ?? new Uint8Array());
+    if (mimeType) texture.setMimeType(mimeType);
+    else texture.dispose();
   }
   return new DocumentModel(document, frame);
 }

@@ -1,13 +1,15 @@
 import type { GLTF } from '@gltf-transform/core';
 import { srgbToLinear, type LinearColor } from '@zorlen/gltf';
+import { toUtf8 } from './encodings.ts';
 import { createMaterial } from './mesh-scene.ts';
 import type { TextureLoader } from './textures.ts';
 
 /** What a material library says of a material, by its keywords in lower case. */
 export type MtlEntry = ReadonlyMap<string, string>;
 
-/** The materials of a library by their names. */
-export function parseMtl(text: string): Map<string, MtlEntry> {
+/** The materials of a library by their names; none where it is missing. */
+export function parseMtl(bytes: Uint8Array = new Uint8Array()): Map<string, MtlEntry> {
+  const text = new TextDecoder().decode(toUtf8(bytes));
   const materials = new Map<string, Map<string, string>>();
   let current: Map<string, string> | undefined;
   for (const line of text.split('\n')) {

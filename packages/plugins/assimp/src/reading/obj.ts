@@ -1,13 +1,15 @@
 import type { GLTF } from '@gltf-transform/core';
 import { modelingFrame, type Frame } from '@zorlen/gltf';
 import type { NamedFile, ResolveFile } from '../backend/contract.ts';
+import { toUtf8 } from './encodings.ts';
 import { createMaterial, MeshScene } from './mesh-scene.ts';
 import { createMtlMaterial, parseMtl, type MtlEntry } from './mtl.ts';
 import { ObjContent } from './obj-content.ts';
 import { TextureLoader } from './textures.ts';
 
 /** OBJ files tell neither unit nor axes. As programs around 3D printing do, we take millimetres and Z up. */
-export async function readObj({ bytes }: NamedFile, resolve: ResolveFile): Promise<MeshScene> {
+export async function readObj(file: NamedFile, resolve: ResolveFile): Promise<MeshScene> {
+  const bytes = toUtf8(file.bytes);
   const content = new ObjContent(bytes);
   const scene = new MeshScene(isFromAnimation(bytes) ? animationFrame : modelingFrame);
   const materials = await createMaterials(scene, content, resolve);
@@ -37,8 +39,7 @@ async function createMaterials(
 ): Promise<Map<string, GLTF.IMaterial>> {
   const entries = new Map<string, MtlEntry>();
   for (const library of libraries) {
-    const bytes = await resolve(library);
-    for (const [name, entry] of parseMtl(new TextDecoder().decode(bytes))) entries.set(name, entry);
+    for (const [name, entry] of parseMtl(await resolve(library))) entries.set(name, entry);
   }
   const textures = new TextureLoader(scene, resolve);
   const materials = new Map<string, GLTF.IMaterial>();

@@ -1,6 +1,7 @@
 import type { GLTF } from '@gltf-transform/core';
 import type { ResolveFile } from '../backend/contract.ts';
 import type { MeshScene } from './mesh-scene.ts';
+import { toGltfPicture } from './pictures.ts';
 
 /** Puts the pictures that a model's materials name into its scene, each once. */
 export class TextureLoader {
@@ -17,8 +18,8 @@ export class TextureLoader {
   load(name: string, content?: Blob): Promise<GLTF.ITextureInfo | undefined> {
     return this.#loaded.getOrInsertComputed(name, async () => {
       const data = await (content ? content.bytes() : this.#read(name));
-      const mimeType = data && imageTypeOf(data);
-      return data && mimeType ? this.#scene.addTexture({ mimeType, data }) : undefined;
+      const picture = data && (await toGltfPicture(content?.type || name, data));
+      return picture && this.#scene.addTexture(picture);
     });
   }
 
@@ -26,13 +27,6 @@ export class TextureLoader {
     const [, base64] = /^data:[^,]*;base64,(.*)$/s.exec(name) ?? [];
     return base64 === undefined ? this.#resolve(name) : Uint8Array.fromBase64(base64);
   }
-}
-
-/** By its first bytes: the names of files are often wrong. */
-export function imageTypeOf(bytes: Uint8Array): string | undefined {
-  if (bytes[0] === 0x89 && bytes[1] === 0x50) return 'image/png';
-  if (bytes[0] === 0xff && bytes[1] === 0xd8) return 'image/jpeg';
-  return undefined;
 }
 
 /** Most files measure v from the bottom of a picture, and glTF from its top. */
