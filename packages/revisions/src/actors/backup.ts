@@ -194,7 +194,12 @@ export function createBackupEffects(options: BackupOptions): SyncEffects {
       let hasMoved = false;
       let refusal: PushedRefs['refusal'];
       let hasRecordsLeft = false;
-      for (const group of [authored.filter((ref) => !isLeft(ref)), records]) {
+      // Each save adds a line to the log, and a push of its own would double the way. It can go along where the remote is
+      // known to take it: some refuse everything for one ref that they don't know.
+      const goesAlong = ({ name, expected }: (typeof records)[number]) =>
+        name.startsWith(opsRefs) && expected !== undefined;
+      const first = [...authored.filter((ref) => !isLeft(ref)), ...records.filter(goesAlong)];
+      for (const group of [first, records.filter((ref) => !goesAlong(ref))]) {
         if (group.length === 0) continue;
         if (refusal) {
           const { reason } = refusal;
@@ -216,7 +221,7 @@ export function createBackupEffects(options: BackupOptions): SyncEffects {
             const { reason } = outcome;
             rejected.push({ ...ref, reason: isLost ? changedThere : reason });
             // Some hosts take branches only. Then the project is backed up all the same.
-            if (group === records) hasRecordsLeft = true;
+            if (!isAuthored(ref.name)) hasRecordsLeft = true;
             else if (!isLost) refusal ??= { reason, code: codeOfRejection(reason) };
           }
         } catch (error) {

@@ -57,13 +57,15 @@ export function createNativeGitRevisionPort(options: RevisionPortOptions): Revis
     authorizationFor: options.authorizationFor,
   });
 
+  let version: string | undefined;
+
   return {
     initStore,
     async tidyStore() {
       await store.output(['maintenance', 'run', '--auto', '--quiet']);
     },
     async describe(): Promise<RevisionPortDescription> {
-      const version = await store.text(['--version']);
+      version ??= await store.text(['--version']); // of a Git that is updated meanwhile, from the next start on
       return {
         engine: 'native-git',
         version: version.replace(/^git version /, ''),

@@ -206,23 +206,18 @@ async function offerOf(
   const refused: RefPushOutcome[] = [];
   for (const { name, expected } of refs) {
     assertTransportValue(name, 'ref');
-    const head = await store.textIfAny(['rev-parse', '--verify', '--quiet', name]);
-    if (head === undefined) {
-      refused.push({ status: 'rejected', name, reason: 'It is no longer in this project.' });
-    } else if (
-      expected !== undefined &&
-      expected !== head &&
-      !(await contains(store, head, expected))
-    ) {
-      refused.push({ status: 'rejected', name, reason: 'leaseLost' });
-    } else {
+    // One command for what nearly always holds: each takes a moment, and every save waits for them.
+    const containing = expected === undefined ? [] : [`--contains=${expected}`];
+    const format = '--format=%(objectname)';
+    const head = await store.textIfAny(['for-each-ref', format, ...containing, '--', name]);
+    if (head !== undefined) {
       offered.push({ name, head, expected });
+      continue;
     }
+    const isThere =
+      (await store.textIfAny(['rev-parse', '--verify', '--quiet', name])) !== undefined;
+    const reason = isThere ? 'leaseLost' : 'It is no longer in this project.';
+    refused.push({ status: 'rejected', name, reason });
   }
   return { offered, refused };
-}
-
-async function contains(store: GitStore, head: string, ancestor: string): Promise<boolean> {
-  const { exitCode } = await store.run(['merge-base', '--is-ancestor', ancestor, head]);
-  return exitCode === 0; // others also mean that this computer lacks it
 }
