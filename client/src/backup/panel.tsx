@@ -50,7 +50,7 @@ function Choice({ workspace, remote, hasCloud }: ChoiceProps) {
   };
   const enterRepository = async () => {
     const text = await askForText({
-      title: 'Which repository at GitHub?',
+      title: 'The repository at GitHub, as “owner/name”',
       action: 'Link',
       check: (text) =>
         repositoryNameIn(text) === undefined ? 'Enter it as “owner/name”.' : undefined,
