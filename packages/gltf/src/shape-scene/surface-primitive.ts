@@ -66,13 +66,15 @@ function createMaterial(
     color,
     isClosed: hidesItsInside,
   });
+  const { roughnessFactor, ...factors } = {
+    ...pbrMetallicRoughness,
+    ...(metalness !== undefined && { metallicFactor: metalness }),
+    ...(roughness !== undefined && { roughnessFactor: roughness }),
+  };
   return {
     ...material,
-    pbrMetallicRoughness: {
-      ...pbrMetallicRoughness,
-      ...(metalness !== undefined && { metallicFactor: metalness }),
-      ...(roughness !== undefined && { roughnessFactor: roughness }),
-    },
+    // Without one it is 1.
+    pbrMetallicRoughness: { ...factors, ...(roughnessFactor !== 1 && { roughnessFactor }) },
   };
 }
 

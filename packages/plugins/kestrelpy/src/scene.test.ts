@@ -55,6 +55,7 @@ test('materials follow the shape and the unit of the file', () => {
       tetrahedron,
       { ...tetrahedron, color: '#ff0000', opacity: 0.5 },
       { ...tetrahedron, material: glass },
+      { ...tetrahedron, roughness: 1 },
     ],
     { unit: { length: 'millimeter' }, coordinateSystem: 'z-up', includeEdges: false },
   );
@@ -66,7 +67,9 @@ test('materials follow the shape and the unit of the file', () => {
       pbrMetallicRoughness: { baseColorFactor: [1, 0, 0, 0.5] },
     },
     { extensions: { KHR_materials_volume: { ...volume, thicknessFactor: 2 } } },
+    { doubleSided: false },
   ]);
+  expect(json.materials![3]!.pbrMetallicRoughness).not.toHaveProperty('roughnessFactor');
   expect(json.accessors![0]!.max).toEqual([10, 10, 10]);
 });
 
