@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { getBounds } from '@gltf-transform/core';
+import type { JsonObject } from '@zorlen/core';
 import { readGlbChunks, readGlbJson } from '@zorlen/gltf';
 import { readGltfDocument } from '@zorlen/gltf/extensions';
 import { cross, dot, type Vector } from '@zorlen/kinematics/vectors';
@@ -11,7 +12,7 @@ import type { AssimpBackend } from './backend/contract.ts';
 import { convertFiles } from './backend/convert.ts';
 import { binaryStl, boundsOf, corner, mesh3mf, packed3mf, textStl } from './fixtures/models.ts';
 import { assimp } from './index.ts';
-import { evaluate, resolve } from './kernel.ts';
+import { describe, evaluate, resolve } from './kernel.ts';
 
 type Files = Parameters<typeof startKernel>[1];
 
@@ -26,10 +27,12 @@ beforeEach(() => {
 });
 
 /** Opens the first of the files. */
-async function openModel(files: Files) {
+async function openModel(files: Files, parameters: JsonObject = {}) {
   const [entryPath = ''] = Object.keys(files);
   const { runtime, ...kernel } = await startKernel<Uint8Array>(assimp(), files);
-  const { handle, issues } = await evaluate({ entryPath }, runtime, { assimp: backend });
+  const { handle, issues } = await evaluate({ entryPath, parameters }, runtime, {
+    assimp: backend,
+  });
   const document = await readGltfDocument(handle);
   const sources = await resolve({ entryPath }, runtime);
   return {
@@ -119,6 +122,20 @@ test.for<[name: string, content: string | Uint8Array<ArrayBuffer>]>([
 ])('%s opens in its size and stands upright', async ([name, content]) => {
   const { glb } = await openModel({ [name]: content });
   expect(await boundsOf(glb)).toEqual([0, 0, 0, 50, 20, 30]);
+});
+
+test('a file that tells no unit is read in the one that a person chooses', async () => {
+  const { glb } = await openModel({ 'part.stl': textStl('part') }, { unit: 'centimeter' });
+  expect(await boundsOf(glb)).toEqual([0, 0, 0, 500, 200, 300]);
+  const off = `OFF\n4 4 0\n${vertices.join('\n')}\n${faces.join('\n')}`;
+  const inches = await openModel({ 'part.off': off }, { unit: 'inch' });
+  expect(await boundsOf(inches.glb)).toEqual([0, 0, 0, 1270, 508, 762]);
+  const parametersOf = async (entryPath: string) => {
+    const described = await describe({ entryPath });
+    return described.success ? described.data.parameters.defaults : described.issues;
+  };
+  expect(await parametersOf('part.STL')).toEqual({ unit: 'millimeter' });
+  expect(await parametersOf('part.3mf')).toEqual({});
 });
 
 test('an OBJ has the colours and pictures of its materials, wherever their author had them', async () => {

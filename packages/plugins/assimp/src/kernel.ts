@@ -2,6 +2,7 @@ import { assertRootedPath, codeOf, fileNameOf, messageOf } from '@zorlen/core';
 import { normalizeGltfGeometryNames, readGlbJson, transformGltfExportBytes } from '@zorlen/gltf';
 import {
   createKernelSuccess,
+  type KernelEvaluateRequest,
   type KernelEvaluateResult,
   type KernelExportRequest,
   type KernelExportResult,
@@ -13,16 +14,13 @@ import {
   type NativeHandleSnapshot,
   type ResolvedSources,
 } from '@zorlen/runtime';
-import {
-  createExportFile,
-  declareDefaultParameters,
-  KernelBuildError,
-} from '@zorlen/runtime/kernel-services';
+import { createExportFile, KernelBuildError } from '@zorlen/runtime/kernel-services';
 import type { KernelIssue, ParameterDeclaration } from '@zorlen/types';
 import { AssimpError, type AssimpBackend } from './backend/contract.ts';
 import { desktopAssimpBackend } from './backend/desktop.ts';
 import { Companions, readProjectFile } from './companions.ts';
 import { drawEdges } from './draw-edges.ts';
+import { chosenScale, describeFile } from './file-unit.ts';
 import { kernelId } from './identity.ts';
 import { findReferences } from './model-references.ts';
 import type { ModelExportOptions } from './options.ts';
@@ -51,19 +49,17 @@ export async function resolve(
   return companions.sources;
 }
 
-/** Files of other programs have no parameters. */
-export async function describe(): Promise<
-  KernelResult<{ readonly parameters: ParameterDeclaration }>
-> {
-  const identity = { id: 'urn:zorlen:assimp:parameters', name: 'AssimpParameters' };
-  return createKernelSuccess({ parameters: await declareDefaultParameters({}, identity) });
+export async function describe({
+  entryPath,
+}: KernelSourceRequest): Promise<KernelResult<{ readonly parameters: ParameterDeclaration }>> {
+  return createKernelSuccess({ parameters: describeFile(entryPath) });
 }
 
 const defaultPostProcess = ['joinVertices'];
 
 /** Makes a GLB of the file, which is all that views and exports need. */
 export async function evaluate(
-  { entryPath }: KernelSourceRequest,
+  { entryPath, parameters }: KernelEvaluateRequest,
   runtime: KernelRuntime,
   { assimp }: AssimpContext,
 ): Promise<KernelEvaluateResult<Uint8Array>> {
@@ -76,6 +72,7 @@ export async function evaluate(
   const converting = assimp.convert([{ name, bytes }], {
     to: 'glb',
     postProcess: [...defaultPostProcess, 'generateNormals', 'embedTextures'],
+    scale: chosenScale(path, parameters),
     resolve: (wanted) => companions.read(wanted),
     signal,
   });

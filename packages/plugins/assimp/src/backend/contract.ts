@@ -24,6 +24,8 @@ export interface ConvertOptions {
   readonly to: string;
   /** What is done to a model between reading and writing it, in this order. */
   readonly postProcess?: readonly string[];
+  /** How many times larger than its file says an imported model becomes. */
+  readonly scale?: number;
   readonly resolve?: ResolveFile;
   /** The target format's own settings. */
   readonly exportOptions?: Readonly<Record<string, unknown>>;

@@ -37,7 +37,7 @@ const steps: Readonly<Record<string, (model: ReadModel) => void>> = {
 async function importModel(
   file: NamedFile,
   extension: string,
-  { postProcess = [], resolve = async () => undefined }: Conversion,
+  { postProcess = [], scale = 1, resolve = async () => undefined }: Conversion,
 ): Promise<Uint8Array> {
   const loadReader = getOwn(readers, extension);
   if (!loadReader) throw new Error(`${file.name} has a format that can't be read`);
@@ -48,5 +48,6 @@ async function importModel(
     if (!step) throw new Error(`There is no step "${name}" between reading and writing a model`);
     step(model);
   }
+  if (scale !== 1) model.scale(scale);
   return model.toGlb();
 }

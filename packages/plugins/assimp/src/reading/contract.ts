@@ -7,6 +7,8 @@ export type ModelReader = (file: NamedFile, resolve: ResolveFile) => ReadModel |
 export interface ReadModel {
   /** Lets triangles share the corners in which nothing tells them apart. */
   joinVertices(): void;
+  /** Makes all of it so many times larger. */
+  scale(factor: number): void;
   /** Y up and in metres, with all that it needs. */
   toGlb(): Uint8Array<ArrayBuffer> | Promise<Uint8Array<ArrayBuffer>>;
 }

@@ -15,6 +15,10 @@ export class DocumentModel implements ReadModel {
 
   joinVertices(): void {} // the libraries have done it
 
+  scale(factor: number): void {
+    placeInFrame(this.#document, { ...gltfFrame, metersPerUnit: factor });
+  }
+
   toGlb(): Promise<Uint8Array<ArrayBuffer>> {
     return writeGltfDocument(this.#document, 'glb');
   }

@@ -80,6 +80,13 @@ export class MeshScene implements ReadModel {
     }
   }
 
+  scale(factor: number): void {
+    const enlarging = [factor, 0, 0, 0, 0, factor, 0, 0, 0, 0, factor, 0, 0, 0, 0, 1];
+    for (const [index, node] of this.#nodes.entries()) {
+      this.#nodes[index] = { ...node, matrix: multiply(enlarging, node.matrix!) };
+    }
+  }
+
   toGlb(): Uint8Array<ArrayBuffer> {
     const textures = this.#images.map((_, source) => ({ source }));
     return writeGlb({ nodes: this.#nodes, images: this.#images, textures });
