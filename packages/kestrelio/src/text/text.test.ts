@@ -88,6 +88,8 @@ test('warns of characters that the font lacks', () => {
 });
 
 test('refuses what it cannot write, and says why', () => {
+  setWarningHandler(() => undefined);
+  onTestFinished(() => setWarningHandler(console.warn));
   const path = Line([0, 0, 0], [10, 0, 0]);
   for (const [write, type, message] of [
     [() => Text(7 as never), TypeError, 'Text: the text must be a string, not a number'],
