@@ -9,7 +9,7 @@ import {
   createDesktopRuntimeImplementation,
   type DesktopRuntimeOptions,
 } from './desktop-runtime.ts';
-import { desktopKernelIds, desktopModelExtensions } from './kernel-ids.ts';
+import { desktopKernelIds, modelExtensionsOf } from './kernel-ids.ts';
 
 async function startDesktopRuntime(
   project: Readonly<Record<string, string | Uint8Array>>,
@@ -45,7 +45,7 @@ test('the pages are told of the kernels that the hosts have', async () => {
   expect(new Set(offered)).toEqual(new Set(desktopKernelIds));
   const kernels = client.capabilities!.registrations.filter(({ kind }) => kind === 'kernel');
   expect(kernels.flatMap(({ extensions }) => extensions).toSorted()).toEqual(
-    desktopModelExtensions.toSorted(),
+    modelExtensionsOf(desktopKernelIds).toSorted(),
   );
 });
 

@@ -23,7 +23,6 @@ const nativeKernels = {
 
 // For processes that load no kernel.
 export const desktopKernelIds: readonly string[] = Object.keys(kernels);
-export const desktopModelExtensions: readonly string[] = modelExtensionsOf(desktopKernelIds);
 
 /** Of the kernels that are offered, in their order. */
 export function modelExtensionsOf(kernelIds: readonly string[]): string[] {

@@ -138,19 +138,6 @@ export function _rotationMinimizing(
 const reflected = (vector: Vector, normal: Vector) =>
   vector.sub(normal.mul((2 * normal.dot(vector)) / normal.dot(normal)));
 
-/** Whether a path ends where it starts, and in the same direction. */
-export function _closes(points: readonly Vector[], tangents: readonly Vector[]): boolean {
-  const extents = (['x', 'y', 'z'] as const).map((axis) => {
-    const places = points.map((point) => point[axis]);
-    return Math.max(...places) - Math.min(...places);
-  });
-  const [first, last] = [points[0]!, points.at(-1)!];
-  return (
-    last.distanceTo(first) <= 1e-6 * Math.max(1, ...extents) &&
-    tangents.at(-1)!.distanceTo(tangents[0]!) <= 1e-6
-  );
-}
-
 /**
  * By how many radians a profile must turn about a closed path so that it comes back as it left. The path is given as
  * runs of edges without corners.

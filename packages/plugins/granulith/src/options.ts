@@ -26,7 +26,6 @@ const geometryOptions = {
 };
 
 export const geometryOptionsSchema = z.object(geometryOptions);
-export type GeometryOptions = z.output<typeof geometryOptionsSchema>;
 
 export const viewOptionsSchema = meshViewOptionsSchema.extend(geometryOptions);
 export const gltfExportOptionsSchema = meshExportOptionsSchema.extend(geometryOptions);

@@ -16,8 +16,6 @@ export interface ListedFile extends Pick<NamedFileStat, 'size' | 'mtimeMs' | 'ct
 const listingLanes = 8;
 
 /** The files of one capture. No folder is listed twice. */
-export type CaptureListing = ReturnType<typeof createListing>;
-
 export function createListing(
   files: FileSystemProvider,
   exclude: (path: string) => boolean,
