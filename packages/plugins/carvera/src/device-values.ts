@@ -53,6 +53,10 @@ export const carveraCommands = {
   release: 'M490.2',
   measureTool: 'M491',
   pairProbe: 'M471',
+  /** Downwards from where it is, until the probe touches something. The mill then tells where that was. */
+  probeDown: (distance: number, feed: number) => `G38.2 Z-${distance} F${feed}`,
+  /** A percentage of the feed that programs ask for. */
+  feedRate: (percentage: number) => `M220 S${percentage}`,
   spindleOn: (speed: number) => `M3 S${speed}`,
   spindleOff: 'M5',
   dwell: (seconds: number) => `G4 S${seconds}`,

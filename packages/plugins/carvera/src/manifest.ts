@@ -88,6 +88,7 @@ export function carveraManifest(
       { id: 'spindle', label: 'Spindle', kind: 'spindle' },
       { id: 'tools', label: 'Tools', kind: 'tools' },
       { id: 'probe', label: 'Probe', kind: 'probe' },
+      { id: 'feed', label: 'Feed rate', kind: 'level' },
       { id: 'cover', label: 'Cover', kind: 'interlock' },
       { id: 'light', label: 'Light', kind: 'light' },
       { id: 'air', label: 'Air', kind: 'switch' },
@@ -133,6 +134,16 @@ export function carveraManifest(
         label: 'Choose zero',
         when: ['ready'],
         schema: z.strictObject({ workOffset: z.enum(workOffsets) }),
+      }),
+      action({
+        componentId: 'probe',
+        componentKind: 'probe',
+        id: 'probe.run',
+        label: 'Probe Z',
+        description:
+          'Finds the top of the stock and sets the zero of Z there. Jog the probe over the stock first, close above it.',
+        when: ['ready'],
+        confirms: 'acknowledgement',
       }),
       action({
         componentId: 'tools',
@@ -188,6 +199,16 @@ export function carveraManifest(
       toggle('light', 'Light'),
       toggle('air', 'Air'),
       toggle('vacuum', 'Vacuum'),
+      action({
+        componentId: 'feed',
+        componentKind: 'level',
+        id: 'level.set',
+        label: 'Feed rate',
+        when: ['ready', 'active', 'held'],
+        schema: z.strictObject({
+          ratio: z.number().min(0.1).max(2).meta({ title: 'Share of the programmed feed' }),
+        }),
+      }),
       action({
         componentId: 'controller',
         componentKind: 'controller',

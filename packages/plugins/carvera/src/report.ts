@@ -266,6 +266,9 @@ function unavailabilityOf(
     const isOver = halt.recovery === 'reset' || halt.recovery === 'power-cycle';
     if (isOver) return refuse(`${halt.label}.`, instead && { remedy: instead });
   }
+  if (id === 'probe.run' && status.tool.active !== 0) {
+    return refuse('The probe is not in the spindle. Change to tool 0 first.');
+  }
   if (id.startsWith('run.') && !facts.run) return refuse('No program is running.');
   if (id === 'run.resume' && status.state !== 'Pause') return refuse('The program is not paused.');
   if (id === 'run.pause' && status.state === 'Wait') return refuse('It is about to pause.');
@@ -278,7 +281,7 @@ function unavailabilityOf(
 
 function components({ status, facts }: CarveraMill): ComponentObservation[] {
   if (!status) return [];
-  const { spindle, tool, model } = status;
+  const { spindle, tool, model, feed } = status;
   const at = new Date(facts.statusAt).toISOString();
   const observed =
     (receivedAt: string) =>
@@ -331,6 +334,7 @@ function components({ status, facts }: CarveraMill): ComponentObservation[] {
             : []),
         ]
       : []),
+    now('feed', 'state', { kind: 'level', ratio: feed.override / 100 }),
     now('controller', 'state', {
       kind: 'vendor',
       type: 'makera.controller',

@@ -12,11 +12,14 @@ import { carveraRealtime } from '../link/frames.ts';
 import { toolChangeSteps, toolPromptOf } from '../report.ts';
 import { admit } from './admission.ts';
 import type { CarveraMill } from './mill.ts';
+import { followProbing, probingLines, probingSteps } from './probing.ts';
 import { endProcedure, type NewProcedure, type Procedure } from './procedures.ts';
 
 interface Plan {
   readonly lines: readonly string[];
   readonly procedure?: Omit<NewProcedure, 'activityId' | 'operationId' | 'componentId'>;
+  /** Begins before the lines are sent, as the mill may answer before the sending has settled. */
+  readonly follow?: (procedure: Procedure) => Promise<void>;
   /** What is kept in mind once the lines are on their way. */
   readonly remember?: () => void;
   /** Whether the mill shows the effect. Without it, and without a procedure, the sending is enough. */
@@ -42,6 +45,7 @@ export function applyAction(mill: CarveraMill, action: AdmittedAction): Promise<
         { ...plan.procedure, componentId, operationId, activityId: `${id}-${operationId}` },
         mill.time,
       );
+    if (procedure) void plan.follow?.(procedure);
     try {
       await mill.send(plan.lines);
     } catch {
@@ -166,6 +170,17 @@ const planners: Readonly<Record<string, Planner>> = {
     };
   },
 
+  'probe:probe.run': (mill) => ({
+    lines: probingLines(mill),
+    procedure: {
+      kind: 'probing',
+      label: 'Probe Z',
+      steps: probingSteps,
+      isDone: () => false, // the mill also rests before the zero is set
+    },
+    follow: (procedure) => followProbing(mill, procedure),
+  }),
+
   'tools:tool.change'(_, { parameters }) {
     const { tool } = parameters as { readonly tool: number };
     const name = tool === 0 ? 'the probe' : `T${tool}`;
@@ -219,6 +234,15 @@ const planners: Readonly<Record<string, Planner>> = {
   'light:switch.set': toggle('light', commands.lightOn, commands.lightOff),
   'air:switch.set': toggle('air', commands.airOn, commands.airOff),
   'vacuum:switch.set': toggle('vacuum', commands.vacuumOn, commands.vacuumOff),
+
+  'feed:level.set'({ facts }, { parameters }) {
+    const { ratio } = parameters as { readonly ratio: number };
+    const percentage = Math.round(ratio * 100);
+    return {
+      lines: [commands.feedRate(percentage)],
+      isShown: () => facts.status?.feed.override === percentage,
+    };
+  },
 
   'controller:run.pause': ({ facts }, { requestedBy }) => ({
     lines: [commands.pause],

@@ -91,6 +91,47 @@ test('somebody fits a tool when the mill asks, each time anew', async () => {
   assert.equal((await room.use('probe:makera.probe.pair')).status, 'accepted');
 });
 
+test('the probe finds the top of the stock, and misses it without harm to the zero', async () => {
+  const room = await openMillRoom();
+  await room.home();
+  const { controller } = room.simulator;
+  const early = await room.use('probe:probe.run');
+  assert.match(early.status === 'rejected' ? early.message : '', /Change to tool 0 first/);
+  await room.use('probe:makera.probe.pair');
+  await room.use('tools:tool.change', { tool: 0 });
+  await room.until(({ state }) => controller.tool === 0 && state.status === 'ready');
+  const probe = async (state: string) => {
+    const receipt = await room.use('probe:probe.run');
+    assert(receipt.status === 'accepted', JSON.stringify(receipt));
+    const { activityId } = receipt;
+    const { activities } = await room.until((report) =>
+      report.activities.some((one) => one.activityId === activityId && one.state === state),
+    );
+    return activities.at(-1)?.message;
+  };
+  controller.position = { x: -100, y: -100, z: -50 };
+  await probe('succeeded');
+  const set = await room.until((report) => motionOf(report)?.workOffset.origin?.['z'] === -60);
+  assert.equal(motionOf(set)?.workOffset.origin?.['x'], 0);
+  await room.until(({ state }) => state.status === 'ready' && controller.position.z === -55);
+
+  controller.position = { x: -100, y: -100, z: -70 };
+  assert.equal(await probe('failed'), 'The probe touched nothing.');
+  await room.until(({ state }) => state.status === 'alarm');
+  assert.equal(controller.offsets.get('G54')?.z, -60);
+});
+
+test('a program is cut slower while it runs', async () => {
+  const room = await openMillRoom();
+  await room.home();
+  await room.start(rows(200));
+  await room.untilRun('running');
+  assert.equal((await room.use('feed:level.set', { ratio: 0.5 })).status, 'accepted');
+  await room.until(({ components }) =>
+    components.some(({ value }) => value.kind === 'level' && value.ratio === 0.5),
+  );
+});
+
 test('a program is paused, goes on, and is cancelled; one started at the mill is shown as well', async () => {
   const room = await openMillRoom();
   await room.home();

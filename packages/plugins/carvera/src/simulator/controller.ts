@@ -59,6 +59,11 @@ export class SimulatedController {
   readonly spindle = { current: 0, target: 0, temperature: ROOM_TEMPERATURE };
   readonly switches = { light: false, vacuum: false, air: false };
   isCoverClosed = true;
+  /** Where the probe touches the stock, in machine coordinates. */
+  stockTop = -60;
+  /** Hears where the probe has touched, or that it has touched nothing. */
+  onProbed: (position: Position, hasTouched: boolean) => void = () => undefined;
+  feedOverride = 100;
   halt: number | undefined;
   isSleeping = false;
   isHeld = false;
@@ -101,7 +106,7 @@ export class SimulatedController {
       state: this.state,
       machine: position,
       work: positionOf((axis) => position[axis] - offset[axis] - (axis === 'z' ? lengthOffset : 0)),
-      feed: { current: 0, requested: 0, override: 100 },
+      feed: { current: 0, requested: 0, override: this.feedOverride },
       spindle: { ...spindle, override: 100, vacuumFollows: false },
       tool: { active: tool, lengthOffset },
       ...(this.probeVolts !== undefined && { probeVolts: this.probeVolts }),
@@ -195,6 +200,17 @@ export class SimulatedController {
     }
     const way = Math.hypot(to.x - from.x, to.y - from.y, to.z - from.z);
     return [{ label: 'move', duration: (60_000 * way) / Math.max(1, feed), to, source }];
+  }
+
+  /** Goes on until the probe touches the stock, and halts when it doesn't. */
+  probe(from: Position, to: Position, input: MoveInput): Task[] {
+    const hasTouched = this.tool === 0 && from.z >= this.stockTop && to.z <= this.stockTop;
+    const end = hasTouched ? { ...to, z: this.stockTop } : to;
+    const finish = (): void => {
+      this.onProbed(end, hasTouched);
+      if (!hasTouched) this.haltWith(3);
+    };
+    return this.move(from, end, input).map((task) => ({ ...task, finish }));
   }
 
   changeTool(next: number, source: TaskSource): Task[] {

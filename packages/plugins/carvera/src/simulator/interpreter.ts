@@ -33,7 +33,13 @@ export class InterpretedProgram {
   }
 
   execute(text: string, source: TaskSource): Task[] {
-    const words = gcodeWords(cleanGcodeLine(text));
+    const cleaned = cleanGcodeLine(text);
+    const feedRate = /^M220S(\d+)$/.exec(cleaned)?.[1]; // its "S" is no speed of the spindle
+    if (feedRate !== undefined) {
+      this.#mill.feedOverride = Number(feedRate);
+      return [];
+    }
+    const words = gcodeWords(cleaned);
     const line = gcodeLineOf(words);
     const { commands, values } = line;
     const units = commands.get('units');
@@ -145,7 +151,8 @@ export class InterpretedProgram {
       if (value === undefined) return start[axis];
       return (this.#isAbsolute ? zero[axis] : start[axis]) + value * this.#scale;
     });
-    const feed = this.#motion === '0' ? highestFeed : this.#feed;
+    const feed = this.#motion === '0' ? highestFeed : (this.#feed * mill.feedOverride) / 100;
+    if (this.#motion === '38.2') return mill.probe(start, end, { feed, source });
     const isArc = this.#motion === '2' || this.#motion === '3';
     const scaled = new Map([...values].map(([word, value]) => [word, value * this.#scale]));
     const isClockwise = this.#motion === '2';

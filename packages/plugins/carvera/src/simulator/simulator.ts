@@ -60,6 +60,11 @@ export function createCarveraSimulator(options: CarveraSimulatorOptions = {}) {
 
   const say = (text: string) => client?.send(carveraFrameType.text, `${text}\r\n`);
 
+  controller.onProbed = ({ x, y, z }, hasTouched) => {
+    const place = [x, y, z].map((value) => (value / unit).toFixed(3)).join(',');
+    say(`[PRB:${place}:${hasTouched ? 1 : 0}]`);
+  };
+
   function open(): ByteStream {
     const said = createPushQueue<Uint8Array>();
     const decoder = createCarveraFrameDecoder();
