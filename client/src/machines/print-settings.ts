@@ -7,7 +7,12 @@ import {
   type MachineProviderDescriptor,
 } from '@zorlen/runtime/machines';
 import type { Project } from '../project/project.ts';
-import { parameterFieldsOf, type Choice, type ParameterField } from './parameter-fields.ts';
+import {
+  labelOf,
+  parameterFieldsOf,
+  type Choice,
+  type ParameterField,
+} from './parameter-fields.ts';
 
 /** What is saved in a project for the prints of one type of printer. */
 export interface PrintSettings {
@@ -37,7 +42,7 @@ export async function readPrintSettings(
       ? []
       : [{ name, label, input: { kind: 'choice', choices }, isRequired: false, initial }];
   const presets = Object.entries(presetLayerHeights).map(([value, height]) => {
-    return { title: `${value} (${height} mm)`, value };
+    return { title: `${labelOf(value)} (${height} mm)`, value };
   });
   const plates = fffProcessOf(capabilities)?.bed.plates ?? [];
   const slots = components.flatMap(({ units = [] }) =>
