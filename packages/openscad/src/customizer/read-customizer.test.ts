@@ -7,6 +7,7 @@ test.for<[source: string, parameter: object]>([
     { type: 'number', value: 10, control: { kind: 'slider', min: 5, max: 50 } },
   ],
   ['w = 20; // [0:0.5:100]', { control: { kind: 'slider', min: 0, max: 100, step: 0.5 } }],
+  ['include <BOSL2/std.scad>\nuse <a.ttf>;\nw = 2;', { value: 2, control: { kind: 'number' } }],
   // Steps count from 1 here, which those who check values don't know.
   ['w = 3; // [1:2:9]', { control: { kind: 'slider', min: 1, max: 9 } }],
   ['w = 5; // [10]', { control: { kind: 'dropdown', options: [{ value: 10, label: '10' }] } }],

@@ -66,6 +66,10 @@ function readAssignments(source: string): { assignments: Assignment[]; comments:
       token.kind !== 'end' && token.text !== '{';
       token = tokens.next()
     ) {
+      if (statement.length === 0 && /^(?:include|use)$/.test(token.text)) {
+        tokens.nextPath(); // no semicolon ends it
+        continue;
+      }
       statement.push(token);
       if (token.text !== ';' || token.kind !== 'symbol') continue;
       const assignment = readAssignment(statement);
