@@ -154,6 +154,7 @@ export {
   type MeshExportOptions,
   type MeshViewOptions,
 } from './plugins/mesh-options.ts';
+export { glbExport, gltfExport, modelView } from './plugins/mesh-products.ts';
 export {
   attachRuntimePluginDefinition,
   attachRuntimePluginFactoryOptions,

@@ -1,9 +1,4 @@
-import {
-  defineKernel,
-  definePlugin,
-  meshExportOptionsSchema,
-  meshViewOptionsSchema,
-} from '@zorlen/runtime';
+import { defineKernel, definePlugin, glbExport, modelView } from '@zorlen/runtime';
 import { brepExtensions } from './formats.ts';
 import { kernelId } from './identity.ts';
 
@@ -14,21 +9,10 @@ const brepKernel = defineKernel({
   extensions: brepExtensions,
   version: '1+0.0.23', // with that of the importer
   views: {
-    model: {
-      title: 'Model',
-      mimeType: 'model/gltf-binary',
-      optionsSchema: meshViewOptionsSchema,
-      content,
-    },
+    model: modelView({ content }),
   },
   exports: {
-    glb: {
-      title: 'GLB',
-      mimeType: 'model/gltf-binary',
-      extension: 'glb',
-      optionsSchema: meshExportOptionsSchema,
-      content,
-    },
+    glb: glbExport({ content }),
     // Each file can be had in its own format, as it is.
     step: { title: 'STEP', mimeType: 'model/step', extension: 'step' },
     iges: { title: 'IGES', mimeType: 'model/iges', extension: 'iges' },

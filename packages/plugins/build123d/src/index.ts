@@ -1,10 +1,5 @@
 import { pythonKernelOptionsSchema, withNativeDeployment } from '@zorlen/native-kernels';
-import {
-  defineKernel,
-  definePlugin,
-  meshExportOptionsSchema,
-  meshViewOptionsSchema,
-} from '@zorlen/runtime';
+import { defineKernel, definePlugin, glbExport, modelView } from '@zorlen/runtime';
 import { build123dNative } from './deployment.ts';
 import { kernelId } from './identity.ts';
 
@@ -16,21 +11,10 @@ const build123dKernel = defineKernel({
   version: '1',
   optionsSchema: pythonKernelOptionsSchema,
   views: {
-    model: {
-      title: 'Model',
-      mimeType: 'model/gltf-binary',
-      optionsSchema: meshViewOptionsSchema,
-      content,
-    },
+    model: modelView({ content }),
   },
   exports: {
-    glb: {
-      title: 'GLB',
-      mimeType: 'model/gltf-binary',
-      extension: 'glb',
-      optionsSchema: meshExportOptionsSchema,
-      content,
-    },
+    glb: glbExport({ content }),
     step: { title: 'STEP', mimeType: 'application/STEP', extension: 'step' },
   },
   operations: async () => (await import('./kernel.ts')).build123dOperations,

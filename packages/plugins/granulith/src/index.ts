@@ -1,4 +1,4 @@
-import { defineKernel, definePlugin } from '@zorlen/runtime';
+import { defineKernel, definePlugin, glbExport, gltfExport, modelView } from '@zorlen/runtime';
 import { kernelId, libraryPackage } from './identity.ts';
 import {
   geometryOptionsSchema,
@@ -16,28 +16,11 @@ const granulithKernel = defineKernel({
   optionsSchema: kernelOptionsSchema,
   createOptionsSchema: geometryOptionsSchema,
   views: {
-    model: {
-      title: 'Model',
-      mimeType: 'model/gltf-binary',
-      optionsSchema: viewOptionsSchema,
-      content: ['includeTopology'],
-    },
+    model: modelView({ optionsSchema: viewOptionsSchema, content: ['includeTopology'] }),
   },
   exports: {
-    glb: {
-      title: 'GLB',
-      mimeType: 'model/gltf-binary',
-      extension: 'glb',
-      optionsSchema: gltfExportOptionsSchema,
-      content: ['includeTopology'],
-    },
-    gltf: {
-      title: 'glTF',
-      mimeType: 'model/gltf+json',
-      extension: 'gltf',
-      optionsSchema: gltfExportOptionsSchema,
-      content: ['includeTopology'],
-    },
+    glb: glbExport({ optionsSchema: gltfExportOptionsSchema, content: ['includeTopology'] }),
+    gltf: gltfExport({ optionsSchema: gltfExportOptionsSchema, content: ['includeTopology'] }),
     stl: {
       title: 'STL',
       mimeType: 'model/stl',

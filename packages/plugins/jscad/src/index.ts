@@ -1,9 +1,4 @@
-import {
-  defineKernel,
-  definePlugin,
-  meshExportOptionsSchema,
-  meshViewOptionsSchema,
-} from '@zorlen/runtime';
+import { defineKernel, definePlugin, glbExport, modelView } from '@zorlen/runtime';
 import { kernelId, modelingPackage } from './identity.ts';
 
 const jscadKernel = defineKernel({
@@ -12,21 +7,10 @@ const jscadKernel = defineKernel({
   version: `1+${modelingPackage.version}`,
   sourceIdentity: 'bundle',
   views: {
-    model: {
-      title: 'Model',
-      mimeType: 'model/gltf-binary',
-      optionsSchema: meshViewOptionsSchema,
-      content: ['includeEdges'],
-    },
+    model: modelView({ content: ['includeEdges'] }),
   },
   exports: {
-    glb: {
-      title: 'GLB',
-      mimeType: 'model/gltf-binary',
-      extension: 'glb',
-      optionsSchema: meshExportOptionsSchema,
-      content: ['includeEdges'],
-    },
+    glb: glbExport({ content: ['includeEdges'] }),
   },
   operations: () => import('./kernel.ts'),
 });

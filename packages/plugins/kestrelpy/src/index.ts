@@ -1,10 +1,5 @@
 import { pythonKernelOptionsSchema, withNativeDeployment } from '@zorlen/native-kernels';
-import {
-  defineKernel,
-  definePlugin,
-  meshExportOptionsSchema,
-  meshViewOptionsSchema,
-} from '@zorlen/runtime';
+import { defineKernel, definePlugin, glbExport, gltfExport, modelView } from '@zorlen/runtime';
 import { kestrelpyNative } from './deployment.ts';
 import { kernelId } from './identity.ts';
 
@@ -16,28 +11,11 @@ const kestrelpyKernel = defineKernel({
   version: '1',
   optionsSchema: pythonKernelOptionsSchema,
   views: {
-    model: {
-      title: 'Model',
-      mimeType: 'model/gltf-binary',
-      optionsSchema: meshViewOptionsSchema,
-      content,
-    },
+    model: modelView({ content }),
   },
   exports: {
-    glb: {
-      title: 'GLB',
-      mimeType: 'model/gltf-binary',
-      extension: 'glb',
-      optionsSchema: meshExportOptionsSchema,
-      content,
-    },
-    gltf: {
-      title: 'glTF',
-      mimeType: 'model/gltf+json',
-      extension: 'gltf',
-      optionsSchema: meshExportOptionsSchema,
-      content,
-    },
+    glb: glbExport({ content }),
+    gltf: gltfExport({ content }),
     step: { title: 'STEP', mimeType: 'model/step', extension: 'step' },
   },
   operations: async () => (await import('./kernel.ts')).kestrelpyOperations,

@@ -1,9 +1,4 @@
-import {
-  defineKernel,
-  definePlugin,
-  meshExportOptionsSchema,
-  meshViewOptionsSchema,
-} from '@zorlen/runtime';
+import { defineKernel, definePlugin, glbExport, modelView } from '@zorlen/runtime';
 import { kernelId, libraryPackage } from './identity.ts';
 import { manifoldOptionsSchema } from './options.ts';
 
@@ -14,19 +9,10 @@ const manifoldKernel = defineKernel({
   sourceIdentity: 'bundle',
   optionsSchema: manifoldOptionsSchema,
   views: {
-    model: {
-      title: 'Model',
-      mimeType: 'model/gltf-binary',
-      optionsSchema: meshViewOptionsSchema,
-    },
+    model: modelView(),
   },
   exports: {
-    glb: {
-      title: 'GLB',
-      mimeType: 'model/gltf-binary',
-      extension: 'glb',
-      optionsSchema: meshExportOptionsSchema,
-    },
+    glb: glbExport(),
   },
   operations: () => import('./kernel.ts'),
 });

@@ -1,10 +1,5 @@
 import { occtBuildVersion } from '@zorlen/opencascade/build-version';
-import {
-  defineKernel,
-  definePlugin,
-  meshExportOptionsSchema,
-  meshViewOptionsSchema,
-} from '@zorlen/runtime';
+import { defineKernel, definePlugin, glbExport, modelView } from '@zorlen/runtime';
 import { kernelId } from './identity.ts';
 import { opencascadeOptionsSchema } from './options.ts';
 import { stlExportOptionsSchema } from './stl-options.ts';
@@ -16,21 +11,10 @@ const opencascadeKernel = defineKernel({
   sourceIdentity: 'bundle',
   optionsSchema: opencascadeOptionsSchema,
   views: {
-    model: {
-      title: 'Model',
-      mimeType: 'model/gltf-binary',
-      optionsSchema: meshViewOptionsSchema,
-      content: ['includeEdges'],
-    },
+    model: modelView({ content: ['includeEdges'] }),
   },
   exports: {
-    glb: {
-      title: 'GLB',
-      mimeType: 'model/gltf-binary',
-      extension: 'glb',
-      optionsSchema: meshExportOptionsSchema,
-      content: ['includeEdges'],
-    },
+    glb: glbExport({ content: ['includeEdges'] }),
     stl: {
       title: 'STL',
       mimeType: 'model/stl',

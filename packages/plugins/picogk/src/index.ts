@@ -1,10 +1,5 @@
 import { dotnetKernelOptionsSchema, withNativeDeployment } from '@zorlen/native-kernels';
-import {
-  defineKernel,
-  definePlugin,
-  meshExportOptionsSchema,
-  meshViewOptionsSchema,
-} from '@zorlen/runtime';
+import { defineKernel, definePlugin, glbExport, gltfExport, modelView } from '@zorlen/runtime';
 import { picogkNative } from './deployment.ts';
 import { kernelId } from './identity.ts';
 
@@ -14,25 +9,11 @@ const picogkKernel = defineKernel({
   version: '2.5.2+dotnet10.roslyn5.9.host22.protocol8.material2.mechanism2.compute1.meshing2',
   optionsSchema: dotnetKernelOptionsSchema,
   views: {
-    model: {
-      title: 'Model',
-      mimeType: 'model/gltf-binary',
-      optionsSchema: meshViewOptionsSchema,
-    },
+    model: modelView(),
   },
   exports: {
-    glb: {
-      title: 'GLB',
-      mimeType: 'model/gltf-binary',
-      extension: 'glb',
-      optionsSchema: meshExportOptionsSchema,
-    },
-    gltf: {
-      title: 'glTF',
-      mimeType: 'model/gltf+json',
-      extension: 'gltf',
-      optionsSchema: meshExportOptionsSchema,
-    },
+    glb: glbExport(),
+    gltf: gltfExport(),
     authoredStl: { title: 'STL of the model', mimeType: 'model/stl', extension: 'stl' },
     authoredVdb: {
       title: 'OpenVDB of the model',

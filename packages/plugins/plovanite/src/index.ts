@@ -1,4 +1,4 @@
-import { defineKernel, meshExportOptionsSchema, meshViewOptionsSchema } from '@zorlen/runtime';
+import { defineKernel, glbExport, modelView } from '@zorlen/runtime';
 import { z } from 'zod';
 import type { PlovaniteEngineBackend } from './engine.ts';
 import { kernelId } from './identity.ts';
@@ -22,21 +22,10 @@ export function createPlovaniteKernel(
     extensions: ['scad'],
     optionsSchema,
     views: {
-      model: {
-        title: 'Model',
-        mimeType: 'model/gltf-binary',
-        optionsSchema: meshViewOptionsSchema,
-        content: ['includeEdges'],
-      },
+      model: modelView({ content: ['includeEdges'] }),
     },
     exports: {
-      glb: {
-        title: 'GLB',
-        mimeType: 'model/gltf-binary',
-        extension: 'glb',
-        optionsSchema: meshExportOptionsSchema,
-        content: ['includeEdges'],
-      },
+      glb: glbExport({ content: ['includeEdges'] }),
     },
     async operations() {
       const { createOperations } = await import('./kernel.ts');

@@ -1,9 +1,4 @@
-import {
-  defineKernel,
-  definePlugin,
-  meshExportOptionsSchema,
-  meshViewOptionsSchema,
-} from '@zorlen/runtime';
+import { defineKernel, definePlugin, glbExport, gltfExport, modelView } from '@zorlen/runtime';
 import { kernelId, libraryPackage } from './identity.ts';
 import { replicadOptionsSchema } from './options.ts';
 import { stepExportOptionsSchema } from './step/step-options.ts';
@@ -17,29 +12,12 @@ const replicadKernel = defineKernel({
   sourceIdentity: 'bundle',
   optionsSchema: replicadOptionsSchema,
   views: {
-    model: {
-      title: 'Model',
-      mimeType: 'model/gltf-binary',
-      optionsSchema: meshViewOptionsSchema,
-      content,
-    },
+    model: modelView({ content }),
     drawing: { title: 'Drawing', mimeType: 'image/svg+xml', instances: true },
   },
   exports: {
-    glb: {
-      title: 'GLB',
-      mimeType: 'model/gltf-binary',
-      extension: 'glb',
-      optionsSchema: meshExportOptionsSchema,
-      content,
-    },
-    gltf: {
-      title: 'glTF',
-      mimeType: 'model/gltf+json',
-      extension: 'gltf',
-      optionsSchema: meshExportOptionsSchema,
-      content,
-    },
+    glb: glbExport({ content }),
+    gltf: gltfExport({ content }),
     step: {
       title: 'STEP',
       mimeType: 'application/STEP',

@@ -1,9 +1,4 @@
-import {
-  defineKernel,
-  definePlugin,
-  meshExportOptionsSchema,
-  meshViewOptionsSchema,
-} from '@zorlen/runtime';
+import { defineKernel, definePlugin, glbExport, gltfExport, modelView } from '@zorlen/runtime';
 import { kernelId, libraryPackage } from './identity.ts';
 import { smlibOptionsSchema } from './options.ts';
 
@@ -16,29 +11,12 @@ const smlibKernel = defineKernel({
   sourceIdentity: 'bundle',
   optionsSchema: smlibOptionsSchema,
   views: {
-    model: {
-      title: 'Model',
-      mimeType: 'model/gltf-binary',
-      optionsSchema: meshViewOptionsSchema,
-      content,
-    },
+    model: modelView({ content }),
     drawing: { title: 'Drawing', mimeType: 'image/svg+xml', instances: true },
   },
   exports: {
-    glb: {
-      title: 'GLB',
-      mimeType: 'model/gltf-binary',
-      extension: 'glb',
-      optionsSchema: meshExportOptionsSchema,
-      content,
-    },
-    gltf: {
-      title: 'glTF',
-      mimeType: 'model/gltf+json',
-      extension: 'gltf',
-      optionsSchema: meshExportOptionsSchema,
-      content,
-    },
+    glb: glbExport({ content }),
+    gltf: gltfExport({ content }),
     step: { title: 'STEP', mimeType: 'model/step', extension: 'step' },
     brep: { title: 'BREP', mimeType: 'application/octet-stream', extension: 'brep' },
     usda: { title: 'USD', mimeType: 'application/octet-stream', extension: 'usda' },

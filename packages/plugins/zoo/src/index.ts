@@ -1,5 +1,5 @@
 import { occtBuildVersion } from '@zorlen/opencascade/build-version';
-import { defineKernel, definePlugin } from '@zorlen/runtime';
+import { defineKernel, definePlugin, glbExport, gltfExport } from '@zorlen/runtime';
 import libraryManifest from '@kittycad/kcl-wasm-lib/package.json' with { type: 'json' };
 import { gltfExportOptionsSchema, solidExportOptionsSchema } from './export-options.ts';
 import { kernelId } from './identity.ts';
@@ -16,20 +16,8 @@ const zooKernel = defineKernel({
     model: { title: 'Model', mimeType: 'model/gltf-binary', content: ['includeTopology'] },
   },
   exports: {
-    glb: {
-      title: 'GLB',
-      mimeType: 'model/gltf-binary',
-      extension: 'glb',
-      optionsSchema: gltfExportOptionsSchema,
-      content: ['includeEdges'],
-    },
-    gltf: {
-      title: 'glTF',
-      mimeType: 'model/gltf+json',
-      extension: 'gltf',
-      optionsSchema: gltfExportOptionsSchema,
-      content: ['includeEdges'],
-    },
+    glb: glbExport({ optionsSchema: gltfExportOptionsSchema, content: ['includeEdges'] }),
+    gltf: gltfExport({ optionsSchema: gltfExportOptionsSchema, content: ['includeEdges'] }),
     step: {
       title: 'STEP',
       mimeType: 'model/step',
