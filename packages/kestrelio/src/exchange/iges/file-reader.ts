@@ -23,7 +23,9 @@ const PARTS_OF_SOLIDS = [510, 514];
 const TRIMMED_FACES = [143, 144];
 const WHOLE_FACES = [114, 128];
 const INSTANCE = 408;
-const GROUP = 402;
+const ASSOCIATIVITY = 402;
+/** The forms of it that list entities which belong together: ordered or not, and with pointers back or without. */
+const GROUPS = [1, 7, 14, 15];
 
 /** The solids and sheets of an IGES file: one shape, or a list of several. Loose faces are joined where they meet. */
 export function fromIges(contents: unknown): _Body | ShapeList<_Body> {
@@ -77,7 +79,9 @@ function joined(groups: readonly (readonly Sheet[])[], resolution: number | null
 
 /** For each member of a group the group. */
 function groupsOf({ f }: _Interp): ReadonlyMap<number, number> {
-  const groups = f.entities.values().filter(({ type }) => type === GROUP);
+  const groups = f.entities
+    .values()
+    .filter(({ type, form }) => type === ASSOCIATIVITY && GROUPS.includes(form));
   return new Map(
     groups.flatMap(({ de, params }) =>
       params.slice(1, 1 + Number(params[0] ?? 0)).map((member) => [Number(member), de] as const),
