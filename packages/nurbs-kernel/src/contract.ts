@@ -722,8 +722,14 @@ export interface UsdItem {
   readonly body: BrepId | null;
   readonly name: string;
   readonly color: Rgb;
-  /** The x, y and z of its points, and three numbers of points for each triangle. */
-  readonly mesh: readonly [points: ArrayLike<number>, triangles: ArrayLike<number>] | null;
+  /** Its points, three numbers of points for each triangle, and the normals of all corners, if round faces look round. */
+  readonly mesh:
+    | readonly [
+        points: ArrayLike<number>,
+        triangles: ArrayLike<number>,
+        normals: ArrayLike<number> | null,
+      ]
+    | null;
   /** Red, green and blue for each triangle, where faces have colours of their own. */
   readonly triangleColors: ArrayLike<number> | null;
 }

@@ -44,6 +44,22 @@ test('bodies come back with their names and colours, and other programs get thei
   expect(toUsd(block, { mesh: false })).not.toContain('def Mesh');
 });
 
+test('round faces look round in other programs', () => {
+  const text = toUsd(Cylinder(5, 3));
+  const numbersOf = (name: string) =>
+    new RegExp(`${name} = \\[([^\\]]*)`)
+      .exec(text)![1]!
+      .match(/[^\s,()]+/g)!
+      .map(Number);
+  const [points, corners, normals] = ['points', 'faceVertexIndices', 'normals'].map(numbersOf);
+  expect(normals!).toHaveLength(3 * corners!.length);
+  for (const [at, corner] of corners!.entries()) {
+    const [x, y, z] = normals!.slice(3 * at, 3 * at + 3) as [number, number, number];
+    const outwards = (x * points![3 * corner]! + y * points![3 * corner + 1]!) / 5;
+    expect(Math.abs(z) || outwards).toBeCloseTo(1, 3);
+  }
+});
+
 test('faces have their colours on the mesh, and bodies without one get the next of a few', () => {
   const box = Box(1, 1, 1);
   const painted = box.colored('#00f', { faces: box.faces().top() });
@@ -137,6 +153,7 @@ test('what cannot be read or written is told', () => {
     "fromUsd takes the file's contents: a text or bytes": () => fromUsd(42),
     'exchange bodies with other programs as STEP files': () => fromUsd(foreign),
     'damaged or was cut off': () => fromUsd(text.replace('Curves 12', 'Curves 13')),
+    'this is binary USD, which is not read': () => fromUsd('PXR-USDC'),
     'line 2: "}" stands where': () => fromUsd('#usda 1.0\n}'),
   };
   for (const [message, attempt] of Object.entries(cases)) expect(attempt, message).toThrow(message);

@@ -165,7 +165,8 @@ export function _usdItems(
   });
 }
 
-const _meshArrays = ({ vertices, triangles }: Mesh) => [vertices, triangles] as const;
+const _meshArrays = ({ vertices, triangles, normals }: Mesh) =>
+  [vertices, triangles, normals] as const;
 
 export function _text(contents: unknown, what = 'fromUsd'): string {
   if (typeof contents === 'string') return contents;

@@ -43,6 +43,9 @@ export interface UsdLayer {
 
 /** Reads a text of USD. Of properties it keeps the values, not their types. */
 export function parseUsd(text: string): UsdLayer {
+  if (/^(?:PXR-USDC|PK)/.test(text)) {
+    throw invalidInput('this is binary USD, which is not read; save it as .usda text');
+  }
   const reader = new Reader(text);
   try {
     return reader.layer();

@@ -44,7 +44,7 @@ export function writeUsd(
 }
 
 function meshLines(
-  [points, triangles]: NonNullable<UsdItem['mesh']>,
+  [points, triangles, normals]: NonNullable<UsdItem['mesh']>,
   color: UsdItem['color'],
   triangleColors: UsdItem['triangleColors'],
 ): string[] {
@@ -67,6 +67,13 @@ function meshLines(
     `            int[] faceVertexCounts = [${counts.join(', ')}]`,
     `            int[] faceVertexIndices = [${Array.from(triangles).join(', ')}]`,
     `            point3f[] points = [${triples(points, Math.fround).join(', ')}]`,
+    ...(normals
+      ? [
+          `            normal3f[] normals = [${triples(normals, toShortNormal).join(', ')}] (`,
+          '                interpolation = "faceVarying"',
+          '            )',
+        ]
+      : []),
     '            uniform token subdivisionScheme = "none"',
     `            color3f[] primvars:displayColor = [${colors.join(', ')}] (`,
     `                interpolation = "${triangleColors ? 'uniform' : 'constant'}"`,
@@ -81,6 +88,9 @@ const tuple = (numbers: readonly number[]): string =>
 const escaped = (text: string): string => text.replaceAll(/[\\"]/g, String.raw`\$&`);
 
 const quoted = (text: string): string => `"${escaped(text).replaceAll(/\s/g, ' ')}"`;
+
+/** Nobody sees finer turns, and there are six times as many normals as points. */
+const toShortNormal = (part: number): number => Math.round(part * 1e4) / 1e4 + 0;
 
 /** Shown colours are linear, unlike those that people give. */
 const toLinear = (share: number): number =>
