@@ -185,10 +185,15 @@ function prepareMaterial(shape: Mesh | Line, material: Material): void {
   if (color.equals(plainGrey)) color.multiplyScalar(0.25);
 }
 
-/** The loader changes names that have spaces, and keeps them aside. What has none is no part, but belongs to one. */
+/**
+ * The loader changes names that have spaces, and keeps them aside. What has none is no part: it belongs to one, or holds
+ * all of them.
+ */
 function partsIn(node: Object3D, depth: number): Part[] {
   const { name, qivComponentId } = node.userData as Record<string, unknown>;
-  if (typeof name !== 'string') return [];
+  if (typeof name !== 'string') {
+    return depth === 0 ? node.children.flatMap((child) => partsIn(child, depth)) : [];
+  }
   const id = typeof qivComponentId === 'string' ? qivComponentId : name;
   const inner = node.children.flatMap((child) => partsIn(child, depth + 1));
   return [{ id, name, depth, node }, ...inner];

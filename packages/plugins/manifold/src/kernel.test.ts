@@ -86,6 +86,8 @@ test('a list shows solids, cross-sections and placed nodes with their names and 
       ]),
     },
   ]);
+  const { nodes = [] } = readGlbJson(content as Uint8Array);
+  expect(nodes.filter(({ name, mesh }) => name && mesh === undefined)).toEqual([]); // they would be listed as parts
 });
 
 test('corners that the colours of a solid share count once', async () => {

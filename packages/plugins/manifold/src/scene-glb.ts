@@ -138,8 +138,12 @@ function addPlanarNormals(document: Document): void {
   }
 }
 
-/** The library numbers cross-sections through all models, so the same one had another name after each edit. */
+/**
+ * The node that the library puts around the whole model is no part of it. And it numbers cross-sections through all
+ * models, so the same one had another name after each edit.
+ */
 function clearGeneratedNames(document: Document): void {
+  document.getRoot().listScenes()[0]?.listChildren()[0]?.setName('');
   for (const node of document.getRoot().listNodes()) {
     if (/^CrossSection_\d+$/.test(node.getName())) node.setName('');
   }
