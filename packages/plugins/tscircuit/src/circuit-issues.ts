@@ -3,10 +3,14 @@ import type { KernelIssue } from '@zorlen/types';
 import { elementsOf, textAt, type CircuitElement, type CircuitJson } from './circuit-json.ts';
 import { kernelId } from './identity.ts';
 
+/** A circuit without sheets is drawn as large as it is, so it misses none. */
+const needlessWarning = 'schematic_missing_sheet_warning';
+
 /** What the compiler found wrong with the circuit. It goes on, and leaves a record in the circuit. */
 export function collectCircuitIssues(circuitJson: CircuitJson): KernelIssue[] {
   return circuitJson.flatMap((element) => {
     const { type } = element;
+    if (type === needlessWarning) return [];
     const isError = type.endsWith('_error') || 'error_type' in element;
     if (!isError && !type.endsWith('_warning') && !('warning_type' in element)) return [];
     const isFatal = type !== 'external_footprint_load_error' && element['is_fatal'] !== false;

@@ -126,6 +126,7 @@ test('what is wrong with a circuit is told beside its pictures', async () => {
     /^error: .*not connected/,
   ];
   for (const message of expected) expect(problems).toContainEqual(expect.stringMatching(message));
+  expect(problems.join()).not.toContain('<schematicsheet>'); // it's drawn without
   expect(isGlb((await draw('board')).content as Uint8Array)).toBe(true);
 });
 
