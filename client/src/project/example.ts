@@ -4,6 +4,7 @@ import type { Project } from './project.ts';
 export const examples = [
   { name: 'bracket.jscad.ts', title: 'A shelf bracket' },
   { name: 'lamp.replicad.ts', title: 'A lamp with joints' },
+  { name: 'sign.smlib.ts', title: 'A sign on a handle' },
   { name: 'enclosure.scad', title: 'A box for a circuit board' },
   { name: 'box.manifold.ts', title: 'A box with a hole for a cable' },
   { name: 'pen-cup.granulith.ts', title: 'A pen cup with a lattice for a wall' },
