@@ -1,7 +1,7 @@
 import { useSignal } from '@preact/signals';
 import { ReturnHere } from '../branches/return-here.tsx';
 import { useAnswer } from '../branches/use-answer.ts';
-import type { ProjectHistory, ShownRevision } from '../history/state.ts';
+import { titleOf, type ProjectHistory, type ShownRevision } from '../history/state.ts';
 import { isSurelyModelName } from '../model/model-names.ts';
 import type { PanelProps } from '../panels.ts';
 import { ChangedText } from './changed-text.tsx';
@@ -35,7 +35,7 @@ export function Panel({ workspace, scope }: PanelProps) {
         )}
       </div>
       <aside aria-label="What changed">
-        <h2>{row.summary}</h2>
+        <h2>{titleOf(row)}</h2>
         <ReturnHere row={row} history={history} />
         {shown.changes?.length === 0 && <p>No file changed.</p>}
         <ul>

@@ -6,6 +6,7 @@ import type { PanelProps } from '../panels.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 import { LargeFilesOffer } from './large-files.tsx';
+import { titleOf } from './state.ts';
 
 const times = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
 
@@ -78,7 +79,7 @@ function Revision({
       >
         <span class="title">
           {version && <b class="version">{`V${version.number} ${version.name}`}</b>}
-          {row.summary}
+          {titleOf(row)}
         </span>
         <span class="made">
           {authorOf(row)}, {times.format(row.createdAt)}

@@ -8,6 +8,7 @@ export function SavedState({ workspace }: { readonly workspace: Workspace }) {
       id="saved-state"
       type="button"
       title={long}
+      hidden={short === ''}
       onClick={() => workspace.openPanel('history')}
     >
       {short}

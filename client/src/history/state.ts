@@ -176,3 +176,8 @@ export class ProjectHistory {
       : { short: 'Saved', long: 'All files are in the history.' };
   }
 }
+
+/** What a revision is called. Its record also says on which occasion Qiv saved the files, in a word of the program. */
+export function titleOf({ summary }: RevisionRow): string {
+  return summary.replace(/^Saved changes \([a-z]+\)$/, 'Saved changes');
+}
