@@ -4,9 +4,21 @@ import type { MachineSettingsOwner } from '../settings-owner.ts';
 import type { JobPlanner } from '../tools.ts';
 import type { PlanningDependencies } from './plan.ts';
 import { applyMachinePreferences, readProjectMachinePreferences } from './preferences.ts';
-import { bambuHints, isForBambuStudio, planPrint } from './print.ts';
+import {
+  bambuHints,
+  isForBambuStudio,
+  planPrint,
+  preferencesHint,
+  type FilamentPreset,
+} from './print.ts';
 import { planProgram } from './program.ts';
-import { chosenSetup, observedSlots, reportedPlateOf } from './setup.ts';
+import {
+  chosenSetup,
+  observedSlots,
+  reportedPlateOf,
+  withOnlySlot,
+  type LoadedSlot,
+} from './setup.ts';
 
 /** Bambu Studio, where it is installed. */
 export interface BambuStudioPlanning {
@@ -52,6 +64,23 @@ export function createJobPlanner(options: PlannerOptions): JobPlanner {
         options: input.options as JsonObject | undefined,
         bambuStudio: studio as Parameters<typeof applyMachinePreferences>[2]['bambuStudio'],
       };
+      const presetFor = async (slot: LoadedSlot): Promise<FilamentPreset> => {
+        const view = withOnlySlot(machine, slot);
+        const applied = applyMachinePreferences(saved, { machine: view, bambuStudio: true }, own);
+        const { choices, machinePreferences } = applied;
+        const { plates } = bambuStudio!;
+        const about = { preset: choices.preset, plate: choices.plate, plates, loaded: slot };
+        const profiles = (choices.bambuStudio?.profiles ?? {}) as JsonObject;
+        const hints = bambuHints(target, about);
+        const { selection } = await bambuStudio!.describe({ hints, profiles, signal });
+        const [name] = selection['filaments'] as readonly string[];
+        if (name === undefined) {
+          const hint = preferencesHint(machinePreferences);
+          throw new Error(`Bambu Studio has no filament preset for ${slot.materialId}.${hint}`);
+        }
+        const used = machinePreferences?.applied['filaments'];
+        return { name, saved: isPlainRecord(used) ? (used as JsonObject) : {} };
+      };
       return planPrint(options, target, {
         toolCallId,
         targetFile: targetFile!,
@@ -59,6 +88,7 @@ export function createJobPlanner(options: PlannerOptions): JobPlanner {
         preferences: saved?.preferences,
         bambuStudio: isStudio,
         plates: bambuStudio?.plates ?? [],
+        ...(!own.bambuStudio?.profiles?.filaments && { presetFor }),
         signal,
       });
     },

@@ -1,7 +1,8 @@
+import type { JsonObject } from '@zorlen/core';
 import type { MachineDirectoryEntry, MachineProviderDescriptor } from '@zorlen/runtime/machines';
 import { expect, test } from 'vitest';
 import { applyMachinePreferences, type SavedPreferences } from './preferences.ts';
-import { compactSettings } from './planner.ts';
+import { compactSettings, createJobPlanner } from './planner.ts';
 import { sliceFormatOf, sliceOptions } from './print.ts';
 import { chosenSetup } from './setup.ts';
 
@@ -95,6 +96,82 @@ test('what the agent chose is laid over what the person has saved', () => {
   });
   const other = plan({ bambuStudio: { profiles: { printer: 'A1 0.4' } } }).options;
   expect(other['bambuStudio']).not.toHaveProperty('process');
+});
+
+test('each colour of a model is sliced with the preset of its own spool', async () => {
+  const slots = ['PLA', 'PETG'].map((materialType, at) => ({
+    slot: { unitId: 'ams-a', slotId: `a${at + 1}` },
+    state: 'loaded',
+    material: { materialType, color: '#ff0000' },
+  }));
+  const { capabilities } = machine.descriptor;
+  const units = [{ id: 'ams-a', slots: [{ id: 'a1' }, { id: 'a2' }] }];
+  const accepts = [
+    {
+      mediaType: 'model/3mf',
+      extensions: ['.gcode'],
+      payloadSelection: 'single',
+      requiredMembers: [],
+      contract: { id: 'gcode', version: 1 },
+    },
+  ];
+  const twoSpools = {
+    ...machine,
+    descriptor: {
+      ...machine.descriptor,
+      capabilities: {
+        ...capabilities,
+        components: [{ units }],
+        jobs: { ...capabilities.jobs, accepts },
+      },
+    },
+    snapshot: { components: [{ value: { kind: 'material-system', slots } }] },
+  } as unknown as MachineDirectoryEntry;
+  const values = {
+    filaments: { PETG: 'My PETG' },
+    material: { slotsByColor: { '#00ff00': 1 } },
+  };
+  const configurations = { 'qiv.slicing': { version: '1', values } };
+  const record = {
+    version: 1,
+    typeId: 'x1c',
+    activeProfile: 'mine',
+    profiles: { mine: { name: 'Mine', configurations } },
+  } as const;
+  const sliced: JsonObject[] = [];
+  const planner = createJobPlanner({
+    projectId: 'p',
+    presets: [],
+    settings: { read: async () => ({ status: 'current', record }), pathOf: () => 'x1c.json' },
+    readArtifact: async () => new TextEncoder().encode('G28'),
+    async exportModel({ options }) {
+      sliced.push(options['bambuStudio'] as JsonObject);
+      return { content: { files: [{ artifactPath: 'out/a.gcode' }] }, isError: false };
+    },
+    summarize: async () => ({ facts: { process: 'fff', colors: ['#ff0000', '#00ff00'] } }),
+    bambuStudio: {
+      plates: ['cool'],
+      isInstalled: async () => true,
+      async describe({ hints, profiles }) {
+        const [{ materialId }] = hints['materials'] as [{ materialId: string }];
+        const { filaments = [`Generic ${materialId}`] } = profiles;
+        return { selection: { filaments }, presets: {}, values: {}, schema: {} };
+      },
+    },
+  });
+  const { signal } = new AbortController();
+  const provider = { manifest: { identity: { typeId: 'x1c' } } } as MachineProviderDescriptor;
+  const input = { targetFile: 'a.js' } as never;
+  const job = await planner.plan({
+    toolCallId: 'c',
+    machine: twoSpools,
+    provider,
+    input,
+    signal,
+  });
+  expect(job.configuration).toEqual({ amsMapping: [0, 1] });
+  expect(sliced.map(({ filaments }) => filaments)).toEqual([undefined, ['Generic PLA', 'My PETG']]);
+  expect(job.machinePreferences?.applied['filaments']).toEqual({ 1: 'My PETG' });
 });
 
 test('no option leads the nozzle off the plate', () => {

@@ -34,7 +34,15 @@ export interface PrintRequest {
   /** It is installed, and slices for this printer. */
   readonly bambuStudio: boolean;
   readonly plates: readonly string[];
+  /** Finds Bambu Studio's preset for a filament. Absent when the agent has named the filaments. */
+  readonly presetFor?: ((slot: LoadedSlot) => Promise<FilamentPreset>) | undefined;
   readonly signal: AbortSignal;
+}
+
+export interface FilamentPreset {
+  readonly name: string;
+  /** By the tray's number, when the person has saved it. */
+  readonly saved: JsonObject;
 }
 
 /** Slices a model for the machine as it is, and plans the print. */
@@ -55,23 +63,60 @@ export async function planPrint(
   const setup = chosenSetup(machine, { requestedPlate: plate, preferences });
   const to = sliceFormatOf(machine);
   const options = sliceOptions(target, setup, request);
-  const { machinePreferences } = applied;
-  const call = { toolCallId, targetFile, to, options, signal };
-  const { path, bytes, warnings } = await exportSlice(dependencies, call, machinePreferences);
-  const reference = { path, bytes, projectId: dependencies.projectId };
-  const { artifact, container } = artifactReference(machine, reference);
-  const summary = await summarize(dependencies, { path, bytes, container });
-  const slots = slotsOf(summary.program.facts['colors'], { machine, setup, preferences });
-  const allWarnings = [...warnings, ...summary.warnings];
+  let { machinePreferences } = applied;
+  const slice = async (id: string, chosen: JsonObject) => {
+    const call = { toolCallId: id, targetFile, to, options: chosen, signal };
+    const { path, bytes, warnings } = await exportSlice(dependencies, call, machinePreferences);
+    const reference = { path, bytes, projectId: dependencies.projectId };
+    const { artifact, container } = artifactReference(machine, reference);
+    const summary = await summarize(dependencies, { path, bytes, container });
+    return { artifact, program: summary.program, warnings: [...warnings, ...summary.warnings] };
+  };
+  let sliced = await slice(toolCallId, options);
+  const slots = slotsOf(sliced.program.facts['colors'], { machine, setup, preferences });
+  const presets = await filamentPresets(slots, setup, request);
+  if (presets) {
+    // Only the slice tells which colours there are, and so which spools are used.
+    machinePreferences = withFilaments(machinePreferences, presets);
+    const filaments = presets.map(({ name }) => name);
+    const bambuStudio = { ...(options['bambuStudio'] as JsonObject), filaments };
+    sliced = await slice(`${toolCallId}-filaments`, { ...options, bambuStudio });
+  }
+  const { artifact, program, warnings } = sliced;
   const isStated = setup.plate !== undefined && setup.plate === plate;
   return {
     artifact,
     configuration: setup.configure(slots),
-    program: summary.program,
+    program,
     ...(isStated && { statedPlate: plate }),
     ...(machinePreferences && { machinePreferences }),
-    ...(allWarnings.length > 0 && { warnings: allWarnings }),
+    ...(warnings.length > 0 && { warnings }),
   };
+}
+
+/** The preset of each colour's filament; nothing when the one that was sliced with suits them all. */
+async function filamentPresets(
+  slots: readonly LoadedSlot[],
+  { loaded }: ChosenSetup,
+  { bambuStudio, presetFor }: Pick<PrintRequest, 'bambuStudio' | 'presetFor'>,
+): Promise<readonly FilamentPreset[] | undefined> {
+  const isAsLoaded = ({ materialId, profileId }: LoadedSlot) =>
+    materialId === loaded?.materialId && profileId === loaded.profileId;
+  if (!bambuStudio || !presetFor || slots.every(isAsLoaded)) return undefined;
+  const presets: FilamentPreset[] = [];
+  for (const slot of slots) presets.push(await presetFor(slot));
+  return presets;
+}
+
+function withFilaments(
+  preferences: MachinePreferences | undefined,
+  presets: readonly FilamentPreset[],
+): MachinePreferences | undefined {
+  if (!preferences) return undefined;
+  const { filaments: _, ...applied } = preferences.applied;
+  const saved = Object.assign({}, ...presets.map((one) => one.saved)) as JsonObject;
+  const isAny = Object.keys(saved).length > 0;
+  return { ...preferences, applied: { ...applied, ...(isAny && { filaments: saved }) } };
 }
 
 /** One filament comes from what is loaded; each colour of several needs a slot of its own. */

@@ -1,4 +1,4 @@
-import type { JsonObject } from '@zorlen/core';
+import { isEqual, type JsonObject } from '@zorlen/core';
 import {
   fffProcessOf,
   type MachineDirectoryEntry,
@@ -59,6 +59,21 @@ export function observedSlots(machine: MachineDirectoryEntry): LoadedSlot[] {
       ...(color !== undefined && { color }),
     };
   });
+}
+
+/** The machine as if nothing but one slot were loaded, for choices that are made by the loaded material. */
+export function withOnlySlot(
+  machine: MachineDirectoryEntry,
+  { address }: LoadedSlot,
+): MachineDirectoryEntry {
+  const { snapshot } = machine;
+  const components = snapshot.components.map((component) => {
+    const { value } = component;
+    if (value.kind !== 'material-system') return component;
+    const slots = value.slots.filter(({ slot }) => isEqual(slot, address));
+    return { ...component, value: { ...value, slots } };
+  });
+  return { ...machine, snapshot: { ...snapshot, components } };
 }
 
 /** What would be printed with: what is in use, else the first that is loaded. */
