@@ -109,6 +109,8 @@ test.for<[source: string, volume: number, area: number, box?: number[][]]>([
     0,
     505.8234,
   ],
+  ['roof() polygon([[0, 0], [10, 0], [10, 10], [5, 4], [0, 10]]);', 67.6743, 0],
+  ['roof() difference() { square(10); translate([3, 3]) square(4); }', 64.2244, 0],
   ['linear_extrude(1) text("AVA To.");', 121.9073, 0],
   [
     'multmatrix([[1, 0.5, 0, 3], [0, 1, 0, 0], [0, 0, 2, 1]]) cube(2);',

@@ -1,7 +1,7 @@
 import type { BuiltInModule } from '../evaluation/built-in-modules.ts';
 import type { ModuleRequest } from '../evaluation/modules.ts';
 import { ModelFault } from '../evaluation/run.ts';
-import { flagAt, numberAt, vectorAt } from '../evaluation/read-values.ts';
+import { flagAt, numberAt, textAt, vectorAt } from '../evaluation/read-values.ts';
 import { extrude } from '../geometry/extrude.ts';
 import {
   createOutline,
@@ -12,6 +12,7 @@ import {
   type Point2,
 } from '../geometry/kernel.ts';
 import { liesOnBothSides, revolve } from '../geometry/revolve.ts';
+import { createRoof } from '../geometry/roof.ts';
 import type { Dimension, Shape } from '../geometry/shapes.ts';
 import { fragmentsOf, resolutionOf } from './fragments.ts';
 
@@ -25,6 +26,7 @@ export const extrusionModules: Readonly<Record<string, BuiltInModule>> = {
     parameters: ['angle', 'start', 'convexity'],
     make: makeRotation,
   },
+  roof: { parameters: ['method', 'convexity'], make: makeRoof },
   projection: {
     parameters: ['cut', 'convexity'],
     make(request) {
@@ -133,6 +135,24 @@ function makeRotation(request: ModuleRequest): Shape | undefined {
       }
       return { dimension: 3, solid: revolve(kernel, outline, { angle, start, resolution }) };
     },
+    [child],
+  );
+}
+
+function makeRoof(request: ModuleRequest): Shape | undefined {
+  const child = childOf(request, 2);
+  if (child === undefined) return undefined;
+  const method = textAt(request, 'method') ?? 'voronoi';
+  if (method !== 'voronoi') {
+    request.warn(`The method "${method}" isn't there. Corners that point inwards are rounded.`);
+  }
+  const resolution = resolutionOf(request);
+  return request.run.shapes.made(
+    { name: 'roof', parameters: JSON.stringify(resolution), dimension: 3 },
+    (kernel, [geometry]) => ({
+      dimension: 3,
+      solid: createRoof(kernel, outlineOf(geometry), (radius) => fragmentsOf(radius, resolution)),
+    }),
     [child],
   );
 }
