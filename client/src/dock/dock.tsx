@@ -74,8 +74,15 @@ export class Dock {
     });
     const observer = new ResizeObserver(() => this.#fit());
     observer.observe(this.element);
+    const barObserver = new ResizeObserver((bars) => {
+      for (const { target } of bars) showActiveTab(target);
+    });
+    this.#api.onDidAddGroup(({ element }) =>
+      barObserver.observe(element.querySelector('.dv-tabs-container')!),
+    );
     scope.own(() => {
       observer.disconnect();
+      barObserver.disconnect();
       this.#api.dispose();
     });
     this.element.addEventListener('contextmenu', (event) => {
@@ -287,4 +294,9 @@ export class Dock {
 
 function tabsOf(layout: LayoutNode): LayoutTab[] {
   return tabGroupsOf(layout).flatMap(({ tabs }) => tabs);
+}
+
+/** A bar gets narrower with its window, and also when the list of the tabs that it hides appears beside it. */
+function showActiveTab(bar: Element): void {
+  bar.querySelector('.dv-active-tab')?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
 }

@@ -37,6 +37,7 @@ const surface = EditorView.theme({
     backgroundColor: 'var(--chosen)',
   },
   '.cm-collapsedLines': { color: 'var(--quiet)', background: 'var(--hover)' },
+  '.cm-collapsedLines:before, .cm-collapsedLines:after': { content: '"⋯"' }, // most fonts lack the library's sign
   '.cm-foldPlaceholder': { color: 'var(--quiet)', backgroundColor: 'var(--hover)', border: '0' },
 });
 
