@@ -138,6 +138,9 @@ export function surfaceOf(surface: SurfaceData): Surface {
     }
     case 'cone': {
       const { radius, semi_angle: halfAngle } = surface;
+      if (!(Math.abs(halfAngle) < Math.PI / 2)) {
+        throw invalidInput('the sides of a cone lean by a right angle or more');
+      }
       return { kind: 'cone', frame: frameOf(surface), radius, halfAngle, u: [0, TURN], v: endless };
     }
     case 'torus': {

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { expect, onTestFinished, test } from 'vitest';
-import { Box, Cylinder, fromFile, Part, setWarningHandler, toStep } from '../../index.ts';
+import { Box, Cone, Cylinder, fromFile, Part, setWarningHandler, toStep } from '../../index.ts';
 
 const solid = readFileSync(
   new URL('../iges/fixtures/drilled-solid.igs', import.meta.url),
@@ -9,11 +9,23 @@ const solid = readFileSync(
 const post = toStep(Cylinder(2, 5));
 const [, corner] = /VERTEX_POINT\('',#(\d+)\)/.exec(post)!;
 
-for (const [name, damaged] of [
-  ['a.igs', solid.replace('502,10,0.,0.,0.,', '502,10,9E15,0,0,')],
-  ['a.step', post.replace(new RegExp(`(#${corner}=CARTESIAN_POINT\\('',\\()[^,]+`), '$19.E+15')],
+const far = 'a place or a size beyond 10,000 km';
+for (const [what, name, damaged, reason] of [
+  ['corner', 'a.igs', solid.replace('502,10,0.,0.,0.,', '502,10,9E15,0,0,'), far],
+  [
+    'corner',
+    'a.step',
+    post.replace(new RegExp(`(#${corner}=CARTESIAN_POINT\\('',\\()[^,]+`), '$19.E+15'),
+    far,
+  ],
+  [
+    'cone',
+    'a.step',
+    toStep(Cone(3, 1, 4)).replace(/(CONICAL_SURFACE\([^)]*,)[^,)]+/, '$19.E+15'),
+    'the sides of a cone lean',
+  ],
 ] as const) {
-  test(`a damaged corner in ${name} is told, instead of being computed with for hours`, () => {
+  test(`a damaged ${what} in ${name} is told, instead of being computed with for hours`, () => {
     const warnings: string[] = [];
     setWarningHandler((warning) => warnings.push(warning));
     onTestFinished(() => setWarningHandler(console.warn));
@@ -23,7 +35,7 @@ for (const [name, damaged] of [
     } catch (error) {
       message = (error as Error).message;
     }
-    expect([message, ...warnings].join('\n')).toContain('a place or a size beyond 10,000 km');
+    expect([message, ...warnings].join('\n')).toContain(reason);
   });
 }
 

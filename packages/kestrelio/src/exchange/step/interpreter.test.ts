@@ -43,6 +43,9 @@ test('a curve on a surface is read in the units of its parameters', () => {
   expect(_curveShape(spiral)!.length).toBeCloseTo(climb, 6);
   const empty = "#2=PLANE('',#81); #3=DEFINITIONAL_REPRESENTATION('',(),$);";
   expect(() => curveIn(empty)).toThrow('#1: the PCURVE holds no curve');
+  const backwards = `#2=PLANE('',#81); #5=CARTESIAN_POINT('',(0.,0.));
+    #4=B_SPLINE_CURVE_WITH_KNOTS('',1,(#5,#5),.U.,.F.,.F.,(2,2),(9.,4.),.U.);`;
+  expect(() => curveIn(backwards)).toThrow('the knots of a B-spline decrease');
 });
 
 test('a curve beside another is exact where it can be', () => {

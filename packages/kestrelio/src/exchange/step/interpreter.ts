@@ -264,8 +264,12 @@ const unknownGeometry = (ref: Value, type: string) =>
 
 function fullKnots(multiplicities: Value, knots: Value): number[] {
   const times = _listOf(multiplicities).map(_int);
-  return _listOf(knots).flatMap((knot, at) =>
-    Array.from({ length: Math.min(times[at] ?? 0, 100) }, () => _real(knot)),
+  const values = _listOf(knots).map(_real);
+  // The kernel would crash.
+  if (values.some((knot, at) => knot < values[at - 1]!))
+    throw new RangeError('the knots of a B-spline decrease');
+  return values.flatMap((knot, at) =>
+    Array.from({ length: Math.min(times[at] ?? 0, 100) }, () => knot),
   );
 }
 
