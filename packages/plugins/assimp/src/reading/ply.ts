@@ -9,11 +9,8 @@ import { flipTexCoords } from './textures.ts';
 type Floats = Float32Array<ArrayBuffer>;
 
 /** PLY files tell neither unit nor axes. As programs around 3D printing do, we take millimetres and Z up. */
-export function readPly({ name, bytes }: NamedFile): MeshScene {
-  const elements = readPlyElements(name, bytes);
-  const vertices = elements.get('vertex') ?? new Map();
-  const positions = columnsOf(vertices, ['x', 'y', 'z']) ?? new Float32Array();
-  const indices = trianglesOf(elements.get('face'), positions);
+export function readPly(file: NamedFile): MeshScene {
+  const { vertices, positions, indices } = readPlyTriangles(file);
   const scene = new MeshScene(modelingFrame);
   scene.addShape('', [
     {
@@ -25,6 +22,14 @@ export function readPly({ name, bytes }: NamedFile): MeshScene {
     },
   ]);
   return scene;
+}
+
+/** A point for each vertex, and three vertices for each triangle. */
+export function readPlyTriangles({ name, bytes }: NamedFile) {
+  const elements = readPlyElements(name, bytes);
+  const vertices: PlyElement = elements.get('vertex') ?? new Map();
+  const positions = columnsOf(vertices, ['x', 'y', 'z']) ?? new Float32Array();
+  return { vertices, positions, indices: trianglesOf(elements.get('face'), positions) };
 }
 
 /** Several properties in one list, or nothing when one of them is missing. */

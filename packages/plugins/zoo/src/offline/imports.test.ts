@@ -42,22 +42,25 @@ test('mesh files are solids, in the axes and the unit that the import tells', as
   ]);
 });
 
-test('STL files come back as they were written', async () => {
+test.for([
+  { type: 'stl', storage: 'binary' },
+  { type: 'ply', storage: 'binary_little_endian' },
+] as const)('$type files come back as they were written', async (format) => {
   const written = await run(`startSketchOn(XY)
     |> startProfile(at = [0, 0])
     |> line(end = [20, 0])
     |> line(end = [0, 10])
     |> close()
     |> extrude(length = 5)`);
-  const [file] = await kclUtils.exportFromMemory({ type: 'stl', storage: 'binary' });
-  const { run: runWithFile } = await startPrograms({ 'wedge.stl': file!.contents });
-  expect(await runWithFile('import "wedge.stl" as wedge\nwedge')).toEqual(written);
+  const [file] = await kclUtils.exportFromMemory(format);
+  const { run: runWithFile } = await startPrograms({ [`wedge.${format.type}`]: file!.contents });
+  expect(await runWithFile(`import "wedge.${format.type}" as wedge\nwedge`)).toEqual(written);
 });
 
 test.for([
   ['cut-off.step', 'Could not import cut-off.step as step'],
   ['empty.stl', 'Could not import empty.stl as stl'],
-  ['doll.fbx', 'only STEP, STL and OBJ files'],
+  ['doll.fbx', 'only STEP, STL, OBJ and PLY files'],
   ['missing.step', 'does not exist'],
 ])('%s is refused', async ([file, message]) => {
   await expect(run(`import "${file}" as model\nmodel`)).rejects.toThrow(message);

@@ -1,5 +1,6 @@
 import type { InputFormat3d } from '@kittycad/lib';
 import { ObjContent } from '@zorlen/assimp-plugin/obj-content';
+import { readPlyTriangles } from '@zorlen/assimp-plugin/ply';
 import { messageOf } from '@zorlen/core';
 import { readStl, withScratchFile } from '@zorlen/opencascade';
 import type { OfflineEngine } from '../engine.ts';
@@ -33,12 +34,13 @@ export function importCommands(engine: OfflineEngine): CommandHandlers {
   };
 }
 
-type Reader = (oc: OpenCascadeInstance, bytes: Uint8Array) => Shape | undefined;
+type Reader = (oc: OpenCascadeInstance, bytes: Uint8Array, name: string) => Shape | undefined;
 
 const readers: Partial<Record<InputFormat3d['type'], Reader>> = {
   step: readStep,
   stl: readStl,
   obj: (oc, bytes) => readStl(oc, stlOf(cornersInObj(bytes))),
+  ply: (oc, bytes, name) => readStl(oc, stlOf(cornersOf(readPlyTriangles({ name, bytes })))),
 };
 
 function readModel(
@@ -50,10 +52,12 @@ function readModel(
   const failure = `Could not import ${path} as ${type}`;
   const read = readers[type];
   if (!read)
-    throw badRequest(`${failure}: without the remote engine, only STEP, STL and OBJ files can be.`);
+    throw badRequest(
+      `${failure}: without the remote engine, only STEP, STL, OBJ and PLY files can be.`,
+    );
   let shape: Shape | undefined;
   try {
-    shape = read(oc, bytes);
+    shape = read(oc, bytes, path);
   } catch (error) {
     throw badRequest(`${failure}: ${messageOf(error)}`);
   }
@@ -80,9 +84,19 @@ function cornersInObj(bytes: Uint8Array): number[] {
     .map((part) => content.surfaceOf(part))
     .filter(({ mode }) => mode === undefined);
   return surfaces
-    .flatMap(({ positions, indices }) =>
-      indices!.values().flatMap((vertex) => positions.subarray(vertex * 3, vertex * 3 + 3)),
-    )
+    .flatMap(({ positions, indices }) => cornersOf({ positions, indices: indices! }))
+    .toArray();
+}
+
+interface Triangles {
+  readonly positions: Float32Array;
+  readonly indices: Uint32Array;
+}
+
+function cornersOf({ positions, indices }: Triangles): number[] {
+  return indices
+    .values()
+    .flatMap((vertex) => positions.subarray(vertex * 3, vertex * 3 + 3))
     .toArray();
 }
 
