@@ -1,5 +1,5 @@
 import type { BuiltInModule } from '../evaluation/built-in-modules.ts';
-import { findFont, readTextLayout, textParameters } from '../text/arguments.ts';
+import { findFont, readTextLayout, textParameters, warnOfMissing } from '../text/arguments.ts';
 import { drawText } from '../text/layout.ts';
 import { outlineFrom } from './flat-shapes.ts';
 import { fragmentsOf, resolutionOf } from './fragments.ts';
@@ -10,6 +10,7 @@ export const textModules: Readonly<Record<string, BuiltInModule>> = {
     make(request) {
       const font = findFont(request, request.run.fonts);
       const given = readTextLayout(request);
+      warnOfMissing(request, font, given.text);
       // Curves are divided as a circle of that size is.
       const sides = fragmentsOf(given.size, resolutionOf(request));
       const layout = { ...given, steps: Math.max(2, Math.floor(sides / 8) + 1) };

@@ -33,6 +33,15 @@ export function readTextLayout(request: Request): Omit<TextLayout, 'steps'> {
   };
 }
 
+/** People would wonder at the empty boxes that stand for characters without a letter. */
+export function warnOfMissing({ warn }: Request, found: FoundFont, text: string): void {
+  const font = found.read();
+  const missing = new Set(text.match(/[^\s\p{C}]/gu)?.filter((one) => !font.hasChar(one)));
+  if (missing.size === 0) return;
+  const list = Array.from(missing, (character) => `"${character}"`).join(', ');
+  warn(`The font ${found.family} has no letters for ${list}. Use one that has.`);
+}
+
 export function findFont(request: Request, fonts: FontBook): FoundFont {
   const name = textAt(request, 'font') ?? '';
   const font = fonts.find(name);

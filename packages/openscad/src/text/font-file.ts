@@ -13,6 +13,7 @@ export interface Font {
   };
   /** For each system that fonts have names for, by language. */
   readonly names: Readonly<Partial<Record<Platform, Partial<Record<FontName, Translations>>>>>;
+  hasChar(character: string): boolean;
   stringToGlyphs(text: string): readonly Glyph[];
   getKerningValue(left: Glyph, right: Glyph): number;
 }

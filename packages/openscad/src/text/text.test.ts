@@ -37,7 +37,7 @@ test.for<[call: string, echoed: string]>([
 });
 
 test('a text is written with a font of the project, and without it in another one', async () => {
-  const source = 'use <fonts/drawn.otf>\nlinear_extrude(1) text("A", font = "Drawn");';
+  const source = 'use <fonts/drawn.otf>\nlinear_extrude(1) text("O", font = "Drawn");';
   const binaryFiles = new Map([['fonts/drawn.otf', font]]);
   const own = await renderModel(source, { binaryFiles });
   expect(own.diagnostics).toEqual([]);
@@ -47,6 +47,11 @@ test('a text is written with a font of the project, and without it in another on
     expect.stringContaining('The font "Drawn" isn\'t there'),
   ]);
   expect(other.volume).not.toBeCloseTo(own.volume);
+
+  const signs = await renderModel('linear_extrude(1) text("Żółć → 日本日");');
+  expect(signs.diagnostics.map(({ message }) => message)).toEqual([
+    'text(): The font Liberation Sans has no letters for "日", "本". Use one that has.',
+  ]);
 
   const damaged = new Map([['fonts/drawn.otf', font.subarray(0, 100)]]);
   const { diagnostics, volume } = await renderModel(source, { binaryFiles: damaged });
