@@ -138,6 +138,7 @@ export class MachineSettingsOwner {
       .inOrder(() => this.#saveNow(entry, edits))
       .finally(() => {
         entry.pending -= 1;
+        if (entry.isDirty && this.#isHeld(entry)) this.#tellChange(entry);
       });
     this.#saves.set(operationId, saving);
     if (this.#saves.size > MAX_KEPT_SAVES) this.#saves.delete(this.#saves.keys().next().value!);
@@ -238,7 +239,12 @@ export class MachineSettingsOwner {
     if (!this.#isHeld(entry)) return;
     entry.isDirty = true;
     entry.epoch += 1;
-    if (entry.topic.size === 0 || entry.pending > 0) return; // a save reads it again itself
+    this.#tellChange(entry);
+  }
+
+  /** Reads again for those who watch, once no save is under way any more. */
+  #tellChange(entry: Entry): void {
+    if (entry.topic.size === 0 || entry.pending > 0) return;
     this.#reread(entry).catch(() => undefined); // it was closed meanwhile
   }
 
