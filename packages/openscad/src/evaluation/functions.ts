@@ -16,6 +16,7 @@ import {
   isList,
   kindOf,
   NumberRange,
+  ObjectValue,
   type Value,
 } from './values.ts';
 
@@ -100,6 +101,7 @@ export const builtInFunctions: Readonly<Record<string, BuiltInFunction>> = {
   is_string: ([value]) => typeof value === 'string',
   is_list: ([value]) => isList(value),
   is_function: ([value]) => value instanceof FunctionValue,
+  is_object: ([value]) => value instanceof ObjectValue,
 
   version: () => languageVersion,
   version_num: () => languageVersion[0] * 10_000 + languageVersion[1] * 100 + languageVersion[2],

@@ -17,6 +17,7 @@ test.for<[call: string, echoed: string]>([
     '{ position = [0, 1.4852]; size = [7.7632, 35.8817]; ascent = 10.0672; descent = -0.1408; offset = [3.8758, 39.1032]; advance = [0, -39.1032]; }',
   ],
   ['[for (key = textmetrics("")) key][5]', '"advance"'],
+  ['[is_object(fontmetrics()), is_object([1])]', '[true, false]'],
   ['fontmetrics(20, "Liberation Mono")["nominal"]', '{ ascent = 23.1256; descent = -8.3414; }'],
   [
     'textmetrics("A", font = "Drawn")',
