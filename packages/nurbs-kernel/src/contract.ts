@@ -1379,6 +1379,11 @@ export interface SeamCalls {
 export interface MeshCalls {
   delete_polybrep(poly: PolyId): void;
   tessellate(brep: BrepId, options: TessellationOptions): PolyId;
+  /**
+   * What is to be seen of the body's solid, in the solid's own frame; null where only `tessellate` shows it well. It is
+   * quicker, but in single precision. Nobody may change it, as it serves the solid's copies too.
+   */
+  solid_view(brep: BrepId, chordHeight: number, angle: number): SolidView | null;
   tessellation_algorithm(brep: BrepId, options: TessellationOptions): string;
   /** How far the grid that `max_edge_length` forces lies off the face. */
   grid_deviation(face: KernelFace, options: TessellationOptions): number;
@@ -1398,6 +1403,21 @@ export interface MeshCalls {
    */
   poly_overlap(poly: PolyId, others: readonly PolyId[], isOutside: boolean): number | null;
   poly_from_triangles(points: Float64Array, triangles: Uint32Array): PolyId;
+}
+
+export interface SolidView {
+  /** Faces share no vertices. Groups count corners of triangles. */
+  readonly faces: {
+    readonly vertices: Float32Array;
+    readonly normals: Float32Array;
+    readonly triangles: Uint32Array;
+    readonly faceGroups: readonly { start: number; count: number; faceId: number }[];
+  };
+  /** All edges but seams, along the sides of triangles: two points for each line. Groups count numbers in `lines`. */
+  readonly edges: {
+    readonly lines: Float32Array;
+    readonly edgeGroups: readonly { start: number; count: number; edgeId: number }[];
+  };
 }
 
 /** `meshes/work-calls.ts`. Points are given as x, y and z one after the other, triangles as three of their numbers. */

@@ -8,6 +8,7 @@ import { invalidInput, notSupported } from '../runtime/failures.ts';
 import { curvaturesOf } from './curvatures.ts';
 import { withCounts, type PolygonMesh } from './data.ts';
 import { overlapVolume } from './overlap.ts';
+import { viewSolid } from './solid-view.ts';
 import { tessellate } from './tessellate.ts';
 import { mergedPoints } from './weld.ts';
 
@@ -29,6 +30,8 @@ export function meshCalls(
       origins.set(moved, [prototype, mesh]);
       return polys.add(moved);
     },
+    solid_view: (brep, chordHeight, angle) =>
+      viewSolid(bodies.get(brep).prototype, { chordHeight, angle }),
     tessellation_algorithm: () => 'triangles',
     grid_deviation() {
       throw notSupported('no face is meshed by a grid', 'measure the mesh itself');

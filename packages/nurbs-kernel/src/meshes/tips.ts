@@ -1,4 +1,4 @@
-import type { BodyData } from '../bodies/data.ts';
+import type { BodyData, FaceData } from '../bodies/data.ts';
 import { add, unit, type Vector } from '../vectors.ts';
 import type { PolygonMesh } from './data.ts';
 
@@ -11,15 +11,7 @@ export function shadeTips(
   vertexPoints: Uint32Array,
   data: BodyData,
 ): void {
-  const tips = data.faces.map(({ surface, loops }) =>
-    surface.kind === 'sphere'
-      ? []
-      : loops
-          .flat()
-          .map(({ edge }) => data.edges[edge]!)
-          .filter(({ curve }) => !curve)
-          .map(({ start }) => vertexPoints[start]!),
-  );
+  const tips = data.faces.map((face) => tipsOf(face, data).map((vertex) => vertexPoints[vertex]!));
   if (tips.every(({ length }) => length === 0)) return;
   for (const [triangle, face] of faces.entries()) {
     if (tips[face]!.length === 0) continue;
@@ -32,4 +24,12 @@ export function shadeTips(
       normals.set(unit(add(normalAt(1), normalAt(2))), 9 * triangle + 3 * corner);
     }
   }
+}
+
+/** The vertices where the face's surface has no normal. */
+export function tipsOf({ surface, loops }: FaceData, { edges }: BodyData): number[] {
+  if (surface.kind === 'sphere') return [];
+  return loops.flatMap((loop) =>
+    loop.flatMap(({ edge }) => (edges[edge]!.curve ? [] : [edges[edge]!.start])),
+  );
 }

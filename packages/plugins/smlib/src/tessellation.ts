@@ -103,14 +103,22 @@ class ShapeMesher {
     const body = shape instanceof Face ? shape.toShell() : shape;
     const { k } = this.#context.host;
     const [solid, placement] = k.brep_prototype(body._brep);
-    const mesh = this.#solids.getOrInsertComputed(solid, () =>
-      this.#meshSolid(body._like(k.unplaced_brep(body._brep))),
+    const mesh = this.#solids.getOrInsertComputed(
+      solid,
+      () => this.#viewSolid(body) ?? this.#meshSolid(body._like(k.unplaced_brep(body._brep))),
     );
     const [faceColors] = k.face_attrs(body._brep);
     const placed = placeMesh(mesh, { placement });
     return faceColors.some((color) => color !== null) ? { ...placed, faceColors } : placed;
   }
 
+  #viewSolid(body: Body): ShapeMesh | null {
+    const { linearTolerance, angularTolerance } = this.#tolerances;
+    const view = this.#context.host.k.solid_view(body._brep, linearTolerance, angularTolerance);
+    return view && (this.#includeEdges ? view : { faces: view.faces });
+  }
+
+  /** For solids that the kernel has no view of. */
   #meshSolid(body: Body): ShapeMesh {
     const { k } = this.#context.host;
     const { linearTolerance, angularTolerance } = this.#tolerances;
