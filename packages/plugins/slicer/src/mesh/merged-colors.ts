@@ -7,13 +7,13 @@ export function mergedColors(
   reason: string,
   engine: string,
 ): KernelIssue {
-  const list = parts.map((part) => part.color ?? 'uncoloured').join(', ');
+  const colors = new Set(parts.map((part) => part.color ?? 'uncoloured')); // many parts may share one
   const inColor = color === undefined ? '' : `, in ${color}`;
   return {
     severity: 'warning',
     code: 'REPRESENTATION_UNSUPPORTED',
     type: 'kernel',
-    message: `${reason}, so the model's ${parts.length} colours (${list}) print as one${inColor}.`,
+    message: `${reason}, so the model's ${colors.size} colours (${[...colors].join(', ')}) print as one${inColor}.`,
     details: {
       operation: 'transcode',
       engine,

@@ -53,12 +53,13 @@ describe('a binary STL', () => {
 
 test('colours that are lost are told in their order', () => {
   const parts = [{ color: '#FF0000' }, {}, { color: '#00FF00' }];
+  const screws = [{ color: '#00FF00' }, {}];
   const issue = mergedColors({ parts }, 'The parts share surfaces', 'bambu-studio');
   assert.equal(
     issue.message,
     "The parts share surfaces, so the model's 3 colours (#FF0000, uncoloured, #00FF00) print as one.",
   );
   assert.deepEqual(issue.details?.['colors'], ['#FF0000', '#00FF00']);
-  const { message } = mergedColors({ parts, color: '#FF0000' }, 'So', 'x');
-  assert.match(message, /print as one, in #FF0000\.$/);
+  const { message } = mergedColors({ parts: [...parts, ...screws], color: '#FF0000' }, 'So', 'x');
+  assert.match(message, /3 colours \(#FF0000, uncoloured, #00FF00\) print as one, in #FF0000\.$/);
 });
