@@ -1,10 +1,11 @@
 import { useSignal } from '@preact/signals';
+import { projectIdentityPath } from '@zorlen/project';
 import { useEffect, useLayoutEffect, useRef } from 'preact/hooks';
 import { showContextMenu } from '../menu/context-menu.tsx';
 import { isModelName } from '../model/model-names.ts';
 import type { PanelProps } from '../panels.ts';
 import type { Workspace } from '../workspace/workspace.ts';
-import { deleteEntry, renameEntry } from './file-actions.ts';
+import { createEntry, deleteEntry, renameEntry } from './file-actions.ts';
 import { menuOfFile } from './file-menu.ts';
 import type { FileRow } from './state.ts';
 
@@ -87,11 +88,15 @@ export function Panel({ workspace }: PanelProps) {
             ),
         )}
       </div>
-      {files.rows.value?.length === 0 && (
-        <div class="empty">
-          <p>There are no files yet.</p>
-          <button type="button" onClick={() => void workspace.addExample()}>
-            Add an example
+      {files.rows.value && (
+        <div class="more">
+          {rows.every(({ path }) => path === projectIdentityPath) && (
+            <button type="button" onClick={() => void workspace.addExample()}>
+              Add an example
+            </button>
+          )}
+          <button type="button" onClick={() => createEntry(workspace, 'file')}>
+            New file …
           </button>
         </div>
       )}
