@@ -14,6 +14,7 @@ import type { Samples } from './fields.ts';
 import { mergeFlatCells } from './merge-cells.ts';
 import type { MeshBuffer } from './mesh-buffer.ts';
 import { type CellVertices, PassedBlocks, type Seams } from './passed-blocks.ts';
+import { EdgeSharpener } from './sharp-edges.ts';
 import {
   BLOCK,
   findSurfaceBlocks,
@@ -34,11 +35,13 @@ export interface MeshedLayers extends MeshingFigures {
 }
 
 /**
- * Surface nets: each sheet of the surface in a cell gets one vertex, amid the points where it cuts the cell's edges, and
- * each cut edge a square between the four cells around it. Blocks come in the order of their numbers; only the last
- * layer of them is remembered, so memory grows with the surface and not with the volume.
+ * Surface nets: each sheet of the surface in a cell gets one vertex, and each cut edge of a cell a square between the
+ * four cells around it. The vertex lies amid the cuts around its cell, or on the body's own edge if one passes there.
+ * Blocks come in the order of their numbers; only the last layer of them is remembered, so memory grows with the surface
+ * and not with the volume.
  *
- * With an `adaptivity`, cells whose vertices lie in one plane share one: see `mergeFlatCells`.
+ * With an `adaptivity`, cells whose vertices lie in one plane share one (see `mergeFlatCells`), and edges stay rounded: if
+ * they were sharp, far fewer cells could be merged.
  */
 export function meshLayers(
   layout: Layout,
@@ -52,6 +55,7 @@ export function meshLayers(
   const axes: Axes = [new Float64Array(SIDE), new Float64Array(SIDE), new Float64Array(SIDE)];
   const cells = createActiveCells();
   const passed = new PassedBlocks(layout, layers);
+  const sharpener = new EdgeSharpener();
   let activeVoxels = 0;
 
   for (const { number, tape } of blocks) {
@@ -71,6 +75,7 @@ export function meshLayers(
     findActiveCells(samples, cells);
     activeVoxels += cells.count;
     if (adaptivity > 0) mergeFlatCells(samples, cells, adaptivity);
+    else sharpener.sharpen(cells, { samples, tape, axes, voxelSize });
     mesh.makeRoom(MOST_PATCHES * CELLS, 6 * CELLS);
     writeCells(cells, { axes, voxelSize, vertices: passed.enter(number, place), mesh });
     passed.leave(number, place);
@@ -78,7 +83,7 @@ export function meshLayers(
   mesh.flush();
   return {
     activeVoxels,
-    memoryBytes: bytes + evaluator.bytes + mesh.bytes + passed.bytes,
+    memoryBytes: bytes + evaluator.bytes + sharpener.bytes + mesh.bytes + passed.bytes,
     seams: passed.seams,
     blocks: blocks.length,
   };

@@ -52,8 +52,15 @@ export class Evaluator {
   readonly #length: number;
   readonly #grid: Pick<Places, 'ofX' | 'ofY' | 'ofZ'>;
 
-  /** The grids have so many samples along each axis. */
-  constructor([width, depth, height]: readonly [number, number, number]) {
+  /** The grids have so many samples along each axis; a single number is for so many points anywhere. */
+  constructor(size: readonly [number, number, number] | number) {
+    if (typeof size === 'number') {
+      this.#length = size;
+      const own = new Uint16Array(size).map((_, at) => at);
+      this.#grid = { ofX: own, ofY: own, ofZ: own };
+      return;
+    }
+    const [width, depth, height] = size;
     this.#length = width * depth * height;
     const samples = new Uint16Array(this.#length);
     this.#grid = {

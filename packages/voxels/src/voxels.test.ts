@@ -95,6 +95,20 @@ test.each<[string, Body, number]>([
   expect(faultyEdgesOf(mesh)).toBe(0);
 });
 
+test.each<[string, Body, number]>([
+  ['a box between the samples', box([0.13, 0.27, 0.41], [10.13, 8.27, 6.41]), 480],
+  ['a turned box', rotate(cube, 30, { axis: [1, 2, 3] }), 512],
+  [
+    'a drilled plate',
+    subtract(box([0, 0, 0], [12, 12, 3]), cylinder([6, 6, -1], [6, 6, 4], 3)),
+    347.18,
+  ],
+])('%s keeps its edges with coarse voxels', (_, body, volume) => {
+  const mesh = meshOf(body, 0.5);
+  expect(Math.abs(volumeOf(mesh) / volume - 1)).toBeLessThan(0.003);
+  expect(faultyEdgesOf(mesh)).toBe(0);
+});
+
 // Samples lie on the planes where these meet.
 const halves = [box([0, 0, 0], [5, 8, 8]), box([5, 0, 0], [10, 8, 8])] as const;
 const tenths = [box([0, 0, 0], [0.7, 8, 8]), box([0.7, 0, 0], [10, 8, 8])] as const;
@@ -186,7 +200,7 @@ test('a body has the same bytes on every run and engine', () => {
   const { vertices, triangles } = meshOf(body, 0.25);
   const bytes = writeStl(vertices, triangles, { unit: 'meter', scale: 1.1, offset: [1, 2, 3] });
   expect(createHash('sha256').update(bytes).digest('hex')).toBe(
-    '538db9f5e0e8bb209bd59000169fbf115392d6593437c61a7cc7815cff94c995',
+    '2aa607a8cadfd1437b3ce8311aaf1cbc42f71ccf4c170c4c10fe843c28b4c115',
   );
 });
 

@@ -1,0 +1,146 @@
+import type { Operation } from './body.ts';
+import { type Edge, PATCHES } from './cell-patches.ts';
+import { type ActiveCells, CORNERS, SIDE, STRIDES } from './cells.ts';
+import { type BlockField, EdgeCuts } from './edge-cuts.ts';
+import type { Samples } from './fields.ts';
+
+/** Only these make edges worth the time: lattices have none but the creases where their rods meet. */
+const WITH_EDGES: ReadonlySet<Operation> = new Set<Operation>([
+  'box',
+  'cylinder',
+  'triangles',
+  'nearest',
+  'farthest',
+]);
+
+/** Cells are looked at more closely where the field's rise along parallel edges differs by so much for each millimetre. */
+const UNEVEN = 0.25;
+
+/** The cosine between two faces that meet in an edge, at most. With more they may be one curved face. */
+const MOST_AGREEMENT = 0.85;
+
+/** How much the middle of the cuts counts beside each plane. It decides where the planes leave a vertex free to slide. */
+const MIDDLE_WEIGHT = 0.01;
+
+/** Keeps the vertices of neighbouring cells apart. */
+const MARGIN = 0.02;
+
+/**
+ * Moves vertices onto the edges and corners of a body: to where the planes meet that touch the surface at the cuts around
+ * their cell.
+ */
+export class EdgeSharpener {
+  readonly #cuts = new EdgeCuts();
+
+  get bytes(): number {
+    return this.#cuts.bytes;
+  }
+
+  sharpen(cells: ActiveCells, field: BlockField): void {
+    if (!field.tape.some(({ operation }) => WITH_EDGES.has(operation))) return;
+    const uneven: number[] = [];
+    for (let cell = 0; cell < cells.count; cell++) {
+      const patches = PATCHES[cells.inside[cell]!]!;
+      const at = cells.first[cell]!;
+      // Where two sheets pass a cell, their vertices might change places.
+      if (patches.length > 1 || !isUneven(field.samples, at, UNEVEN * field.voxelSize)) continue;
+      uneven.push(cell);
+      for (const { corner, axis } of patches[0]!) this.#cuts.add(at + CORNERS[corner]!, axis);
+    }
+    if (uneven.length === 0) return;
+    this.#cuts.examine(field);
+    for (const cell of uneven) this.#moveVertex(cells, cell);
+    this.#cuts.clear();
+  }
+
+  #moveVertex(cells: ActiveCells, cell: number): void {
+    const first = cells.first[cell]!;
+    const edges: readonly Edge[] = PATCHES[cells.inside[cell]!]![0]!;
+    const cuts = edges.map(({ corner, axis }) => this.#cuts.find(first + CORNERS[corner]!, axis));
+    const [xs, ys, zs] = this.#cuts.places;
+    let [x, y, z] = [0, 0, 0];
+    for (const cut of cuts) {
+      x += xs[cut]! / cuts.length;
+      y += ys[cut]! / cuts.length;
+      z += zs[cut]! / cuts.length;
+    }
+    if (this.#isSharp(cuts)) {
+      const [dx, dy, dz] = this.#toPlanes(cuts, x, y, z);
+      x += dx;
+      y += dy;
+      z += dz;
+    }
+    const vertex = cells.vertices[cell]!;
+    cells.xs[vertex] = within(x, first % SIDE);
+    cells.ys[vertex] = within(y, Math.floor(first / SIDE) % SIDE);
+    cells.zs[vertex] = within(z, Math.floor(first / SIDE ** 2));
+  }
+
+  #isSharp(cuts: readonly number[]): boolean {
+    const [xs, ys, zs] = this.#cuts.normals;
+    let least = 1;
+    for (const a of cuts) {
+      if (xs[a] === 0 && ys[a] === 0 && zs[a] === 0) return false;
+      for (const b of cuts) {
+        if (b === a) break;
+        least = Math.min(least, xs[a]! * xs[b]! + ys[a]! * ys[b]! + zs[a]! * zs[b]!);
+      }
+    }
+    return least < MOST_AGREEMENT;
+  }
+
+  /** The way from a point to where the sum of the squares of the distances from the planes is least. */
+  #toPlanes(
+    cuts: readonly number[],
+    x: number,
+    y: number,
+    z: number,
+  ): readonly [number, number, number] {
+    const [xs, ys, zs] = this.#cuts.places;
+    const [normalXs, normalYs, normalZs] = this.#cuts.normals;
+    // The normal equations, a symmetric matrix and its right side
+    let [xx, yy, zz] = [MIDDLE_WEIGHT, MIDDLE_WEIGHT, MIDDLE_WEIGHT];
+    let [xy, yz, zx] = [0, 0, 0];
+    let [right, back, up] = [0, 0, 0];
+    for (const cut of cuts) {
+      const [nx, ny, nz] = [normalXs[cut]!, normalYs[cut]!, normalZs[cut]!];
+      const away = nx * (xs[cut]! - x) + ny * (ys[cut]! - y) + nz * (zs[cut]! - z);
+      xx += nx * nx;
+      yy += ny * ny;
+      zz += nz * nz;
+      xy += nx * ny;
+      yz += ny * nz;
+      zx += nz * nx;
+      right += nx * away;
+      back += ny * away;
+      up += nz * away;
+    }
+    const [ofXX, ofYY, ofZZ] = [yy * zz - yz * yz, xx * zz - zx * zx, xx * yy - xy * xy];
+    const [ofXY, ofYZ, ofZX] = [yz * zx - xy * zz, xy * zx - xx * yz, xy * yz - yy * zx];
+    const determinant = xx * ofXX + xy * ofXY + zx * ofZX;
+    return [
+      (ofXX * right + ofXY * back + ofZX * up) / determinant,
+      (ofXY * right + ofYY * back + ofYZ * up) / determinant,
+      (ofZX * right + ofYZ * back + ofZZ * up) / determinant,
+    ];
+  }
+}
+
+function within(place: number, start: number): number {
+  return Math.min(Math.max(place, start + MARGIN), start + 1 - MARGIN);
+}
+
+/** Whether the field rises by different amounts along parallel edges of a cell. */
+function isUneven(samples: Samples, at: number, limit: number): boolean {
+  for (let axis = 0; axis < 3; axis++) {
+    const end = at + STRIDES[axis]!;
+    const along = STRIDES[(axis + 1) % 3]!;
+    const across = STRIDES[(axis + 2) % 3]!;
+    const a = samples[end]! - samples[at]!;
+    const b = samples[end + along]! - samples[at + along]!;
+    const c = samples[end + across]! - samples[at + across]!;
+    const d = samples[end + along + across]! - samples[at + along + across]!;
+    if (Math.max(a, b, c, d) - Math.min(a, b, c, d) > limit) return true;
+  }
+  return false;
+}
