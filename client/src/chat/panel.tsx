@@ -126,6 +126,7 @@ function Heading({ state }: { readonly state: ChatState }) {
         label={<span>{state.title.value}</span>}
         buttonProps={{ class: 'title', title: 'Chats' }}
       >
+        {all.length === 0 && <p class="hint">There are no chats yet.</p>}
         {all.map(({ id, title }) => (
           <MenuEntry key={id} isChecked={id === shown?.id} onChoose={() => state.show(id)}>
             {title || 'Untitled chat'}

@@ -23,6 +23,7 @@ export function openScreen(
     fontFamily: getComputedStyle(element).fontFamily,
     fontSize: 12,
     scrollback: 5000,
+    minimumContrastRatio: 4.5, // programs choose colours for either ground, and ours changes
     screenReaderMode: false,
     theme: themeOf(element),
   });
