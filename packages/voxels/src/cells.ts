@@ -26,6 +26,8 @@ export interface ActiveCells {
   readonly vertices: Uint16Array;
   /** The cell whose vertices each one takes: an earlier one, or itself. */
   readonly leaders: Uint16Array;
+  /** Whether the vertex of each lies on an edge of the body. */
+  readonly sharp: Uint8Array;
   /** The vertices, counted in cells from the block's first sample. */
   readonly xs: Float64Array;
   readonly ys: Float64Array;
@@ -39,6 +41,7 @@ export function createActiveCells(): ActiveCells {
     inside: new Uint8Array(CELLS),
     vertices: new Uint16Array(CELLS + 1),
     leaders: new Uint16Array(CELLS),
+    sharp: new Uint8Array(CELLS),
     xs: new Float64Array(MOST_PATCHES * CELLS),
     ys: new Float64Array(MOST_PATCHES * CELLS),
     zs: new Float64Array(MOST_PATCHES * CELLS),
@@ -106,5 +109,6 @@ function addCell(
   cells.first[cell] = at;
   cells.inside[cell] = inside;
   cells.leaders[cell] = cell;
+  cells.sharp[cell] = 0;
   cells.vertices[cell + 1] = vertices + patches.length;
 }

@@ -8,6 +8,8 @@ export interface CellVertices {
   readonly numbers: Uint32Array;
   /** Which corners of each cell are inside: with `PATCH_AT` that tells which of its vertices belongs to an edge. */
   readonly inside: Uint16Array;
+  /** Whether the vertex in each cell lies on an edge of the body; not told of the layer below. */
+  readonly sharp: Uint8Array;
 }
 
 /** A layer of cells between two blocks, one above the other, with its margin. */
@@ -24,7 +26,7 @@ export interface Seams {
    */
   readonly below: readonly number[];
   /** The vertices in the topmost cells, by the number of their block. */
-  readonly above: ReadonlyMap<number, CellVertices>;
+  readonly above: ReadonlyMap<number, Omit<CellVertices, 'sharp'>>;
 }
 
 /** Remembers the vertices of the last layer of blocks, for those that come after them. */
@@ -35,7 +37,7 @@ export class PassedBlocks {
   readonly #passed = new Map<number, CellVertices>();
   readonly #spare: CellVertices[] = [];
   readonly #below: number[] = [];
-  readonly #above = new Map<number, CellVertices>();
+  readonly #above = new Map<number, Omit<CellVertices, 'sharp'>>();
 
   constructor({ counts }: Layout, layers: Layers) {
     this.#layers = layers;
@@ -43,7 +45,7 @@ export class PassedBlocks {
   }
 
   get bytes(): number {
-    return (this.#passed.size + this.#spare.length) * 6 * SIDE ** 3;
+    return (this.#passed.size + this.#spare.length) * 7 * SIDE ** 3;
   }
 
   /** To be called when all blocks have been left. */
@@ -61,11 +63,14 @@ export class PassedBlocks {
     const vertices = this.#spare.pop() ?? {
       numbers: new Uint32Array(SIDE ** 3),
       inside: new Uint16Array(SIDE ** 3),
+      sharp: new Uint8Array(SIDE ** 3),
     };
     this.#steps.forEach((step, axis) => {
       const before = place[axis]! > 0 && this.#passed.get(number - step);
       if (before) copyLastFace(before, vertices, axis);
     });
+    // Others may be meshing the layer below, and the mesh must not depend on that.
+    vertices.sharp.fill(0, 0, FACE);
     if (place[2] === this.#layers.from && place[2] > 0) {
       const start = FACE * (this.#below.push(number) - 1);
       for (let cell = 0; cell < FACE; cell++) {
@@ -94,6 +99,7 @@ function copyLastFace(from: CellVertices, to: CellVertices, axis: number): void 
       const at = i * along + j * across;
       to.numbers[at] = from.numbers[at + last]!;
       to.inside[at] = from.inside[at + last]!;
+      to.sharp[at] = from.sharp[at + last]!;
     }
   }
 }

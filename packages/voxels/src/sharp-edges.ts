@@ -3,14 +3,23 @@ import { type Edge, PATCHES } from './cell-patches.ts';
 import { type ActiveCells, CORNERS, SIDE, STRIDES } from './cells.ts';
 import { type BlockField, EdgeCuts } from './edge-cuts.ts';
 import type { Samples } from './fields.ts';
+import { type Axes, Evaluator, type Tape } from './tape.ts';
 
-/** Only these make edges worth the time: lattices have none but the creases where their rods meet. */
+/** What has edges, or makes them. */
 const WITH_EDGES: ReadonlySet<Operation> = new Set<Operation>([
   'box',
   'cylinder',
   'triangles',
   'nearest',
   'farthest',
+]);
+
+/** Their walls and rods are often as thin as two voxels: with sharp rims they would cross each other. */
+const LATTICES: ReadonlySet<Operation> = new Set<Operation>([
+  'gyroid',
+  'diamond',
+  'primitive',
+  'rods',
 ]);
 
 /** Cells are looked at more closely where the field's rise along parallel edges differs by so much for each millimetre. */
@@ -22,8 +31,14 @@ const MOST_AGREEMENT = 0.85;
 /** How much the middle of the cuts counts beside each plane. It decides where the planes leave a vertex free to slide. */
 const MIDDLE_WEIGHT = 0.01;
 
-/** Keeps the vertices of neighbouring cells apart. */
-const MARGIN = 0.02;
+/** How far from the surface a vertex may come to lie, in voxels. */
+const MOST_AWAY = 0.1;
+
+/**
+ * How far a vertex may leave its cell, in voxels. An edge often cuts off a corner of the next cell where no sample tells of
+ * it: that cell has no vertex, and without this one the edge would have a nick there.
+ */
+const OUTSIDE = 0.5;
 
 /**
  * Moves vertices onto the edges and corners of a body: to where the planes meet that touch the surface at the cuts around
@@ -31,29 +46,33 @@ const MARGIN = 0.02;
  */
 export class EdgeSharpener {
   readonly #cuts = new EdgeCuts();
+  readonly #evaluator = new Evaluator([1, 1, 1]);
+  readonly #point: Axes = [new Float64Array(1), new Float64Array(1), new Float64Array(1)];
 
   get bytes(): number {
-    return this.#cuts.bytes;
+    return this.#cuts.bytes + this.#evaluator.bytes;
   }
 
   sharpen(cells: ActiveCells, field: BlockField): void {
-    if (!field.tape.some(({ operation }) => WITH_EDGES.has(operation))) return;
+    if (!holds(field.tape, WITH_EDGES)) return;
+    const hasLattice = holds(field.tape, LATTICES);
     const uneven: number[] = [];
     for (let cell = 0; cell < cells.count; cell++) {
       const patches = PATCHES[cells.inside[cell]!]!;
       const at = cells.first[cell]!;
       // Where two sheets pass a cell, their vertices might change places.
       if (patches.length > 1 || !isUneven(field.samples, at, UNEVEN * field.voxelSize)) continue;
+      if (hasLattice && this.#isOfLattice(at, field)) continue;
       uneven.push(cell);
       for (const { corner, axis } of patches[0]!) this.#cuts.add(at + CORNERS[corner]!, axis);
     }
     if (uneven.length === 0) return;
     this.#cuts.examine(field);
-    for (const cell of uneven) this.#moveVertex(cells, cell);
+    for (const cell of uneven) this.#moveVertex(cells, cell, field);
     this.#cuts.clear();
   }
 
-  #moveVertex(cells: ActiveCells, cell: number): void {
+  #moveVertex(cells: ActiveCells, cell: number, field: BlockField): void {
     const first = cells.first[cell]!;
     const edges: readonly Edge[] = PATCHES[cells.inside[cell]!]![0]!;
     const cuts = edges.map(({ corner, axis }) => this.#cuts.find(first + CORNERS[corner]!, axis));
@@ -64,16 +83,32 @@ export class EdgeSharpener {
       y += ys[cut]! / cuts.length;
       z += zs[cut]! / cuts.length;
     }
+    const start = placeOf(first);
     if (this.#isSharp(cuts)) {
       const [dx, dy, dz] = this.#toPlanes(cuts, x, y, z);
-      x += dx;
-      y += dy;
-      z += dz;
+      const place = [x + dx, y + dy, z + dz].map((one, axis) => within(one, start[axis]!));
+      if (this.#isOnSurface(place, field)) {
+        cells.sharp[cell] = 1;
+        [x, y, z] = place as [number, number, number];
+      }
     }
     const vertex = cells.vertices[cell]!;
-    cells.xs[vertex] = within(x, first % SIDE);
-    cells.ys[vertex] = within(y, Math.floor(first / SIDE) % SIDE);
-    cells.zs[vertex] = within(z, Math.floor(first / SIDE ** 2));
+    cells.xs[vertex] = x;
+    cells.ys[vertex] = y;
+    cells.zs[vertex] = z;
+  }
+
+  /** Whether a lattice decides where the surface is in a cell, and not only elsewhere in the block. */
+  #isOfLattice(first: number, { tape, axes, voxelSize }: BlockField): boolean {
+    const start = placeOf(first);
+    start.forEach((one, axis) => (this.#point[axis]![0] = axes[axis]![one]! + voxelSize / 2));
+    return holds(this.#evaluator.focus(tape, this.#point, voxelSize).tape, LATTICES);
+  }
+
+  /** Planes that touch a thin rod meet beside it. */
+  #isOnSurface(place: readonly number[], { tape, axes, voxelSize }: BlockField): boolean {
+    place.forEach((one, axis) => (this.#point[axis]![0] = axes[axis]![0]! + one * voxelSize));
+    return Math.abs(this.#evaluator.evaluate(tape, this.#point)[0]!) <= MOST_AWAY * voxelSize;
   }
 
   #isSharp(cuts: readonly number[]): boolean {
@@ -126,8 +161,17 @@ export class EdgeSharpener {
   }
 }
 
+function holds(tape: Tape, operations: ReadonlySet<Operation>): boolean {
+  return tape.some(({ operation }) => operations.has(operation));
+}
+
+/** Of a sample, in cells from the block's first one. */
+function placeOf(sample: number): readonly [number, number, number] {
+  return [sample % SIDE, Math.floor(sample / SIDE) % SIDE, Math.floor(sample / SIDE ** 2)];
+}
+
 function within(place: number, start: number): number {
-  return Math.min(Math.max(place, start + MARGIN), start + 1 - MARGIN);
+  return Math.min(Math.max(place, start - OUTSIDE), start + 1 + OUTSIDE);
 }
 
 /** Whether the field rises by different amounts along parallel edges of a cell. */

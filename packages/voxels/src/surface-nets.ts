@@ -104,7 +104,7 @@ interface BlockMesh {
 
 function writeCells(cells: ActiveCells, { axes, voxelSize, vertices, mesh }: BlockMesh): void {
   const [x, y, z] = axes.map((axis) => axis[0]!) as [number, number, number];
-  const { numbers, inside } = vertices;
+  const { numbers, inside, sharp } = vertices;
   const vertexOf = (cell: number, edge: number) =>
     numbers[cell]! + PATCH_AT[12 * inside[cell]! + edge]!;
   const margin = CORNERS[7]!;
@@ -113,6 +113,7 @@ function writeCells(cells: ActiveCells, { axes, voxelSize, vertices, mesh }: Blo
     const corners = cells.inside[at]!;
     const leader = cells.leaders[at]!;
     inside[cell] = corners;
+    sharp[cell] = cells.sharp[at]!;
     if (leader === at) {
       numbers[cell] = mesh.vertices;
       for (let vertex = cells.vertices[at]!; vertex < cells.vertices[at + 1]!; vertex++) {
@@ -136,6 +137,13 @@ function writeCells(cells: ActiveCells, { axes, voxelSize, vertices, mesh }: Blo
       const b = vertexOf(cell - across, edge + 2);
       const c = vertexOf(cell, edge);
       const d = vertexOf(cell - along, edge + 1);
+      const leadsAcross = sharp[cell - across] === 1 && sharp[cell - along] === 1;
+      if (leadsAcross && (sharp[cell] === 0 || sharp[cell - along - across] === 0)) {
+        // The body's edge leads from b to d: halved the other way, the square would cut a nick into it.
+        mesh.addTriangle(b, startsInside ? c : d, startsInside ? d : c);
+        mesh.addTriangle(b, startsInside ? d : a, startsInside ? a : d);
+        continue;
+      }
       if (a === c) continue; // both triangles are lines
       if (a !== b && b !== c) mesh.addTriangle(a, startsInside ? b : c, startsInside ? c : b);
       if (a !== d && d !== c) mesh.addTriangle(a, startsInside ? c : d, startsInside ? d : c);

@@ -105,7 +105,7 @@ test.each<[string, Body, number]>([
   ],
 ])('%s keeps its edges with coarse voxels', (_, body, volume) => {
   const mesh = meshOf(body, 0.5);
-  expect(Math.abs(volumeOf(mesh) / volume - 1)).toBeLessThan(0.003);
+  expect(Math.abs(volumeOf(mesh) / volume - 1)).toBeLessThan(0.002);
   expect(faultyEdgesOf(mesh)).toBe(0);
 });
 
@@ -196,11 +196,12 @@ test('a slice has outlines around the body and back around its holes', () => {
 
 test('a body has the same bytes on every run and engine', () => {
   const lattice = gyroid({ period: 7, wall: 0.8 });
-  const body = smoothUnion(1.5, intersect(offset(ball, 0.3), lattice), rod);
+  const blend = smoothUnion(1.5, intersect(offset(ball, 0.3), lattice), rod);
+  const body = union(blend, rotate(box([9, 0, 0], [13, 3, 4]), 20, { axis: [1, 2, 3] }));
   const { vertices, triangles } = meshOf(body, 0.25);
   const bytes = writeStl(vertices, triangles, { unit: 'meter', scale: 1.1, offset: [1, 2, 3] });
   expect(createHash('sha256').update(bytes).digest('hex')).toBe(
-    '2aa607a8cadfd1437b3ce8311aaf1cbc42f71ccf4c170c4c10fe843c28b4c115',
+    'd16ce873c31e338d1c3519b7715f4640d7e21c09b5f5ed1f2839dfa1ae70e737',
   );
 });
 

@@ -14,6 +14,7 @@ import {
   sphere,
   type StartMeshThread,
   ThreadedVoxelRuntime,
+  union,
   VoxelRuntime,
   type WriteMesh,
 } from '../index.ts';
@@ -50,7 +51,10 @@ const pyramid = fromMesh({
   triangles: [0, 2, 1, 0, 1, 3, 1, 2, 3, 2, 0, 3],
 });
 const filled = intersect(pyramid, gyroid({ period: 5, wall: 0.7 }));
-const body = smoothUnion(1, rotate(filled, 20, { axis: [1, 0, 0] }), sphere([0, 0, 40], 3));
+const body = union(
+  smoothUnion(1, rotate(filled, 20, { axis: [1, 0, 0] }), sphere([0, 0, 40], 3)),
+  rotate(box([12, 0, -9], [20, 6, 30]), 20, { axis: [1, 2, 3] }),
+);
 
 test.each([0, 0.2])('threads give the mesh that one thread gives (%d)', async (adaptivity) => {
   const options = { voxelSize: 0.3, adaptivity };
