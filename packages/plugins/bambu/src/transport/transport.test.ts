@@ -100,6 +100,12 @@ describe.skipIf(!hasServer)('a printer on the network', () => {
       await printer.client.publishAsync(printer.topics.report, report, { qos: 1 });
       if (sent === 40) await eventually(() => assert.equal(connections(), 2));
     }
+    // A printer has to answer in time, so nothing may be left to read before it is asked.
+    const last = JSON.stringify({ print: { command: 'push_status', nozzle_temper: 123 } });
+    await printer.client.publishAsync(printer.topics.report, last, { qos: 1 });
+    for await (const observation of session.observe({ signal })) {
+      if (JSON.stringify(observation).includes('123')) break;
+    }
     assert(session.actions.type === 'supported');
     const receipt = await session.actions.apply({
       operationId: 'light',
