@@ -17,10 +17,11 @@ export class Prototype {
   #edges: IndexedShapeMap | undefined;
   #solids: IndexedShapeMap | undefined;
 
-  /** Takes the shape over, for one user. */
-  constructor(oc: OpenCascadeInstance, shape: TopoDS_Shape) {
+  /** Takes the shape over, for one user. Without `data`, that is read of the shape when it is needed. */
+  constructor(oc: OpenCascadeInstance, shape: TopoDS_Shape, data?: BodyData) {
     this.oc = oc;
     this.#shape = shape;
+    this.#data = data;
   }
 
   /** It must not be deleted, nor changed save for its mesh. */
@@ -61,9 +62,7 @@ export class Prototype {
   duplicate(): Prototype {
     using nowhere = new this.oc.gp_Trsf();
     using maker = new this.oc.BRepBuilderAPI_Transform(this.#shape, nowhere, true, false);
-    const copy = new Prototype(this.oc, maker.Shape());
-    copy.#data = this.data;
-    return copy;
+    return new Prototype(this.oc, maker.Shape(), this.data);
   }
 
   retain(): this {

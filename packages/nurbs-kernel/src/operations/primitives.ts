@@ -1,11 +1,13 @@
 import type { gp_Ax2, OpenCascadeInstance, TopoDS_Shape } from '@zorlen/opencascade';
 import { Body } from '../bodies/body.ts';
+import type { BodyData } from '../bodies/data.ts';
 import { Prototype } from '../bodies/prototype.ts';
 import { planPolyhedron } from '../bodies/text/polyhedron.ts';
 import { writeShape } from '../bodies/text/write-shape.ts';
 import type { BrepId, Point, PrimitiveCalls } from '../contract.ts';
 import type { Kernel } from '../objects.ts';
 import { invalidInput } from '../runtime/failures.ts';
+import { cylinderData } from './cylinder-data.ts';
 import { RecentSolids } from './recent-solids.ts';
 
 interface Measures {
@@ -22,6 +24,7 @@ export function primitiveCalls({ oc, bodies }: Kernel): PrimitiveCalls {
     name: string,
     { place, sizes, start = 0 }: Measures,
     build: () => TopoDS_Shape,
+    describe?: () => BodyData,
   ): BrepId => {
     if (![...place, ...sizes].every(Number.isFinite) || sizes.some((size) => size < 0)) {
       throw invalidInput(`a ${name} can't have the sizes ${sizes.join(', ')}`);
@@ -33,7 +36,7 @@ export function primitiveCalls({ oc, bodies }: Kernel): PrimitiveCalls {
       );
     }
     const key = [name, ...place, ...sizes, start].join(' ');
-    return bodies.add(new Body(recent.take(key, () => new Prototype(oc, build()))));
+    return bodies.add(new Body(recent.take(key, () => new Prototype(oc, build(), describe?.()))));
   };
   const solidOf = (maker: { Shape(): TopoDS_Shape } & Disposable): TopoDS_Shape => {
     using made = maker;
@@ -47,10 +50,15 @@ export function primitiveCalls({ oc, bodies }: Kernel): PrimitiveCalls {
         return solidOf(new oc.BRepPrimAPI_MakeBox(point, length, width, height));
       }),
     create_cylinder: (base, radius, height) =>
-      make('cylinder', { place: base, sizes: [radius, height] }, () => {
-        using axes = upright(oc, base);
-        return solidOf(new oc.BRepPrimAPI_MakeCylinder(axes, radius, height));
-      }),
+      make(
+        'cylinder',
+        { place: base, sizes: [radius, height] },
+        () => {
+          using axes = upright(oc, base);
+          return solidOf(new oc.BRepPrimAPI_MakeCylinder(axes, radius, height));
+        },
+        () => cylinderData(base, radius, height),
+      ),
     create_partial_cylinder: (base, radius, height, start, arc) =>
       make('cylinder', { place: base, sizes: [radius, height, arc], start }, () => {
         using axes = upright(oc, base, start);
