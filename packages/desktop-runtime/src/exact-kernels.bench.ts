@@ -2,7 +2,7 @@
 // - 100 boxes and cylinders, from the saved file to the picture with its edges: at most 10 % slower
 // - 1,000 copies of a solid on a grid: at most twice as slow
 // - 1,000 cylinders, from the build to its picture: at most 10 % slower. Equal ones share a solid here, so that is far
-//   quicker; those of different sizes still take up to two thirds longer
+//   quicker
 // - the same after a restart, from the stored build to the picture: no slower
 import { execFileSync } from 'node:child_process';
 import { startKernel } from '@zorlen/module-vm/testing';
