@@ -73,13 +73,19 @@ async function runIn(
 ): Promise<ProbeAnswer> {
   await Promise.race([ready, ended]);
   const answered = Promise.withResolvers<ProbeAnswer>();
-  thread.once('message', answered.resolve);
+  const late: ProbeAnswer = {
+    type: 'fault',
+    reason: `the kernel did not finish within ${seconds} s`,
+  };
+  const end = performance.now() + seconds * 1000;
+  thread.once('message', (found: ProbeAnswer) => {
+    answered.resolve(performance.now() > end ? late : found); // the timer may ring late
+  });
   thread.postMessage(
     request,
     request.bodies.map(({ buffer }) => buffer as ArrayBuffer),
   );
-  const reason = `the kernel did not finish within ${seconds} s`;
-  const timer = setTimeout(() => answered.resolve({ type: 'fault', reason }), seconds * 1000);
+  const timer = setTimeout(() => answered.resolve(late), seconds * 1000);
   try {
     return await Promise.race([answered.promise, ended]);
   } finally {
