@@ -1,4 +1,4 @@
-import { tabKey, type LayoutNode, type LayoutTab } from '@zorlen/workbench';
+import { tabGroupsOf, tabKey, type LayoutNode, type LayoutTab } from '@zorlen/workbench';
 import { expect, test } from 'vitest';
 import { fold, fromDockview, toDockview } from './arrangement.ts';
 
@@ -80,4 +80,17 @@ test('a narrow window has pictures above and texts below', () => {
   });
   const shown = fold({ tabs: [model, { kind: 'view', id: 'cut' }], active: 1 });
   expect(keep(shown)).toMatchObject({ tabs: [model, { id: 'cut' }], active: 1 });
+});
+
+test('what the person works in stays in front when the window gets narrow', () => {
+  const [chat, backup] = ['chat', 'backup'].map((id): LayoutTab => ({ kind: 'panel', id }));
+  const panels = { tabs: [chat!, backup!], active: 1 };
+  const frontOf = (layout: LayoutNode, active?: LayoutTab) => {
+    const folded = tabGroupsOf(fold(layout, active)).at(-1)!;
+    return folded.tabs[folded.active!];
+  };
+  const layout: LayoutNode = { direction: 'row', children: [{ tabs: [file('a')] }, panels] };
+  expect(frontOf(layout, { ...backup! })).toEqual(backup);
+  expect(frontOf(layout, model)).toEqual(file('a'));
+  expect(frontOf(panels)).toEqual(backup);
 });

@@ -84,30 +84,37 @@ export function fromDockview(
   return simplify(layout) ?? { tabs: [] };
 }
 
-/** For windows that are too narrow for three places beside each other: pictures above, texts below. */
-export function fold(layout: LayoutNode): LayoutNode {
+/**
+ * For windows that are too narrow for three places beside each other: pictures above, texts below.
+ * The active tab stays in front.
+ */
+export function fold(layout: LayoutNode, active?: LayoutTab): LayoutNode {
   const places = Map.groupBy(
     tabGroupsOf(layout).flatMap(({ tabs }) => tabs),
     foldedPlaceOf,
   );
-  const groupAt = (place: FoldedPlace, size: number) => ({ tabs: places.get(place) ?? [], size });
   const seen = new Set(tabGroupsOf(layout).map(({ tabs, active = 0 }) => tabs[active]));
-  const pictures = groupAt('pictures', 0.62);
-  const seenPicture = pictures.tabs.findIndex((tab) => seen.has(tab));
-  const texts = groupAt('texts', 0.67);
-  const firstText = texts.tabs.findIndex(({ kind }) => kind === 'file');
+  const isActive = (tab: LayoutTab) => active !== undefined && tabKey(tab) === tabKey(active);
+  const isFile = ({ kind }: LayoutTab) => kind === 'file';
+  const isSeen = (tab: LayoutTab) => seen.has(tab);
+  /** In front is a tab of the first kind that there is. */
+  const groupAt = (place: FoldedPlace, size: number, ...kinds: ((tab: LayoutTab) => boolean)[]) => {
+    const tabs = places.get(place) ?? [];
+    const front = kinds.map((isOfKind) => tabs.findIndex(isOfKind)).find((index) => index !== -1);
+    return { tabs, active: front ?? 0, size };
+  };
   return {
     direction: 'column',
     children: [
       {
         direction: 'row',
         size: 0.55,
-        children: [{ ...pictures, active: Math.max(0, seenPicture) }, groupAt('parameters', 0.38)],
+        children: [groupAt('pictures', 0.62, isActive, isSeen), groupAt('parameters', 0.38)],
       },
       {
         direction: 'row',
         size: 0.45,
-        children: [groupAt('files', 0.33), { ...texts, active: Math.max(0, firstText) }],
+        children: [groupAt('files', 0.33), groupAt('texts', 0.67, isActive, isFile, isSeen)],
       },
     ],
   };

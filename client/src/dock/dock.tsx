@@ -109,10 +109,13 @@ export class Dock {
     this.layout.value = layout;
     if (!this.#form) return;
     const { clientWidth: width, clientHeight: height } = this.element;
-    const shown = this.#form === 'narrow' ? fold(layout) : layout;
+    const { value: active } = this.active;
+    const shown = this.#form === 'narrow' ? fold(layout, active) : layout;
     const state = toDockview(shown, { width, height }, (tab) => this.#register(tab));
     const focused = document.activeElement;
     this.#api.fromJSON(state, { reuseExistingPanels: true });
+    const worked = active && this.#api.getPanel(tabKey(active));
+    if (worked?.api.isVisible) worked.api.setActive();
     if (focused instanceof HTMLElement) focused.focus(); // it may have moved with its tab
     this.#noteActive();
   }
@@ -227,7 +230,7 @@ export class Dock {
       : insertTab(layout, tab, this.#options.placeFor(tab, open));
   }
 
-  /** The wide layout with exactly the tabs that the narrow one has. */
+  /** The wide layout with exactly the tabs that the narrow one has, and the active one in sight. */
   #withTabsOf(shown: LayoutNode): LayoutNode {
     const wanted = tabsOf(shown);
     let layout = this.layout.value;
@@ -237,7 +240,8 @@ export class Dock {
       if (!isIn(tab, tabsOf(layout))) layout = this.#withTab(layout, tab);
     }
     for (const tab of tabsOf(layout)) if (!isIn(tab, wanted)) layout = removeTab(layout, tab)!;
-    return layout;
+    const { value: active } = this.active;
+    return active && isIn(active, wanted) ? openTab(layout, active) : layout;
   }
 
   #register(tab: LayoutTab) {
