@@ -12,6 +12,9 @@ export interface EditorProps {
   readonly issues: readonly KernelIssue[];
   /** A line to show, told anew for each time. */
   readonly place: { readonly line: number } | undefined;
+  /** The person has opened it to write. */
+  readonly isFocusDue: boolean;
+  readonly onFocused: () => void;
   /** The person has begun to type. */
   readonly onEdit: () => void;
   /** Another program has saved the file too, and the person wants to decide later. */
@@ -42,7 +45,8 @@ export function Editor({ onKeepBoth, ...props }: EditorProps) {
   );
 }
 
-function EditedText({ file, issues, place, onEdit }: Omit<EditorProps, 'onKeepBoth'>) {
+function EditedText(props: Omit<EditorProps, 'onKeepBoth'>) {
+  const { file, issues, place, isFocusDue, onFocused, onEdit } = props;
   const element = useRef<HTMLDivElement>(null);
   const editor = useRef<TextEditor>(undefined);
   useEffect(() => {
@@ -70,5 +74,10 @@ function EditedText({ file, issues, place, onEdit }: Omit<EditorProps, 'onKeepBo
   useEffect(() => {
     if (place) editor.current!.goToLine(place.line);
   }, [place]);
+  useEffect(() => {
+    if (!isFocusDue) return;
+    editor.current!.view.focus();
+    onFocused();
+  }, [isFocusDue]);
   return <div class="code" ref={element} />;
 }

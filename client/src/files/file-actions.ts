@@ -21,7 +21,7 @@ export function createEntry(workspace: Workspace, kind: 'file' | 'folder', folde
     if (kind === 'folder') await apply(workspace, { op: 'mkdir', path });
     else await apply(workspace, { op: 'write', path, data: new Uint8Array(), create: true });
     workspace.files.reveal(path);
-    if (kind === 'file') workspace.openFile(path);
+    if (kind === 'file') workspace.openFile(path, { takesFocus: true });
   });
 }
 

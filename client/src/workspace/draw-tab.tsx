@@ -76,6 +76,8 @@ function TextTab({ tab, workspace, scope }: TabProps<'file'>) {
       file={file}
       issues={issues.value}
       place={wanted?.path === path ? wanted : undefined}
+      isFocusDue={workspace.textToFocus.value === path}
+      onFocused={() => (workspace.textToFocus.value = undefined)}
       onEdit={() => workspace.dock.keep(tab)}
       onKeepBoth={() => void keepBothTexts(file, workspace.history)}
     />

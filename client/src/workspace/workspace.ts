@@ -28,6 +28,8 @@ export interface OpenFileOptions {
   readonly isPassing?: boolean;
   /** Whatever has the focus keeps it. */
   readonly keepsFocus?: boolean;
+  /** The text gets the focus as soon as it is there. */
+  readonly takesFocus?: boolean;
   readonly line?: number;
 }
 
@@ -53,6 +55,8 @@ export class Workspace {
   readonly wantedLine = signal<{ readonly path: string; readonly line: number } | undefined>(
     undefined,
   );
+  /** The path of a text that gets the focus once it is there. */
+  readonly textToFocus = signal<string | undefined>(undefined);
   #isOpen = false;
   /** The path of the file that was opened last. */
   #latest: string | undefined;
@@ -105,9 +109,10 @@ export class Workspace {
   }
 
   /** Shows a file's text, and its picture if it is a model. */
-  openFile(path: string, { line, ...options }: OpenFileOptions = {}): void {
+  openFile(path: string, { line, takesFocus = false, ...options }: OpenFileOptions = {}): void {
     this.#latest = path;
     if (line !== undefined) this.wantedLine.value = { path, line };
+    this.textToFocus.value = takesFocus ? path : undefined;
     this.files.reveal(path);
     // In passing, it would take the place of a text, which is small for a picture.
     const isPassing = options.isPassing === true && !isPrintProgram(path);
