@@ -4,6 +4,8 @@ import { useState } from 'preact/hooks';
 export interface TextQuestion {
   readonly title: string;
   readonly value?: string;
+  /** What an answer looks like. */
+  readonly hint?: string;
   /** On the button that answers. */
   readonly action: string;
   /** Why the answer can't be taken, or nothing. */
@@ -36,6 +38,7 @@ export async function askToConfirm({ title, detail, action }: ChoiceQuestion): P
 function TextForm({
   title,
   value = '',
+  hint,
   action,
   check = () => undefined,
   onAnswer,
@@ -51,9 +54,15 @@ function TextForm({
       }}
     >
       <h2 id="question">{title}</h2>
+      {hint && (
+        <p class="hint" id="hint">
+          {hint}
+        </p>
+      )}
       <input
         type="text"
         aria-labelledby="question"
+        aria-describedby={hint && 'hint'}
         value={text}
         ref={(field) => {
           if (field && document.activeElement !== field) selectStem(field);

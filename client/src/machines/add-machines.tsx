@@ -8,7 +8,11 @@ export function AddMachines({ state }: { readonly state: MachinesState }) {
   const { value: search } = state.search;
   const hasNone = state.entries.value?.size === 0;
   const findAt = async () => {
-    const address = await askForText({ title: 'Where is the machine?', action: 'Look there' });
+    const address = await askForText({
+      title: 'Where is the machine?',
+      hint: 'Its address on the network, such as 192.168.1.20, or its serial port, such as /dev/ttyUSB0 or COM3.',
+      action: 'Look there',
+    });
     if (address === undefined) return;
     const isPath = address.startsWith('/') || /^com\d+$/i.test(address);
     void state.find(
