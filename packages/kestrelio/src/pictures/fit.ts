@@ -1,4 +1,3 @@
-import { _reprValue } from '../values/text.ts';
 import { type _Camera, _dot } from './camera.ts';
 import { _vec3 } from './options.ts';
 import type { Frame } from './picture.ts';
@@ -15,7 +14,6 @@ export function _fit(
   zoom = 1,
   lookAt: unknown = null,
 ): Frame {
-  if (!(zoom > 0)) throw new RangeError(`zoom must be positive, got ${_reprValue(zoom)}`);
   let [x0, x1, y0, y1] = [Infinity, -Infinity, Infinity, -Infinity];
   for (let at = 0; at < points.length; at += 3) {
     const x = points[at]! * right[0] + points[at + 1]! * right[1] + points[at + 2]! * right[2];

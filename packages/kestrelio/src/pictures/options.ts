@@ -207,6 +207,11 @@ function markerAt(position: unknown, label?: unknown, color?: unknown): Marker {
   return [_vec3(position), String(label ?? ''), color ? toRgb(color as string) : MARKER];
 }
 
+export function _zoom(zoom: number = 1): number {
+  if (zoom > 0) return zoom;
+  throw new RangeError(`zoom must be positive, got ${_reprValue(zoom)}`);
+}
+
 export type FrameLike =
   | Picture
   | Frame

@@ -23,6 +23,7 @@ import {
   _markers,
   _section,
   _zebraSpec,
+  _zoom,
 } from './options.ts';
 import { type ViewOptions, _paintView } from './paint-view.ts';
 import { WHITE } from './palette.ts';
@@ -119,12 +120,13 @@ export function render(...shapesAndOptions: (Drawable | RenderOptions)[]): Pictu
     const zebra = _zebraSpec(options.zebra);
     const curvature = _curvatureSpec(options.curvature);
     const given = _markers(options.markers);
+    const aim = aimOf(options);
     const [drawn, markers] = _stepModelsDrawn(shapes);
     const isSurfaceCheck = zebra !== null || curvature !== null;
     const { tolerance = null, angle = isSurfaceCheck ? 15 : 30 } = options;
     const scene = new _Scene(drawn, { tolerance, angle, isSurfaceCheck });
     scene.addHighlights(options.highlight, options.highlightAt);
-    const { image, frame } = paint(scene, size, options, {
+    const { image, frame } = paint(scene, size, options, aim, {
       samples: size.samples,
       bg: options.background ? toRgb(options.background) : WHITE,
       edges: options.edges ?? true,
@@ -148,23 +150,40 @@ interface Size {
   readonly samples: number;
 }
 
-function paint(
-  scene: _Scene,
-  { width, height }: Size,
-  options: RenderOptions,
-  viewOptions: ViewOptions,
-): { readonly image: FloatImage; readonly frame: Frame | null } {
-  const { view = 'iso', views, drawing, zoom, lookAt } = options;
-  if (drawing) {
-    return { image: _drawing(scene, width, height, viewOptions, drawing), frame: null };
-  }
+/** How a picture with one view looks at the model. */
+interface Aim {
+  readonly camera: _Camera;
+  readonly frame: Frame | null;
+  readonly zoom: number;
+}
+
+function aimOf({ view = 'iso', views, drawing, zoom, frame }: RenderOptions): Aim | null {
+  if (drawing) return null;
   if (views) {
     if (views.length < 2 || views.length > 4) {
       throw new RangeError(`render: views takes two to four of them, got ${views.length}`);
     }
-    return { image: _sheet(scene, views, width, height, viewOptions), frame: null };
+    for (const one of views) if (one !== null && one !== undefined) _Camera.of(one);
+    return null;
   }
-  const camera = _Camera.of(view);
+  const given = _frame(frame);
+  // A frame leaves nothing to zoom.
+  return { camera: _Camera.of(view), frame: given, zoom: given ? 1 : _zoom(zoom) };
+}
+
+function paint(
+  scene: _Scene,
+  { width, height }: Size,
+  options: RenderOptions,
+  aim: Aim | null,
+  viewOptions: ViewOptions,
+): { readonly image: FloatImage; readonly frame: Frame | null } {
+  const { views = [], drawing, lookAt } = options;
+  if (drawing) {
+    return { image: _drawing(scene, width, height, viewOptions, drawing), frame: null };
+  }
+  if (!aim) return { image: _sheet(scene, views, width, height, viewOptions), frame: null };
+  const { camera, zoom } = aim;
   const unit = _unitOf(width, height);
   const margins = {
     right: viewOptions.curvature ? LEGEND_WIDTH * unit : 0,
@@ -174,7 +193,7 @@ function paint(
     lookAt === undefined
       ? _fitBeside(scene, camera, width, height, margins, zoom)
       : _fit(scene, camera, width, height, zoom, lookAt);
-  const frame = _frame(options.frame) ?? fitted();
+  const frame = aim.frame ?? fitted();
   const annotate = options.annotate ? (canvas: _Canvas) => _annotate(canvas, scene) : undefined;
   return { image: _paintView(scene, camera, width, height, viewOptions, frame, annotate), frame };
 }
