@@ -3,6 +3,7 @@ import {
   checkMachineAction,
   type ActionVerdict,
   type MachineAction,
+  type MachineComponent,
   type MachineHold,
 } from '@zorlen/runtime/machines';
 import type { MachineProps } from './machine-card.tsx';
@@ -30,8 +31,38 @@ export function Controls({ entry, state }: MachineProps) {
     .filter((action) => isOffered(action) && action.id !== 'interaction.respond')
     .map((action) => {
       const reason = reasonOf(verdictOf({ entry, state }, action, 'action'));
-      return { action, reason, told: tellOnce(reason) };
+      return { action, reason };
     });
+  const kindOf = ({ action }: OfferedAction) =>
+    descriptor.capabilities.components.find(({ id }) => id === action.componentId)?.kind;
+  const { usual = [], seldom = [] } = Object.groupBy(offeredActions, (offered) =>
+    isSeldomNeeded(offered.action.id, kindOf(offered)) ? 'seldom' : 'usual',
+  );
+  /** Controls of the same kind of part stand in one row, with the reasons why some can't be used. */
+  const rowsOf = (offered: readonly OfferedAction[]) =>
+    Array.from(Map.groupBy(offered, kindOf), ([kind, controls]) => (
+      <div key={kind} class="row">
+        {controls.map(({ action, reason }) => (
+          <Control
+            key={`${action.componentId} ${action.id}`}
+            {...{ action, reason, entry, state }}
+          />
+        ))}
+        {Array.from(
+          Map.groupBy(controls, ({ reason }) => reason),
+          ([reason, alike]) => {
+            if (!tellOnce(reason)) return undefined;
+            const labels = alike.map(({ action }) => action.label).join(', ');
+            return (
+              <p key={reason} class="quiet">
+                {alike.length < controls.length && `${labels}: `}
+                {reason}
+              </p>
+            );
+          },
+        )}
+      </div>
+    ));
   const needsSomebody = [...actions, ...holds].some(
     (control) => isOffered(control) && control.safety.attended,
   );
@@ -51,13 +82,26 @@ export function Controls({ entry, state }: MachineProps) {
         const { componentId, id } = offered.hold;
         return <Jog key={`${componentId} ${id}`} {...offered} entry={entry} state={state} />;
       })}
-      {offeredActions.map((offered) => {
-        const { componentId, id } = offered.action;
-        return <Control key={`${componentId} ${id}`} {...offered} entry={entry} state={state} />;
-      })}
+      {rowsOf(usual)}
+      {seldom.length > 0 && (
+        <details>
+          <summary>More controls</summary>
+          {rowsOf(seldom)}
+        </details>
+      )}
     </section>
   );
 }
+
+interface OfferedAction {
+  readonly action: MachineAction;
+  /** Why it can't be used now. */
+  readonly reason: string | undefined;
+}
+
+/** Machines are seldom set up, and printers drive their fans themselves. */
+const isSeldomNeeded = (id: string, kind: MachineComponent['kind'] | undefined) =>
+  kind === 'fan' || /^(calibration|material\.(calibration|set))\b/.test(id);
 
 function verdictOf(
   { entry, state }: MachineProps,
@@ -72,20 +116,7 @@ function verdictOf(
 const reasonOf = (verdict: ActionVerdict) =>
   verdict.status === 'unavailable' ? verdict.message : undefined;
 
-interface Offered extends MachineProps {
-  /** Why it can't be used now. */
-  readonly reason: string | undefined;
-  /** The same, unless it stands beside another control already. */
-  readonly told: string | undefined;
-}
-
-function Control({
-  action,
-  reason,
-  told,
-  entry,
-  state,
-}: Offered & { readonly action: MachineAction }) {
+function Control({ action, reason, entry, state }: OfferedAction & MachineProps) {
   const { label, description, consequence, componentId } = action;
   const { components } = entry.descriptor.capabilities;
   const [isOpen, setOpen] = useState(false);
@@ -124,7 +155,6 @@ function Control({
         {label}
         {fields.length > 0 && ' …'}
       </button>
-      <span class="quiet">{told}</span>
       {isOpen && reason === undefined && (
         <ParameterForm
           fields={fields}
@@ -145,14 +175,16 @@ const sides = [
   { direction: 1, sign: '+' },
 ] as const;
 
+interface JogProps extends MachineProps {
+  readonly hold: MachineHold;
+  /** Why it can't be used now. */
+  readonly reason: string | undefined;
+  /** The same, unless it stands beside another control already. */
+  readonly told: string | undefined;
+}
+
 /** Moves an axis for as long as its button is pressed, with the pointer or the space bar. */
-function Jog({
-  hold,
-  reason: refusal,
-  told,
-  entry,
-  state,
-}: Offered & { readonly hold: MachineHold }) {
+function Jog({ hold, reason: refusal, told, entry, state }: JogProps) {
   const [feed, setFeed] = useState(speeds[1]!);
   const { holds } = state;
   // While it moves, the machine is at work and would take no other hold.
