@@ -3,6 +3,7 @@ import { type Edge, PATCHES } from './cell-patches.ts';
 import { type ActiveCells, CORNERS, SIDE, STRIDES } from './cells.ts';
 import { type BlockField, EdgeCuts } from './edge-cuts.ts';
 import type { Samples } from './fields.ts';
+import { MoveCheck } from './move-check.ts';
 import { type Axes, Evaluator, type Tape } from './tape.ts';
 
 /** What has edges, or makes them. */
@@ -31,9 +32,6 @@ const MOST_AGREEMENT = 0.85;
 /** How much the middle of the cuts counts beside each plane. It decides where the planes leave a vertex free to slide. */
 const MIDDLE_WEIGHT = 0.01;
 
-/** How far from the surface a vertex may come to lie, in voxels. */
-const MOST_AWAY = 0.1;
-
 /**
  * How far a vertex may leave its cell, in voxels. An edge often cuts off a corner of the next cell where no sample tells of
  * it: that cell has no vertex, and without this one the edge would have a nick there.
@@ -46,11 +44,12 @@ const OUTSIDE = 0.5;
  */
 export class EdgeSharpener {
   readonly #cuts = new EdgeCuts();
+  readonly #check = new MoveCheck();
   readonly #evaluator = new Evaluator([1, 1, 1]);
   readonly #point: Axes = [new Float64Array(1), new Float64Array(1), new Float64Array(1)];
 
   get bytes(): number {
-    return this.#cuts.bytes + this.#evaluator.bytes;
+    return this.#cuts.bytes + this.#check.bytes + this.#evaluator.bytes;
   }
 
   sharpen(cells: ActiveCells, field: BlockField): void {
@@ -87,7 +86,7 @@ export class EdgeSharpener {
     if (this.#isSharp(cuts)) {
       const [dx, dy, dz] = this.#toPlanes(cuts, x, y, z);
       const place = [x + dx, y + dy, z + dz].map((one, axis) => within(one, start[axis]!));
-      if (this.#isOnSurface(place, field)) {
+      if (this.#check.allows(place, start, cuts, this.#cuts, field)) {
         cells.sharp[cell] = 1;
         [x, y, z] = place as [number, number, number];
       }
@@ -103,12 +102,6 @@ export class EdgeSharpener {
     const start = placeOf(first);
     start.forEach((one, axis) => (this.#point[axis]![0] = axes[axis]![one]! + voxelSize / 2));
     return holds(this.#evaluator.focus(tape, this.#point, voxelSize).tape, LATTICES);
-  }
-
-  /** Planes that touch a thin rod meet beside it. */
-  #isOnSurface(place: readonly number[], { tape, axes, voxelSize }: BlockField): boolean {
-    place.forEach((one, axis) => (this.#point[axis]![0] = axes[axis]![0]! + one * voxelSize));
-    return Math.abs(this.#evaluator.evaluate(tape, this.#point)[0]!) <= MOST_AWAY * voxelSize;
   }
 
   #isSharp(cuts: readonly number[]): boolean {

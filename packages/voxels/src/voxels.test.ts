@@ -5,6 +5,7 @@ import {
   bodyCentred,
   box,
   capsule,
+  cos,
   cubic,
   cylinder,
   diamond,
@@ -20,6 +21,7 @@ import {
   primitive,
   rotate,
   scale,
+  sin,
   slice,
   smoothUnion,
   sphere,
@@ -59,6 +61,36 @@ function faultyEdgesOf({ triangles }: Mesh): number {
     uses.set(edge, (uses.get(edge) ?? 0) + (from < to ? 1 : 1000));
   }
   return [...uses.values()].filter((count) => count !== 1001).length;
+}
+
+/** How many edges pass through a triangle that they have no vertex in common with. */
+function crossingEdgesOf({ vertices, triangles }: Mesh, voxelSize: number): number {
+  const way = (from: number, to: number, axis: number) =>
+    vertices[3 * to + axis]! - vertices[3 * from + axis]!;
+  /** Six times the volume between four vertices; its sign tells on which side of the others the last one is. */
+  const side = (a: number, b: number, c: number, d: number) => {
+    const [x, y, z] = [way(a, b, 0), way(a, b, 1), way(a, b, 2)];
+    const [i, j, k] = [way(a, c, 0), way(a, c, 1), way(a, c, 2)];
+    const [u, v, w] = [way(a, d, 0), way(a, d, 1), way(a, d, 2)];
+    return x * (j * w - k * v) + y * (k * u - i * w) + z * (i * v - j * u);
+  };
+  const isFar = (a: number, b: number) =>
+    Math.abs(way(a, b, 0)) + Math.abs(way(a, b, 1)) + Math.abs(way(a, b, 2)) > 6 * voxelSize;
+  let crossing = 0;
+  for (let at = 0; at < triangles.length; at++) {
+    const [p, q] = [triangles[at]!, triangles[at % 3 === 2 ? at - 2 : at + 1]!];
+    if (p > q) continue; // seen from the other triangle
+    for (let other = 0; other < triangles.length; other += 3) {
+      const a = triangles[other]!;
+      if (isFar(p, a)) continue;
+      const [b, c] = [triangles[other + 1]!, triangles[other + 2]!];
+      if ([a, b, c].includes(p) || [a, b, c].includes(q)) continue;
+      if (side(a, b, c, p) * side(a, b, c, q) >= 0) continue;
+      const turns = [side(p, q, a, b), side(p, q, b, c), side(p, q, c, a)].map(Math.sign);
+      if (Math.abs(turns[0]! + turns[1]! + turns[2]!) === 3) crossing++;
+    }
+  }
+  return crossing;
 }
 
 const ball = sphere([0, 0, 0], 5);
@@ -107,6 +139,24 @@ test.each<[string, Body, number]>([
   const mesh = meshOf(body, 0.5);
   expect(Math.abs(volumeOf(mesh) / volume - 1)).toBeLessThan(0.002);
   expect(faultyEdgesOf(mesh)).toBe(0);
+});
+
+const tilt = { axis: [1, 2, 3] } as const;
+const star = Array.from({ length: 12 }, (_, i) =>
+  capsule([0, 0, 0], [5 * cos(i * 2.16), 5 * sin(i * 2.16), (i - 6) / 2], 0.8),
+);
+const pins = [-3, -1, 1, 3].map((x) => cylinder([x, 0, 1], [x, 0, 4], 0.7));
+test.each<[string, Body]>([
+  ['thin rods', union(...star)],
+  ['pins on a plate', translate(union(box([-4, -2, 0], [4, 2, 2]), ...pins), [0.13, 0.27, 0.41])],
+  [
+    'a slot',
+    rotate(subtract(box([-6, -6, -4], [6, 6, 4]), box([-7, 0, -2], [7, 1.2, 9])), 30, tilt),
+  ],
+])('no triangles cross where walls are near each other: %s', (_, body) => {
+  const mesh = meshOf(body, 0.5);
+  expect(mesh.triangles.length).toBeGreaterThan(3000);
+  expect(crossingEdgesOf(mesh, 0.5)).toBe(0);
 });
 
 // Samples lie on the planes where these meet.
@@ -201,7 +251,7 @@ test('a body has the same bytes on every run and engine', () => {
   const { vertices, triangles } = meshOf(body, 0.25);
   const bytes = writeStl(vertices, triangles, { unit: 'meter', scale: 1.1, offset: [1, 2, 3] });
   expect(createHash('sha256').update(bytes).digest('hex')).toBe(
-    'd16ce873c31e338d1c3519b7715f4640d7e21c09b5f5ed1f2839dfa1ae70e737',
+    'e8c9e31fd0cb8fb8617ff4c7efaac9ef08616c2eac6bba5f16a9419ee5a2538d',
   );
 });
 
