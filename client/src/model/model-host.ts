@@ -41,6 +41,8 @@ export class ModelHost {
   readonly #looks = new Map<Look, Subscription | undefined>();
   #pictures: readonly Picture[] = [];
   #document: RuntimeDocument | undefined;
+  readonly #darkness = matchMedia('(prefers-color-scheme: dark)');
+  readonly #closing = new AbortController();
   #warnings: readonly KernelIssue[] = [];
   /** They wait until the values before them are shown. */
   #nextChanges: DocumentChange[] = [];
@@ -63,6 +65,9 @@ export class ModelHost {
       this.#client.on(event, () => (this.#heardAt = performance.now()));
     }
     this.#client.on('log', (entries) => listener.onLog(entries));
+    this.#darkness.addEventListener('change', () => this.#changeTheme(), {
+      signal: this.#closing.signal,
+    });
     this.#client.connect().catch((error: unknown) => resolve(reasonOfEnd(error)));
   }
 
@@ -144,12 +149,27 @@ export class ModelHost {
 
   /** Ends the host. */
   close(): void {
+    this.#closing.abort();
     void this.#client.terminate();
   }
 
+  get #theme() {
+    return { theme: this.#darkness.matches ? 'dark' : 'light' };
+  }
+
+  #changeTheme(): void {
+    for (const shown of this.#looks.values()) {
+      if (shown?.picture.hasThemes) void shown.view.update({ options: this.#theme });
+    }
+  }
+
   #subscribe(look: Look, picture: Picture): Subscription {
-    const { view: id, instance } = picture;
-    const view = this.#document!.view({ view: id, ...(instance !== undefined && { instance }) });
+    const { view: id, instance, hasThemes } = picture;
+    const view = this.#document!.view({
+      view: id,
+      ...(instance !== undefined && { instance }),
+      ...(hasThemes && { options: this.#theme }),
+    });
     view.on('rendered', (rendered) => {
       look.issues = rendered.issues;
       look.hasFailed = !rendered.success;

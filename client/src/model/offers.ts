@@ -10,6 +10,8 @@ export interface Picture {
   readonly kind: 'solids' | 'drawing';
   readonly view: string;
   readonly instance?: string;
+  /** It can be drawn for a dark window too. */
+  readonly hasThemes: boolean;
 }
 
 export type PictureChoice = Pick<Picture, 'view' | 'instance'>;
@@ -20,10 +22,12 @@ export function isSamePicture(one: PictureChoice, other: PictureChoice | undefin
 
 /** A view that could have several drawings, and has none, is left out. */
 export function picturesOf({ views }: BuiltModel): Picture[] {
-  return views.flatMap(({ id: view, title, mimeType, instances }) => {
+  return views.flatMap(({ id: view, title, mimeType, instances, options }) => {
     const kind = mimeType === 'image/svg+xml' ? 'drawing' : 'solids';
-    if (!instances) return [{ title, kind, view }];
-    return instances.map(({ id: instance, title }) => ({ title, kind, view, instance }));
+    const hasThemes = options?.defaults['theme'] !== undefined;
+    const shared = { kind, view, hasThemes } as const;
+    if (!instances) return [{ title, ...shared }];
+    return instances.map(({ id: instance, title }) => ({ title, instance, ...shared }));
   });
 }
 

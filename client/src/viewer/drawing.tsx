@@ -66,7 +66,7 @@ export function Drawing({ state }: { readonly state: ViewerState }) {
     >
       <div style={{ transform: `translate(${place.x}px, ${place.y}px) scale(${place.scale})` }}>
         <img
-          class="drawing"
+          class={picture?.hasThemes ? 'drawing themed' : 'drawing'}
           alt={picture ? `Drawing “${picture.title}”` : ''}
           hidden={svg === undefined}
           src={address}
