@@ -44,10 +44,9 @@ export class MoveCheck {
     field: BlockField,
   ): boolean {
     const [away, between] = this.#distances(place, cuts, planes, field);
-    if (away > MOST_AWAY) return false;
+    if (away > MOST_AWAY || between > MOST_BETWEEN) return false;
     const staysInCell = place.every((one, axis) => one >= start[axis]! && one <= start[axis]! + 1);
-    if (staysInCell && between <= MOST_BETWEEN) return true;
-    return this.#isAsForetold(place, cuts, planes, field);
+    return staysInCell || this.#isAsForetold(place, cuts, planes, field);
   }
 
   /** How far from the surface a vertex would lie, and at most the middles between it and the cuts. */
