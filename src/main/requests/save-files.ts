@@ -19,28 +19,33 @@ type Files = SaveFilesRequest['files'];
 export function answerSaveRequests({ shell, seededPick }: SaveRequestOptions): void {
   const lastFolders = new Map<string | undefined, string>();
 
-  const choosePaths = async (page: ShellWindow, files: Files, folder: string | undefined) => {
+  const choosePlaces = async (page: ShellWindow, files: Files, folder: string | undefined) => {
     const [first, ...others] = files;
-    if (seededPick !== undefined) return files.map(({ name }) => join(seededPick, name));
+    const placeIn = (chosen: string) => ({
+      folder: chosen,
+      paths: files.map(({ name }) => join(chosen, name)),
+    });
+    if (seededPick !== undefined) return placeIn(seededPick);
     if (first && others.length === 0) {
       const path = await shell.dialogs.save({
         title: `Save ${first.name}`,
         suggested: join(folder ?? '', first.name),
         filters: [{ name: first.name, extensions: [extname(first.name).slice(1)] }],
       });
-      return path === undefined ? undefined : [path]; // the dialog has asked before it replaces a file
+      return path === undefined ? undefined : { folder: dirname(path), paths: [path] }; // the dialog has asked before it replaces a file
     }
     const chosen = await shell.dialogs.folder(folder === undefined ? {} : { startIn: folder });
     if (chosen === undefined) return undefined;
-    const paths = files.map(({ name }) => join(chosen, name));
-    return (await mayReplace(shell, page, paths.filter(existsSync))) ? paths : undefined;
+    const places = placeIn(chosen);
+    return (await mayReplace(shell, page, places.paths.filter(existsSync))) ? places : undefined;
   };
 
   shell.handle(saveFilesChannel, async (page, payload) => {
     const { files, startIn } = readRequest(payload);
-    const paths = await choosePaths(page, files, lastFolders.get(startIn) ?? startIn);
-    if (!paths) return undefined;
-    lastFolders.set(startIn, dirname(paths[0]!));
+    const places = await choosePlaces(page, files, lastFolders.get(startIn) ?? startIn);
+    if (!places) return undefined;
+    const { folder, paths } = places;
+    lastFolders.set(startIn, folder); // not one in it that the files bring along
     for (const [index, path] of paths.entries()) {
       await mkdir(dirname(path), { recursive: true });
       await writeFileAtomic(path, files[index]!.bytes);
