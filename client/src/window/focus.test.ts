@@ -63,4 +63,16 @@ test('the keyboard leads to a file by the first letters of its name, and builds 
   await app.until(`document.querySelectorAll('[role=tab]').length === 2`);
   expect(await app.inPage(cursorLine)).toMatch(/^exports.defaultParams/);
   expect(await app.inPage(`document.activeElement.matches('.cm-content')`)).toBe(true);
+
+  const choose = (words: string) =>
+    app.until(`{
+      const named = [...document.querySelectorAll('button')]
+        .find(({ textContent }) => textContent.trim() === '${words}');
+      named?.click();
+      named !== undefined;
+    }`);
+  for (const words of ['Files', 'New file …', 'Create']) await choose(words);
+  await app.until(
+    `document.activeElement.matches('.cm-content') && document.activeElement.textContent === ''`,
+  );
 });
