@@ -48,6 +48,14 @@ export function createActiveCells(): ActiveCells {
   };
 }
 
+/**
+ * Whether the square between four cells is halved from the second to the fourth, and not from the first to the third: the
+ * body's edge leads there, and would get a nick otherwise. Each cell is given by whether its vertex is sharp.
+ */
+export function isHalvedAcross(a: number, b: number, c: number, d: number): boolean {
+  return b === 1 && d === 1 && (a === 0 || c === 0);
+}
+
 const [RIGHT, BACK, UP, BACK_UP] = [CORNERS[1]!, CORNERS[2]!, CORNERS[4]!, CORNERS[6]!];
 
 /** Finds the cells that the surface passes, with a vertex for each of its patches there. */

@@ -1,6 +1,7 @@
 import type { Operation } from './body.ts';
 import { type Edge, PATCHES } from './cell-patches.ts';
 import { type ActiveCells, CORNERS, SIDE, STRIDES } from './cells.ts';
+import { CrossingCheck, type MovedVertex } from './crossings.ts';
 import { type BlockField, EdgeCuts } from './edge-cuts.ts';
 import type { Samples } from './fields.ts';
 import { MoveCheck } from './move-check.ts';
@@ -45,11 +46,13 @@ const OUTSIDE = 0.5;
 export class EdgeSharpener {
   readonly #cuts = new EdgeCuts();
   readonly #check = new MoveCheck();
+  readonly #crossings = new CrossingCheck();
+  readonly #moved = new Map<number, MovedVertex>();
   readonly #evaluator = new Evaluator([1, 1, 1]);
   readonly #point: Axes = [new Float64Array(1), new Float64Array(1), new Float64Array(1)];
 
   get bytes(): number {
-    return this.#cuts.bytes + this.#check.bytes + this.#evaluator.bytes;
+    return this.#cuts.bytes + this.#check.bytes + this.#crossings.bytes + this.#evaluator.bytes;
   }
 
   sharpen(cells: ActiveCells, field: BlockField): void {
@@ -69,6 +72,8 @@ export class EdgeSharpener {
     this.#cuts.examine(field);
     for (const cell of uneven) this.#moveVertex(cells, cell, field);
     this.#cuts.clear();
+    this.#crossings.putBack(cells, this.#moved);
+    this.#moved.clear();
   }
 
   #moveVertex(cells: ActiveCells, cell: number, field: BlockField): void {
@@ -82,16 +87,17 @@ export class EdgeSharpener {
       y += ys[cut]! / cuts.length;
       z += zs[cut]! / cuts.length;
     }
+    const vertex = cells.vertices[cell]!;
     const start = placeOf(first);
     if (this.#isSharp(cuts)) {
       const [dx, dy, dz] = this.#toPlanes(cuts, x, y, z);
       const place = [x + dx, y + dy, z + dz].map((one, axis) => within(one, start[axis]!));
       if (this.#check.allows(place, start, cuts, this.#cuts, field)) {
         cells.sharp[cell] = 1;
+        this.#moved.set(vertex, { cell, from: [x, y, z] });
         [x, y, z] = place as [number, number, number];
       }
     }
-    const vertex = cells.vertices[cell]!;
     cells.xs[vertex] = x;
     cells.ys[vertex] = y;
     cells.zs[vertex] = z;

@@ -6,6 +6,7 @@ import {
   CORNERS,
   createActiveCells,
   findActiveCells,
+  isHalvedAcross,
   MOST_PATCHES,
   SIDE,
   STRIDES,
@@ -137,9 +138,8 @@ function writeCells(cells: ActiveCells, { axes, voxelSize, vertices, mesh }: Blo
       const b = vertexOf(cell - across, edge + 2);
       const c = vertexOf(cell, edge);
       const d = vertexOf(cell - along, edge + 1);
-      const leadsAcross = sharp[cell - across] === 1 && sharp[cell - along] === 1;
-      if (leadsAcross && (sharp[cell] === 0 || sharp[cell - along - across] === 0)) {
-        // The body's edge leads from b to d: halved the other way, the square would cut a nick into it.
+      const sharpA = sharp[cell - along - across]!;
+      if (isHalvedAcross(sharpA, sharp[cell - across]!, sharp[cell]!, sharp[cell - along]!)) {
         mesh.addTriangle(b, startsInside ? c : d, startsInside ? d : c);
         mesh.addTriangle(b, startsInside ? d : a, startsInside ? a : d);
         continue;

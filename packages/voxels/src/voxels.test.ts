@@ -146,8 +146,13 @@ const star = Array.from({ length: 12 }, (_, i) =>
   capsule([0, 0, 0], [5 * cos(i * 2.16), 5 * sin(i * 2.16), (i - 6) / 2], 0.8),
 );
 const pins = [-3, -1, 1, 3].map((x) => cylinder([x, 0, 1], [x, 0, 4], 0.7));
+const holes = Array.from({ length: 10 }, (_, i) => {
+  const [x, y] = [2.5 * (i % 5) - 5, i < 5 ? -5 : -2.5];
+  return cylinder([x, y, -3], [x, y, 3], 0.5 + 0.03 * i);
+});
 test.each<[string, Body]>([
   ['thin rods', union(...star)],
+  ['small holes', translate(subtract(box([-6, -6, -1], [6, 6, 1]), ...holes), [0.13, 0.27, 0.41])],
   ['pins on a plate', translate(union(box([-4, -2, 0], [4, 2, 2]), ...pins), [0.13, 0.27, 0.41])],
   [
     'a slot',
