@@ -20,22 +20,14 @@ test(
 
     const app = await startApp(home, { folder });
     onTestFinished(app.quit);
-    /** Clicks the button that begins with the text, once it can be clicked. */
-    const press = (place: string, text: string) =>
-      app.until(`{
-      const buttons = [...document.querySelectorAll(${JSON.stringify(`${place} button:enabled`)})];
-      const button = buttons.find((one) => one.textContent.startsWith(${JSON.stringify(text)}));
-      button?.click();
-      button !== undefined;
-    }`);
     await app.click('#open-folder');
     // Each step has its own patience, and on a busy machine the services need a while to start.
     await app.until(`document.querySelector('#project-name')?.textContent === 'plate'`);
     await expect.poll(() => existsSync(join(folder, '.git')), { interval: 500 }).toBe(true);
     await app.until(`document.querySelector('#saved-state')?.textContent === 'Saved'`);
-    await press('[role=menu]', 'Backup');
+    await app.press('[role=menu]', 'Backup');
     // The folder that is chosen for every question is the project's own, and that keeps no backup of itself.
-    await press('#backup', 'A folder');
+    await app.press('#backup', 'A folder');
     await app.until(`document.querySelector('#backup .problem')?.textContent.includes('itself')`);
 
     const backup = join(home, 'disk');
@@ -47,22 +39,22 @@ test(
       '--initial-branch=main',
       `${backup}/plate.git`,
     ]);
-    await press('#backup', 'A Git host');
+    await app.press('#backup', 'A Git host');
     await app.until(`{
     const field = document.querySelector('dialog input');
     if (field) field.value = ${JSON.stringify(`file://${backup}/plate.git`)};
     field?.dispatchEvent(new Event('input', { bubbles: true }));
     field !== null;
   }`);
-    await press('dialog', 'Connect');
+    await app.press('dialog', 'Connect');
     await app.until(`document.querySelector('#backup-state')?.textContent === 'Backed up'`);
     writeFileSync(join(folder, 'notes.md'), 'second');
     const savedThere = () => git('show', 'refs/remotes/backup/main:notes.md');
     // Asked more often, Git would take the processor that the application needs.
     await expect.poll(savedThere, { interval: 500 }).toBe('second');
 
-    await press('#backup', 'Disconnect');
-    await press('dialog', 'Stop');
+    await app.press('#backup', 'Disconnect');
+    await app.press('dialog', 'Stop');
     await app.until(`document.querySelector('#backup .folder') !== null`);
     expect(git('remote')).toBe('');
   },

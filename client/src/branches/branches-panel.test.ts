@@ -17,14 +17,6 @@ test('a person returns to an earlier point, works on a branch, merges it and dec
 
   const app = await startApp(home, { folder });
   onTestFinished(app.quit);
-  /** Clicks the button that begins with the text, once it can be clicked. */
-  const press = (place: string, text: string) =>
-    app.until(`{
-      const buttons = [...document.querySelectorAll(${JSON.stringify(`${place} button:enabled`)})];
-      const button = buttons.find((one) => one.textContent.startsWith(${JSON.stringify(text)}));
-      button?.click();
-      button !== undefined;
-    }`);
   await app.click('#open-folder');
   await app.until(`document.querySelector('#saved-state')?.textContent === 'Saved'`);
   write('second');
@@ -32,38 +24,38 @@ test('a person returns to an earlier point, works on a branch, merges it and dec
 
   await app.click('#saved-state');
   await app.click('#history li:nth-child(2) .revision');
-  await press('.return-here', 'Return to this point');
+  await app.press('.return-here', 'Return to this point');
   await expect.poll(read).toBe('first');
-  await press('#notice', 'Undo restore');
+  await app.press('#notice', 'Undo restore');
   await expect.poll(read).toBe('second');
 
-  await press('[role=menu]', 'Branches');
-  await press('#branches', 'New branch');
+  await app.press('[role=menu]', 'Branches');
+  await app.press('#branches', 'New branch');
   await app.until(`{
     const field = document.querySelector('dialog input');
     if (field) field.value = 'side';
     field?.dispatchEvent(new Event('input', { bubbles: true }));
     field !== null;
   }`);
-  await press('dialog', 'Begin');
+  await app.press('dialog', 'Begin');
   const isOn = (branch: string) =>
     app.until(
       `document.querySelector('#branches [aria-current] .branch')?.textContent.startsWith('${branch}')`,
     );
   await isOn('side');
   write('of side');
-  await press('#branches', 'main');
-  await press('.offers', 'Switch to main');
+  await app.press('#branches', 'main');
+  await app.press('.offers', 'Switch to main');
   await isOn('main');
   expect(read()).toBe('second');
 
   write('of main');
   await expect.poll(saved).toBe('of main');
-  await press('#branches', 'side');
-  await press('.offers', 'Merge into main');
-  await press('#branches .waiting', 'Decide');
-  await press('#decisions', 'Keep the file of side');
-  await press('#decisions', 'Save these decisions');
+  await app.press('#branches', 'side');
+  await app.press('.offers', 'Merge into main');
+  await app.press('#branches .waiting', 'Decide');
+  await app.press('#decisions', 'Keep the file of side');
+  await app.press('#decisions', 'Save these decisions');
   await expect.poll(read).toBe('of side');
   await app.until(`document.querySelector('#branches .waiting') === null`);
 });

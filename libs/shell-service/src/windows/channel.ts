@@ -33,7 +33,7 @@ export type ChannelEnding = { readonly kind: 'exit'; readonly exit: ShellExit } 
 type OutputName = 'stdout' | 'stderr' | 'output';
 
 export interface HelperChannel {
-  /** To the specification. */
+  /** To what it was asked to launch. */
   readonly answer: Promise<ChannelAnswer>;
   readonly launched: Promise<ChannelLaunch>;
   readonly ended: Promise<ChannelEnding>;
@@ -169,7 +169,7 @@ export function openHelperChannel(helper: HelperProcess): HelperChannel {
   };
 }
 
-/** The answer to the specification, unless the launch is aborted or the time is over first. */
+/** The answer to what is to be launched, unless the launch is aborted or the time is over first. */
 export function awaitAnswer(
   { answer }: Pick<HelperChannel, 'answer'>,
   signal: AbortSignal,
