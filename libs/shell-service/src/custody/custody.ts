@@ -298,11 +298,11 @@ function isSame(one: Identity, other: Identity): boolean {
   return one.device === other.device && one.inode === other.inode;
 }
 
-function heldExecutionOf({
+export function heldExecutionOf({
   executionId,
   privateRoot,
   resource,
-}: ShellCustodyRecord): HeldExecution {
+}: Pick<ShellCustodyRecord, keyof HeldExecution>): HeldExecution {
   return { executionId, privateRoot, ...(resource && { resource }) };
 }
 

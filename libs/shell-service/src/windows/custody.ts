@@ -10,6 +10,7 @@ import { createSerialQueue, messageOf } from '@zorlen/core';
 import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
 import { z } from 'zod';
 import type { ExecutionInput, HeldExecution, RecoveredExecution } from '../contract.ts';
+import { heldExecutionOf } from '../custody/custody.ts';
 import { checkPrivateRoot, listRecords, recordPath, type RecordPlace } from '../custody/record.ts';
 import { isProcessAlive } from '../process-alive.ts';
 import type { WindowsHelperReady } from './frames.ts';
@@ -245,12 +246,4 @@ async function read(place: RecordPlace, executionId: string): Promise<WindowsShe
   }
   checkPrivateRoot(place, privateRoot);
   return record;
-}
-
-function heldExecutionOf({
-  executionId,
-  privateRoot,
-  resource,
-}: WindowsShellCustodyRecord): HeldExecution {
-  return { executionId, privateRoot, ...(resource && { resource }) };
 }

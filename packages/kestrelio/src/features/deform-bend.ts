@@ -6,6 +6,7 @@ import { _opts, declareOptions } from '../kernel/options.ts';
 import { type FoldRecord, Part } from '../parts/part.ts';
 import { _runThrough } from '../sheet-metal/collisions.ts';
 import { Face } from '../topology/face.ts';
+import { _radians } from '../values/angles.ts';
 import { Axis, Z, _asAxis } from '../values/axis.ts';
 import { Location } from '../values/location.ts';
 import { Plane } from '../values/plane.ts';
@@ -67,12 +68,10 @@ export function bend<Given extends Deformable>(
     }
     const tolerance = _tolerance(options?.tolerance, 'bend');
     const range = bentRange(source, plane, turn, given, options ?? {});
-    const radius = (range.e - range.s) / radians(Math.abs(turn));
+    const radius = (range.e - range.s) / _radians(Math.abs(turn));
     return bent(source, plane, turn, radius, range, tolerance) as Deformed<Given>;
   });
 }
-
-const radians = (degrees: number) => (degrees * Math.PI) / 180;
 
 export function _radius(radius: unknown, what: string, refusal: string): number | null {
   if (radius === undefined || radius === null) return null;
@@ -90,7 +89,7 @@ function bentRange(
   { start, end }: BendOptions,
 ): _AxialRange {
   if (radius === null) return _range(source, origin, xDir, start, end, 'bend');
-  const length = radius * radians(Math.abs(turn));
+  const length = radius * _radians(Math.abs(turn));
   if (start !== undefined && start !== null && end !== undefined && end !== null) {
     throw new RangeError(
       'bend: give radius with start or end, not with both: the bend is as long as its radius and angle make it',

@@ -1,3 +1,4 @@
+import { _radians } from '../values/angles.ts';
 import { _isIterable } from '../values/checks.ts';
 import type { Axis } from '../values/axis.ts';
 import { _fmtPoint, _formatG, _repr, _typeName } from '../values/text.ts';
@@ -127,8 +128,7 @@ export function _frameLaw(
 }
 
 function readTwist(twist: unknown): ((fraction: number) => number) | null {
-  const radians = (degrees: number) => (degrees * Math.PI) / 180;
-  if (typeof twist === 'function') return (fraction) => radians(Number(twist(fraction)));
+  if (typeof twist === 'function') return (fraction) => _radians(Number(twist(fraction)));
   if (typeof twist !== 'number') {
     throw new TypeError(
       `sweep: twist is an angle in degrees or a function of the fraction of the path's length, got ${_typeName(twist)}`,
@@ -136,7 +136,7 @@ function readTwist(twist: unknown): ((fraction: number) => number) | null {
   }
   if (!Number.isFinite(twist))
     throw new RangeError('sweep: twist must be a finite angle (degrees)');
-  const total = radians(twist);
+  const total = _radians(twist);
   return total === 0 ? null : (fraction) => total * fraction;
 }
 

@@ -2,6 +2,7 @@ import type { CurveId } from '@zorlen/nurbs-kernel';
 import { _arcCurve } from '../curves/arcs.ts';
 import { k } from '../kernel/module.ts';
 import { Edge } from '../topology/edge.ts';
+import { _degrees } from '../values/angles.ts';
 import { type Complex, cross, cx, unit } from './complex.ts';
 import type { Frame } from './frame.ts';
 import { Arc2, Curve2, Line2, type Seg } from './segments.ts';
@@ -62,8 +63,6 @@ export function _arcFrom(
   return new Arc2(c, r, from.phase(), sweep);
 }
 
-const degrees = (radians: number) => (radians * 180) / Math.PI;
-
 /** A new kernel curve of a segment, which belongs to the caller. */
 export function curveOf(s: Seg, fr: Frame): CurveId {
   if (s instanceof Curve2) return s.edge._copyCurve();
@@ -72,8 +71,8 @@ export function curveOf(s: Seg, fr: Frame): CurveId {
     return _arcCurve(
       centre,
       s.r,
-      degrees(s.a0),
-      s.closed ? s.sign * 360 : degrees(s.sweep),
+      _degrees(s.a0),
+      s.closed ? s.sign * 360 : _degrees(s.sweep),
       fr.plane,
     );
   }

@@ -12,6 +12,7 @@ import { Arc2 } from '../planar/segments.ts';
 import { _transformCurve } from '../topology/curves.ts';
 import { Wire } from '../topology/wire.ts';
 import { Align } from '../values/align.ts';
+import { _radians } from '../values/angles.ts';
 import { Z } from '../values/axis.ts';
 import { _finite, _isPositive } from '../values/checks.ts';
 import { Location } from '../values/location.ts';
@@ -56,7 +57,6 @@ declareOptions<ShapeOptions>('Trapezoid', 4, [...corners, 'rotation', 'align']);
 declareOptions<TurnOptions>('Slot', 2, ['rotation', 'align']);
 declareOptions<TurnOptions>('ArcSlot', 3, ['rotation', 'align']);
 
-const radians = (degrees: number) => (degrees * Math.PI) / 180;
 const XY = new Frame(Plane.XY);
 
 /** A disc. */
@@ -184,7 +184,7 @@ export function RegularPolygon(
   _finite('RegularPolygon', { rotation });
   const reach = inscribed ? radius / Math.cos(Math.PI / sides) : radius;
   const points = Array.from({ length: sides }, (_, i) =>
-    cis(radians(rotation + (360 * i) / sides)).scale(reach),
+    cis(_radians(rotation + (360 * i) / sides)).scale(reach),
   );
   return scope(() =>
     _aligned(straightEdged('RegularPolygon', points, { fillet, chamfer }), _align(options)),
@@ -237,7 +237,7 @@ export function Trapezoid(
       `Trapezoid: width and height must be positive (got ${String(width)}, ${String(height)})`,
     );
   }
-  const [dl, dr] = [leftAngle, right].map((angle) => height / Math.tan(radians(angle))) as [
+  const [dl, dr] = [leftAngle, right].map((angle) => height / Math.tan(_radians(angle))) as [
     number,
     number,
   ];
@@ -304,7 +304,7 @@ export function ArcSlot(
   }
   const { rotation = 0 } = options ?? {};
   _finite('ArcSlot', { rotation });
-  const [a0, span] = [radians(rotation), radians(angle)];
+  const [a0, span] = [_radians(rotation), _radians(angle)];
   const a1 = a0 + span;
   const [c0, c1] = [a0, a1].map((at) => cis(at).scale(radius)) as [Complex, Complex];
   const origin = cx(0, 0);

@@ -11,6 +11,7 @@ import { GeometryError } from '../planar/geometry-error.ts';
 import { orientCcw } from '../planar/pieces.ts';
 import { Arc2, Line2, type Seg, turn } from '../planar/segments.ts';
 import { Wire } from '../topology/wire.ts';
+import { _degrees, _radians } from '../values/angles.ts';
 import { _finite } from '../values/checks.ts';
 import { Plane } from '../values/plane.ts';
 import { type PointLike, Vector, _vec } from '../values/vector.ts';
@@ -37,8 +38,6 @@ declareOptions<ArcToOptions>('Profile.arcTo', Infinity, ['through']);
 declareOptions<CornerOptions>('Profile.close', 0, ['fillet', 'chamfer']);
 
 const TURN = 2 * Math.PI;
-const radians = (angle: number) => (angle * Math.PI) / 180;
-const degrees = (angle: number) => (angle * 180) / Math.PI;
 const XY = new Frame(Plane.XY);
 
 /** What was drawn so far. */
@@ -68,19 +67,19 @@ export class Profile {
       start: isPoint ? readPoint(start as PointLike, 'Profile') : cx(0, 0),
       segs: [],
       labels: [],
-      heading: radians(heading),
+      heading: _radians(heading),
     };
   }
 
   /** The pen's direction in degrees from +X, counterclockwise. */
   get heading(): number {
-    return degrees(this.#drawing.heading);
+    return _degrees(this.#drawing.heading);
   }
 
   /** Turns the pen by degrees, to the left where they are positive. */
   turn(angle: number): Profile {
     _finite('turn', { angle });
-    return this.#with({ heading: radians(this.heading + angle) });
+    return this.#with({ heading: _radians(this.heading + angle) });
   }
 
   /** A straight line to a point, or with `x` or `y` alone a level or upright one to that coordinate. */
@@ -165,7 +164,7 @@ export class Profile {
     }
     const aside = J.mul(cis(this.#drawing.heading)).scale(Math.sign(angle) * radius);
     const centre = this.#pen.add(aside);
-    return this.#add(new Arc2(centre, radius, aside.neg().phase(), radians(angle)), call);
+    return this.#add(new Arc2(centre, radius, aside.neg().phase(), _radians(angle)), call);
   }
 
   /** An arc to a point. It leaves along the heading, unless it is to pass another point. */

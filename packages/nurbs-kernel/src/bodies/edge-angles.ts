@@ -1,3 +1,4 @@
+import { degrees } from '../angles.ts';
 import type { KernelEdge, MeasureCalls } from '../contract.ts';
 import type { Curve } from '../curves/data.ts';
 import { derivativesOn, pointOn } from '../curves/evaluate.ts';
@@ -151,5 +152,3 @@ function bendAcross(
     b * b * dot(place.vv, normal);
   return -second;
 }
-
-const degrees = (radians: number) => (radians * 180) / Math.PI;

@@ -1,3 +1,4 @@
+import { radians } from '../angles.ts';
 import type { BoxNumbers, CurveCalls, CurveRecord, Placement, RawCalls } from '../contract.ts';
 import type { Kernel } from '../objects.ts';
 import { movedCurve, placementOf, turnAround } from '../placements.ts';
@@ -26,8 +27,6 @@ const EXTENSIONS = ['natural', 'straight', 'bent'] as const;
 
 const vectorOrNull = ([x, y, z]: readonly number[]): Vector | null =>
   x === undefined ? null : [x, y!, z!];
-
-const radians = (degrees: number) => (degrees * Math.PI) / 180;
 
 export function curveCalls({
   curves,

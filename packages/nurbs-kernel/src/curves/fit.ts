@@ -59,7 +59,7 @@ function fitWith(
 }
 
 /** Within each span, off the places that the curve was laid through. */
-function checkPlaces(knots: readonly number[]): number[] {
+export function checkPlaces(knots: readonly number[]): number[] {
   const distinct = [...new Set(knots)];
   return distinct.slice(1).flatMap((end, index) => {
     const start = distinct[index]!;

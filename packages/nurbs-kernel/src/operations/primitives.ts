@@ -1,4 +1,5 @@
 import type { gp_Ax2, OpenCascadeInstance, TopoDS_Shape } from '@zorlen/opencascade';
+import { radians } from '../angles.ts';
 import { Body } from '../bodies/body.ts';
 import type { BodyData } from '../bodies/data.ts';
 import { Prototype } from '../bodies/prototype.ts';
@@ -107,8 +108,6 @@ export function primitiveCalls({ oc, bodies }: Kernel): PrimitiveCalls {
 
 /** What is smaller falls into the tolerance of its own corners, and comes out without some of its faces. */
 const SMALLEST_SIZE = 1e-6;
-
-const radians = (degrees: number) => (degrees * Math.PI) / 180;
 
 /** Axes along z whose x points `start` degrees past the world's. */
 function upright(oc: OpenCascadeInstance, origin: Point, start = 0): gp_Ax2 {

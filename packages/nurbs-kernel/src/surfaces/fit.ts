@@ -3,6 +3,7 @@ import { grevillePlaces, interpolate } from '../curves/interpolate.ts';
 import { distance, type Vector } from '../vectors.ts';
 import type { BsplineSurface, Range } from './data.ts';
 import { pointOnSurface } from './evaluate.ts';
+import { checkPlaces } from '../curves/fit.ts';
 
 const MAX_REFINEMENTS = 4; // beyond what single curves across the surface ask for: the misses of both directions add up
 
@@ -82,13 +83,4 @@ function surfaceThrough(
     u,
     v,
   };
-}
-
-/** Within each span, off the places that the surface was laid through. */
-function checkPlaces(knots: readonly number[]): number[] {
-  const distinct = [...new Set(knots)];
-  return distinct.slice(1).flatMap((end, index) => {
-    const start = distinct[index]!;
-    return [0.23, 0.61, 0.87].map((share) => start + share * (end - start));
-  });
 }

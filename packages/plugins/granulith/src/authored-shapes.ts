@@ -1,6 +1,5 @@
-import { isPlainRecord, untilAborted, type JsonObject, type PlainRecord } from '@zorlen/core';
+import { isPlainRecord, type PlainRecord } from '@zorlen/core';
 import { resolveShapeName, uniqueShapeName, type UsedNames } from '@zorlen/gltf';
-import type { ModelExports } from '@zorlen/runtime/kernel-services';
 import { Body } from '@zorlen/voxels';
 import { isAuthoredMesh, validateMeshArrays } from './authored-meshes.ts';
 import {
@@ -21,24 +20,6 @@ export interface NamedShape {
 export interface AuthoredShapes {
   readonly shapes: readonly NamedShape[];
   readonly resources?: ModelResources;
-}
-
-/** Calls the model's function "main", or its default export. An abort ends it when it waits for what never comes. */
-export async function runMain(
-  exports: ModelExports,
-  parameters: JsonObject,
-  signal: AbortSignal,
-): Promise<unknown> {
-  const main = exports['main'] ?? exports['default'];
-  if (typeof main !== 'function') {
-    throw new TypeError(
-      'The model exports no function. Export the one that returns its bodies by default, or as "main".',
-    );
-  }
-  return untilAborted(
-    Promise.try(main as (parameters: JsonObject) => unknown, structuredClone(parameters)),
-    signal,
-  );
 }
 
 /**

@@ -16,10 +16,11 @@ import {
   createNothingReturnedIssue,
   describeModelModule,
   loadModelModule,
+  runMain,
 } from '@zorlen/runtime/kernel-services';
 import type { KernelIssue } from '@zorlen/types';
 import { version, writeStl } from '@zorlen/voxels';
-import { readShapes, runMain } from './authored-shapes.ts';
+import { readShapes } from './authored-shapes.ts';
 import { GranulithBuildError } from './build-error.ts';
 import { kernelId } from './identity.ts';
 import { createGranulithIssue } from './issues.ts';

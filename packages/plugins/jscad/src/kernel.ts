@@ -16,6 +16,7 @@ import {
   createNothingReturnedIssue,
   describeModelModule,
   loadModelModule,
+  runMain,
 } from '@zorlen/runtime/kernel-services';
 import type { KernelIssue } from '@zorlen/types';
 import { JscadBuildError } from './build-error.ts';
@@ -26,7 +27,7 @@ import { registerJscadModules } from './modules.ts';
 import { declareParameters } from './parameters.ts';
 import { createPartsGlb } from './parts-glb.ts';
 import { normalizeJscadParts, type JscadHandle } from './parts.ts';
-import { partsAt, runMain } from './program.ts';
+import { partsAt } from './program.ts';
 import { resolveJscadTessellation } from './tessellation.ts';
 
 export { deserializeHandle, serializeHandle } from './snapshot.ts';

@@ -72,5 +72,6 @@ export {
 export { withoutModuleFactoryProcessListeners } from './module-factory-listeners.ts';
 export { bindKernelModuleCode, portableKernelModuleCode } from './module-registry.ts';
 export { realmResources } from './realm-resources.ts';
+export { runMain } from './run-main.ts';
 export { runThreadTask, type ThreadTask } from './thread-tasks.ts';
 export { compileWasmStreaming } from './wasm-compilation.ts';

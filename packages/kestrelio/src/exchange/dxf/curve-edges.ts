@@ -5,6 +5,7 @@ import { kernelCall } from '../../kernel/calls.ts';
 import { ext, k } from '../../kernel/module.ts';
 import { _canonicalCurve, _freed } from '../../topology/curves.ts';
 import { Edge } from '../../topology/edge.ts';
+import { _degrees } from '../../values/angles.ts';
 import { Plane } from '../../values/plane.ts';
 import { _vec } from '../../values/vector.ts';
 import { type ConicData, type _Curve, isWhole } from './curve-record.ts';
@@ -24,8 +25,6 @@ export function _edge(curve: _Curve, what: string): Edge {
   }
 }
 
-const degrees = (radians: number) => (radians * 180) / Math.PI;
-
 function conicEdge(data: ConicData, whole: boolean, what: string): Edge {
   const [centre, first, second, t0, t1] = data;
   const [u, v] = [_vec(first), _vec(second)];
@@ -43,7 +42,7 @@ function conicEdge(data: ConicData, whole: boolean, what: string): Edge {
     shift += Math.PI / 2;
   }
   const plane = new Plane(centre, major, major.cross(minor));
-  const [start, end] = whole ? [0, 360] : [degrees(t0 - shift), degrees(t1 - shift)];
+  const [start, end] = whole ? [0, 360] : [_degrees(t0 - shift), _degrees(t1 - shift)];
   return EllipticalArc([0, 0], major.length, minor.length, start, end, plane);
 }
 

@@ -1,4 +1,5 @@
 import type { Point } from '@zorlen/nurbs-kernel';
+import { _radians } from '../../values/angles.ts';
 import { type Matrix, mapDirection } from '../../values/matrices.ts';
 import { Vector, _vec } from '../../values/vector.ts';
 import type { _Curve } from './curve-record.ts';
@@ -23,7 +24,7 @@ export function _curvesOf(entity: _Entity): BareCurve[] | null {
     case 'CIRCLE':
       return circleArcs(entity, 0, TURN);
     case 'ARC':
-      return circleArcs(entity, ...([50, 51].map((code) => radians(entity.num(code))) as Range));
+      return circleArcs(entity, ...([50, 51].map((code) => _radians(entity.num(code))) as Range));
     case 'ELLIPSE':
       return ellipses(entity);
     case 'LWPOLYLINE':
@@ -38,8 +39,6 @@ export function _curvesOf(entity: _Entity): BareCurve[] | null {
 }
 
 type Range = [from: number, to: number];
-
-const radians = (degrees: number) => (degrees * Math.PI) / 180;
 
 function isSame(a: Point, b: Point): boolean {
   return a.every((coordinate, axis) => Math.abs(coordinate - b[axis]!) <= SAME_PLACE);

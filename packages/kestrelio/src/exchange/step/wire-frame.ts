@@ -6,6 +6,7 @@ import { ext, k } from '../../kernel/module.ts';
 import { _canonicalCurve } from '../../topology/curves.ts';
 import { Edge } from '../../topology/edge.ts';
 import { Wire } from '../../topology/wire.ts';
+import { _degrees } from '../../values/angles.ts';
 import { Plane } from '../../values/plane.ts';
 import { _vec } from '../../values/vector.ts';
 import { type _Interp, _isTrue } from './interpreter.ts';
@@ -92,10 +93,9 @@ const modulo = (value: number): number => ((value % TURN) + TURN) % TURN;
 
 /** From one parameter towards the other. A turn of nothing is a whole one. */
 export function _conicEdge(conic: Conic, t0: number, t1: number): Edge {
-  const degrees = (radians: number) => (radians * 180) / Math.PI;
   const plane = new Plane(conic.origin, conic.x, conic.z);
-  const start = degrees(t0);
-  const turn = degrees(t1 - t0);
+  const start = _degrees(t0);
+  const turn = _degrees(t1 - t0);
   const isWhole = Math.abs(turn) < 1e-12 || Math.abs(turn) >= 359.999999999;
   const span = isWhole ? (turn < 0 ? -360 : 360) : turn;
   if (conic.kind === 'circle') {
