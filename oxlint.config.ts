@@ -35,13 +35,166 @@ const layers: string[][] = [
   ['desktop-runtime', 'desktop-services-host'],
 ];
 
-// The same within packages/runtime: `client` is for pages, and knows the second row alone.
-const runtimeLayers = [
-  ['compute'],
-  ['contracts', 'plugins'],
-  ['kernel-services', 'diagnostics'],
-  ['host', 'middleware', 'observation'],
-];
+// The same for the folders within large packages: each imports those of its own row and below.
+// Tests may import whatever their package has.
+const folderLayers: Record<string, (string | string[])[]> = {
+  'packages/kestrelio/src': [
+    'values',
+    'kernel',
+    'topology',
+    'curves',
+    'meshes',
+    'bodies',
+    'drawings',
+    'guard',
+    'sheets',
+    'planar',
+    'sketches',
+    'parts',
+    'exchange',
+    'text',
+    'pictures',
+    'sheet-metal',
+    'features',
+  ],
+  'packages/openscad/src': [
+    'language',
+    'customizer',
+    'geometry',
+    'text',
+    'files',
+    'output',
+    'imports',
+    'evaluation',
+    'modules',
+  ],
+  'packages/runtime/src': [
+    'compute',
+    'configuration',
+    ['contracts', 'plugins'],
+    'observation',
+    'memory-file-system',
+    'client',
+    ['kernel-services', 'diagnostics'],
+    'machines',
+    ['host', 'middleware'],
+  ],
+  'client/src': [
+    ['dialog', 'notice', 'menu'],
+    'geometry',
+    'project',
+    'model',
+    'dock',
+    'parameters',
+    'workspace',
+    ['picture', 'program', 'editor', 'terminal', 'updates', 'reports', 'files', 'measure'],
+    'viewer',
+    'history',
+    ['backup', 'chat', 'machines', 'branches', 'browser'],
+    'earlier',
+    'decisions',
+    'start',
+    'window',
+  ],
+  'packages/agent-host/src': [
+    'contract',
+    'context',
+    'gateway',
+    'log',
+    'store',
+    'run',
+    'host',
+    'channel',
+    'session',
+  ],
+  'packages/revisions/src': [
+    'contract',
+    'channel',
+    'objects',
+    'records',
+    'large-objects',
+    'merge',
+    'capture',
+    'history',
+    'git',
+    'workflows',
+    'cloud',
+    'materialize',
+    'actors',
+    'placement',
+    'service',
+  ],
+  'packages/machine-host/src': [
+    'admission',
+    'services',
+    'store',
+    'secrets',
+    'directory',
+    'operations',
+    'jobs',
+    'machines',
+    'host',
+  ],
+  'libs/external-agents/src': ['discovery', 'projection', 'requests', 'session'],
+  'packages/nurbs-kernel/src': [
+    'runtime',
+    'curves',
+    'surfaces',
+    'bodies',
+    'usd',
+    'meshes',
+    'operations',
+  ],
+  'libs/chat/src': [
+    'records',
+    'contract',
+    'questions',
+    'edit',
+    'web',
+    'skills',
+    'packages',
+    'artifacts',
+    'rpc',
+    'registry',
+    'machines',
+  ],
+  src: ['preload', ['main', 'utility']],
+  'src/main': [
+    'diagnostics',
+    'health',
+    'admission',
+    'updates',
+    'quick-look',
+    'interface',
+    'recovery',
+    'native-kernels',
+    'browser',
+    'brokers',
+    'environment',
+    'requests',
+    'lifecycle',
+  ],
+  'libs/shell-service/src': [
+    'git-view',
+    'grant',
+    'launch',
+    'supervisor',
+    'custody',
+    'agent',
+    'terminal',
+    'windows',
+  ],
+  'packages/filesystem/src': [
+    ['index', 'watching', 'changes', 'derived'],
+    'view',
+    'wire',
+    'disk',
+    'authority',
+    'served',
+    'bridge',
+    'tools',
+  ],
+};
 
 interface Manifest {
   readonly name: string;
@@ -88,32 +241,42 @@ function fencesOf({ folder, manifest }: (typeof packages)[number]): ImportFence[
   ];
 }
 
-/** Fences between folders of one package, whose imports are relative. */
-function fenceOff(folders: readonly string[]): ImportFence {
-  return {
-    regex: `^(?:\\.\\./)+(?:${folders.join('|')})/`,
-    message: 'It stands in a layer above this one (see runtimeLayers in oxlint.config.ts).',
-  };
+const TESTS = ['**/*.{test,bench}.{ts,tsx}', '**/{fixtures,testing}/**'];
+const DEEPEST = 4; // folders below a row's folder; oxlint matches each depth by a pattern of its own
+
+/** The fences of one folder of `folderLayers`, for files at each depth, whose imports are relative. */
+function orderFolders(source: string, rows: readonly (string | string[])[]) {
+  const owner = packages.find(({ folder }) => `${folder}/` === `${source}/`.replace(/src\/$/, ''));
+  const outer = owner ? fencesOf(owner) : [];
+  return rows.flatMap((row, level) => {
+    const above = rows.slice(level + 1).flat();
+    if (above.length === 0) return [];
+    return [row].flat().flatMap((folder) =>
+      Array.from({ length: DEEPEST }, (_, depth) => ({
+        files: [`${source}/${folder}/${'*/'.repeat(depth)}*.{ts,tsx}`],
+        excludeFiles: TESTS,
+        rules: restrictImports([
+          ...outer,
+          {
+            regex: `^${'\\.\\./'.repeat(depth + 1)}(?:${above.join('|')})/`,
+            message: `It stands above ${folder} (see folderLayers in oxlint.config.ts).`,
+          },
+        ]),
+      })),
+    );
+  });
 }
 
-const restrict = (folder: string, fences: readonly ImportFence[]) => ({
-  files: [`${folder}/**/*.{ts,tsx}`],
-  rules: { 'no-restricted-imports': ['error', { patterns: fences }] },
+const restrictImports = (patterns: readonly ImportFence[]) => ({
+  'no-restricted-imports': ['error', { patterns }],
 });
 
-const runtime = packages.find(({ folder }) => folder === 'packages/runtime')!;
 const importRules = [
-  ...packages.map((one) => restrict(`${one.folder}/src`, fencesOf(one))),
-  ...[...runtimeLayers, ['client']].flatMap((row, level) => {
-    const others =
-      row[0] === 'client'
-        ? runtimeLayers.toSpliced(1, 1).flat()
-        : runtimeLayers.slice(level + 1).flat();
-    if (others.length === 0) return [];
-    return row.map((name) =>
-      restrict(`packages/runtime/src/${name}`, [...fencesOf(runtime), fenceOff(others)]),
-    );
-  }),
+  ...packages.map((one) => ({
+    files: [`${one.folder}/src/**/*.{ts,tsx}`],
+    rules: restrictImports(fencesOf(one)),
+  })),
+  ...Object.entries(folderLayers).flatMap(([source, rows]) => orderFolders(source, rows)),
 ];
 
 // What the folders of this library share with each other, but models don't call, begins with "_":
@@ -134,6 +297,7 @@ export default defineConfig({
     'no-control-regex': 'off', // they are looked for on purpose, to refuse them
     'unicorn/require-module-specifiers': 'off', // an entry stays an ES module before it exports
     'import/no-unassigned-import': 'off',
+    'import/no-cycle': ['error', { ignoreTypes: true }],
     'unicorn/consistent-function-scoping': 'off', // a helper may stand beside its only use
   },
   ignorePatterns: ['**/fixtures/models/**'],

@@ -123,7 +123,7 @@ export function fold(layout: LayoutNode, active?: LayoutTab): LayoutNode {
 type FoldedPlace = 'pictures' | 'parameters' | 'files' | 'texts';
 
 /** The place that a tab shares with others in a narrow window. */
-export function foldedPlaceOf(tab: LayoutTab): FoldedPlace {
+function foldedPlaceOf(tab: LayoutTab): FoldedPlace {
   if (isPicture(tab)) return 'pictures';
   if (tab.kind !== 'panel') return 'texts';
   if (tab.id === 'earlier') return 'pictures'; // the history that it follows stays in sight

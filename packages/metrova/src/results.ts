@@ -79,10 +79,10 @@ const counts = {
   notRun: z.number(),
 };
 
-export const moduleAccountingSchema = z.object(counts);
+const moduleAccountingSchema = z.object(counts);
 export type ModuleAccounting = z.infer<typeof moduleAccountingSchema>;
 
-export const runAccountingSchema = z.object({
+const runAccountingSchema = z.object({
   ...counts,
   discoveryComplete: z.boolean(),
   cancelled: z.boolean(),

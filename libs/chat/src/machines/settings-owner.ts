@@ -383,7 +383,7 @@ const firstRecord = (typeId: string): MachineSettingsRecord => ({
 });
 
 /** An edited copy of a record. Whatever lies around the edited fields has to be there. */
-export function applySettingsEdits(
+function applySettingsEdits(
   record: MachineSettingsRecord,
   edits: readonly SettingsEdit[],
 ): MachineSettingsRecord {

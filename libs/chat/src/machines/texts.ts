@@ -61,16 +61,14 @@ export const containerText = ({ contract, extensions = [] }: MachineAcceptedCont
   extensions.length > 0 ? `${contract.id} (${extensions.join(', ')})` : contract.id;
 
 /** What only a person can vouch for before a program starts. */
-export function confirmationsOf({
-  descriptor,
-}: Pick<MachineDirectoryEntry, 'descriptor'>): string[] {
+function confirmationsOf({ descriptor }: Pick<MachineDirectoryEntry, 'descriptor'>): string[] {
   const { jobs } = descriptor.capabilities;
   if (jobs.type !== 'supported') return [];
   const labels = jobs.attestations.map(({ label }) => label);
   return jobs.safety.attended ? [...labels, 'they are at the machine'] : labels;
 }
 
-export function jobsText(entry: Pick<MachineDirectoryEntry, 'descriptor'>): string {
+function jobsText(entry: Pick<MachineDirectoryEntry, 'descriptor'>): string {
   const { jobs } = entry.descriptor.capabilities;
   if (jobs.type !== 'supported') return 'Jobs: this machine takes none from Qiv.';
   const { accepts, delivery, start } = jobs;
@@ -87,7 +85,7 @@ export function jobsText(entry: Pick<MachineDirectoryEntry, 'descriptor'>): stri
 
 const percentage = (ratio: number) => `${Math.round(ratio * 100)}%`;
 
-export function durationText(milliseconds: number): string {
+function durationText(milliseconds: number): string {
   if (milliseconds < 60_000) return `${Math.ceil(milliseconds / 1000)} s`;
   const minutes = Math.round(milliseconds / 60_000);
   return minutes < 60 ? `${minutes} min` : `${Math.floor(minutes / 60)} h ${minutes % 60} min`;
@@ -150,11 +148,7 @@ export function parameterSignature(schema: JsonValue | undefined): string {
 
 const isForPeople = ({ safety }: MachineAction) => safety.authority === 'person' || safety.attended;
 
-export function actionLine(
-  action: MachineAction,
-  entry: MachineDirectoryEntry,
-  now: number,
-): string {
+function actionLine(action: MachineAction, entry: MachineDirectoryEntry, now: number): string {
   const { componentId, id, label, configuration, consequence, description, outcome } = action;
   const signature = parameterSignature(configuration.legacyProjection.inputSchema);
   const takes = isForPeople(action) || signature === '{}' ? '' : ` ${signature}`;
@@ -264,7 +258,7 @@ export function jobQuestion(
 }
 
 /** The value of a component, by its kind. */
-export function componentText(value: ComponentValue): string {
+function componentText(value: ComponentValue): string {
   switch (value.kind) {
     case 'switch':
       return value.on ? 'on' : 'off';
@@ -336,7 +330,7 @@ const nextSteps: Partial<Record<MachineJob['state'], string>> = {
   unknown: 'a person looks whether the machine began',
 };
 
-export function jobLine({ jobId, program, state, run, failure }: MachineJob): string {
+function jobLine({ jobId, program, state, run, failure }: MachineJob): string {
   const next = nextSteps[state];
   const how = state === 'started' && run ? `run ${run.outcome}` : state;
   const why = failure ? `: ${failure.message}` : '';

@@ -43,7 +43,7 @@ const answers = z.looseObject({
   declined: z.boolean().optional(),
 });
 
-export const askOutcomes = ['declined', 'answered', 'defaulted', 'partial', 'cancelled'] as const;
+const askOutcomes = ['declined', 'answered', 'defaulted', 'partial', 'cancelled'] as const;
 
 export const askSchema = z.looseObject({
   id: z.string().min(1),

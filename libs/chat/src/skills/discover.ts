@@ -69,7 +69,7 @@ export interface StoreSkill {
 }
 
 /** Where the skill store records what it has installed. */
-export const skillStoreManifestPath = '.qiv/skill-store.json';
+const skillStoreManifestPath = '.qiv/skill-store.json';
 
 /** The skills of the store in whose place the project has others. */
 export async function discoverQivStoreManifestSkills(

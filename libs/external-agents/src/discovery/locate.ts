@@ -54,7 +54,7 @@ export function acpLocateContext({
 }
 
 /** Windows writes names of variables in any case. */
-export function variableIn(
+function variableIn(
   environment: NodeJS.ProcessEnv,
   name: string,
   platform: NodeJS.Platform,

@@ -21,7 +21,7 @@ interface CallUpdate {
   readonly _meta?: PlainRecord | null;
 }
 
-export const grokToolDescriptor = 'x.ai/tool';
+const grokToolDescriptor = 'x.ai/tool';
 
 /** Nothing for calls of other tools. */
 export function normalizedQivMcpCall(

@@ -87,7 +87,7 @@ function fileChange({ path, oldText, newText }: PlainRecord, cwd: string): JsonV
   };
 }
 
-export function relativePathOf(path: string, cwd: string): string {
+function relativePathOf(path: string, cwd: string): string {
   const inside = isAbsolute(path) ? relative(cwd, path) : path;
   return inside.startsWith('..') || isAbsolute(inside) ? path : inside.split(sep).join('/');
 }

@@ -117,7 +117,7 @@ function terminalCommandOf(
 }
 
 /** As a person can paste it: into PowerShell on Windows, elsewhere into any shell. */
-export function commandLineOf(words: readonly string[], platform: NodeJS.Platform): string {
+function commandLineOf(words: readonly string[], platform: NodeJS.Platform): string {
   const isPlain = (word: string) => /^[\w@%+=:,./~-]+$/.test(word);
   if (platform !== 'win32') {
     return words

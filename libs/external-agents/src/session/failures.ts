@@ -110,7 +110,7 @@ export function stopIn(metadata: unknown): Stop | undefined {
 }
 
 /** Codex tells in seconds from now or as a time when a limit resets. */
-export function codexLimitOf(metadata: unknown): UsageLimit | undefined {
+function codexLimitOf(metadata: unknown): UsageLimit | undefined {
   return limitIn(isPlainRecord(metadata) ? (metadata.rateLimits ?? metadata.codex) : undefined);
 }
 
@@ -128,7 +128,7 @@ function limitIn(value: unknown): UsageLimit | undefined {
   return { resetsAt, ...(typeof named === 'string' && { window: named }) };
 }
 
-export function signInFailure({ adapter, authMethods }: FailureContext): AgentFailure {
+function signInFailure({ adapter, authMethods }: FailureContext): AgentFailure {
   const title = `${adapter.displayName} needs you to sign in.`;
   const login: LoginOffer = loginOf(adapter, authMethods);
   return {

@@ -8,7 +8,7 @@ export type Reference = readonly [name: string, value: string];
 const objectId = /^(?:[0-9a-f]{40}|[0-9a-f]{64})$/;
 
 /** Names that Git itself allows for branches and tags. */
-export function isRefName(name: string): boolean {
+function isRefName(name: string): boolean {
   return (
     /^refs\/(?:heads|tags)\/./.test(name) &&
     !/[\0-\x20\x7f~^:?*[\\]|\.\.|@\{|\/\/|\/$|\.$/.test(name) &&

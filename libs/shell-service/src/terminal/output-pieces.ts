@@ -1,5 +1,5 @@
 /** UTF-16 units in one frame. Larger ones hold up what else the page is told. */
-export const outputCharacters = 32_768;
+const outputCharacters = 32_768;
 
 /** Cuts a text where no character is split. */
 export function outputPieces(text: string, limit: number = outputCharacters): string[] {

@@ -201,6 +201,6 @@ const classes: ReadonlyMap<string, ToolClass> = new Map([
 ]);
 
 /** Tools of other makers may do anything. */
-export function toolClassOf(toolName: string): ToolClass {
+function toolClassOf(toolName: string): ToolClass {
   return classes.get(toolName) ?? 'command';
 }

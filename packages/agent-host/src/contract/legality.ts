@@ -23,7 +23,7 @@ export function lifecycleCondition(entry: RunEntry = emptyRunEntry): LifecycleCo
 }
 
 /** Qiv's own agent stops to wait for the person. An outside agent goes on running meanwhile. */
-export function endsAttempt(state: RunState, kind: RunEntry['kind']): boolean {
+function endsAttempt(state: RunState, kind: RunEntry['kind']): boolean {
   return endsRun(state) || (state === 'paused' && kind !== 'external');
 }
 

@@ -12,7 +12,7 @@ export function endsOf(channel: string): [string, string] {
   return [`${channel}0`, `${channel}1`];
 }
 
-export function channelOf(end: string): string {
+function channelOf(end: string): string {
   return end.slice(0, -1);
 }
 

@@ -1,7 +1,7 @@
 import { Worker } from 'node:worker_threads';
 
 /** The main process holds the other end of this pipe, and nobody writes into it. */
-export const LIFELINE = 3;
+const LIFELINE = 3;
 
 /**
  * Ends this process when the main process ends, however that happens. A thread of its own watches,

@@ -77,7 +77,7 @@ attachMethods(_Body, {
 });
 
 /** Pieces of one curve on one face, with those joined that the face's seam cut apart. */
-export function _acrossSeams(pieces: readonly Edge[], tolerance: number): Edge[] {
+function _acrossSeams(pieces: readonly Edge[], tolerance: number): Edge[] {
   for (const [at, one] of pieces.entries()) {
     for (const other of pieces.slice(at + 1)) {
       const arrangements = [

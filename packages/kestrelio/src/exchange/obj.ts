@@ -56,4 +56,4 @@ export function _obj(shapes: unknown, options: MeshFileOptions, what: string): s
 }
 
 /** Names end with their line, so one that has several would be read as data. */
-export const _plainName = (name: string): string => name.replaceAll(/\p{Cc}/gu, ' ');
+const _plainName = (name: string): string => name.replaceAll(/\p{Cc}/gu, ' ');

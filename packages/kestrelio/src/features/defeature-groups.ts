@@ -7,7 +7,7 @@ import type { _Blends } from './defeature-blends.ts';
 /** The faces around each face, looked up once. */
 type Neighbours = (face: Face) => readonly Face[];
 
-export function _neighbours(): Neighbours {
+function _neighbours(): Neighbours {
   const known = new Map<KernelFace, readonly Face[]>();
   return (face) => known.getOrInsertComputed(face._f, () => [...face.neighbors()]);
 }

@@ -73,7 +73,7 @@ export function bend<Given extends Deformable>(
   });
 }
 
-export function _radius(radius: unknown, what: string, refusal: string): number | null {
+function _radius(radius: unknown, what: string, refusal: string): number | null {
   if (radius === undefined || radius === null) return null;
   if (typeof radius !== 'number') throw new TypeError(`${what}: radius must be a number`);
   if (!(radius > 0 && Number.isFinite(radius))) throw new RangeError(refusal);

@@ -31,7 +31,7 @@ import { type AnchorSetting, _profileFrame } from './sweep-profile.ts';
  * profile in its own frame, its anchor at the origin and its normal along z.
  */
 
-export const _CORNER_HINT = "the profile may be too large for the path's corners";
+const _CORNER_HINT = "the profile may be too large for the path's corners";
 
 const turned = (axes: Axes, turn: (vector: Vector) => Vector) => axes.map(turn) as unknown as Axes;
 

@@ -20,7 +20,7 @@ const LOOK_MS = 100; // between two looks at whether the model was stopped
 const SILENCE_MS = 60_000; // even a very busy computer lets a living supervisor count once in this time
 
 /** The end of the guard that asks and waits. It blocks its thread, as all steps of the kernel do. */
-export class Supervisor {
+class Supervisor {
   readonly #port: MessagePort;
   readonly #signal = new Int32Array(new SharedArrayBuffer(8));
   #requests = 0;

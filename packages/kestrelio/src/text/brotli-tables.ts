@@ -8,12 +8,12 @@ export interface LengthCodes {
   readonly extraBits: readonly number[];
 }
 
-export const insertLengths: LengthCodes = lengthCodes(
+const insertLengths: LengthCodes = lengthCodes(
   0,
   [0, 0, 0, 0, 0, 0, 1, 1, 2, 2, 3, 3, 4, 4, 5, 5, 6, 7, 8, 9, 10, 12, 14, 24],
 );
 
-export const copyLengths: LengthCodes = lengthCodes(
+const copyLengths: LengthCodes = lengthCodes(
   2,
   [0, 0, 0, 0, 0, 0, 0, 0, 1, 1, 2, 2, 3, 3, 4, 4, 5, 5, 6, 7, 8, 9, 10, 24],
 );

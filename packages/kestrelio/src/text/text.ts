@@ -83,7 +83,7 @@ export function Text(text: string, size = 10, options?: TextOptions | null): Ske
 /** Of each axis. */
 type Alignments = readonly [x: Align | null, y: Align | null];
 
-export function _alignments(align: AlignSetting | undefined): Alignments {
+function _alignments(align: AlignSetting | undefined): Alignments {
   const isShared = align === null || align === undefined || typeof align === 'string';
   const values = isShared ? [align, align] : [...align];
   if (values.length === 0 || values.length > 3) {

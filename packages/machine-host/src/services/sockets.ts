@@ -58,7 +58,7 @@ function startTls({ address, port }: NetworkEndpoint, trust: ServiceTrust): Sock
 }
 
 /** The certificate that the other end presents, in DER form. */
-export function certificateOf(socket: TLSSocket): Uint8Array | undefined {
+function certificateOf(socket: TLSSocket): Uint8Array | undefined {
   return socket.getPeerX509Certificate()?.raw;
 }
 

@@ -41,7 +41,7 @@ export function hitsOnFace(
 }
 
 /** Whether a stretch of a line comes within `gap` of a box. */
-export function meetsBox(
+function meetsBox(
   { origin, direction }: Line,
   from: number,
   to: number,

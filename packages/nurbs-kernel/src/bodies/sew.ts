@@ -158,7 +158,7 @@ function withSide(
 }
 
 /** Edges that only one face uses, once. */
-export function openEdgesOf({ faces, edges }: BodyData, among = [...faces.keys()]): number[] {
+function openEdgesOf({ faces, edges }: BodyData, among = [...faces.keys()]): number[] {
   const uses = new Map<number, number>();
   for (const { edge } of among.flatMap((face) => faces[face]!.loops.flat())) {
     if (edges[edge]!.curve) uses.set(edge, (uses.get(edge) ?? 0) + 1);

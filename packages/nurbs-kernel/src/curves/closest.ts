@@ -44,7 +44,7 @@ export function closestOnCurve(curve: Curve, point: Vector): CurvePoint {
 }
 
 /** The least distance between two parameters, from a place near it, by Newton's steps held within what is known. */
-export function refineClosest(
+function refineClosest(
   curve: Curve,
   point: Vector,
   start: number,

@@ -53,7 +53,7 @@ export function wrapInto(t: number, low: number, high: number): number {
 }
 
 /** The derivatives of A / w, from those of the weighted sum A and of the weight w. */
-export function divideByWeight(sums: Vector[], weights: readonly number[]): Vector[] {
+function divideByWeight(sums: Vector[], weights: readonly number[]): Vector[] {
   const weight = weights[0]!;
   const quotients: Vector[] = [];
   for (const [k, sum] of sums.entries()) {

@@ -10,7 +10,7 @@ export const endOf = (triangles: ArrayLike<number>, side: number): number =>
 /** For a side that no other triangle shares. */
 export const BORDER = -1;
 /** For a side that more than two share, or that has no length. */
-export const CROWDED = -2;
+const CROWDED = -2;
 
 /** For each side the one of another triangle between the same points. */
 export function partnersOf(triangles: ArrayLike<number>): Int32Array {

@@ -29,7 +29,7 @@ export function normalsOf(vertices: Float64Array, triangles: Uint32Array): Float
 }
 
 /** For each point where its triangles' corners begin in `corners`; the last entry is their count. */
-export function cornersAround(
+function cornersAround(
   pointCount: number,
   triangles: Uint32Array,
 ): { starts: Uint32Array; corners: Uint32Array } {

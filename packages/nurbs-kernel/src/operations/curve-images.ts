@@ -76,7 +76,7 @@ function polynomialDegree(curve: Curve): number {
 /** Evenly spread over the range of a parameter. */
 const SHARES = Array.from({ length: 17 }, (_, at) => at / 16);
 
-export function lineThrough(samples: readonly Vector[], tolerance: number): Line | null {
+function lineThrough(samples: readonly Vector[], tolerance: number): Line | null {
   const start = samples[0]!;
   const chord = subtract(samples.at(-1)!, start);
   const length = norm(chord);

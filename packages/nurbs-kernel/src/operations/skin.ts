@@ -45,7 +45,7 @@ export interface Skin {
 }
 
 /** The body of a skin. Operations that lay sections along something of their own make them and call this. */
-export function skinBody(oc: OpenCascadeInstance, plan: SkinPlan): Skin {
+function skinBody(oc: OpenCascadeInstance, plan: SkinPlan): Skin {
   const { degree, closed = false, cap = false, start = null, end = null } = plan;
   const sections = plan.sections.map((section) => section.map(longestAxisFirst));
   const linked = linkColumns(

@@ -139,7 +139,7 @@ function countCalls(dynamics: Dynamics | undefined): number {
 }
 
 /** Where a variable may be kept, from the inside out. */
-export function placesOf(name: string, names: Names): { depth: number; slot: number }[] {
+function placesOf(name: string, names: Names): { depth: number; slot: number }[] {
   const places = [];
   let depth = 0;
   for (let level: Names | undefined = names; level !== undefined; level = level.parent) {

@@ -29,7 +29,7 @@ export const carveraPort = 2222;
 export const realtime = { ask: '?', stop: '\u0018' } as const;
 
 /** Blanks would end a path early in a command. */
-export const escapeCarveraPath = (path: string) => path.replaceAll(' ', '\u0001');
+const escapeCarveraPath = (path: string) => path.replaceAll(' ', '\u0001');
 export const unescapeCarveraPath = (path: string) => path.replaceAll('\u0001', ' ');
 
 export const carveraCommands = {

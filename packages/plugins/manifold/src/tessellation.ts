@@ -10,7 +10,7 @@ export interface ManifoldTessellation extends Required<
 }
 
 /** What the library does by itself, and so what every model is evaluated with. */
-export const circularDefaults = { linearTolerance: 1, angularTolerance: 10 };
+const circularDefaults = { linearTolerance: 1, angularTolerance: 10 };
 
 /**
  * A preset's side of a circle is the model's diagonal by the divisor, and no side turns by more than the angle.

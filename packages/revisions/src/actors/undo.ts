@@ -10,7 +10,7 @@ import type { Operations } from './operations.ts';
 import { rowOnLine, type RowPort } from './rows.ts';
 
 /** A change that can't be taken back, with its place on the branch. */
-export class UndoRefusal extends CodedError {
+class UndoRefusal extends CodedError {
   readonly revisionNumber?: number;
 
   constructor(code: string, message: string, revisionNumber?: number) {

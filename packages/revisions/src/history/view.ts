@@ -90,7 +90,7 @@ async function* describeChanges(
 }
 
 /** Nothing for texts that are too long to compare. */
-export function changedLines(original: string, modified: string): string | undefined {
+function changedLines(original: string, modified: string): string | undefined {
   const base = splitLines(original);
   const hunks = diffHunks(base, splitLines(modified));
   let moved = 0;

@@ -80,7 +80,7 @@ function isTooLarge(size: number): boolean {
 }
 
 /** A repository that began without Git LFS goes on without it for the files that it has. */
-export function isKeptWhole(basis: LargeObjectBasis, path: string): boolean {
+function isKeptWhole(basis: LargeObjectBasis, path: string): boolean {
   return basis.some((parent) => isTooLarge(parent.get(path)?.size ?? 0));
 }
 

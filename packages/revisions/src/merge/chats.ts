@@ -65,7 +65,7 @@ export function tombstoneOf(tree: ImmutableRevisionTree): ImmutableRevisionTree 
 }
 
 /** Logs only grow, so one mostly begins with the other. Where they don't, no line of either is lost. */
-export function joinLogs(one: Uint8Array, other: Uint8Array): Uint8Array {
+function joinLogs(one: Uint8Array, other: Uint8Array): Uint8Array {
   const [short, long] = one.length <= other.length ? [one, other] : [other, one];
   if (sameBytes(long.subarray(0, short.length), short)) return long;
   // On every device the same one comes first.

@@ -20,7 +20,7 @@ export function recordBlobOid(content: Uint8Array, format: ObjectFormat, oid: st
   return oid;
 }
 
-export function isBlobOidKnown(content: Uint8Array, format: ObjectFormat): boolean {
+function isBlobOidKnown(content: Uint8Array, format: ObjectFormat): boolean {
   return known.get(content)?.[format] !== undefined;
 }
 
@@ -57,7 +57,7 @@ export function createBlobHashing() {
 }
 
 /** Wait for it between the steps of a long computation: it yields whenever the thread has worked long enough. */
-export function createPace(): () => Promise<void> | undefined {
+function createPace(): () => Promise<void> | undefined {
   let since = performance.now();
   const yieldThread = async () => {
     await yieldOnce();

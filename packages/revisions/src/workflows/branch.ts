@@ -45,7 +45,7 @@ export function decideBranch(state: BranchState, event: BranchEvent): BranchDeci
   return stay(next, ...effects, tell({ type: 'facetChanged', facet: 'branchVerb', value }));
 }
 
-export function branchFacetOf({ running, outcome }: BranchState): BranchVerbFacet {
+function branchFacetOf({ running, outcome }: BranchState): BranchVerbFacet {
   if (!running) return { busy: false, ...outcome };
   return { busy: true, operation: running.verb.type, branch: running.verb.branch };
 }

@@ -51,7 +51,7 @@ export function decideResolution(
   return stay(next, ...effects, tell({ type: 'resolutionChanged', value }));
 }
 
-export function resolutionFacetOf(state: ResolutionState): ResolutionFacet {
+function resolutionFacetOf(state: ResolutionState): ResolutionFacet {
   const { revisionId, branch, labels, paths, chosen, running, reason } = state;
   return {
     revisionId,

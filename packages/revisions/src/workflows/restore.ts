@@ -56,7 +56,7 @@ export function decideRestore(state: RestoreState, event: RestoreEvent): Restore
   return stay(next, ...effects, tell({ type: 'facetChanged', facet: 'restore', value }));
 }
 
-export function restoreFacetOf(state: RestoreState): RestoreFacet {
+function restoreFacetOf(state: RestoreState): RestoreFacet {
   const { running, failure } = state;
   return {
     busy: running !== undefined,

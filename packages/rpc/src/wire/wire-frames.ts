@@ -14,7 +14,7 @@ function frame<Kind extends string, Fields extends z.ZodRawShape>(kind: Kind, fi
  * Every frame that two of our processes exchange, one option for each kind. Calls and streams carry
  * the id `i` that the client gave them.
  */
-export const wireMessageSchema = z.discriminatedUnion('k', [
+const wireMessageSchema = z.discriminatedUnion('k', [
   // client to server
   frame('rq', { i: correlationId, n: z.string(), a: z.unknown() }),
   frame('ss', { i: correlationId, n: z.string(), a: z.unknown() }),

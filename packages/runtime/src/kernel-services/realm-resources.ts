@@ -33,7 +33,7 @@ interface HeldEntry {
 }
 
 /** A shared resource was refused; the reason tells what doesn't fit. */
-export class RealmRefusalError extends CodedError {
+class RealmRefusalError extends CodedError {
   readonly reason: 'build' | 'declaration' | 'runtime';
   readonly details: Readonly<Record<string, string | number>>;
 

@@ -47,7 +47,7 @@ export type MachineDirectorySnapshot = z.infer<typeof machineDirectorySnapshotSc
 
 const stamp = { hostId: identity, authorityId: identity, revision: z.int().min(0) };
 
-export const machineDirectoryEventSchema = z.discriminatedUnion('type', [
+const machineDirectoryEventSchema = z.discriminatedUnion('type', [
   record({
     ...stamp,
     type: z.literal('machine-directory-upserted'),

@@ -70,7 +70,7 @@ export const machineRemedySchema = z.discriminatedUnion('type', [
 export type MachineRemedy = z.infer<typeof machineRemedySchema>;
 
 /** How a control leaves the machine, in single words: motion "halts", heaters "none". */
-export const machineOutcomeSchema = record({
+const machineOutcomeSchema = record({
   motion: text,
   spindle: text,
   emission: maybe(text),
@@ -93,7 +93,7 @@ export const machineSafetySchema = record({
 export type MachineSafety = z.infer<typeof machineSafetySchema>;
 
 /** Whether a control was seen to work on a real machine. One that was only designed needs testing mode. */
-export const machineQualificationSchema = z.discriminatedUnion('status', [
+const machineQualificationSchema = z.discriminatedUnion('status', [
   record({ status: z.literal('qualified'), profileId: identity }),
   record({ status: z.literal('designed'), reason: text }),
 ]);
@@ -186,13 +186,13 @@ const declaredJobs = {
 };
 const noJobs = record({ type: z.literal('unsupported') });
 
-export const machineJobsSchema = z.discriminatedUnion('type', [
+const machineJobsSchema = z.discriminatedUnion('type', [
   noJobs,
   record({ ...declaredJobs, submission: configuration }),
 ]);
 export type MachineJobsDeclaration = z.infer<typeof machineJobsSchema>;
 
-export const connectionSchema = record({
+const connectionSchema = record({
   transport: z.enum(['network', 'serial']),
   /** The machine serves one application at a time. */
   exclusive: z.boolean(),
@@ -209,7 +209,7 @@ export const connectionSchema = record({
   credential: maybe(z.enum(['none', 'secret'])),
 });
 
-export const axisSchema = record({
+const axisSchema = record({
   id: axisName,
   label: maybe(text),
   /** In machine coordinates: millimetres, or degrees of a rotary axis. */
@@ -236,7 +236,7 @@ export const machineComponentKinds = [
   'camera',
 ] as const;
 
-export const componentSchema = record({
+const componentSchema = record({
   id: identity,
   label: text,
   kind: z.enum(machineComponentKinds),
@@ -270,7 +270,7 @@ const fffProcess = record({
     plates: listOf(record({ id: identity, label: text }), 32),
   }),
 });
-export const processSchema = z.discriminatedUnion('type', [
+const processSchema = z.discriminatedUnion('type', [
   fffProcess,
   record({ type: z.enum(['milling', 'laser', 'other']) }),
 ]);
@@ -284,7 +284,7 @@ export function fffProcessOf({ processes }: { readonly processes: readonly Machi
 export type ObservationBudgets = {
   readonly [Group in ObservationGroup]?: { readonly staleAfter: number };
 };
-export const observationBudgetsSchema = z
+const observationBudgetsSchema = z
   .record(z.string(), record({ staleAfter: milliseconds }))
   .refine(
     (budgets) =>

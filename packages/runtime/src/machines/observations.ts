@@ -56,7 +56,7 @@ const tableOf = <Row extends z.ZodType>(row: Row) =>
   record({ revision: identity, capacity: maybe(z.int().min(0)), rows: listOf(row) });
 
 /** The value of one component, by its kind. */
-export const componentValueSchema = z.discriminatedUnion('kind', [
+const componentValueSchema = z.discriminatedUnion('kind', [
   record({ kind: z.literal('switch'), on: z.boolean() }),
   /** 1 is full, or as programmed: an override may go beyond. */
   record({ kind: z.literal('level'), ratio: z.number().min(0) }),
@@ -127,7 +127,7 @@ export const componentObservationSchema = record({
 });
 export type ComponentObservation = z.infer<typeof componentObservationSchema>;
 
-export const runStates = [
+const runStates = [
   'starting',
   'running',
   'paused',
@@ -139,7 +139,7 @@ export const runStates = [
 ] as const;
 
 /** A program that the machine runs, or ran last. */
-export const machineRunSchema = record({
+const machineRunSchema = record({
   runId: identity,
   /** The job that it belongs to, where the driver knows. */
   jobId: maybe(identity),
@@ -178,7 +178,7 @@ export const isLiveRun = (run: MachineRun | undefined): run is MachineRun =>
   run !== undefined && liveRunStates.has(run.state);
 
 /** A procedure in progress, which may need a person in between. */
-export const machineActivitySchema = record({
+const machineActivitySchema = record({
   activityId: identity,
   componentId: identity,
   kind: identity,
@@ -227,7 +227,7 @@ export const machineCheckSchema = record({
 export type MachineCheck = z.infer<typeof machineCheckSchema>;
 
 /** Whether the machine takes an action or hold now. What isn't listed counts as available. */
-export const machineAvailabilitySchema = z.discriminatedUnion('state', [
+const machineAvailabilitySchema = z.discriminatedUnion('state', [
   record({ componentId: identity, id: identity, state: z.literal('available') }),
   record({
     componentId: identity,
@@ -240,7 +240,7 @@ export const machineAvailabilitySchema = z.discriminatedUnion('state', [
 ]);
 export type MachineAvailability = z.infer<typeof machineAvailabilitySchema>;
 
-export const machineAlertSchema = record({
+const machineAlertSchema = record({
   code: identity,
   severity: maybe(z.enum(['warning', 'serious', 'fatal'])),
   message,

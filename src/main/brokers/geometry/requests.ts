@@ -3,7 +3,7 @@ import { suiteTimes, type GeometryTask } from '@zorlen/types';
 
 // What reaches the geometry host, and what leaves it for a page, is exactly of these forms.
 
-export const MAX_STEP_BYTES = 256 * 1024 * 1024;
+const MAX_STEP_BYTES = 256 * 1024 * 1024;
 const MAX_FILES = 256;
 const MAX_PATH_CHARACTERS = 4096;
 const MAX_PATTERN_CHARACTERS = 1024;

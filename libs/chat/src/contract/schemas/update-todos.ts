@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { defineTool } from '../agent-tool.ts';
 
-export const todoStates = ['open', 'doing', 'done'] as const;
+const todoStates = ['open', 'doing', 'done'] as const;
 
 export const updateTodosInputSchema = z.object({
   todos: z

@@ -275,14 +275,14 @@ export function _tangent(curve: CurveData, point: Point, t?: number): Vector {
 
 type Round = Extract<CurveData, { readonly kind: 'circle' | 'ellipse' }>;
 
-export function _axes(curve: Round) {
+function _axes(curve: Round) {
   const x = _vec(curve.x);
   const [r1, r2] = curve.kind === 'circle' ? [curve.radius, curve.radius] : [curve.r1, curve.r2];
   return { x, y: _vec(curve.z).cross(x), r1, r2 };
 }
 
 /** Of a point on a circle or an ellipse. */
-export function _angleAt(curve: Round, point: Point): number {
+function _angleAt(curve: Round, point: Point): number {
   const { x, y, r1, r2 } = _axes(curve);
   const offset = _vec(point).sub(curve.origin);
   return Math.atan2(offset.dot(y) / r2, offset.dot(x) / r1);

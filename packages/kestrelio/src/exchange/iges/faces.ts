@@ -84,7 +84,7 @@ const wholeOf = ({ u_degree, v_degree, nu, nv, u_knots, v_knots }: SplineSurface
 ];
 
 /** The four sides of a part of a surface, counterclockwise in u and v. */
-export function _wholeBorder(told: SplineSurface, [u0, u1, v0, v1]: Range): Run[] {
+function _wholeBorder(told: SplineSurface, [u0, u1, v0, v1]: Range): Run[] {
   const corners: Point[] = [
     [u0, v0, 0],
     [u1, v0, 0],

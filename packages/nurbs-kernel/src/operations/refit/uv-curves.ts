@@ -104,7 +104,7 @@ function withoutSlivers(breaks: readonly number[], least: number): number[] {
 }
 
 /** The parameters of a point on a surface, in the turn that is nearest to known ones. */
-export function placeNear(surface: Surface, point: Vector, near: UV): UV {
+function placeNear(surface: Surface, point: Vector, near: UV): UV {
   const place = placeOn(surface, point, near);
   const [u, v] = periodsOf(surface).map((period, axis) => {
     const at = axis === 0 ? place.u : place.v;

@@ -4,7 +4,7 @@ import { isJsonObject, isNotFoundError, type JsonObject, mapInLanes } from '@zor
 import { BambuStudioError } from '../errors.ts';
 import type { BambuStudioInstallation } from './installation.ts';
 
-export const presetKinds = ['machine', 'process', 'filament'] as const;
+const presetKinds = ['machine', 'process', 'filament'] as const;
 export type PresetKind = (typeof presetKinds)[number];
 export type PresetMaps = Readonly<Record<PresetKind, ReadonlyMap<string, JsonObject>>>;
 

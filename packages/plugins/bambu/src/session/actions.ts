@@ -174,7 +174,7 @@ function admit(printer: BambuPrinter, action: AdmittedAction): MachineRefusal | 
   });
 }
 
-export function commandOf(message: CommandMessage): string {
+function commandOf(message: CommandMessage): string {
   const [body] = Object.values(message);
   return isPlainRecord(body) ? String(body['command']) : '';
 }

@@ -49,7 +49,7 @@ export function capabilitiesOf(printer: BambuPrinter): Capabilities {
 }
 
 /** What was proven on another firmware isn't proven on this one. */
-export function qualifiedFor(
+function qualifiedFor(
   action: MachineAction,
   { qualifications }: Pick<MachineManifest, 'qualifications'>,
   firmware: string | undefined,

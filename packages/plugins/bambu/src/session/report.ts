@@ -342,7 +342,7 @@ interface Unavailability {
   readonly remedy?: MachineRemedy;
 }
 
-export function availabilityOf(printer: BambuPrinter): MachineAvailability[] {
+function availabilityOf(printer: BambuPrinter): MachineAvailability[] {
   return capabilitiesOf(printer).actions.flatMap(({ componentId, id }) => {
     const why = unavailableBecause(printer, `${componentId}:${id}`);
     return why ? { componentId, id, state: 'unavailable' as const, ...why } : [];

@@ -3,7 +3,7 @@ import { z } from 'zod';
 import { wireForms } from '../models/device-values.ts';
 
 /** Ways in which a simulated printer can misbehave. They concern what changes it, never what only asks. */
-export const simulatorFaults = [
+const simulatorFaults = [
   /** Fails as a printer that gets a command nobody approved. */
   'approval-required-not-honored',
   'ack-but-ignore',

@@ -7,7 +7,7 @@ import {
   type Position,
 } from '@zorlen/runtime/machines/gcode';
 
-export const carveraStates = [
+const carveraStates = [
   'Idle',
   'Run',
   'Hold',

@@ -1,7 +1,7 @@
 import { sha256Hex, type ContentDigest } from '@zorlen/core';
 import type { ResultFamily } from './actions.ts';
 
-export const envelopeMagic = 'PKSTORE1';
+const envelopeMagic = 'PKSTORE1';
 export const headerBytes = 64;
 
 /** By their codes. */

@@ -94,7 +94,7 @@ export class OfflineScene {
   }
 }
 
-export function expectKind<Kind extends EntityKind>(
+function expectKind<Kind extends EntityKind>(
   entity: OfflineEntity,
   kind: Kind,
   id: string,

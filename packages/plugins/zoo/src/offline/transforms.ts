@@ -290,7 +290,7 @@ function renameSweep(
   };
 }
 
-export function renameTable<Subshape extends Shape>(
+function renameTable<Subshape extends Shape>(
   table: IdTable<Subshape>,
   rename: RenameChild,
   imageOf: (subshape: Subshape) => Subshape | undefined,

@@ -81,7 +81,7 @@ function forgetRetiredCode({ state, plugins }: Bundling, entryPath: string, code
   if (retired !== undefined && retired !== code) forgetExecution(plugins, retired);
 }
 
-export function forgetExecution(
+function forgetExecution(
   { startedBundlers }: Pick<PluginLoading, 'startedBundlers'>,
   code: string,
 ): void {

@@ -143,7 +143,7 @@ function entityTypeOf({ scene }: OfflineEngine, id: string): EntityType {
 
 type EntityType = Command<'scene_get_entity_ids'>['filter'][number];
 
-export const entityTypes: Readonly<Record<EntityKind, EntityType>> = {
+const entityTypes: Readonly<Record<EntityKind, EntityType>> = {
   path: 'path',
   region: 'solid2d',
   solid: 'solid3d',

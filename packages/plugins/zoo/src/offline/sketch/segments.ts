@@ -14,7 +14,7 @@ import { readCoordinates, toDirection, toPoint, type Axis } from '../native-valu
 import { angleOf, circleThrough, crossProduct, minus, withinTurn } from './planar-geometry.ts';
 
 /** Points of a sketch that lie nearer than this are one point, as OpenCascade joins edges. */
-export const POINT_TOLERANCE = 1e-7;
+const POINT_TOLERANCE = 1e-7;
 
 export function isSamePoint(a: PlanarVector, b: PlanarVector): boolean {
   return distanceBetween(a, b) <= POINT_TOLERANCE;
