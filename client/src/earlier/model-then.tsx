@@ -1,8 +1,8 @@
 import { useSignal } from '@preact/signals';
 import { useEffect, useMemo } from 'preact/hooks';
 import type { ProjectHistory } from '../history/state.ts';
+import { ModelBuilder } from '../model/model-builder.ts';
 import { OpenModel } from '../model/open-model.ts';
-import { OpenModels } from '../model/open-models.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { Scope } from '../scope.ts';
 import { Viewer } from '../viewer/panel.tsx';
@@ -34,7 +34,7 @@ export function ModelThen({ history, revisionId, path, openPlace, scope }: Model
         return;
       }
       // Results that were kept of that time are found again.
-      const builder = new OpenModels({ projectRoot: root, computeMode: 'durable' }, undefined);
+      const builder = new ModelBuilder({ projectRoot: root, computeMode: 'durable' }, undefined);
       const model = new OpenModel(path, { source: { path } }, builder);
       shown.close = () => {
         viewer.show(undefined);

@@ -8,6 +8,7 @@ import {
 } from '@zorlen/runtime/client';
 import type { KernelIssue } from '@zorlen/types';
 import type { Look } from './look.ts';
+import type { Model, ModelListener } from './model-builder.ts';
 import {
   formatsOf,
   isSamePicture,
@@ -16,7 +17,6 @@ import {
   type Format,
   type Picture,
 } from './offers.ts';
-import type { Model, ModelListener } from './open-models.ts';
 import { reasonOfEnd } from './reason-of-end.ts';
 
 export type ExportResult = Awaited<ReturnType<RuntimeDocument['export']>>;

@@ -9,9 +9,9 @@ import { ParameterState } from '../parameters/state.ts';
 import { listIssues } from './issue-list.ts';
 import { preparationOffer, preparedKernels } from './kernel-preparations.ts';
 import { Look } from './look.ts';
+import type { Model, ModelBuilder, ModelListener, ModelState, Offers } from './model-builder.ts';
 import type { ExportResult } from './model-host.ts';
 import type { Format, PictureChoice } from './offers.ts';
-import type { Model, ModelListener, ModelState, Offers, OpenModels } from './open-models.ts';
 import { Output } from './output.ts';
 
 const PATIENCE_MILLISECONDS = 300; // a quick build puts its own issues in place of the old ones
@@ -39,7 +39,7 @@ export class OpenModel implements ModelListener {
   readonly issues = signal<readonly KernelIssue[]>([]);
   /** How often its kernel host ended and another one took over. */
   readonly restarts = signal(0);
-  readonly #builder: OpenModels;
+  readonly #builder: ModelBuilder;
   readonly #saved: SavedValues | undefined;
   readonly #leaveRecord: Unsubscribe | undefined;
   readonly #leavePreparations: Unsubscribe;
@@ -48,7 +48,7 @@ export class OpenModel implements ModelListener {
   #lateKernel: string | undefined;
   #isClosed = false;
 
-  constructor(path: string, model: Model, builder: OpenModels, saved?: SavedValues) {
+  constructor(path: string, model: Model, builder: ModelBuilder, saved?: SavedValues) {
     this.path = path;
     this.#builder = builder;
     this.#saved = saved;

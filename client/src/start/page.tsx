@@ -1,17 +1,17 @@
 import { useEffect, useMemo, useRef, useState } from 'preact/hooks';
 import { fileNameOf } from '@zorlen/core';
 import { TextEditor } from '../editor/text-editor.ts';
+import { ModelBuilder } from '../model/model-builder.ts';
 import { OpenModel } from '../model/open-model.ts';
-import { OpenModels } from '../model/open-models.ts';
 import { showNotice } from '../notice/state.ts';
 import { Parameters } from '../parameters/panel.tsx';
 import { addExample, examples, firstExample, readExample } from '../project/example.ts';
 import { Project } from '../project/project.ts';
 import { reasonOf } from '../reason-of.ts';
 import { Scope } from '../scope.ts';
+import { UpdateState } from '../updates/update-state.tsx';
 import { Viewer } from '../viewer/panel.tsx';
 import { ViewerState } from '../viewer/state.ts';
-import { UpdateState } from '../updates/update-state.tsx';
 import { openFolder } from '../window/open-folder.ts';
 import { forgetPlace, goTo, recentPlaces } from '../window/place.ts';
 
@@ -133,7 +133,7 @@ function ExampleText({ name, text }: { readonly name: string; readonly text: str
 /** Shows one example after the other, by a kernel host that has no access to files. */
 function createShowcase() {
   const scope = new Scope();
-  const builder = new OpenModels({ purpose: 'ephemeral' }, undefined);
+  const builder = new ModelBuilder({ purpose: 'ephemeral' }, undefined);
   scope.own(() => builder.close());
   const state = new ViewerState(scope);
   addEventListener('pagehide', () => scope.close(), { signal: scope.signal });

@@ -1,5 +1,5 @@
 import { signal } from '@preact/signals';
-import type { ModelState } from '../model/open-models.ts';
+import type { ModelState } from '../model/model-builder.ts';
 
 const PATIENCE_MILLISECONDS = 300; // a build that takes no longer needs no word
 

@@ -5,15 +5,15 @@ import {
   requireParameterRecord,
 } from '@zorlen/parameters';
 import type { ParameterRecord } from '@zorlen/types';
-import { OpenModel, type SavedValues } from '../model/open-model.ts';
-import { OpenModels } from '../model/open-models.ts';
+import type { Project } from '../project/project.ts';
+import { SavedParameters } from '../project/saved-parameters.ts';
 import type { Scope } from '../scope.ts';
-import type { Project } from './project.ts';
-import { SavedParameters } from './saved-parameters.ts';
+import { ModelBuilder } from './model-builder.ts';
+import { OpenModel, type SavedValues } from './open-model.ts';
 
 interface Use {
   readonly model: OpenModel;
-  readonly builder: OpenModels;
+  readonly builder: ModelBuilder;
   count: number;
 }
 
@@ -23,7 +23,7 @@ export class ProjectModels {
   readonly #saved: SavedParameters;
   readonly #uses = new Map<string, Use>();
   /** It has its kernel host, and nothing to build. */
-  #spare: OpenModels | undefined;
+  #spare: ModelBuilder | undefined;
 
   constructor(project: Project, scope: Scope) {
     this.#project = project;
@@ -60,9 +60,9 @@ export class ProjectModels {
     else this.#spare = use.builder;
   }
 
-  #createBuilder(): OpenModels {
+  #createBuilder(): ModelBuilder {
     const context = { projectRoot: this.#project.root, computeMode: 'durable' } as const;
-    return new OpenModels(context, this.#project);
+    return new ModelBuilder(context, this.#project);
   }
 
   #valuesOf(path: string): SavedValues {

@@ -5,10 +5,10 @@ import {
   type RuntimeSource,
 } from '@zorlen/runtime/client';
 import type { ForkContext, KernelIssue, ParameterManifest } from '@zorlen/types';
-import { reasonOf } from '../reason-of.ts';
-import { ModelHost, type ExportResult } from './model-host.ts';
 import type { Project } from '../project/project.ts';
+import { reasonOf } from '../reason-of.ts';
 import type { Look } from './look.ts';
+import { ModelHost, type ExportResult } from './model-host.ts';
 import type { Format, Picture } from './offers.ts';
 import { UsedFiles } from './used-files.ts';
 
@@ -49,7 +49,7 @@ const HEARING_MILLISECONDS = 1000; // a host may hear of a change so much earlie
 const PATIENCE_MILLISECONDS = 2000; // until it begins
 
 /** Has kernel hosts build one model after the other, and takes another host when one ends. */
-export class OpenModels {
+export class ModelBuilder {
   readonly #context: ForkContext;
   /** Absent for models that don't lie in a project. */
   readonly #usedFiles: UsedFiles | undefined;
