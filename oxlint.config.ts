@@ -126,9 +126,9 @@ const folderLayers: Record<string, (string | string[])[]> = {
   ],
   'packages/machine-host/src': [
     'admission',
+    'secrets',
     'services',
     'store',
-    'secrets',
     'directory',
     'operations',
     'jobs',
@@ -177,8 +177,8 @@ const folderLayers: Record<string, (string | string[])[]> = {
   'libs/shell-service/src': [
     'git-view',
     'grant',
-    'launch',
     'supervisor',
+    'launch',
     'custody',
     'agent',
     'terminal',

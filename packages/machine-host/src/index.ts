@@ -1,6 +1,7 @@
 export {
   createHostAdmissionAuthority,
   HostAdmissionRefusal,
+  type Admitted,
   type HostActor,
   type HostAdmission,
   type HostAdmissionAuthority,
@@ -16,15 +17,9 @@ export {
   type StreamingMachine,
 } from './host/host.ts';
 export { MachineHostStartInFlightError, machineStartWaitMilliseconds } from './host/starts.ts';
-export type {
-  Admitted,
-  AdmittedOperation,
-  JobsHost,
-  MachineJobs,
-  RunOperation,
-} from './jobs/contract.ts';
+export type { JobsHost, MachineJobs } from './jobs/contract.ts';
 export type { BindingCompletion, BindingOutcome } from './machines/bindings.ts';
-export type { OperationReport } from './operations/run.ts';
+export type { AdmittedOperation, OperationReport, RunOperation } from './operations/run.ts';
 export { openMachineHostIdentity, type MachineHostIdentity } from './secrets/identity.ts';
 export {
   createMachineSecretStore,

@@ -27,6 +27,12 @@ export interface HostAdmission {
   assertCurrent(): void;
 }
 
+/** What a caller's question comes with. Both have to hold before and after everything with an effect. */
+export interface Admitted {
+  readonly admission: HostAdmission;
+  readonly signal: AbortSignal;
+}
+
 export interface SessionRequest {
   readonly actor: HostActor;
   readonly authorityId: string;

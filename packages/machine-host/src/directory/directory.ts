@@ -26,7 +26,7 @@ import {
   type MachineSession,
   type MachineSnapshot,
 } from '@zorlen/runtime/machines';
-import { MachineError } from '../services/errors.ts';
+import { MachineError } from '../machine-error.ts';
 import { Commits } from './commits.ts';
 import { differsLastingly } from './lasting.ts';
 

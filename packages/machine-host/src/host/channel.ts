@@ -5,9 +5,8 @@ import {
   type MachineCalls,
   type MachineStreams,
 } from '@zorlen/runtime/machines';
-import type { HostAdmission } from '../admission/authority.ts';
+import type { Admitted, HostAdmission } from '../admission/authority.ts';
 import { relay } from '../directory/directory.ts';
-import type { Admitted } from '../jobs/contract.ts';
 
 /** How the host answers: one entry for each question of the protocol. */
 export type MachineAnswers = {

@@ -7,28 +7,29 @@ import {
   type MachineProvider,
 } from '@zorlen/runtime/machines';
 import type {
+  Admitted,
   HostActor,
   HostAdmissionAuthority,
   HostGrant,
   HostSession,
 } from '../admission/authority.ts';
 import { hostAlertPrefix, MachineDirectory } from '../directory/directory.ts';
-import type { Admitted, JobsHost, MachineJobs } from '../jobs/contract.ts';
+import type { JobsHost, MachineJobs } from '../jobs/contract.ts';
 import { createNodeMachineJobs } from '../jobs/jobs.ts';
+import { MachineError } from '../machine-error.ts';
 import {
   MachineBindings,
   type BindingCompletion,
   type BindingOutcome,
 } from '../machines/bindings.ts';
-import type { BoundMachine } from '../machines/bound-machine.ts';
 import { storedEntryOf } from '../machines/identity.ts';
 import { Providers } from '../machines/providers.ts';
 import { superviseMachine } from '../machines/supervisor.ts';
+import type { BoundMachine } from '../operations/bound-machine.ts';
 import { MachineJournal } from '../operations/journal.ts';
 import { MachineOperations, requesterOf } from '../operations/operations.ts';
 import { assertCurrent, type OperationReport } from '../operations/run.ts';
 import type { MachineSecretStore } from '../secrets/secret-store.ts';
-import { MachineError } from '../services/errors.ts';
 import type { MachineRuntime } from '../services/runtime.ts';
 import { claimStore, type StoreClaim } from '../store/claim.ts';
 import type { MachineRecord } from '../store/machine-record.ts';

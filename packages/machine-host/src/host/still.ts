@@ -1,8 +1,8 @@
 import type { MachineStill } from '@zorlen/runtime/machines';
-import type { Admitted } from '../jobs/contract.ts';
-import type { BoundMachine } from '../machines/bound-machine.ts';
+import type { Admitted } from '../admission/authority.ts';
+import { MachineError } from '../machine-error.ts';
+import type { BoundMachine } from '../operations/bound-machine.ts';
 import { assertCurrent } from '../operations/run.ts';
-import { MachineError } from '../services/errors.ts';
 
 const STILL_PAUSE = 5000; // milliseconds between pictures of a machine; cameras of printers are slow
 const MAX_STILL_BYTES = 4 * 1024 * 1024;

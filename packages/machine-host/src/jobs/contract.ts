@@ -1,6 +1,5 @@
 // The seam between the machines' host and its jobs: what the host calls, and what it lends.
 
-import type { JsonValue } from '@zorlen/core';
 import type {
   MachineCalls,
   MachineDefinition,
@@ -8,21 +7,14 @@ import type {
   MachineJob,
   MachineOperationReceipt,
   MachineProvider,
-  MachineReceipt,
-  MachineRefusal,
   MachineRequester,
   MachineSession,
   MachineStreams,
   PreparedJobRecord,
 } from '@zorlen/runtime/machines';
-import type { HostAdmission } from '../admission/authority.ts';
+import type { Admitted } from '../admission/authority.ts';
 import type { MachineOperation } from '../operations/operation.ts';
-
-/** What a caller's question comes with. Both have to hold before and after everything with an effect. */
-export interface Admitted {
-  readonly admission: HostAdmission;
-  readonly signal: AbortSignal;
-}
+import type { RunOperation } from '../operations/run.ts';
 
 type Ask<Name extends keyof MachineCalls> = (
   input: MachineCalls[Name]['input'],
@@ -92,29 +84,4 @@ export interface JobsHost {
   requesterOf(caller: Admitted, claimed?: MachineRequester): MachineRequester;
   /** Counts a start that quitting has to wait for. Fails while the application is about to quit. */
   whileStarting<Result>(start: () => Promise<Result>): Promise<Result>;
-}
-
-/** Something to be sent to a machine once: journaled before, and whatever comes of it after. */
-export interface RunOperation {
-  readonly machineId: string;
-  readonly kind: 'action' | 'transfer' | 'start' | 'hold';
-  readonly operationId: string;
-  /** What is asked for. The same id with another intent is refused. */
-  readonly intent: JsonValue;
-  readonly requestedBy: MachineRequester;
-  readonly approvedBy?: MachineRequester;
-  readonly attended?: boolean;
-  readonly caller: Admitted;
-  /** Decides at the last moment, when nothing else is being sent to the machine. */
-  admit(): Promise<MachineRefusal | AdmittedOperation> | MachineRefusal | AdmittedOperation;
-}
-
-export interface AdmittedOperation {
-  /** The control that it is, for those who watch. */
-  readonly action?: { readonly componentId: string; readonly id: string; readonly label: string };
-  readonly approvedBy?: MachineRequester;
-  /** The state that the machine's acceptance leads to. */
-  readonly onAccepted: 'accepted' | 'confirming';
-  /** Called once, after the journal tells that it is being sent. */
-  send(): Promise<MachineReceipt>;
 }

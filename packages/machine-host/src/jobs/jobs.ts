@@ -12,6 +12,7 @@ import {
   type MachineRequester,
   type PreparedJobRecord,
 } from '@zorlen/runtime/machines';
+import type { Admitted } from '../admission/authority.ts';
 import type { MachineOperation } from '../operations/operation.ts';
 import { assertCurrent } from '../operations/run.ts';
 import {
@@ -23,7 +24,7 @@ import {
   observeJobRun,
   type JobChange,
 } from './advance.ts';
-import type { Admitted, JobsHost, MachineJobs } from './contract.ts';
+import type { JobsHost, MachineJobs } from './contract.ts';
 import { failureOf, ownConfiguration, prepareProgram, recordOfPreparation } from './preparation.ts';
 import { watchJobs } from './watch.ts';
 

@@ -16,8 +16,8 @@ import {
   type MachineDirectoryEntry,
   type PreparedJobRecord,
 } from '@zorlen/runtime/machines';
+import { MachineError } from '../machine-error.ts';
 import { replyWithin } from '../operations/run.ts';
-import { MachineError } from '../services/errors.ts';
 import type { JobsHost } from './contract.ts';
 
 const PREPARATION_LIFETIME = 10 * 60 * 1000; // milliseconds; after that the machine may stand otherwise

@@ -20,10 +20,10 @@ import {
   type MachineStreams,
   type ServiceTrust,
 } from '@zorlen/runtime/machines';
-import type { Admitted } from '../jobs/contract.ts';
+import type { Admitted } from '../admission/authority.ts';
+import { MachineError } from '../machine-error.ts';
 import { assertCurrent, replyWithin } from '../operations/run.ts';
 import { secretReferenceOf, type MachineSecretStore } from '../secrets/secret-store.ts';
-import { MachineError } from '../services/errors.ts';
 import type { MachineRuntime } from '../services/runtime.ts';
 import { pinOf } from '../services/sockets.ts';
 import type { MachineRecord } from '../store/machine-record.ts';

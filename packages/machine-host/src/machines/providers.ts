@@ -6,7 +6,7 @@ import {
   type MachineProvider,
   type MachineProviderDescriptor,
 } from '@zorlen/runtime/machines';
-import { MachineError } from '../services/errors.ts';
+import { MachineError } from '../machine-error.ts';
 
 /** The drivers that this host has. */
 export class Providers {

@@ -10,10 +10,10 @@ import type {
   MachineSession,
 } from '@zorlen/runtime/machines';
 import { hostAlertPrefix, type MachineDirectory } from '../directory/directory.ts';
+import type { BoundMachine } from '../operations/bound-machine.ts';
 import { replyWithin } from '../operations/run.ts';
 import type { MachineRuntime } from '../services/runtime.ts';
 import type { MachineRecord } from '../store/machine-record.ts';
-import type { BoundMachine } from './bound-machine.ts';
 import { hostDescriptorOf } from './identity.ts';
 
 export interface SupervisorOptions {

@@ -4,15 +4,15 @@ import type {
   MachineOperationRecord,
   MachineOperationState,
 } from '@zorlen/runtime/machines';
-import { MachineError } from '../services/errors.ts';
+import { MachineError } from '../machine-error.ts';
 import { maximumLogBytes, type MachineEventLog } from '../store/event-log.ts';
-import type { OperationsLog } from '../store/store.ts';
 import {
   parseJournalEvent,
   type MachineJournalEvent,
   type PlannedEvent,
   type ResultEvent,
-} from './journal-events.ts';
+} from '../store/journal-events.ts';
+import type { OperationsLog } from '../store/store.ts';
 import {
   applyEvent,
   createOperation,

@@ -8,8 +8,8 @@ import {
   type MachineReceipt,
   type MachineRefusal,
 } from '@zorlen/runtime/machines';
-import { MachineError } from '../services/errors.ts';
-import type { MachineJournalEvent, PlannedEvent, ResultEvent } from './journal-events.ts';
+import { MachineError } from '../machine-error.ts';
+import type { MachineJournalEvent, PlannedEvent, ResultEvent } from '../store/journal-events.ts';
 
 /** Something that was sent to a machine, or is about to be. */
 export interface MachineOperation {

@@ -10,14 +10,14 @@ import {
   type MachineRequester,
   type MachineSession,
 } from '@zorlen/runtime/machines';
+import type { Admitted } from '../admission/authority.ts';
 import type { MachineDirectory } from '../directory/directory.ts';
-import type { Admitted, AdmittedOperation, RunOperation } from '../jobs/contract.ts';
-import type { BoundMachine } from '../machines/bound-machine.ts';
-import { MachineError } from '../services/errors.ts';
+import { MachineError } from '../machine-error.ts';
+import type { PlannedEvent } from '../store/journal-events.ts';
 import type { MachineStore } from '../store/store.ts';
 import { Approvals } from './approvals.ts';
+import type { BoundMachine } from './bound-machine.ts';
 import { Holds } from './holds.ts';
-import type { PlannedEvent } from './journal-events.ts';
 import { operationRecord } from './operation.ts';
 import {
   assertCurrent,
@@ -25,7 +25,9 @@ import {
   OperationRunner,
   refusedReceipt,
   replyWithin,
+  type AdmittedOperation,
   type OperationRunnerOptions,
+  type RunOperation,
 } from './run.ts';
 import { Settling } from './settling.ts';
 

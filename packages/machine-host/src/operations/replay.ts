@@ -1,6 +1,6 @@
-import { MachineError } from '../services/errors.ts';
+import { MachineError } from '../machine-error.ts';
 import type { MachineEventLog } from '../store/event-log.ts';
-import type { MachineJournalEvent, ResultEvent } from './journal-events.ts';
+import type { MachineJournalEvent, ResultEvent } from '../store/journal-events.ts';
 import { applyEvent, createOperation, type MachineOperation } from './operation.ts';
 
 const PAGE = 128;

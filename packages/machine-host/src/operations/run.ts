@@ -1,14 +1,40 @@
-import { after, recordDigestOf } from '@zorlen/core';
+import { after, recordDigestOf, type JsonValue } from '@zorlen/core';
 import type {
   MachineOperationReceipt,
   MachineReceipt,
   MachineRefusal,
+  MachineRequester,
 } from '@zorlen/runtime/machines';
-import type { AdmittedOperation, RunOperation } from '../jobs/contract.ts';
-import type { BoundMachine } from '../machines/bound-machine.ts';
-import { MachineError } from '../services/errors.ts';
-import type { PlannedEvent } from './journal-events.ts';
+import type { Admitted } from '../admission/authority.ts';
+import { MachineError } from '../machine-error.ts';
+import type { PlannedEvent } from '../store/journal-events.ts';
+import type { BoundMachine } from './bound-machine.ts';
 import { operationReceipt, type MachineOperation } from './operation.ts';
+
+/** Something to be sent to a machine once: journaled before, and whatever comes of it after. */
+export interface RunOperation {
+  readonly machineId: string;
+  readonly kind: 'action' | 'transfer' | 'start' | 'hold';
+  readonly operationId: string;
+  /** What is asked for. The same id with another intent is refused. */
+  readonly intent: JsonValue;
+  readonly requestedBy: MachineRequester;
+  readonly approvedBy?: MachineRequester;
+  readonly attended?: boolean;
+  readonly caller: Admitted;
+  /** Decides at the last moment, when nothing else is being sent to the machine. */
+  admit(): Promise<MachineRefusal | AdmittedOperation> | MachineRefusal | AdmittedOperation;
+}
+
+export interface AdmittedOperation {
+  /** The control that it is, for those who watch. */
+  readonly action?: { readonly componentId: string; readonly id: string; readonly label: string };
+  readonly approvedBy?: MachineRequester;
+  /** The state that the machine's acceptance leads to. */
+  readonly onAccepted: 'accepted' | 'confirming';
+  /** Called once, after the journal tells that it is being sent. */
+  send(): Promise<MachineReceipt>;
+}
 
 export interface OperationRunnerOptions {
   readonly machine: (machineId: string) => BoundMachine | undefined;

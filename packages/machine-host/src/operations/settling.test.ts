@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { createKeyedQueue } from '@zorlen/core';
 import { onTestFinished, test } from 'vitest';
-import type { BoundMachine } from '../machines/bound-machine.ts';
+import type { BoundMachine } from './bound-machine.ts';
 import { createOperation } from './operation.ts';
 import { Settling } from './settling.ts';
 

@@ -1,6 +1,6 @@
 import { every } from '@zorlen/core';
 import type { ActionConfirmation, MachineReceipt } from '@zorlen/runtime/machines';
-import type { BoundMachine } from '../machines/bound-machine.ts';
+import type { BoundMachine } from './bound-machine.ts';
 import { operationReceipt, providerFailure, type MachineOperation } from './operation.ts';
 import { replyWithin, type OperationRunnerOptions } from './run.ts';
 

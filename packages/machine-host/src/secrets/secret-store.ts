@@ -1,5 +1,5 @@
 import { sha256Hex } from '@zorlen/core';
-import { MachineError } from '../services/errors.ts';
+import { MachineError } from '../machine-error.ts';
 import { createFileSecretVault } from './file-vault.ts';
 import { createKeychainSecretVaultWith, runSecurityTool } from './keychain-vault.ts';
 import type { SecretDescription, SecretFacts, SecretVault } from './vault.ts';

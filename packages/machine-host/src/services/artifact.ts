@@ -1,6 +1,6 @@
 import { contentDigestOf } from '@zorlen/core';
 import type { MachineArtifactReference } from '@zorlen/runtime/machines';
-import { MachineError } from './errors.ts';
+import { MachineError } from '../machine-error.ts';
 
 export type ReadArtifact = (
   artifact: MachineArtifactReference,

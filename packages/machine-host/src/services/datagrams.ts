@@ -2,7 +2,7 @@ import { createSocket } from 'node:dgram';
 import { after, onAbort } from '@zorlen/core';
 import { createPushQueue } from '@zorlen/rpc';
 import type { Datagram, DatagramRequest } from '@zorlen/runtime/machines';
-import { MachineError } from './errors.ts';
+import { MachineError } from '../machine-error.ts';
 
 /** Hears what machines call out on the local network. */
 export async function* listenDatagrams(request: DatagramRequest): AsyncGenerator<Datagram> {

@@ -5,7 +5,7 @@ import type {
   OpenSerialRequest,
   SerialPortDescription,
 } from '@zorlen/runtime/machines';
-import { MachineError } from './errors.ts';
+import { MachineError } from '../machine-error.ts';
 import { boundStream } from './streams.ts';
 
 /** What reaches the serial ports of a computer. The desktop application has none. */

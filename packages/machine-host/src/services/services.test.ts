@@ -16,11 +16,11 @@ import { contentDigestOf } from '@zorlen/core';
 import { eventually } from '@zorlen/core/testing';
 import type { ConnectStreamRequest } from '@zorlen/runtime/machines';
 import { describe, expect, onTestFinished, test } from 'vitest';
-import { createCertificate } from '../fixtures/certificate.ts';
-import { startCamera } from '../fixtures/camera.ts';
 import { freeUdpPort } from '../fixtures/bench.ts';
-import { createMachineSecretStore } from '../secrets/secret-store.ts';
+import { startCamera } from '../fixtures/camera.ts';
+import { createCertificate } from '../fixtures/certificate.ts';
 import { createFileSecretVault } from '../secrets/file-vault.ts';
+import { createMachineSecretStore } from '../secrets/secret-store.ts';
 import { createNodeMachineRuntime } from './runtime.ts';
 import { pinOf } from './sockets.ts';
 

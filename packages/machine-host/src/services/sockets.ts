@@ -2,7 +2,7 @@ import { connect as connectTcp, isIP, type Socket } from 'node:net';
 import { connect as connectTls, TLSSocket } from 'node:tls';
 import { after, contentDigestOf, onAbort } from '@zorlen/core';
 import type { NetworkEndpoint, ServiceTrust } from '@zorlen/runtime/machines';
-import { MachineError } from './errors.ts';
+import { MachineError } from '../machine-error.ts';
 
 export interface OpenSocket {
   readonly endpoint: NetworkEndpoint;

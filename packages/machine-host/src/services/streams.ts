@@ -1,7 +1,7 @@
 import type { Duplex } from 'node:stream';
 import { onAbort } from '@zorlen/core';
 import type { ByteStream, ConnectStreamRequest } from '@zorlen/runtime/machines';
-import { MachineError } from './errors.ts';
+import { MachineError } from '../machine-error.ts';
 import { openSocket } from './sockets.ts';
 
 export async function connectStream(request: ConnectStreamRequest): Promise<ByteStream> {

@@ -3,7 +3,7 @@ import { Readable } from 'node:stream';
 import type { ConnectionOptions } from 'node:tls';
 import { onAbort } from '@zorlen/core';
 import type { ServiceTrust, UploadRequest } from '@zorlen/runtime/machines';
-import { MachineError } from './errors.ts';
+import { MachineError } from '../machine-error.ts';
 import { isTrusted, readCertificate } from './sockets.ts';
 
 const MAX_UPLOAD_BYTES = 512 * 1024 * 1024;

@@ -1,5 +1,5 @@
 import { canonicalJson, isPlainRecord, recordDigestOf } from '@zorlen/core';
-import { MachineError } from '../services/errors.ts';
+import { MachineError } from '../machine-error.ts';
 
 export const maximumFrameBytes = 1024 * 1024;
 

@@ -3,7 +3,7 @@ import { link, open, readFile, rm, type FileHandle } from 'node:fs/promises';
 import { join } from 'node:path';
 import { codeOf, createSerialQueue, randomUuid } from '@zorlen/core';
 import { createSynced, renameOver, syncName } from '@zorlen/filesystem/atomic-write';
-import { MachineError } from '../services/errors.ts';
+import { MachineError } from '../machine-error.ts';
 import type { StoreClaim } from './claim.ts';
 import { decodeFrame, encodeFrame, linesOf, type LogRecord } from './event-log-frames.ts';
 

@@ -3,7 +3,7 @@ import { lstat, open, readdir, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { codeOf, randomUuid } from '@zorlen/core';
 import { createSynced, renameOver, syncName } from '@zorlen/filesystem/atomic-write';
-import { MachineError } from '../services/errors.ts';
+import { MachineError } from '../machine-error.ts';
 import type { StoreClaim } from './claim.ts';
 
 const MAX_RECORD_BYTES = 8 * 1024 * 1024; // what a machine says of itself can be a megabyte

@@ -10,15 +10,15 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { onTestFinished, test } from 'vitest';
-import type { PlannedEvent } from '../operations/journal-events.ts';
 import { MachineJournal } from '../operations/journal.ts';
 import { claimStore } from './claim.ts';
+import { encodeFrame } from './event-log-frames.ts';
 import {
   createNodeMachineEventLog,
   maximumLogBytes,
   readMachineEventLogPrefix,
 } from './event-log.ts';
-import { encodeFrame } from './event-log-frames.ts';
+import type { PlannedEvent } from './journal-events.ts';
 import { openNodeMachineStore, type NewMachine } from './store.ts';
 
 const now = () => '2026-01-01T00:00:00.000Z';

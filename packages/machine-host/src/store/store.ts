@@ -8,14 +8,14 @@ import {
   type MachineJob,
   type PreparedJobRecord,
 } from '@zorlen/runtime/machines';
-import { parseJournalEvent, type MachineJournalEvent } from '../operations/journal-events.ts';
-import { MachineError } from '../services/errors.ts';
+import { MachineError } from '../machine-error.ts';
 import type { StoreClaim } from './claim.ts';
 import {
   createNodeMachineEventLog,
   readMachineEventLogPrefix,
   type MachineEventLog,
 } from './event-log.ts';
+import { parseJournalEvent, type MachineJournalEvent } from './journal-events.ts';
 import { listJsonFiles, readJsonFile, replaceJsonFile } from './json-file.ts';
 import {
   claimMigrationDirectory,

@@ -4,7 +4,7 @@ import type { Socket } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
 import { after, codeOf, onAbort } from '@zorlen/core';
 import type { MachineStill, NetworkStillRequest } from '@zorlen/runtime/machines';
-import { MachineError } from '../errors.ts';
+import { MachineError } from '../../machine-error.ts';
 import { createRtspAuthenticator, type RtspAuthenticator } from './challenge.ts';
 import { listenRtspProxy } from './proxy.ts';
 

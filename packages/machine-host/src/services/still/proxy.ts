@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { createServer, type AddressInfo, type Socket } from 'node:net';
 import { codeOf } from '@zorlen/core';
 import type { NetworkEndpoint } from '@zorlen/runtime/machines';
-import { MachineError } from '../errors.ts';
+import { MachineError } from '../../machine-error.ts';
 import type { RtspAuthenticator } from './challenge.ts';
 import { createRtspSplitter, headerValues, withHeader, type RtspUnit } from './rtsp-units.ts';
 

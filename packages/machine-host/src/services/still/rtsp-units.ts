@@ -1,4 +1,4 @@
-import { MachineError } from '../errors.ts';
+import { MachineError } from '../../machine-error.ts';
 
 /** What passes over an RTSP connection: messages, and between them frames of the picture. */
 export type RtspUnit =

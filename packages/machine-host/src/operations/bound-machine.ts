@@ -1,6 +1,6 @@
 import type { MachineDescriptor, MachineProvider, MachineSession } from '@zorlen/runtime/machines';
-import type { MachineJournal } from '../operations/journal.ts';
 import type { MachineRecord } from '../store/machine-record.ts';
+import type { MachineJournal } from './journal.ts';
 
 export interface ConnectedSession {
   readonly session: MachineSession;
