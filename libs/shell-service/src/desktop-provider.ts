@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { ShellProvider } from './contract.ts';
 import { createShellCustody } from './custody/custody.ts';
 import { createSandboxShellProvider } from './provider.ts';
-import type { ShellProbe, TerminalShell } from './terminal/concern.ts';
+import type { PreparedShell, TerminalShell } from './terminal/concern.ts';
 import { withPowerShellModuleCache } from './windows/module-cache/shared-cache.ts';
 import { prepareWindowsShell } from './windows/prepared-shell.ts';
 import { createWindowsShellProvider } from './windows/provider.ts';
@@ -56,14 +56,6 @@ export function desktopShellProvider(
     default:
       return undefined;
   }
-}
-
-/** What terminals need to know of the shell before they open it. */
-export interface PreparedShell {
-  /** Whether terminals can be opened, or what has to be done first. */
-  probe(): Promise<ShellProbe>;
-  /** Sets the sandbox up, where the system needs that, and probes again. */
-  provision(): Promise<ShellProbe>;
 }
 
 export function prepareDesktopShell(

@@ -4,7 +4,6 @@ export {
   desktopShellProvider,
   prepareDesktopShell,
   type DesktopShellProviderOptions,
-  type PreparedShell,
 } from './desktop-provider.ts';
 export {
   createShellService,
@@ -14,6 +13,7 @@ export {
 } from './service.ts';
 export {
   createTerminalConcern,
+  type PreparedShell,
   type ShellProbe,
   type TerminalConcern,
   type TerminalConcernOptions,

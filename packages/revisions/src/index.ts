@@ -2,13 +2,13 @@ export { RevisionPortError, type RevisionErrorCode } from './contract/errors.ts'
 export type * from './contract/history.ts';
 export type * from './contract/port.ts';
 export type * from './contract/provenance.ts';
-export { createNativeGitRevisionPort, type RevisionPortOptions } from './git/port.ts';
 export {
   ImmutableRevisionTree,
   type LfsPointer,
   type RevisionFile,
   type TreeEntry,
-} from './objects/tree.ts';
+} from './contract/tree.ts';
+export { createNativeGitRevisionPort, type RevisionPortOptions } from './git/port.ts';
 export { defaultConfigDirectory } from './records/config-folder.ts';
 export type { TurnWorkplaces } from './placement/port.ts';
 export type { TurnSessions } from './placement/sessions.ts';

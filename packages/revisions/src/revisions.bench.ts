@@ -7,8 +7,8 @@ import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { NodeFsProvider, qivPathPolicy } from '@zorlen/filesystem';
 import { captureRevisionTree } from './capture/capture.ts';
 import type { NewRevision } from './contract/port.ts';
+import { ImmutableRevisionTree } from './contract/tree.ts';
 import { createNativeGitRevisionPort } from './git/port.ts';
-import { ImmutableRevisionTree } from './objects/tree.ts';
 
 async function report<Result>(name: string, run: () => Promise<Result> | Result): Promise<Result> {
   const delays = monitorEventLoopDelay({ resolution: 5 });

@@ -2,7 +2,7 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { ShellLaunch } from '../contract.ts';
-import { zshStartupWrappers } from '../custody/zsh-wrappers.ts';
+import { zshStartupWrappers } from './zsh-wrappers.ts';
 
 export interface ContainedLaunch {
   readonly launch: ShellLaunch;

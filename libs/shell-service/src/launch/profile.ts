@@ -1,17 +1,11 @@
 import { basename, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import {
-  defaultBwrapPath,
-  foldersOfNoProgram,
-  type SandboxRuntimeConfig,
-} from '@zorlen/contained-processes';
+import { defaultBwrapPath, foldersOfNoProgram } from '@zorlen/contained-processes';
 import { realPathOf } from '@zorlen/filesystem/location';
 import type { ShellLaunch } from '../contract.ts';
 import { shellBaselineDenied, zshStartupFiles } from '../grant/baseline.ts';
 import { caselessGlobs } from '../grant/control-directories.ts';
-
-/** What the sandbox runtime is told of a launch. */
-export type SandboxProfile = SandboxRuntimeConfig;
+import type { SandboxProfile } from '../supervisor/protocol.ts';
 
 export interface ProfileOptions {
   readonly home: string;

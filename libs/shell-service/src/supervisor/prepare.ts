@@ -5,9 +5,8 @@ import {
   startSandboxRuntime,
   type SandboxRuntime,
 } from '@zorlen/contained-processes';
-import type { SandboxProfile } from '../launch/profile.ts';
 import { startGuardProxy, type GuardProxy } from './guard-proxy.ts';
-import type { ShellSupervisorJob, SupervisorAnswer } from './protocol.ts';
+import type { SandboxProfile, ShellSupervisorJob, SupervisorAnswer } from './protocol.ts';
 
 /** Drives the sandbox runtime, of which a process has only one, with one policy at a time. */
 export class SandboxPreparation {

@@ -1,4 +1,7 @@
-import type { SandboxProfile } from '../launch/profile.ts';
+import type { SandboxRuntimeConfig } from '@zorlen/contained-processes';
+
+/** What the sandbox runtime is told of a launch. */
+export type SandboxProfile = SandboxRuntimeConfig;
 
 export interface ShellSupervisorJob {
   readonly command: string;

@@ -8,6 +8,14 @@ export type ShellProbe =
   | { readonly status: 'ready'; readonly shell: TerminalShell }
   | ({ readonly status: 'unavailable' } & TerminalRefusal);
 
+/** What terminals need to know of the shell before they open it. */
+export interface PreparedShell {
+  /** Whether terminals can be opened, or what has to be done first. */
+  probe(): Promise<ShellProbe>;
+  /** Sets the sandbox up, where the system needs that, and probes again. */
+  provision(): Promise<ShellProbe>;
+}
+
 export interface TerminalShell {
   openTerminal(
     request: TerminalRequest & { readonly account?: string },

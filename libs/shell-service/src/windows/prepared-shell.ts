@@ -1,5 +1,4 @@
-import type { PreparedShell } from '../desktop-provider.ts';
-import type { ShellProbe, TerminalShell } from '../terminal/concern.ts';
+import type { PreparedShell, ShellProbe, TerminalShell } from '../terminal/concern.ts';
 import {
   setUpWindowsShellSandbox,
   windowsSandboxSetupNeeded,

@@ -3,10 +3,10 @@
 
 import { fileNameOf, sha256Hex } from '@zorlen/core';
 import type { RevisionPort } from '../contract/port.ts';
+import type { ImmutableRevisionTree, RevisionFile } from '../contract/tree.ts';
 import { attributesFileName, largeObjectVerdict } from '../large-objects/attributes.ts';
 import { maximumPointerBytes, pointerFileOf, readLfsPointer } from '../large-objects/pointer.ts';
 import { attributesIn } from '../large-objects/policy.ts';
-import type { ImmutableRevisionTree, RevisionFile } from '../objects/tree.ts';
 
 export type Adoption = ReturnType<typeof createAdoption>;
 

@@ -2,14 +2,14 @@
 
 import { codeOf, messageOf } from '@zorlen/core';
 import type { FetchedRef, NamedHead, RevisionPort } from '../contract/port.ts';
+import { isStorageRefusal } from '../git/large-object-push.ts';
 import { branchOfRef } from '../git/refs.ts';
 import { isHostLocalRef, remoteTrackingRef } from '../git/transport-values.ts';
 import { isReservedBranchName } from '../history/branches.ts';
 import { numberOfVersionTag, versionTagName } from '../history/versions.ts';
-import { isStorageRefusal } from '../large-objects/push.ts';
 import type { ControlRecord } from '../records/control-record.ts';
-import type { SyncQueue, SyncQueueEntry } from '../records/sync-queue.ts';
 import { opsRefName, opsRefs } from '../records/operation-log.ts';
+import type { SyncQueue, SyncQueueEntry } from '../records/sync-queue.ts';
 import type { MovedCheckout, PushedRefs, SyncEffects } from '../workflows/effects.ts';
 import type { createMerge } from './branches.ts';
 import { chatRefs, type Chats } from './chats.ts';

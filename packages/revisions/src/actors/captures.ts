@@ -4,7 +4,7 @@ import type { FileSystemProvider } from '@zorlen/types';
 import { captureRevisionTree } from '../capture/capture.ts';
 import { ChangeSetMismatchError } from '../capture/listing.ts';
 import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
-import type { ImmutableRevisionTree } from '../objects/tree.ts';
+import type { ImmutableRevisionTree } from '../contract/tree.ts';
 import type { Recording } from './recording.ts';
 
 /** What is known of a checkout since its last capture. */

@@ -5,6 +5,7 @@ import { projectManifestPath } from '@zorlen/project';
 import { chatFiles, chatsDirectory } from '@zorlen/types';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { NamedHead, RevisionPort } from '../contract/port.ts';
+import { ImmutableRevisionTree, type TreeEntry } from '../contract/tree.ts';
 import { landTree, type TreeWriter } from '../materialize/landing.ts';
 import {
   assertChatTree,
@@ -15,7 +16,6 @@ import {
   tombstoneOf,
 } from '../merge/chats.ts';
 import { revisionTreeId } from '../objects/tree-ids.ts';
-import { ImmutableRevisionTree, type TreeEntry } from '../objects/tree.ts';
 import type { Operations } from './operations.ts';
 import { provenanceOf, type RevisionIdentity } from './provenance.ts';
 

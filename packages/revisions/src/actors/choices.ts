@@ -3,12 +3,12 @@
 import { sameBytes } from '@zorlen/core';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { RevisionPort } from '../contract/port.ts';
+import { ImmutableRevisionTree, type RevisionFile } from '../contract/tree.ts';
 import { checkoutIdOfBranch } from '../git/checkouts.ts';
 import { differingPaths } from '../merge/compare.ts';
 import { renderConflictMarkers } from '../merge/markers.ts';
 import type { ConflictTerms } from '../merge/terms.ts';
 import type { MergeConflict } from '../merge/trees.ts';
-import { ImmutableRevisionTree, type RevisionFile } from '../objects/tree.ts';
 import type { ConflictSide, ResolutionEffects } from '../workflows/effects.ts';
 import type { Conflicts } from './conflicts.ts';
 import type { Operations } from './operations.ts';

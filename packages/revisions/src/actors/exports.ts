@@ -6,9 +6,9 @@ import { projectManifestPath } from '@zorlen/project';
 import { captureRevisionTree } from '../capture/capture.ts';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { NamedHead, RevisionPort } from '../contract/port.ts';
+import { ImmutableRevisionTree, type RevisionFile } from '../contract/tree.ts';
 import { portableCollisions } from '../materialize/checks.ts';
 import { landTree, type TreeWriter } from '../materialize/landing.ts';
-import { ImmutableRevisionTree, type RevisionFile } from '../objects/tree.ts';
 import { provenanceOf, type RevisionIdentity } from './provenance.ts';
 import type { Recording } from './recording.ts';
 

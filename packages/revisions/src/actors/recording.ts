@@ -1,6 +1,7 @@
-import type { RevisionPort, RevisionPortDescription } from '../contract/port.ts';
 import type { LargeFileCapture } from '../capture/capture.ts';
 import { MAX_WHOLE_BYTES } from '../capture/reader.ts';
+import type { RevisionPort, RevisionPortDescription } from '../contract/port.ts';
+import type { ImmutableRevisionTree } from '../contract/tree.ts';
 import { attributesFileName } from '../large-objects/attributes.ts';
 import {
   cleanLargeObjects,
@@ -9,7 +10,6 @@ import {
   type LargeObjectBasis,
 } from '../large-objects/policy.ts';
 import { treeObject } from '../objects/tree-ids.ts';
-import type { ImmutableRevisionTree } from '../objects/tree.ts';
 
 export type RecordingPort = Pick<RevisionPort, 'describe' | 'listTree' | 'storeLargeObject'>;
 

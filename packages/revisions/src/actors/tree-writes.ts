@@ -6,6 +6,7 @@ import { CodedError } from '@zorlen/core';
 import { projectIdentityPath, projectManifestPath } from '@zorlen/project';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
+import { ImmutableRevisionTree } from '../contract/tree.ts';
 import { assertMaterializableRevisionTree } from '../materialize/checks.ts';
 import { prepareTarget, verifyPreparedProjectManifest } from '../materialize/manifest.ts';
 import {
@@ -14,14 +15,13 @@ import {
   type CheckoutFolder,
 } from '../materialize/materialize.ts';
 import { differingPaths } from '../merge/compare.ts';
-import { ImmutableRevisionTree } from '../objects/tree.ts';
 import { openControlRecord } from '../records/control-record.ts';
 import { treeReplacementOf } from '../records/tree-replacement.ts';
 import type { Captures } from './captures.ts';
 import type { Fences, HeldFence } from './fences.ts';
 import type { Leases } from './leases.ts';
-import { provenanceOf, type RevisionIdentity } from './provenance.ts';
 import { placeOf } from './places.ts';
+import { provenanceOf, type RevisionIdentity } from './provenance.ts';
 import type { Recording } from './recording.ts';
 
 export interface TreeWritesOptions {

@@ -2,9 +2,9 @@
 
 import { CodedError } from '@zorlen/core';
 import type { CheckoutPlace, RevisionEntry, RevisionPort } from '../contract/port.ts';
+import { ImmutableRevisionTree, type RevisionFile } from '../contract/tree.ts';
 import { differingPaths } from '../merge/compare.ts';
 import { mergeRevisionTrees, type MergeOptions } from '../merge/trees.ts';
-import { ImmutableRevisionTree, type RevisionFile } from '../objects/tree.ts';
 import type { OpsEntry } from '../records/operation-log.ts';
 import type { Operations } from './operations.ts';
 import { rowOnLine, type RowPort } from './rows.ts';

@@ -5,6 +5,7 @@ import { sameBytes } from '@zorlen/core';
 import { projectIdentityPath } from '@zorlen/project';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { NamedHead, RevisionPort } from '../contract/port.ts';
+import { ImmutableRevisionTree, type TreeEntry } from '../contract/tree.ts';
 import { liveCheckoutId } from '../git/checkouts.ts';
 import { isReservedBranchName, trunk } from '../history/branches.ts';
 import { attributesFileName } from '../large-objects/attributes.ts';
@@ -13,7 +14,6 @@ import {
   generatedIgnoreContent,
 } from '../large-objects/generated-blocks.ts';
 import { isSameFile } from '../merge/compare.ts';
-import { ImmutableRevisionTree, type TreeEntry } from '../objects/tree.ts';
 import type { MovedCheckout } from '../workflows/effects.ts';
 import { placeOf } from './places.ts';
 import { changedMeanwhile, treeFrom, type TreeWrites } from './tree-writes.ts';

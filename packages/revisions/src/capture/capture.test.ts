@@ -12,14 +12,14 @@ import { join } from 'node:path';
 import { createRandom } from '@zorlen/core/testing';
 import { NodeFsProvider } from '@zorlen/filesystem';
 import { expect, test, vi } from 'vitest';
+import type { ImmutableRevisionTree } from '../contract/tree.ts';
 import { createRepository, temporaryFolder } from '../fixtures/git-folder.ts';
 import { openProject, textsOf } from '../fixtures/revisions.ts';
-import { largeFileRule, largeObjectThresholdBytes } from '../large-objects/policy.ts';
 import { readLfsPointer } from '../large-objects/pointer.ts';
+import { largeFileRule, largeObjectThresholdBytes } from '../large-objects/policy.ts';
 import { revisionTreeId } from '../objects/tree-ids.ts';
-import type { ImmutableRevisionTree } from '../objects/tree.ts';
+import { parseTemporarySibling, temporarySiblingOf } from '../records/temporary-siblings.ts';
 import { captureRevisionTree, type CaptureOptions } from './capture.ts';
-import { parseTemporarySibling, temporarySiblingOf } from './temporary-siblings.ts';
 
 const exclude = (path: string) => path === '.git' || path.startsWith('ignored');
 

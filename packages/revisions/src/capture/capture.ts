@@ -1,8 +1,8 @@
 import { fileNameOf, parentPathOf, sameBytes } from '@zorlen/core';
 import type { FileMode, FileSystemProvider } from '@zorlen/types';
+import { ImmutableRevisionTree, type LfsPointer, type RevisionFile } from '../contract/tree.ts';
 import { attributesFileName, type AttributesFiles } from '../large-objects/attributes.ts';
 import { attributesIn, largeObjectThresholdBytes } from '../large-objects/policy.ts';
-import { ImmutableRevisionTree, type LfsPointer, type RevisionFile } from '../objects/tree.ts';
 import { createListing, type ListedFile } from './listing.ts';
 import { createReader, type LargeFileRule } from './reader.ts';
 

@@ -6,7 +6,7 @@ import {
   parentPathOf,
 } from '@zorlen/core';
 import type { FileSystemProvider, NamedFileStat } from '@zorlen/types';
-import { parseTemporarySibling } from './temporary-siblings.ts';
+import { parseTemporarySibling } from '../records/temporary-siblings.ts';
 
 export interface ListedFile extends Pick<NamedFileStat, 'size' | 'mtimeMs' | 'ctimeMs' | 'mode'> {
   readonly path: string;

@@ -1,8 +1,8 @@
 import { CodedError, mapInLanes } from '@zorlen/core';
 import type { FileMode, FileSystemProvider } from '@zorlen/types';
+import type { RevisionFile } from '../contract/tree.ts';
 import { pointerFileOf } from '../large-objects/pointer.ts';
 import { largeObjectThresholdBytes } from '../large-objects/policy.ts';
-import type { RevisionFile } from '../objects/tree.ts';
 import type { CaptureOptions } from './capture.ts';
 import { emptyIfMissing, type ListedFile } from './listing.ts';
 

@@ -5,7 +5,6 @@
 // nothing when it isn't there; all other failures are `RevisionPortError`s.
 
 import type { FileMode } from '@zorlen/types';
-import type { ImmutableRevisionTree, LfsPointer } from '../objects/tree.ts';
 import type {
   CommitAuthor,
   ImportProvenance,
@@ -14,6 +13,7 @@ import type {
   RevisionSummary,
   VersionTag,
 } from './provenance.ts';
+import type { ImmutableRevisionTree, LfsPointer } from './tree.ts';
 
 export interface RevisionPort {
   describe(): Promise<RevisionPortDescription>;

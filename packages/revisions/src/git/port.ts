@@ -1,10 +1,10 @@
 import { join } from 'node:path';
 import type { RevisionPort, RevisionPortDescription } from '../contract/port.ts';
 import { largeObjectsFolder, openLargeObjectStore } from '../large-objects/store.ts';
-import { createLargeObjectTransfer, type TransferOptions } from '../large-objects/transfer.ts';
 import { createCheckouts, type CheckoutsOptions } from './checkouts.ts';
 import { createIgnoreListing } from './ignored.ts';
 import { createIndexRefresh } from './indexes.ts';
+import { createLargeObjectTransfer, type TransferOptions } from './large-object-transfer.ts';
 import { createHistoryQueries } from './queries.ts';
 import { createRefs } from './refs.ts';
 import { createRemotes } from './remotes.ts';

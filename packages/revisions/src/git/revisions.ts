@@ -7,19 +7,19 @@ import type {
   TreeListingEntry,
 } from '../contract/port.ts';
 import type { RevisionTrailer } from '../contract/provenance.ts';
+import { ImmutableRevisionTree, type LfsPointer, type RevisionFile } from '../contract/tree.ts';
+import { maximumPointerBytes, readLfsPointer } from '../large-objects/pointer.ts';
 import {
   cleanLargeObjects,
   largeObjectThresholdBytes,
   type LargeObjectBasis,
 } from '../large-objects/policy.ts';
-import { maximumPointerBytes, readLfsPointer } from '../large-objects/pointer.ts';
 import { unreadable, type LargeObjectStore } from '../large-objects/store.ts';
 import { recordBlobOid } from '../objects/blob-ids.ts';
 import { decodeCommit, encodeCommit } from '../objects/commit.ts';
 import { authorOf, committerOf, signatureOf } from '../objects/signature.ts';
 import { changeIdOf, revisionCommitMessage } from '../objects/trailer.ts';
 import { treeObject } from '../objects/tree-ids.ts';
-import { ImmutableRevisionTree, type LfsPointer, type RevisionFile } from '../objects/tree.ts';
 import { entryOf, readCommit, receiptOf, rememberCommit } from './commits.ts';
 import { writeLooseObject } from './loose-objects.ts';
 import { readObjects } from './object-batch.ts';

@@ -10,8 +10,8 @@ import type {
   RevisionPort,
   RevisionRemote,
 } from '../contract/port.ts';
-import { pushLargeObjects, type LargeObjectPushOptions } from '../large-objects/push.ts';
 import { remoteEnvironment, type AuthorizationFor } from './environment.ts';
+import { pushLargeObjects, type LargeObjectPushOptions } from './large-object-push.ts';
 import { parsePushPorcelain, type OfferedRef } from './push-report.ts';
 import { listRefsBelow } from './refs.ts';
 import { remoteRefusalOf } from './refusals.ts';

@@ -1,7 +1,7 @@
 import { onAbort } from '@zorlen/core';
 import { expect, onTestFinished, test } from 'vitest';
 import type { FetchLargeObjectsOptions } from '../contract/port.ts';
-import type { LfsPointer } from '../objects/tree.ts';
+import type { LfsPointer } from '../contract/tree.ts';
 import { createLargeObjectFill } from './fill.ts';
 
 const placeholder = (oid: string, size = 10) => ({

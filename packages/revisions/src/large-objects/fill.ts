@@ -5,7 +5,7 @@
 import { after, createSerialQueue, mapInLanes, messageOf } from '@zorlen/core';
 import type { LargeFilesFacet } from '../channel/status.ts';
 import type { RevisionPort } from '../contract/port.ts';
-import type { LfsPointer } from '../objects/tree.ts';
+import type { LfsPointer } from '../contract/tree.ts';
 import type { LargeObjectPlaceholder } from './placeholders.ts';
 
 export interface LargeObjectFillOptions {

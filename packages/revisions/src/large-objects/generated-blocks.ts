@@ -1,7 +1,7 @@
 // The lines that the application keeps in a project's ".gitignore" and ".gitattributes", among those of the person.
 
 import { reservedQivDirectory, versionedQivFolders } from '@zorlen/filesystem';
-import { temporarySiblingIgnores } from '../capture/temporary-siblings.ts';
+import { temporarySiblingIgnores } from '../records/temporary-siblings.ts';
 
 const begin = '# Qiv keeps these lines up to date.';
 const end = '# End of the lines of Qiv.';

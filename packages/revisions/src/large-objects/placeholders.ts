@@ -1,7 +1,7 @@
-import type { ImmutableRevisionTree, LfsPointer } from '../objects/tree.ts';
+import type { ImmutableRevisionTree, LfsPointer } from '../contract/tree.ts';
 import { largeObjectVerdict, type AttributesReading } from './attributes.ts';
-import { attributesIn } from './policy.ts';
 import { readLfsPointer } from './pointer.ts';
+import { attributesIn } from './policy.ts';
 
 /** A file that stands for a large object whose bytes are still to come. */
 export interface LargeObjectPlaceholder {

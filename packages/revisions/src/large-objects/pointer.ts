@@ -1,6 +1,6 @@
 import { sha256Hex } from '@zorlen/core';
 import { placeholderForm } from '@zorlen/filesystem';
-import type { LfsPointer } from '../objects/tree.ts';
+import type { LfsPointer } from '../contract/tree.ts';
 
 /** No longer file is a pointer. */
 export const maximumPointerBytes = 1024;

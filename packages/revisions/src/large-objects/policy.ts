@@ -2,8 +2,8 @@
 // those that are too large for anything else.
 
 import type { ObjectFormat } from '../contract/port.ts';
+import { ImmutableRevisionTree, type RevisionFile, type TreeFolder } from '../contract/tree.ts';
 import { blobOid } from '../objects/blob-ids.ts';
-import { ImmutableRevisionTree, type RevisionFile, type TreeFolder } from '../objects/tree.ts';
 import {
   attributesFileName,
   largeObjectVerdict,

@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import { codeOf, randomUuid } from '@zorlen/core';
 import { createSynced, renameOver, syncName } from '@zorlen/filesystem/atomic-write';
 import { RevisionPortError } from '../contract/errors.ts';
-import type { LfsPointer } from '../objects/tree.ts';
+import type { LfsPointer } from '../contract/tree.ts';
 
 /** Where Git LFS keeps the objects of a repository. Its own commands read and write there too. */
 export function largeObjectsFolder(gitFolder: string): string {

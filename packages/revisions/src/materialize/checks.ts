@@ -3,8 +3,8 @@
 import { qivPathPolicy } from '@zorlen/filesystem';
 import type { PathPolicy } from '@zorlen/types';
 import { RevisionPortError } from '../contract/errors.ts';
+import { ImmutableRevisionTree } from '../contract/tree.ts';
 import { comparePath } from '../merge/compare.ts';
-import { ImmutableRevisionTree } from '../objects/tree.ts';
 
 /** Two paths that some disk takes for the same, or a file that it takes for the folder of another. */
 export interface PortableCollision {

@@ -4,10 +4,10 @@
 import { codeOf, mapInLanes, messageOf, parentPathOf } from '@zorlen/core';
 import { applyChangesetToProvider, splitChangeset } from '@zorlen/filesystem';
 import type { EntryReceipt, FileSystemProvider } from '@zorlen/types';
-import { temporarySiblingOf } from '../capture/temporary-siblings.ts';
 import { RevisionPortError } from '../contract/errors.ts';
+import type { ImmutableRevisionTree, LfsPointer, RevisionFile } from '../contract/tree.ts';
 import { comparePath, differingPaths } from '../merge/compare.ts';
-import type { ImmutableRevisionTree, LfsPointer, RevisionFile } from '../objects/tree.ts';
+import { temporarySiblingOf } from '../records/temporary-siblings.ts';
 
 export type TreeWriter = FileSystemProvider &
   Required<Pick<FileSystemProvider, 'writeFileChecked' | 'deleteFileChecked' | 'hashFiles'>>;

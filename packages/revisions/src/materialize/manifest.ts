@@ -6,8 +6,8 @@ import {
   projectManifestPath,
 } from '@zorlen/project';
 import { RevisionPortError } from '../contract/errors.ts';
+import type { ImmutableRevisionTree } from '../contract/tree.ts';
 import { isSameFile } from '../merge/compare.ts';
-import type { ImmutableRevisionTree } from '../objects/tree.ts';
 import type { TreeWriter } from './landing.ts';
 
 /** The target with the folder's own identity, and with its manifest in the form of today. */

@@ -5,13 +5,13 @@
 import { isNotFoundError, joinRootedPath, messageOf, parentPathOf } from '@zorlen/core';
 import type { FileSystemProvider } from '@zorlen/types';
 import { emptyIfMissing } from '../capture/listing.ts';
-import { parseTemporarySibling } from '../capture/temporary-siblings.ts';
 import type { RevisionPort } from '../contract/port.ts';
-import { largeObjectThresholdBytes } from '../large-objects/policy.ts';
+import { ImmutableRevisionTree, type RevisionFile } from '../contract/tree.ts';
 import { pointerFileOf } from '../large-objects/pointer.ts';
+import { largeObjectThresholdBytes } from '../large-objects/policy.ts';
 import { differingPaths, isSameFile } from '../merge/compare.ts';
-import { ImmutableRevisionTree, type RevisionFile } from '../objects/tree.ts';
 import type { ControlRecord } from '../records/control-record.ts';
+import { parseTemporarySibling } from '../records/temporary-siblings.ts';
 import type { TreeReplacement } from '../records/tree-replacement.ts';
 import { landTree, type TreeWriter } from './landing.ts';
 

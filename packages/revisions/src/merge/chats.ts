@@ -4,7 +4,7 @@
 import { canonicalJson, getOwn, isPlainRecord, sameBytes, setOwn } from '@zorlen/core';
 import { chatFiles } from '@zorlen/types';
 import { RevisionPortError } from '../contract/errors.ts';
-import { ImmutableRevisionTree, type RevisionFile } from '../objects/tree.ts';
+import { ImmutableRevisionTree, type RevisionFile } from '../contract/tree.ts';
 
 const segments = `${chatFiles.segments}/`;
 const attachmentForm = new RegExp(`^${chatFiles.attachments}/[0-9a-f]{64}\\.[a-z0-9]+$`);

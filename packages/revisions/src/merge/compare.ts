@@ -3,7 +3,7 @@
 import { sameBytes } from '@zorlen/core';
 import { seemsBinary } from '@zorlen/filesystem';
 import type { RevisionChange } from '../contract/port.ts';
-import type { ImmutableRevisionTree, RevisionFile, TreeFolder } from '../objects/tree.ts';
+import type { ImmutableRevisionTree, RevisionFile, TreeFolder } from '../contract/tree.ts';
 
 export type TextEncoding = 'utf8' | 'utf8-bom' | 'utf-16le' | 'utf-16be' | 'utf-32' | 'binary';
 

@@ -2,7 +2,7 @@
 
 import { RevisionPortError } from '../contract/errors.ts';
 import type { RevisionPort } from '../contract/port.ts';
-import { ImmutableRevisionTree } from '../objects/tree.ts';
+import { ImmutableRevisionTree } from '../contract/tree.ts';
 import type { ConflictLabels } from './markers.ts';
 import { mergeRevisionTrees, type MergeConflict, type MergeOptions } from './trees.ts';
 

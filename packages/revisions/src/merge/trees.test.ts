@@ -1,8 +1,8 @@
 import { requireParameterRecord, serializeParameterRecord } from '@zorlen/parameters';
 import { expect, test } from 'vitest';
+import { ImmutableRevisionTree } from '../contract/tree.ts';
 import { bytes, openProject, revisionOf, textsOf, treeOf } from '../fixtures/revisions.ts';
 import { pointerFileOf } from '../large-objects/pointer.ts';
-import { ImmutableRevisionTree } from '../objects/tree.ts';
 import { compareRevisionFile, diffRevisionTrees } from './compare.ts';
 import { mergeJsonValue, mergeParameterRecord } from './json.ts';
 import { readConflictTerms, sidesOf } from './terms.ts';

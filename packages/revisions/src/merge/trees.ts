@@ -4,8 +4,8 @@
 import { isAtOrBelow } from '@zorlen/core';
 import { parameterRecordsFolder } from '@zorlen/parameters';
 import type { FileMode } from '@zorlen/types';
+import { ImmutableRevisionTree, type RevisionFile } from '../contract/tree.ts';
 import { readLfsPointer } from '../large-objects/pointer.ts';
-import { ImmutableRevisionTree, type RevisionFile } from '../objects/tree.ts';
 import { comparePath, differingPaths, sameContent } from './compare.ts';
 import {
   mergeParameterRecord,

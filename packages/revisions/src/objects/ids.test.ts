@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
 import type { ObjectFormat } from '../contract/port.ts';
+import { ImmutableRevisionTree } from '../contract/tree.ts';
 import { createRepository } from '../fixtures/git-folder.ts';
 import { blobOid, createBlobHashing } from './blob-ids.ts';
 import { createDigest } from './object-format.ts';
 import { revisionTreeId, treeObject } from './tree-ids.ts';
-import { ImmutableRevisionTree } from './tree.ts';
 
 const bytes = (text: string) => Buffer.from(text);
 

@@ -1,8 +1,8 @@
 import type { FileMode } from '@zorlen/types';
 import type { ObjectFormat } from '../contract/port.ts';
+import type { ImmutableRevisionTree, TreeFolder } from '../contract/tree.ts';
 import { blobOid, createBlobHashing } from './blob-ids.ts';
 import { encodeObject } from './object-format.ts';
-import type { ImmutableRevisionTree, TreeFolder } from './tree.ts';
 
 /** A folder as Git stores it. */
 export interface TreeObjectNode {

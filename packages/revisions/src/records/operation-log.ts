@@ -4,7 +4,7 @@
 import { createSerialQueue, isPlainRecord, randomUuid } from '@zorlen/core';
 import type { RevisionPort } from '../contract/port.ts';
 import type { Person, RevisionActor } from '../contract/provenance.ts';
-import { ImmutableRevisionTree } from '../objects/tree.ts';
+import { ImmutableRevisionTree } from '../contract/tree.ts';
 import type { ControlRecord } from './control-record.ts';
 
 export interface OpsEntry {

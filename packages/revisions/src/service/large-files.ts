@@ -9,10 +9,10 @@ import { placeOf } from '../actors/places.ts';
 import type { TreeWrites } from '../actors/tree-writes.ts';
 import type { RevisionStatus } from '../channel/status.ts';
 import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
+import type { ImmutableRevisionTree, RevisionFile } from '../contract/tree.ts';
 import { attributesFileName } from '../large-objects/attributes.ts';
 import { createLargeObjectFill, type LargeObjectFill } from '../large-objects/fill.ts';
 import { placeholdersIn, type PlaceholderWriter } from '../large-objects/placeholders.ts';
-import type { ImmutableRevisionTree, RevisionFile } from '../objects/tree.ts';
 
 export interface LargeFilesOptions {
   readonly port: Pick<

@@ -3,8 +3,8 @@ import { dirname, join } from 'node:path';
 import { mapInLanes } from '@zorlen/core';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { RevisionPort } from '../contract/port.ts';
+import type { TreeEntry } from '../contract/tree.ts';
 import { assertMaterializableRevisionTree } from '../materialize/checks.ts';
-import type { TreeEntry } from '../objects/tree.ts';
 import { linkPackages } from './linked-packages.ts';
 
 /** People compare with one or two earlier points, and each folder takes as much room as the project. */

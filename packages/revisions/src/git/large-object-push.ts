@@ -2,16 +2,16 @@
 
 import { LfsQuotaError, RevisionPortError } from '../contract/errors.ts';
 import type { RevisionRemote } from '../contract/port.ts';
-import { readObjects } from '../git/object-batch.ts';
-import type { OfferedRef } from '../git/push-report.ts';
-import { remoteRefusalOf } from '../git/refusals.ts';
-import { engineFailure, type GitStore, type RunOptions } from '../git/store.ts';
-import { hostOf } from '../git/transport-values.ts';
-import type { LfsPointer } from '../objects/tree.ts';
-import { mayBePointerSize } from './policy.ts';
-import { readLfsPointer } from './pointer.ts';
-import type { LargeObjectStore } from './store.ts';
-import type { createLargeObjectTransfer } from './transfer.ts';
+import type { LfsPointer } from '../contract/tree.ts';
+import { readLfsPointer } from '../large-objects/pointer.ts';
+import { mayBePointerSize } from '../large-objects/policy.ts';
+import type { LargeObjectStore } from '../large-objects/store.ts';
+import type { createLargeObjectTransfer } from './large-object-transfer.ts';
+import { readObjects } from './object-batch.ts';
+import type { OfferedRef } from './push-report.ts';
+import { remoteRefusalOf } from './refusals.ts';
+import { engineFailure, type GitStore, type RunOptions } from './store.ts';
+import { hostOf } from './transport-values.ts';
 
 export interface LargeObjectPushOptions {
   readonly store: GitStore;

@@ -4,12 +4,12 @@ import { createHash } from 'node:crypto';
 import { mapInLanes } from '@zorlen/core';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { FetchLargeObjectsOptions, RevisionRemote } from '../contract/port.ts';
-import { remoteEnvironment, type AuthorizationFor } from '../git/environment.ts';
-import { remoteRefusalOf } from '../git/refusals.ts';
-import { engineFailure, type GitStore, type StoreResult } from '../git/store.ts';
-import type { LfsPointer } from '../objects/tree.ts';
-import { pointerFileOf } from './pointer.ts';
-import type { LargeObjectStore } from './store.ts';
+import type { LfsPointer } from '../contract/tree.ts';
+import { pointerFileOf } from '../large-objects/pointer.ts';
+import type { LargeObjectStore } from '../large-objects/store.ts';
+import { remoteEnvironment, type AuthorizationFor } from './environment.ts';
+import { remoteRefusalOf } from './refusals.ts';
+import { engineFailure, type GitStore, type StoreResult } from './store.ts';
 
 export interface TransferOptions {
   readonly store: GitStore;

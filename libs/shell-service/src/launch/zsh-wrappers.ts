@@ -2,7 +2,7 @@
 // next one is read through its wrapper too.
 
 import { join } from 'node:path';
-import { quoteForShell } from '../launch/quote.ts';
+import { quoteForShell } from './quote.ts';
 
 /** Holds the folder of the person's own start-up files. */
 const person = 'QIV_PERSON_ZDOTDIR';
