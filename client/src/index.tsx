@@ -2,14 +2,14 @@ import { render } from 'preact';
 import { followPreparations } from './model/kernel-preparations.ts';
 import { showNotice } from './notice/state.ts';
 import { importOpenedFiles } from './project/import-files.ts';
+import { currentPlace, goTo, keepPlace, lastPlace, type Place } from './project/place.ts';
 import { Project } from './project/project.ts';
-import { tellOfReports } from './reports/reports.tsx';
 import { reasonOf } from './reason-of.ts';
+import { tellOfReports } from './reports/reports.tsx';
 import { Scope } from './scope.ts';
 import { followUpdates } from './updates/state.ts';
 import { answerKeys } from './window/keys.ts';
 import { followLinks } from './window/links.ts';
-import { currentPlace, goTo, keepPlace, lastPlace, type Place } from './window/place.ts';
 import { Window } from './window/window.tsx';
 
 const { homeRoot, safeMode } = qivPage.bootstrap;

@@ -1,11 +1,11 @@
 import { useSignal } from '@preact/signals';
 import type { BranchRow, ConflictRow } from '@zorlen/revisions/channel';
 import { askForText, askToConfirm } from '../dialog/ask.tsx';
-import type { ProjectHistory } from '../history/state.ts';
 import { Menu, MenuEntry } from '../menu/menu.tsx';
 import type { PanelProps } from '../panels.ts';
+import { changeBranches } from '../project/history-notices.ts';
+import type { ProjectHistory } from '../project/project-history.ts';
 import { ChangedFiles } from './changed-files.tsx';
-import { changeBranches } from './notices.ts';
 import { useAnswer } from './use-answer.ts';
 
 const doing = {

@@ -1,5 +1,5 @@
 import type { RevisionRow } from '@zorlen/revisions/channel';
-import type { ProjectHistory } from '../history/state.ts';
+import type { ProjectHistory } from '../project/project-history.ts';
 import { ChangedFiles } from './changed-files.tsx';
 import { useAnswer } from './use-answer.ts';
 

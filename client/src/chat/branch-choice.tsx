@@ -1,5 +1,5 @@
-import type { ProjectHistory } from '../history/state.ts';
 import { showNotice } from '../notice/state.ts';
+import type { ProjectHistory } from '../project/project-history.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { ChatState } from './state.ts';
 

@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'preact/hooks';
-import type { ProjectHistory } from '../history/state.ts';
-import { acceptedFiles, GivenFiles, giveFiles } from './attachments.tsx';
+import type { ProjectHistory } from '../project/project-history.ts';
 import { AgentSettings } from './agent-settings.tsx';
+import { acceptedFiles, GivenFiles, giveFiles } from './attachments.tsx';
 import { BranchChoice } from './branch-choice.tsx';
 import { nameOfModel } from './models.ts';
 import type { ChatState } from './state.ts';

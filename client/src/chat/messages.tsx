@@ -160,7 +160,6 @@ interface AnswerProps extends Pick<MessageProps, 'chat' | 'workspace' | 'isRunni
 function Answer({ blocks, chat, workspace, isRunning }: AnswerProps) {
   const { value: results } = chat.results;
   const { value: progress } = chat.progress;
-  const openFile = useMemo(() => (path: string) => workspace.openFile(path), [workspace]);
   const openLink = useMemo(
     () => (target: string) => {
       if (isWebAddress(target)) {
@@ -188,7 +187,7 @@ function Answer({ blocks, chat, workspace, isRunning }: AnswerProps) {
                 result={results.get(block.id)}
                 progress={progress.get(block.id)}
                 isRunning={isRunning}
-                openFile={openFile}
+                workspace={workspace}
               />
             );
           default:

@@ -3,7 +3,7 @@ import type { ToolOutputMessage } from '@zorlen/agent-host/contract';
 import { fileChangeOf, toolNames } from '@zorlen/chat/contract';
 import { isPlainRecord, type JsonValue, type PlainRecord } from '@zorlen/core';
 import { reasonOf } from '../reason-of.ts';
-import { linkedPanel } from '../window/links.ts';
+import type { Workspace } from '../workspace/workspace.ts';
 import { FileDiff } from './file-diff.tsx';
 import { hasOpenRequirements, TestOutcome, TestResults } from './test-results.tsx';
 import { textOfValue, wordsOfCall } from './tool-words.ts';
@@ -15,11 +15,11 @@ export interface ToolCallProps {
   readonly progress: JsonValue | undefined;
   /** The run goes on, so that a call without a result has still to end. */
   readonly isRunning: boolean;
-  readonly openFile: (path: string) => void;
+  readonly workspace: Workspace;
 }
 
 /** One line, which opens to tell what the call has changed, or what came out of it. */
-export function ToolCall({ call, result, progress, isRunning, openFile }: ToolCallProps) {
+export function ToolCall({ call, result, progress, isRunning, workspace }: ToolCallProps) {
   const isToggled = useSignal<boolean | undefined>(undefined);
   const { doing, done, object } = wordsOfCall(call.name, call.arguments, call.title);
   const change = result && !result.isError ? fileChangeOf(result.content) : undefined;
@@ -55,7 +55,7 @@ export function ToolCall({ call, result, progress, isRunning, openFile }: ToolCa
           {isJob && (
             <p>
               It starts only once you have accepted it.{' '}
-              <button type="button" onClick={() => (linkedPanel.value = 'machines')}>
+              <button type="button" onClick={() => workspace.openPanel('machines')}>
                 Open Machines
               </button>
             </p>
@@ -64,7 +64,7 @@ export function ToolCall({ call, result, progress, isRunning, openFile }: ToolCa
             <>
               <FileDiff path={change.path} {...change.lines} />
               {change.kind === 'written' && (
-                <button type="button" onClick={() => openFile(change.path)}>
+                <button type="button" onClick={() => workspace.openFile(change.path)}>
                   Open the file
                 </button>
               )}

@@ -5,8 +5,8 @@ import type {
   RevisionEvent,
   RevisionRequest,
 } from '@zorlen/revisions/channel';
-import type { ProjectHistory } from '../history/state.ts';
 import { showNotice } from '../notice/state.ts';
+import type { ProjectHistory } from '../project/project-history.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { Scope } from '../scope.ts';
 

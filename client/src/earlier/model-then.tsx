@@ -1,8 +1,8 @@
 import { useSignal } from '@preact/signals';
 import { useEffect, useMemo } from 'preact/hooks';
-import type { ProjectHistory } from '../history/state.ts';
 import { ModelBuilder } from '../model/model-builder.ts';
 import { OpenModel } from '../model/open-model.ts';
+import type { ProjectHistory } from '../project/project-history.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { Scope } from '../scope.ts';
 import { Viewer } from '../viewer/panel.tsx';

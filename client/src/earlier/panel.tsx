@@ -1,9 +1,9 @@
 import { useSignal } from '@preact/signals';
 import { ReturnHere } from '../branches/return-here.tsx';
 import { useAnswer } from '../branches/use-answer.ts';
-import { titleOf, type ProjectHistory, type ShownRevision } from '../history/state.ts';
 import { isSurelyModelName } from '../model/model-names.ts';
 import type { PanelProps } from '../panels.ts';
+import { titleOf, type ProjectHistory, type ShownRevision } from '../project/project-history.ts';
 import { ChangedText } from './changed-text.tsx';
 import { ModelThen } from './model-then.tsx';
 

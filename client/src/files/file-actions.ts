@@ -4,8 +4,8 @@ import type { BatchEntry } from '@zorlen/types';
 import { askForText, askToConfirm } from '../dialog/ask.tsx';
 import { showNotice } from '../notice/state.ts';
 import { reasonOf } from '../reason-of.ts';
+import type { FileRow } from '../workspace/files-state.ts';
 import type { Workspace } from '../workspace/workspace.ts';
-import type { FileRow } from './state.ts';
 
 /** Asks for a name, and makes a file or a folder of it. */
 export function createEntry(workspace: Workspace, kind: 'file' | 'folder', folder = ''): void {

@@ -1,9 +1,9 @@
 import { parentPathOf } from '@zorlen/core';
 import type { ContextMenuItem } from '../menu/context-menu.tsx';
 import { isModelName } from '../model/model-names.ts';
+import type { FileRow } from '../workspace/files-state.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 import { createEntry, deleteEntry, renameEntry } from './file-actions.ts';
-import type { FileRow } from './state.ts';
 
 /** What can be done with a file or a folder, or with the project's folder. */
 export function menuOfFile(workspace: Workspace, row?: FileRow): ContextMenuItem[] {

@@ -4,10 +4,10 @@ import { useEffect, useLayoutEffect, useRef } from 'preact/hooks';
 import { showContextMenu } from '../menu/context-menu.tsx';
 import { isModelName } from '../model/model-names.ts';
 import type { PanelProps } from '../panels.ts';
+import type { FileRow } from '../workspace/files-state.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 import { createEntry, deleteEntry, renameEntry } from './file-actions.ts';
 import { menuOfFile } from './file-menu.ts';
-import type { FileRow } from './state.ts';
 
 const ROW_PIXELS = 24; // as in the style sheet
 const SPARE_ROWS = 10; // drawn beyond what is seen, so that nobody sees them come

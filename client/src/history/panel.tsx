@@ -3,10 +3,10 @@ import { UndoButtons } from '../branches/return-here.tsx';
 import { askForText } from '../dialog/ask.tsx';
 import { showNotice } from '../notice/state.ts';
 import type { PanelProps } from '../panels.ts';
+import { titleOf } from '../project/project-history.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 import { LargeFilesOffer } from './large-files.tsx';
-import { titleOf } from './state.ts';
 
 const times = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
 

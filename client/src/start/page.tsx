@@ -6,14 +6,14 @@ import { OpenModel } from '../model/open-model.ts';
 import { showNotice } from '../notice/state.ts';
 import { Parameters } from '../parameters/panel.tsx';
 import { addExample, examples, firstExample, readExample } from '../project/example.ts';
+import { openFolder } from '../project/open-folder.ts';
+import { forgetPlace, goTo, recentPlaces } from '../project/place.ts';
 import { Project } from '../project/project.ts';
 import { reasonOf } from '../reason-of.ts';
 import { Scope } from '../scope.ts';
 import { UpdateState } from '../updates/update-state.tsx';
 import { Viewer } from '../viewer/panel.tsx';
 import { ViewerState } from '../viewer/state.ts';
-import { openFolder } from '../window/open-folder.ts';
-import { forgetPlace, goTo, recentPlaces } from '../window/place.ts';
 
 /** Leads to the person's projects, and shows what a model is until one is open. */
 export function StartPage() {

@@ -1,9 +1,9 @@
 import { fileNameOf } from '@zorlen/core';
-import type { OpenModel } from '../model/open-model.ts';
 import type { Format } from '../model/offers.ts';
+import type { OpenModel } from '../model/open-model.ts';
 import { isPrintProgram } from '../program/names.ts';
+import { currentPlace } from '../project/place.ts';
 import { reasonOf } from '../reason-of.ts';
-import { currentPlace } from '../window/place.ts';
 import type { Status } from './status.ts';
 
 /** Exports the model and has the person choose where the files go. */

@@ -1,12 +1,12 @@
 import type { ProjectPackages } from '../project/project-packages.ts';
-import type { SavedViews } from '../workspace/saved-views.ts';
 import { Drawing } from './drawing.tsx';
 import { ExportMenu } from './export-menu.tsx';
-import { Pins } from './pins.tsx';
 import { Pictures } from './pictures.tsx';
+import { Pins } from './pins.tsx';
 import { Problems } from './problems.tsx';
-import { Solids } from './solids.tsx';
+import type { SavedViews } from './saved-views.ts';
 import { SizeReadout } from './size-readout.tsx';
+import { Solids } from './solids.tsx';
 import type { ViewerState } from './state.ts';
 import { StatusLine } from './status-line.tsx';
 import { Toolbar } from './toolbar.tsx';

@@ -2,7 +2,7 @@ import { askForText } from '../dialog/ask.tsx';
 import { MenuEntry } from '../menu/menu.tsx';
 import { showNotice } from '../notice/state.ts';
 import { reasonOf } from '../reason-of.ts';
-import type { SavedViews } from '../workspace/saved-views.ts';
+import type { SavedViews } from './saved-views.ts';
 import type { ViewerState } from './state.ts';
 
 interface SavedViewEntriesProps {

@@ -7,8 +7,8 @@ import {
 } from '@zorlen/workbench';
 import { Vector3 } from 'three';
 import { Menu, MenuEntry } from '../menu/menu.tsx';
-import type { SavedViews } from '../workspace/saved-views.ts';
 import { SavedViewEntries } from './saved-view-entries.tsx';
+import type { SavedViews } from './saved-views.ts';
 import type { ViewerState } from './state.ts';
 
 const corner = { id: 'corner', label: 'Corner', direction: isometricDirection };

@@ -1,11 +1,11 @@
 import { askToConfirm } from '../dialog/ask.tsx';
 import { Menu, MenuEntry } from '../menu/menu.tsx';
 import { showNotice } from '../notice/state.ts';
+import { goTo } from '../project/place.ts';
 import { reasonOf } from '../reason-of.ts';
 import { chooseReports, hasReports } from '../reports/reports.tsx';
 import { checkForUpdates } from '../updates/state.ts';
 import type { Workspace } from '../workspace/workspace.ts';
-import { goTo } from './place.ts';
 
 /** What is seldom done with a project as a whole. */
 export function ProjectMenu({ workspace }: { readonly workspace: Workspace }) {

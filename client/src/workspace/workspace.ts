@@ -3,8 +3,6 @@ import { createSerialQueue, isAtOrBelow } from '@zorlen/core';
 import { defaultLayout, tabKey, type LayoutTab } from '@zorlen/workbench';
 import { Dock } from '../dock/dock.tsx';
 import { TextFiles } from '../editor/text-files.ts';
-import { FilesState } from '../files/state.ts';
-import { ProjectHistory } from '../history/state.ts';
 import { isModelName, isSurelyModelName } from '../model/model-names.ts';
 import type { OpenModel } from '../model/open-model.ts';
 import { ProjectModels } from '../model/project-models.ts';
@@ -12,15 +10,17 @@ import { showNotice } from '../notice/state.ts';
 import { isPrintProgram } from '../program/names.ts';
 import { addExample, firstExample } from '../project/example.ts';
 import { mayExportModel } from '../project/may-export-model.ts';
+import { keepPlace, type Place } from '../project/place.ts';
+import { ProjectHistory } from '../project/project-history.ts';
 import { ProjectPackages } from '../project/project-packages.ts';
 import { Project } from '../project/project.ts';
 import { reasonOf } from '../reason-of.ts';
 import { Scope } from '../scope.ts';
+import { SavedViews } from '../viewer/saved-views.ts';
 import type { ViewerState } from '../viewer/state.ts';
-import { keepPlace, type Place } from '../window/place.ts';
 import { drawTab } from './draw-tab.tsx';
+import { FilesState } from './files-state.ts';
 import { KeptLayout } from './kept-layout.ts';
-import { SavedViews } from './saved-views.ts';
 import { labelOf, modelTab, placeFor } from './tabs.ts';
 
 export interface OpenFileOptions {

@@ -1,7 +1,7 @@
-import type { TextFile } from '../editor/text-file.ts';
-import type { ProjectHistory } from '../history/state.ts';
 import { showNotice } from '../notice/state.ts';
+import type { ProjectHistory } from '../project/project-history.ts';
 import { reasonOf } from '../reason-of.ts';
+import type { TextFile } from './text-file.ts';
 
 /** Has the person's text and what another program has saved wait for a decision. The file stays as it was saved. */
 export async function keepBothTexts(file: TextFile, history: ProjectHistory): Promise<void> {

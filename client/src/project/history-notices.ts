@@ -1,7 +1,7 @@
 import type { RevisionEvent, RevisionRequest } from '@zorlen/revisions/channel';
-import type { ProjectHistory } from '../history/state.ts';
 import { showNotice } from '../notice/state.ts';
-import { reopenPlace } from '../window/place.ts';
+import { reopenPlace } from './place.ts';
+import type { ProjectHistory } from './project-history.ts';
 
 type BranchVerb = Extract<RevisionRequest, { readonly requestId: string; readonly branch: string }>;
 type Verb<Request> = Request extends BranchVerb ? Omit<Request, 'requestId'> : never;

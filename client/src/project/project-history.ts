@@ -10,12 +10,12 @@ import type {
   RevisionStatus,
 } from '@zorlen/revisions/channel';
 import { createChannelClient, wrapMessagePort, type ChannelClient } from '@zorlen/rpc';
-import { tellOfHistory } from '../branches/notices.ts';
-import { requestAgentPort } from '../project/agent-port.ts';
-import type { Project } from '../project/project.ts';
-import { ServiceConnection } from '../project/service-connection.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { Scope } from '../scope.ts';
+import { requestAgentPort } from './agent-port.ts';
+import { tellOfHistory } from './history-notices.ts';
+import type { Project } from './project.ts';
+import { ServiceConnection } from './service-connection.ts';
 
 /** More are read when the person asks for them. */
 const PAGE_ROWS = 100;
