@@ -12,6 +12,13 @@ export type {
   CapabilitySummary,
   SchemaWithDefaults,
 } from './contracts/capabilities.ts';
+export type { KnownArtifact, RuntimeArtifact } from './contracts/content/artifacts.ts';
+export type {
+  RuntimeContent,
+  RuntimeContentDeclaration,
+  RuntimeContentKey,
+  RuntimeContentRequest,
+} from './contracts/content/content-request.ts';
 export type { Dependency } from './contracts/dependencies.ts';
 export type {
   EvaluationOffers,
@@ -135,13 +142,6 @@ export {
   defineMiddlewareV2,
   defineTranscoder,
 } from './plugins/capability-factories.ts';
-export type { KnownArtifact, RuntimeArtifact } from './plugins/content/artifacts.ts';
-export type {
-  RuntimeContent,
-  RuntimeContentDeclaration,
-  RuntimeContentKey,
-  RuntimeContentRequest,
-} from './plugins/content/content-request.ts';
 export {
   definePlugin,
   type PluginDefinition,

@@ -1,6 +1,6 @@
 import { isPlainRecord } from '@zorlen/core';
 import type { CapabilitiesManifest, CapabilityRoute } from '../contracts/capabilities.ts';
-import type { RuntimeContentRequest } from '../plugins/content/content-request.ts';
+import type { RuntimeContentRequest } from '../contracts/content/content-request.ts';
 
 export interface RouteRequest {
   readonly kernelId?: string;

@@ -1,5 +1,5 @@
 import type { JsonObject, JsonValue } from '@zorlen/core';
-import type { RuntimeContent } from '../plugins/content/content-request.ts';
+import type { RuntimeContent } from './content/content-request.ts';
 
 /** One thing that a result was made from. The list's canonical text, in its order, names the result. */
 export type Dependency =

@@ -1,10 +1,7 @@
 import type { JsonObject } from '@zorlen/core';
 import type { KernelIssue, ParameterDeclaration } from '@zorlen/types';
 import type { z } from 'zod';
-import type {
-  RuntimeContent,
-  RuntimeContentDeclaration,
-} from '../plugins/content/content-request.ts';
+import type { RuntimeContent, RuntimeContentDeclaration } from './content/content-request.ts';
 import type { KernelRuntime, ResolvedSources } from './kernel-runtime.ts';
 import type { ExportFile, KernelResult } from './results.ts';
 import type { TessellationReport } from './tessellation.ts';
@@ -127,6 +124,12 @@ export interface KernelOperations<Context = unknown, Handle = unknown, KernelOpt
   observedHeapBytes?(context: Context): number | undefined;
   heapBytes?(context: Context): number | undefined;
   observedChildResidentBytes?(context: Context): Awaitable<number | undefined>;
+}
+
+/** A kernel in use, with the context that its operations are given. */
+export interface StartedKernel {
+  readonly operations: KernelOperations;
+  readonly context: unknown;
 }
 
 export interface KernelSourceRequest {

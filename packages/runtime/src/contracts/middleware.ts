@@ -2,8 +2,9 @@ import type { JsonObject } from '@zorlen/core';
 import type { KernelIssue, ParameterManifest } from '@zorlen/types';
 import type { z } from 'zod';
 import type { ComputeCapability } from '../compute/contract.ts';
-import type { RuntimeContentDeclaration } from '../plugins/content/content-request.ts';
+import type { RuntimeContentDeclaration } from './content/content-request.ts';
 import type { Dependency } from './dependencies.ts';
+import type { KernelLogger, SpanTracer } from './kernel-runtime.ts';
 import type {
   KernelEvaluateRequest,
   KernelEvaluateResult,
@@ -13,7 +14,6 @@ import type {
   KernelSourceRequest,
   NativeHandleSnapshot,
 } from './kernel.ts';
-import type { KernelLogger, SpanTracer } from './kernel-runtime.ts';
 import type { ExportFile, KernelFailure, KernelResult } from './results.ts';
 import type { WorkerFileSystem } from './worker-file-system.ts';
 
@@ -86,6 +86,14 @@ export interface MiddlewareImplementation<OptionsSchema extends z.ZodType = z.Zo
     handler: Handler<KernelExportRequest, KernelResult<readonly ExportFile[]>>,
     runtime: MiddlewareRuntime<z.output<OptionsSchema>>,
   ): Promise<KernelResult<readonly ExportFile[]>>;
+}
+
+/** A middleware with the options that a runtime lists it with. */
+export interface ResolvedMiddleware {
+  readonly id: string;
+  readonly middleware: MiddlewareImplementation;
+  readonly options: Readonly<Record<string, unknown>>;
+  readonly enabled: boolean;
 }
 
 /**

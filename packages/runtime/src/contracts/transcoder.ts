@@ -1,6 +1,6 @@
 import type { JsonObject } from '@zorlen/core';
 import type { z } from 'zod';
-import type { RuntimeContentDeclaration } from '../plugins/content/content-request.ts';
+import type { RuntimeContentDeclaration } from './content/content-request.ts';
 import type { KernelLogger, SpanTracer } from './kernel-runtime.ts';
 import type { ExportFile, TranscodeResult } from './results.ts';
 

@@ -1,5 +1,5 @@
 import type { StackFrame } from '@zorlen/types';
-import { restoreBuiltIns } from '../kernel-services/built-ins.ts';
+import { restoreBuiltIns } from '../model-globals/built-ins.ts';
 import { applySourceMapToFrames } from './bundle-frames.ts';
 import { defaultClassifyFrame, type FrameClassifier } from './frame-classifiers.ts';
 

@@ -1,6 +1,6 @@
 import type { KernelIssue } from '@zorlen/types';
+import { validateArtifactPaths } from '../contracts/content/artifacts.ts';
 import type { ExportFile, TranscodeResult } from '../contracts/results.ts';
-import { validateArtifactPaths } from '../plugins/content/artifacts.ts';
 
 /** Refuses files that a client couldn't write into one folder or wouldn't know what to do with. */
 export function finalizeExportArtifactSet(result: TranscodeResult): TranscodeResult {

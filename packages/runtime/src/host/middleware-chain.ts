@@ -1,10 +1,11 @@
 import type { Dependency } from '../contracts/dependencies.ts';
 import type { KernelRuntime } from '../contracts/kernel-runtime.ts';
+import type { ResolvedMiddleware } from '../contracts/middleware.ts';
 import type { MiddlewareChain } from '../middleware/chain.ts';
 import { noteMiddleware } from '../observation/observed-middleware.ts';
 import { computeDependencyHash } from './builds/build-identity.ts';
 import type { OperationLane } from './lane/lane.ts';
-import type { ResolvedMiddleware, RuntimeServices } from './parts.ts';
+import type { RuntimeServices } from './parts.ts';
 
 /** Middleware for one operation, whose result is made from the dependencies. */
 export function createChain(

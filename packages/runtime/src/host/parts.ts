@@ -11,8 +11,8 @@ import type { CapabilitiesManifest } from '../contracts/capabilities.ts';
 import type { Dependency } from '../contracts/dependencies.ts';
 import type { ExportOffer, ViewOffer } from '../contracts/document-protocol/notifications.ts';
 import type { KernelLogger, KernelRuntime, SpanTracer } from '../contracts/kernel-runtime.ts';
-import type { EvaluationOffers, KernelOperations } from '../contracts/kernel.ts';
-import type { MiddlewareImplementation } from '../contracts/middleware.ts';
+import type { EvaluationOffers, StartedKernel } from '../contracts/kernel.ts';
+import type { ResolvedMiddleware } from '../contracts/middleware.ts';
 import type { KernelRegistration } from '../contracts/registrations.ts';
 import type { KernelFailure, KernelResult, TranscodeResult } from '../contracts/results.ts';
 import type {
@@ -61,11 +61,6 @@ export interface KernelRegistry {
   onCleanup(): Promise<void>;
 }
 
-export interface StartedKernel {
-  readonly operations: KernelOperations;
-  readonly context: unknown;
-}
-
 /** What the owner's kernel offers after an evaluation. */
 export interface DocumentOffers {
   /** Built when the plug-ins are loaded. */
@@ -110,13 +105,6 @@ export interface PluginLoading {
   initializeTranscoder(transcoder: LoadedTranscoder): Promise<unknown>;
   /** Disposes of what was started and forgets assets. Failures are logged. */
   dispose(): Promise<void>;
-}
-
-export interface ResolvedMiddleware {
-  readonly id: string;
-  readonly middleware: MiddlewareImplementation;
-  readonly options: Readonly<Record<string, unknown>>;
-  readonly enabled: boolean;
 }
 
 export interface StartedBundler {

@@ -3,9 +3,9 @@ import type { KernelIssue, KernelIssueCode } from '@zorlen/types';
 import { issues } from '../contracts/document-protocol/values.ts';
 import type { KernelFailure } from '../contracts/results.ts';
 import { stackOf } from '../diagnostics/stack-trace.ts';
-import { restoreBuiltIns } from '../kernel-services/built-ins.ts';
 import { FilesWantedError } from '../kernel-services/kernel-issues.ts';
-import { endModelTimers } from '../kernel-services/model-globals.ts';
+import { restoreBuiltIns } from '../model-globals/built-ins.ts';
+import { endModelTimers } from '../model-globals/model-timers.ts';
 
 /** What a person is told of anything thrown. */
 export function errorToRuntimeIssues(error: unknown): readonly KernelIssue[] {

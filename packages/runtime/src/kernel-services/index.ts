@@ -11,6 +11,7 @@ export {
 export { createModelIssue, type ModelRun } from '../diagnostics/model-issue.ts';
 export { instanceMark, resolveSourcePath, toVmEntryPath } from '../diagnostics/source-names.ts';
 export { parseStackTrace, type StackTraceOptions } from '../diagnostics/stack-trace.ts';
+export { modelGlobalExpressions } from '../model-globals/model-timers.ts';
 export {
   checkAbort,
   clearAbortContext,
@@ -54,7 +55,6 @@ export {
   type LibraryTracerOptions,
 } from './library-tracer.ts';
 export type { ModelExports } from './model-exports.ts';
-export { modelGlobalExpressions } from './model-globals.ts';
 export {
   describeModelModule,
   executeModel,

@@ -1,6 +1,5 @@
 import type { KernelLogger } from '../contracts/kernel-runtime.ts';
-import type { MiddlewareImplementation } from '../contracts/middleware.ts';
-import type { ResolvedMiddleware } from '../host/parts.ts';
+import type { MiddlewareImplementation, ResolvedMiddleware } from '../contracts/middleware.ts';
 import { createMiddlewareRuntime, type MiddlewareOperation } from './middleware-runtime.ts';
 
 type Hook = 'wrapDescribe' | 'wrapEvaluate' | 'wrapRender' | 'wrapExport';

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
-import type { MiddlewareContent } from '../contracts/middleware.ts';
-import type { ResolvedMiddleware } from '../host/parts.ts';
+import type { MiddlewareContent, ResolvedMiddleware } from '../contracts/middleware.ts';
 import { defineKernel } from '../plugins/capability-factories.ts';
 import {
   exportTarget,

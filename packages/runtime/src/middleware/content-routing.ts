@@ -1,7 +1,4 @@
 import { getOwn } from '@zorlen/core';
-import type { KernelRegistration } from '../contracts/registrations.ts';
-import { createKernelError, type KernelFailure } from '../contracts/results.ts';
-import type { ResolvedMiddleware } from '../host/parts.ts';
 import {
   normalizeRuntimeContent,
   RuntimeContentUnsupportedError,
@@ -9,7 +6,10 @@ import {
   type RuntimeContent,
   type RuntimeContentDeclaration,
   type RuntimeContentRequest,
-} from '../plugins/content/content-request.ts';
+} from '../contracts/content/content-request.ts';
+import type { ResolvedMiddleware } from '../contracts/middleware.ts';
+import type { KernelRegistration } from '../contracts/registrations.ts';
+import { createKernelError, type KernelFailure } from '../contracts/results.ts';
 
 /** A view or an export of a kernel, as far as its content is concerned. */
 export interface ContentTarget {

@@ -1,7 +1,7 @@
 import { assertRootedPath, messageOf } from '@zorlen/core';
-import type { KernelSourceRequest } from '../contracts/kernel.ts';
 import type { KernelLogger, KernelRuntime } from '../contracts/kernel-runtime.ts';
-import type { ResolvedMiddleware } from '../host/parts.ts';
+import type { KernelSourceRequest } from '../contracts/kernel.ts';
+import type { ResolvedMiddleware } from '../contracts/middleware.ts';
 import { KernelBuildError } from '../kernel-services/kernel-issues.ts';
 
 /** The files that middleware reads for a model besides its own, each once and in ascending order. */

@@ -6,8 +6,8 @@ import type {
   EvaluateMiddlewareRuntime,
   MiddlewareRuntime,
   MiddlewareState,
+  ResolvedMiddleware,
 } from '../contracts/middleware.ts';
-import type { ResolvedMiddleware } from '../host/parts.ts';
 
 /** The operation that a middleware takes part in. */
 export interface MiddlewareOperation {

@@ -1,5 +1,5 @@
+import type { StartedKernel } from '../contracts/kernel.ts';
 import type { OperationFacts } from '../contracts/operation-facts.ts';
-import type { StartedKernel } from '../host/parts.ts';
 import { heapFacts } from './heap-facts.ts';
 import type { ResidentSampler } from './resident-sampler.ts';
 

@@ -1,5 +1,4 @@
-import type { MiddlewareImplementation } from '../contracts/middleware.ts';
-import type { ResolvedMiddleware } from '../host/parts.ts';
+import type { MiddlewareImplementation, ResolvedMiddleware } from '../contracts/middleware.ts';
 import type { OperationNotes } from './operation-notes.ts';
 
 const hooks = ['wrapDescribe', 'wrapEvaluate', 'wrapRender', 'wrapExport'] as const;

@@ -1,5 +1,6 @@
 import type { z } from 'zod';
 import type { BundlerDefinition } from '../contracts/bundler.ts';
+import { validateRuntimeContentDeclarations } from '../contracts/content/content-request.ts';
 import type { KernelDefinition } from '../contracts/kernel.ts';
 import type { MiddlewareContent, MiddlewareDefinition } from '../contracts/middleware.ts';
 import type {
@@ -9,7 +10,6 @@ import type {
   TranscoderRegistration,
 } from '../contracts/registrations.ts';
 import type { TranscoderDefinition } from '../contracts/transcoder.ts';
-import { validateRuntimeContentDeclarations } from './content/content-request.ts';
 import {
   attachRuntimePluginDefinition,
   attachRuntimePluginFactoryOptions,

@@ -1,9 +1,9 @@
 import { CodedError, messageOf } from '@zorlen/core';
+import { asKnownArtifact, type RuntimeArtifact } from '../../contracts/content/artifacts.ts';
 import type {
   DeliveredRendering,
   RenderedEvent,
 } from '../../contracts/document-protocol/notifications.ts';
-import { asKnownArtifact, type RuntimeArtifact } from '../../plugins/content/artifacts.ts';
 import type { TakeBytes } from '../transports/runtime-transport.ts';
 
 /** What a host rendered isn't what its media type promises. */

@@ -1,6 +1,6 @@
 import type { JsonObject, Unsubscribe } from '@zorlen/core';
+import type { RuntimeContentRequest } from '../../contracts/content/content-request.ts';
 import type { RenderedEvent } from '../../contracts/document-protocol/notifications.ts';
-import type { RuntimeContentRequest } from '../../plugins/content/content-request.ts';
 import type { WaitOptions } from '../waiting.ts';
 import type { Superseded } from './runtime-document.ts';
 

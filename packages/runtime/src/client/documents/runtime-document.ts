@@ -1,11 +1,11 @@
 import type { JsonObject, Unsubscribe } from '@zorlen/core';
+import type { RuntimeContentRequest } from '../../contracts/content/content-request.ts';
 import type {
   DescribeResult,
   DocumentExportResult,
 } from '../../contracts/document-protocol/calls.ts';
 import type { EvaluatedEvent } from '../../contracts/document-protocol/notifications.ts';
 import type { SourceRevision } from '../../contracts/results.ts';
-import type { RuntimeContentRequest } from '../../plugins/content/content-request.ts';
 import type { FileContent } from '../runtime-source.ts';
 import type { WaitOptions } from '../waiting.ts';
 import type { RuntimeDocumentView, ViewRequest } from './runtime-document-view.ts';

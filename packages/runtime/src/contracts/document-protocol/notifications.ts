@@ -1,8 +1,8 @@
 import { z } from 'zod';
-import type { RuntimeArtifact } from '../../plugins/content/artifacts.ts';
 import type { SchemaWithDefaults } from '../capabilities.ts';
-import type { ViewInstance } from '../kernel.ts';
+import type { RuntimeArtifact } from '../content/artifacts.ts';
 import type { WorkerLogEntry } from '../kernel-runtime.ts';
+import type { ViewInstance } from '../kernel.ts';
 import type { OperationFacts } from '../operation-facts.ts';
 import { observationMode } from './calls.ts';
 import {

@@ -4,7 +4,7 @@ import { isPlainRecord, type JsonObject } from '@zorlen/core';
 import type { TransferEnvelope } from '@zorlen/rpc';
 import { kernelIssueCodes, type KernelIssue } from '@zorlen/types';
 import { z } from 'zod';
-import type { RuntimeContentRequest } from '../../plugins/content/content-request.ts';
+import type { RuntimeContentRequest } from '../content/content-request.ts';
 import type { SourceRevision } from '../results.ts';
 
 /**

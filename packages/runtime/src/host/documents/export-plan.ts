@@ -1,6 +1,7 @@
 import type { JsonObject } from '@zorlen/core';
 import type { DocumentExportRequest } from '../../contracts/document-protocol/calls.ts';
 import type { KernelExportDeclaration, KernelExportRequest } from '../../contracts/kernel.ts';
+import type { ResolvedMiddleware } from '../../contracts/middleware.ts';
 import type { KernelFailure } from '../../contracts/results.ts';
 import type { TranscoderEdge, TranscodeRequest } from '../../contracts/transcoder.ts';
 import {
@@ -14,7 +15,7 @@ import { inputOptionKeys } from '../../plugins/kernel-declarations.ts';
 import { selectBuild } from '../builds/build-selection.ts';
 import type { EvaluationSlot } from '../builds/evaluation-slot.ts';
 import { validateExportOptions } from '../options/option-admission.ts';
-import type { DocumentOffers, PluginLoading, ResolvedMiddleware } from '../parts.ts';
+import type { DocumentOffers, PluginLoading } from '../parts.ts';
 import { admitTranscoderOptions, findTranscoderEdge } from '../transcode.ts';
 import type { EvaluationArtifact } from './records.ts';
 

@@ -1,10 +1,10 @@
 import type { JsonObject } from '@zorlen/core';
 import type { KernelIssue } from '@zorlen/types';
+import type { RuntimeContentRequest } from '../../contracts/content/content-request.ts';
 import type { Dependency } from '../../contracts/dependencies.ts';
 import type { EvaluatedEvent } from '../../contracts/document-protocol/notifications.ts';
 import type { GeometryFile } from '../../contracts/document-protocol/values.ts';
 import type { EvaluationOffers, WrittenFile } from '../../contracts/kernel.ts';
-import type { RuntimeContentRequest } from '../../plugins/content/content-request.ts';
 import type { EvaluationSlot } from '../builds/evaluation-slot.ts';
 import type { FileHashes } from '../sources/source-caches.ts';
 import type { Projections } from './projections.ts';

@@ -1,5 +1,7 @@
 import type { JsonObject } from '@zorlen/core';
+import type { RuntimeContent } from '../../contracts/content/content-request.ts';
 import type { KernelRenderRequest, KernelViewDeclaration } from '../../contracts/kernel.ts';
+import type { ResolvedMiddleware } from '../../contracts/middleware.ts';
 import type { KernelRegistration } from '../../contracts/registrations.ts';
 import type { KernelFailure } from '../../contracts/results.ts';
 import {
@@ -8,12 +10,11 @@ import {
   validateRuntimeContent,
   viewTarget,
 } from '../../middleware/content-routing.ts';
-import type { RuntimeContent } from '../../plugins/content/content-request.ts';
 import { inputOptionKeys } from '../../plugins/kernel-declarations.ts';
 import { selectBuild } from '../builds/build-selection.ts';
 import type { EvaluationSlot } from '../builds/evaluation-slot.ts';
 import { validateRenderOptions } from '../options/option-admission.ts';
-import type { DocumentOffers, PluginLoading, ResolvedMiddleware } from '../parts.ts';
+import type { DocumentOffers, PluginLoading } from '../parts.ts';
 import type { EvaluationArtifact, ViewRecord } from './records.ts';
 
 /** How an evaluation is shown in a view. */

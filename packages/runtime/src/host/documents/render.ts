@@ -1,5 +1,6 @@
 import { canonicalJson, type JsonObject } from '@zorlen/core';
 import type { CanonicalAction, ComputeEvaluationResult } from '../../compute/contract.ts';
+import type { RuntimeArtifact } from '../../contracts/content/artifacts.ts';
 import type { KernelRuntime } from '../../contracts/kernel-runtime.ts';
 import type { KernelRenderRequest, KernelRenderResult } from '../../contracts/kernel.ts';
 import {
@@ -11,7 +12,6 @@ import type { TessellationReport } from '../../contracts/tessellation.ts';
 import { KernelBuildError } from '../../kernel-services/kernel-issues.ts';
 import { wrapWithMiddleware } from '../../middleware/chain.ts';
 import { tessellationSpanAttributes } from '../../observation/tessellation-attributes.ts';
-import type { RuntimeArtifact } from '../../plugins/content/artifacts.ts';
 import type { NativeOperation } from '../builds/native-aborts.ts';
 import type { ActiveRoot } from '../lane/operations.ts';
 import { createChain } from '../middleware-chain.ts';

@@ -3,10 +3,10 @@ import type {
   CapabilityRoute,
   SchemaWithDefaults,
 } from '../../contracts/capabilities.ts';
+import type { RuntimeContentDeclaration } from '../../contracts/content/content-request.ts';
 import type { KernelRegistration } from '../../contracts/registrations.ts';
 import type { TranscoderEdge } from '../../contracts/transcoder.ts';
 import { exportTarget, supportedContent } from '../../middleware/content-routing.ts';
-import type { RuntimeContentDeclaration } from '../../plugins/content/content-request.ts';
 import type { PluginLoading } from '../parts.ts';
 import { buildContentCapability, deriveJsonSchema } from './derived-schemas.ts';
 import { mergeJsonSchemas, omitJsonSchemaProperties } from './option-schemas.ts';

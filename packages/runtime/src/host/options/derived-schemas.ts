@@ -6,7 +6,7 @@ import {
   type ContentOperation,
   type RuntimeContentDeclaration,
   type RuntimeContentKey,
-} from '../../plugins/content/content-request.ts';
+} from '../../contracts/content/content-request.ts';
 import { inputDefaults } from './option-schemas.ts';
 
 const derived = new WeakMap<z.ZodType, SchemaWithDefaults>();

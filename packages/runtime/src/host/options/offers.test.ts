@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
 import { z } from 'zod';
 import type { EvaluationOffers } from '../../contracts/kernel.ts';
+import type { ResolvedMiddleware } from '../../contracts/middleware.ts';
 import { defineKernel } from '../../plugins/capability-factories.ts';
-import type { LoadedTranscoder, ResolvedMiddleware } from '../parts.ts';
+import type { LoadedTranscoder } from '../parts.ts';
 import type { OperationOwner } from '../plugins/kernel-binding.ts';
 import { createDocumentOffers } from './offers.ts';
 

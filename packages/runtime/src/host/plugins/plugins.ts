@@ -1,10 +1,10 @@
-import type { MiddlewareImplementation } from '../../contracts/middleware.ts';
+import type { MiddlewareImplementation, ResolvedMiddleware } from '../../contracts/middleware.ts';
 import type {
   CapabilityRegistration,
   TranscoderRegistration,
 } from '../../contracts/registrations.ts';
 import { resolveRuntimePluginDefinition } from '../../plugins/plugin-capabilities.ts';
-import type { PluginLoading, ResolvedMiddleware, RuntimeServices } from '../parts.ts';
+import type { PluginLoading, RuntimeServices } from '../parts.ts';
 import { withinSpan } from '../spans.ts';
 import type { WorkerState } from '../state.ts';
 import { createBundlers } from './bundlers.ts';

@@ -5,8 +5,8 @@ import type {
   ExecuteResult,
   SpanTracer,
 } from '../../contracts/kernel-runtime.ts';
-import { haveBuiltInsChanged, protectBuiltIns } from '../../kernel-services/built-ins.ts';
-import { hasModelTimers } from '../../kernel-services/model-globals.ts';
+import { haveBuiltInsChanged, protectBuiltIns } from '../../model-globals/built-ins.ts';
+import { hasModelTimers } from '../../model-globals/model-timers.ts';
 import type { OperationLane } from '../lane/lane.ts';
 import type { PluginLoading } from '../parts.ts';
 import { withinSpan } from '../spans.ts';

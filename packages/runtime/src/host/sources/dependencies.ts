@@ -5,6 +5,8 @@ import type {
   KernelRuntime,
   ResolvedSources,
 } from '../../contracts/kernel-runtime.ts';
+import type { StartedKernel } from '../../contracts/kernel.ts';
+import type { ResolvedMiddleware } from '../../contracts/middleware.ts';
 import { KernelBuildError } from '../../kernel-services/kernel-issues.ts';
 import { portableKernelModuleCode } from '../../kernel-services/module-registry.ts';
 import { discoverMiddlewarePaths } from '../../middleware/middleware-paths.ts';
@@ -13,9 +15,7 @@ import type {
   DependencyDiscovery,
   KernelRegistry,
   PluginLoading,
-  ResolvedMiddleware,
   RuntimeServices,
-  StartedKernel,
 } from '../parts.ts';
 import { modelReadsOf } from './model-reads.ts';
 import type { SourceCaches } from './source-caches.ts';
