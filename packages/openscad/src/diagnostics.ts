@@ -1,5 +1,6 @@
-import type { ModelFault, Report, Severity } from './evaluation/run.ts';
+import type { Report, Severity } from './evaluation/run.ts';
 import type { ModelFiles } from './files/model-files.ts';
+import type { ModelFault } from './language/model-fault.ts';
 import type { Position } from './language/syntax.ts';
 
 export interface Diagnostic {

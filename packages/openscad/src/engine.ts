@@ -19,7 +19,7 @@ import { GivenFormats, type SolidsReaders } from './imports/given-formats.ts';
 import { splitBodies, type Body } from './output/bodies.ts';
 import { flatBodies } from './output/flat-bodies.ts';
 import { writeModelGlb } from './output/model-glb.ts';
-import { findOwners, type Owner } from './output/owners.ts';
+import { findOwners, type Owner } from './geometry/owners.ts';
 import type { ParsedFonts } from './text/font-book.ts';
 
 export interface RenderOptions {

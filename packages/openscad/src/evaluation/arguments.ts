@@ -1,8 +1,8 @@
 import type { Argument, Parameter, Position } from '../language/syntax.ts';
-import { compileExpression, type Compiled } from './expressions.ts';
+import type { Value } from '../values/values.ts';
+import type { Compiled } from './expressions.ts';
 import type { Run } from './run.ts';
 import type { Dynamics, Names, Scope } from './scope.ts';
-import type { Value } from './values.ts';
 
 /** The arguments of a call, ready to run. */
 export interface CompiledArguments {
@@ -26,7 +26,7 @@ export function compileArguments(
 ): CompiledArguments {
   const compiled = args.map((argument) => ({
     name: argument.name,
-    value: compileExpression(argument.value, names, run),
+    value: run.compileExpression(argument.value, names),
     at: argument.at,
   }));
   const isSpecial = ({ name }: CompiledArgument) => name?.startsWith('$') === true;
@@ -101,7 +101,7 @@ export function compileParameters(
   return {
     names: parameters.map(({ name }) => name),
     slots: parameters.map(({ name }) => inner.add(name)),
-    initial: parameters.map(({ initial }) => initial && compileExpression(initial, outer, run)),
+    initial: parameters.map(({ initial }) => initial && run.compileExpression(initial, outer)),
   };
 }
 

@@ -1,4 +1,6 @@
+import { ModelFault } from '../language/model-fault.ts';
 import type { CallExpression, FunctionExpression } from '../language/syntax.ts';
+import { FunctionValue, kindOf, type Value } from '../values/values.ts';
 import {
   compileArguments,
   compileParameters,
@@ -9,13 +11,24 @@ import {
   type CompiledParameters,
   type Matching,
 } from './arguments.ts';
-import { compileExpression, type Compiled } from './expressions.ts';
+import type { Compiled } from './expressions.ts';
 import { builtInFunctions } from './functions.ts';
-import { ModelFault, type Run } from './run.ts';
+import type { Run } from './run.ts';
 import { findSpecial, Names, outerScope, Scope } from './scope.ts';
-import { FunctionValue, kindOf, type Value } from './values.ts';
 
 const MOST_TAIL_CALLS = 1_000_000;
+
+/** A function as a value, with what it sees from the place where it stands. */
+export class Closure extends FunctionValue {
+  readonly called: ModelFunction;
+  readonly scope: Scope;
+
+  constructor(text: string, called: ModelFunction, scope: Scope) {
+    super(text);
+    this.called = called;
+    this.scope = scope;
+  }
+}
 
 /** A function that a model defines. It is compiled at its first call, since libraries have thousands. */
 export class ModelFunction {
@@ -34,7 +47,7 @@ export class ModelFunction {
     if (this.#code === undefined) {
       const names = new Names(this.#outer);
       const parameters = compileParameters(this.#definition.parameters, names, this.#run);
-      const body = compileExpression(this.#definition.body, names, this.#run, true);
+      const body = this.#run.compileExpression(this.#definition.body, names, true);
       this.#code = { parameters, body, size: names.variables.size };
     }
     return this.#code;
@@ -65,7 +78,7 @@ export function compileCall(
 ): Compiled {
   const site: CallSite = { args: compileArguments(args, at, names, run), run, isReturned };
   if (callee.kind === 'name') return compileNamedCall(callee.name, names, site);
-  return compileValueCall(compileExpression(callee, names, run), site, (value) => {
+  return compileValueCall(run.compileExpression(callee, names), site, (value) => {
     run.report.warn(`A value of the kind ${kindOf(value)} can't be called.`, at);
     return undefined;
   });
@@ -135,7 +148,7 @@ function compileValueCall(
   let last: { called: ModelFunction; matching: Matching } | undefined; // mostly the same each time
   return (scope) => {
     const value = target(scope);
-    if (!(value instanceof FunctionValue)) return otherwise(value, scope);
+    if (!(value instanceof Closure)) return otherwise(value, scope);
     const { called, scope: home } = value;
     if (last?.called !== called) {
       const { names } = called.code.parameters;

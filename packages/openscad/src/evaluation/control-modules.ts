@@ -1,13 +1,14 @@
 import type { Shape } from '../geometry/shapes.ts';
 import type { Argument, Instantiation } from '../language/syntax.ts';
+import { isList, NumberRange, type Value } from '../values/values.ts';
 import { compileArguments } from './arguments.ts';
+import { compileBindings } from './bindings.ts';
 import { compileLoop } from './elements.ts';
-import { compileBindings, compileCheck } from './expressions.ts';
+import { compileCheck } from './expressions.ts';
 import { keepOneDimension } from './one-dimension.ts';
 import type { Run } from './run.ts';
 import { Names, type ModuleCall, type Scope } from './scope.ts';
-import { Block, type Maker } from './statements.ts';
-import { isList, NumberRange, type Value } from './values.ts';
+import type { Maker } from './statements.ts';
 
 type CompileControl = (statement: Instantiation, names: Names, run: Run) => Maker;
 
@@ -30,7 +31,7 @@ function compileFor(
   run: Run,
 ): Maker {
   const loop = compileLoop({ bindings: args, at }, names, run);
-  const body = new Block(children, new Names(loop.names), run);
+  const body = run.compileBlock(children, new Names(loop.names));
   return (scope) => {
     const shapes: Shape[] = [];
     loop.run(scope, (inner) => {
@@ -44,7 +45,7 @@ function compileFor(
 
 function compileLet({ args, children, at }: Instantiation, names: Names, run: Run): Maker {
   const inner = compileBindings(args, names, run);
-  const body = new Block(children, new Names(inner.names), run);
+  const body = run.compileBlock(children, new Names(inner.names));
   return (scope) => {
     const bound = inner.bind(scope);
     const made = body.makeAll(body.open(bound, bound.dynamics, bound.call));
@@ -64,7 +65,7 @@ function compileChecked(
     names,
     run,
   );
-  const body = new Block(children, new Names(names), run);
+  const body = run.compileBlock(children, new Names(names));
   return (scope) => {
     check(scope);
     if (body.count === 0) return undefined;

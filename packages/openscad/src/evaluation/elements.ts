@@ -1,7 +1,4 @@
 import type { Element, Position } from '../language/syntax.ts';
-import { compileBindings, compileExpression, setVariable, type Compiled } from './expressions.ts';
-import { MOST_STEPS, type Run } from './run.ts';
-import { Names, Scope } from './scope.ts';
 import {
   charactersOf,
   isList,
@@ -10,14 +7,18 @@ import {
   NumberRange,
   ObjectValue,
   type Value,
-} from './values.ts';
+} from '../values/values.ts';
+import { compileBindings } from './bindings.ts';
+import type { Compiled } from './expressions.ts';
+import { MOST_STEPS, type Run } from './run.ts';
+import { Names, Scope, setVariable } from './scope.ts';
 
 /** Adds what a part of a list gives. */
 type Collect = (scope: Scope, into: Value[]) => void;
 
 export function compileElements(elements: readonly Element[], names: Names, run: Run): Compiled {
   if (elements.every((element) => element.kind === 'value')) {
-    const items = elements.map(({ value }) => compileExpression(value, names, run));
+    const items = elements.map(({ value }) => run.compileExpression(value, names));
     return (scope) => items.map((item) => item(scope));
   }
   const parts = elements.map((element) => compileElement(element, names, run));
@@ -31,13 +32,13 @@ export function compileElements(elements: readonly Element[], names: Names, run:
 function compileElement(element: Element, names: Names, run: Run): Collect {
   switch (element.kind) {
     case 'value': {
-      const value = compileExpression(element.value, names, run);
+      const value = run.compileExpression(element.value, names);
       return (scope, into) => void into.push(value(scope));
     }
     case 'each':
       return compileEach(element, names, run);
     case 'if': {
-      const test = compileExpression(element.test, names, run);
+      const test = run.compileExpression(element.test, names);
       const whenTrue = compileElement(element.whenTrue, names, run);
       const whenFalse = element.whenFalse && compileElement(element.whenFalse, names, run);
       return (scope, into) => {
@@ -86,7 +87,7 @@ export function compileLoop(
 ): Loop {
   let inner = names;
   const levels = bindings.map(({ name = '', value }) => {
-    const values = compileExpression(value, inner, run);
+    const values = run.compileExpression(value, inner);
     inner = new Names(inner, [name]);
     return { name, values };
   });
@@ -137,11 +138,11 @@ function compileCountingLoop(
   run: Run,
 ): Collect {
   const start = compileBindings(initial, names, run);
-  const condition = compileExpression(test, start.names, run);
+  const condition = run.compileExpression(test, start.names);
   const changes = next.map(({ name = '', value }) => ({
     name,
     slot: start.names.add(name),
-    value: compileExpression(value, start.names, run),
+    value: run.compileExpression(value, start.names),
   }));
   const collect = compileElement(body, start.names, run);
   return (scope, into) => {

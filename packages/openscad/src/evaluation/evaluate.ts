@@ -1,15 +1,17 @@
 import type { ModelFiles } from '../files/model-files.ts';
 import type { Shape, ShapeTable } from '../geometry/shapes.ts';
 import type { GivenFormats } from '../imports/given-formats.ts';
+import { ModelFault } from '../language/model-fault.ts';
 import { parseExpression } from '../language/parser.ts';
-import type { Expression, Statement } from '../language/syntax.ts';
+import type { Expression, Literal, Statement } from '../language/syntax.ts';
 import { FontBook, type ParsedFonts } from '../text/font-book.ts';
+import type { Value } from '../values/values.ts';
+import { compileExpression } from './expressions.ts';
 import { keepOneDimension } from './one-dimension.ts';
-import { ModelFault, type Report, type Run } from './run.ts';
+import type { Report, Run } from './run.ts';
 import { Names, type Dynamics } from './scope.ts';
 import { Block } from './statements.ts';
 import { UsedFiles } from './used-files.ts';
-import type { Value } from './values.ts';
 
 export interface ModelRequest {
   readonly files: ModelFiles;
@@ -48,6 +50,9 @@ export function evaluateModel(request: ModelRequest): EvaluatedModel {
     shownAlone: [],
     lastCall: entry.base,
     needs: (name, load) => void needed.set(name, load),
+    compileExpression: (expression, names, isReturned) =>
+      compileExpression(expression, names, run, isReturned),
+    compileBlock: (statements, names) => new Block(statements, names, run),
     step() {
       steps += 1;
       if (steps % STEPS_BETWEEN_CHECKPOINTS === 0) checkpoint();
@@ -95,7 +100,7 @@ function givenValues(parameters: ReadonlyMap<string, string>, at: number): State
 /** Mostly JSON, whose texts know other escapes than those of the language. */
 function parseGivenValue(text: string): Expression {
   try {
-    const value = JSON.parse(text) as Value | null;
+    const value = JSON.parse(text) as Literal | null;
     return { kind: 'literal', value: value ?? undefined };
   } catch {
     return parseExpression(text);

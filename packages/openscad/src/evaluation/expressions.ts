@@ -1,20 +1,21 @@
+import { ModelFault } from '../language/model-fault.ts';
 import type { Argument, Expression, Position } from '../language/syntax.ts';
-import { compileArguments } from './arguments.ts';
-import { compileCall, ModelFunction } from './calls.ts';
-import { compileElements } from './elements.ts';
-import { operationOf, signOperationOf } from './operators.ts';
-import { ModelFault, type Run } from './run.ts';
-import { callEntry, findSpecial, Names, outerScope, Scope, unset, type Dynamics } from './scope.ts';
+import { operationOf, signOperationOf } from '../values/operators.ts';
 import {
   charactersOf,
-  FunctionValue,
   isList,
   isTrue,
   NumberRange,
   ObjectValue,
   quoteValue,
   type Value,
-} from './values.ts';
+} from '../values/values.ts';
+import { compileArguments } from './arguments.ts';
+import { compileBindings } from './bindings.ts';
+import { Closure, compileCall, ModelFunction } from './calls.ts';
+import { compileElements } from './elements.ts';
+import type { Run } from './run.ts';
+import { callEntry, findSpecial, Names, outerScope, Scope, unset, type Dynamics } from './scope.ts';
 
 /** An expression, ready to run. */
 export type Compiled = (scope: Scope) => Value;
@@ -80,7 +81,7 @@ export function compileExpression(
       return compileCall(expression, names, run, isReturned);
     case 'function': {
       const definition = new ModelFunction(expression, names, run);
-      return (scope) => new FunctionValue(expression.text, definition, scope);
+      return (scope) => new Closure(expression.text, definition, scope);
     }
     case 'let': {
       const inner = compileBindings(expression.bindings, names, run);
@@ -148,33 +149,6 @@ function placesOf(name: string, names: Names): { depth: number; slot: number }[]
     depth += 1;
   }
   return places;
-}
-
-export interface Bindings {
-  readonly names: Names;
-  /** Gives a new scope in which each variable sees those before it. */
-  bind(scope: Scope): Scope;
-}
-
-/** The variables of `let` and of the loops that count like it. */
-export function compileBindings(bindings: readonly Argument[], names: Names, run: Run): Bindings {
-  const inner = new Names(names);
-  const steps = bindings.map(({ name, value, at }) => {
-    const compiled = compileExpression(value, inner, run);
-    if (name === undefined) run.report.warn('Give this value a name.', at);
-    return { name: name ?? '', value: compiled, slot: inner.add(name ?? '') };
-  });
-  const bind = (scope: Scope): Scope => {
-    const bound = new Scope(scope, steps.length, scope.dynamics, scope.call);
-    for (const { name, value, slot } of steps) setVariable(bound, name, slot, value(bound));
-    return bound;
-  };
-  return { names: inner, bind };
-}
-
-export function setVariable(scope: Scope, name: string, slot: number, value: Value): void {
-  scope.values[slot] = value;
-  if (name.startsWith('$')) scope.dynamics = { name, value, outer: scope.dynamics };
 }
 
 /** What `assert` and `echo` do, before an expression as well as by themselves. */

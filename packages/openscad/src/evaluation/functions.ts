@@ -1,14 +1,10 @@
+import { arcDegrees, cosDegrees, sinDegrees, tanDegrees } from '../geometry/degrees.ts';
 import type { Point2 } from '../geometry/kernel.ts';
 import { crossingInDxf, measureDxf, type DxfQuery } from '../imports/dxf-measures.ts';
-import { arcDegrees, cosDegrees, sinDegrees, tanDegrees } from './degrees.ts';
-import type { FontBook } from '../text/font-book.ts';
 import { findFont, readTextLayout, sizeOf, textParameters } from '../text/arguments.ts';
+import type { FontBook } from '../text/font-book.ts';
 import { measureFont, measureText } from '../text/measures.ts';
-import { compare } from './operators.ts';
-import { randomNumbers } from './random.ts';
-import { MOST_STEPS } from './run.ts';
-import { callEntry, type Dynamics } from './scope.ts';
-import { search } from './search.ts';
+import { compare } from '../values/operators.ts';
 import {
   charactersOf,
   formatValue,
@@ -18,7 +14,11 @@ import {
   NumberRange,
   ObjectValue,
   type Value,
-} from './values.ts';
+} from '../values/values.ts';
+import { randomNumbers } from './random.ts';
+import { MOST_STEPS } from './run.ts';
+import { callEntry, type Dynamics } from './scope.ts';
+import { search } from './search.ts';
 
 export interface FunctionCall {
   warn(message: string): void;

@@ -1,5 +1,6 @@
-import type { Shape } from '../geometry/shapes.ts';
-import type { Instantiation, ModuleDefinition, Position } from '../language/syntax.ts';
+import type { Instantiation, ModuleDefinition } from '../language/syntax.ts';
+import { builtInModules, type BuiltInModule } from '../modules/built-in-modules.ts';
+import type { Value } from '../values/values.ts';
 import {
   compileArguments,
   compileParameters,
@@ -10,13 +11,11 @@ import {
   type CompiledParameters,
   type Matching,
 } from './arguments.ts';
-import { builtInModules, type BuiltInModule } from './built-in-modules.ts';
 import { controlModules } from './control-modules.ts';
 import type { Run } from './run.ts';
 import { callEntry, findSpecial, Names, outerScope, Scope } from './scope.ts';
-import { Block, type Maker } from './statements.ts';
+import type { Block, Maker } from './statements.ts';
 import { keepOneDimension } from './one-dimension.ts';
-import type { Value } from './values.ts';
 
 /** A module that a model defines. It is compiled at its first call, since libraries have thousands. */
 export class ModelModule {
@@ -35,7 +34,7 @@ export class ModelModule {
     if (this.#code === undefined) {
       const names = new Names(this.#outer);
       const parameters = compileParameters(this.definition.parameters, names, this.#run);
-      this.#code = { parameters, body: new Block(this.definition.body, names, this.#run) };
+      this.#code = { parameters, body: this.#run.compileBlock(this.definition.body, names) };
     }
     return this.#code;
   }
@@ -47,7 +46,7 @@ export function compileInstantiation(statement: Instantiation, names: Names, run
   if (Object.hasOwn(controlModules, name)) return controlModules[name]!(statement, names, run);
   const site: CallSite = {
     args: compileArguments(statement.args, at, names, run),
-    children: new Block(statement.children, new Names(names), run),
+    children: run.compileBlock(statement.children, new Names(names)),
     run,
   };
   let depth = 0;
@@ -101,19 +100,6 @@ function compileModelCall(
     const shapes = keepOneDimension(body.makeAll(scope), run, args.at);
     return run.shapes.module(run.shapes.combined('union', shapes), name, args.at);
   };
-}
-
-/** What a module of the language is given. */
-export interface ModuleRequest {
-  /** By the names of the parameters; what the call leaves out is missing. */
-  readonly values: Readonly<Record<string, Value>>;
-  /** Shapes of one dimension. */
-  children(): readonly Shape[];
-  /** A special variable, as what is called sees it. */
-  special(name: string): Value;
-  warn(message: string): void;
-  readonly run: Run;
-  readonly at: Position;
 }
 
 function compileBuiltInCall(

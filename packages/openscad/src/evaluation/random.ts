@@ -1,6 +1,6 @@
+import type { Value } from '../values/values.ts';
 import type { FunctionCall } from './functions.ts';
 import { MOST_STEPS } from './run.ts';
-import type { Value } from './values.ts';
 
 /** `rands(from, to, count, seed)`. A seed gives the same numbers everywhere, so models keep their look. */
 export function randomNumbers(

@@ -1,7 +1,7 @@
+import type { Value } from '../values/values.ts';
 import type { ModelFunction } from './calls.ts';
 import type { ModelModule } from './modules.ts';
 import type { Block } from './statements.ts';
-import type { Value } from './values.ts';
 
 /** What a variable holds before its assignment ran. One of the same name further out is seen until then. */
 export const unset = Symbol('unset');
@@ -30,6 +30,11 @@ export class Scope {
     this.dynamics = dynamics;
     this.call = call;
   }
+}
+
+export function setVariable(scope: Scope, name: string, slot: number, value: Value): void {
+  scope.values[slot] = value;
+  if (name.startsWith('$')) scope.dynamics = { name, value, outer: scope.dynamics };
 }
 
 /**

@@ -1,4 +1,4 @@
-import { areEqual, charactersOf, isList, type Value } from './values.ts';
+import { areEqual, charactersOf, isList, type Value } from '../values/values.ts';
 
 /**
  * `search(what, where, count = 1, column = 0)`: the places of a value, or for each character or item of `what` its

@@ -1,11 +1,11 @@
-import type { Instantiation, Statement } from '../language/syntax.ts';
 import type { Shape } from '../geometry/shapes.ts';
+import type { Instantiation, Statement } from '../language/syntax.ts';
+import { isTrue } from '../values/values.ts';
 import { ModelFunction } from './calls.ts';
-import { compileExpression, setVariable, type Compiled } from './expressions.ts';
+import { compileExpression, type Compiled } from './expressions.ts';
 import { compileInstantiation, ModelModule } from './modules.ts';
 import type { Run } from './run.ts';
-import { Names, Scope, type Dynamics, type ModuleCall } from './scope.ts';
-import { isTrue } from './values.ts';
+import { Names, Scope, setVariable, type Dynamics, type ModuleCall } from './scope.ts';
 
 /** A statement that may make a shape. */
 export type Maker = (scope: Scope) => Shape | undefined;

@@ -1,5 +1,5 @@
 import type { CrossSection } from 'manifold-3d';
-import { ModelFault } from '../evaluation/run.ts';
+import { ModelFault } from '../language/model-fault.ts';
 import { freeGeometry, type GeometryCache } from './cache.ts';
 import { outlineOf, placeSolid, solidOf, type Geometry, type GeometryKernel } from './kernel.ts';
 import type { Dimension, Matrix, Shape } from './shapes.ts';

@@ -1,6 +1,6 @@
 import type { CrossSection, Manifold } from 'manifold-3d';
-import { cosDegrees, sinDegrees } from '../evaluation/degrees.ts';
-import type { Resolution } from '../modules/fragments.ts';
+import { cosDegrees, sinDegrees } from './degrees.ts';
+import type { Resolution } from './fragments.ts';
 import { placeSolid, type GeometryKernel, type Point2, type Point3 } from './kernel.ts';
 import { createTriangleMesh } from './meshes.ts';
 import { placement } from './shapes.ts';

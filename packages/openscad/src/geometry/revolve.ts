@@ -1,6 +1,6 @@
 import type { CrossSection, Manifold } from 'manifold-3d';
-import { cosDegrees, sinDegrees } from '../evaluation/degrees.ts';
-import { fragmentsOf, type Resolution } from '../modules/fragments.ts';
+import { cosDegrees, sinDegrees } from './degrees.ts';
+import { fragmentsOf, type Resolution } from './fragments.ts';
 import type { GeometryKernel } from './kernel.ts';
 
 const SMALL = 1e-9; // millimetres by which rounding may put a point on the other side

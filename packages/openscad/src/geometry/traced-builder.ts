@@ -1,5 +1,5 @@
 import type { Manifold } from 'manifold-3d';
-import type { Owner } from '../output/owners.ts';
+import type { Owner } from './owners.ts';
 import type { GeometryBuilder } from './builder.ts';
 import { solidOf, type Geometry } from './kernel.ts';
 import type { Color, Shape } from './shapes.ts';

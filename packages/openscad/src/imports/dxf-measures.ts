@@ -1,5 +1,5 @@
 import type { IDimensionEntity, IEntity, ILineEntity } from 'dxf-parser';
-import { arcDegrees, cosDegrees, sinDegrees } from '../evaluation/degrees.ts';
+import { arcDegrees, cosDegrees, sinDegrees } from '../geometry/degrees.ts';
 import type { Point2 } from '../geometry/kernel.ts';
 import { parseDxf } from './dxf.ts';
 

@@ -1,5 +1,3 @@
-import type { Value } from '../evaluation/values.ts';
-
 /**
  * Where something stands: an offset in the text of all files of a render, laid one behind the other (see
  * `SourceFiles`), so that a place is one number.
@@ -7,7 +5,7 @@ import type { Value } from '../evaluation/values.ts';
 export type Position = number;
 
 export type Expression =
-  | { readonly kind: 'literal'; readonly value: Value }
+  | { readonly kind: 'literal'; readonly value: Literal }
   | { readonly kind: 'name'; readonly name: string; readonly at: Position }
   | {
       readonly kind: 'unary';
@@ -41,6 +39,9 @@ export type Expression =
   | FunctionExpression
   | { readonly kind: 'let'; readonly bindings: readonly Argument[]; readonly body: Expression }
   | CheckExpression;
+
+/** A value that needs no evaluation. Lists are such only where a caller sets a parameter. */
+export type Literal = undefined | boolean | number | string | readonly Literal[];
 
 export interface CallExpression {
   readonly kind: 'call';

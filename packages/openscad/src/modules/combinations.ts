@@ -1,8 +1,7 @@
-import type { BuiltInModule } from '../evaluation/built-in-modules.ts';
-import type { ModuleRequest } from '../evaluation/modules.ts';
 import { outlineOf, solidOf } from '../geometry/kernel.ts';
 import { sumOutlines, sumSolids } from '../geometry/minkowski.ts';
 import type { MakeGeometry, Shape } from '../geometry/shapes.ts';
+import type { BuiltInModule, ModuleRequest } from './built-in-modules.ts';
 
 const union: BuiltInModule = {
   parameters: [],

@@ -1,8 +1,5 @@
-import type { BuiltInModule } from '../evaluation/built-in-modules.ts';
-import type { ModuleRequest } from '../evaluation/modules.ts';
-import { ModelFault } from '../evaluation/run.ts';
-import { flagAt, numberAt, textAt, vectorAt } from '../evaluation/read-values.ts';
 import { extrude } from '../geometry/extrude.ts';
+import { fragmentsOf, resolutionOf } from '../geometry/fragments.ts';
 import {
   createOutline,
   outlineOf,
@@ -14,7 +11,9 @@ import {
 import { liesOnBothSides, revolve } from '../geometry/revolve.ts';
 import { createRoof } from '../geometry/roof.ts';
 import type { Dimension, Shape } from '../geometry/shapes.ts';
-import { fragmentsOf, resolutionOf } from './fragments.ts';
+import { ModelFault } from '../language/model-fault.ts';
+import { flagAt, numberAt, textAt, vectorAt } from '../values/read-values.ts';
+import type { BuiltInModule, ModuleRequest } from './built-in-modules.ts';
 
 /** What changes the dimension of its children, or their outline. */
 export const extrusionModules: Readonly<Record<string, BuiltInModule>> = {

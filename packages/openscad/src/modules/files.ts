@@ -1,15 +1,14 @@
 import { messageOf, sha256Hex } from '@zorlen/core';
-import type { BuiltInModule } from '../evaluation/built-in-modules.ts';
-import type { ModuleRequest } from '../evaluation/modules.ts';
-import { flagAt, numberAt, textAt, vectorAt } from '../evaluation/read-values.ts';
-import { ModelFault } from '../evaluation/run.ts';
+import { fragmentsOf, resolutionOf } from '../geometry/fragments.ts';
 import type { Geometry, GeometryKernel, Point2 } from '../geometry/kernel.ts';
 import type { Shape } from '../geometry/shapes.ts';
 import { drawingFormats, type DrawingOptions } from '../imports/drawings.ts';
 import { meshFormats } from '../imports/meshes.ts';
 import { loadPngLibrary, readHeights, surfaceMesh } from '../imports/surface.ts';
+import { ModelFault } from '../language/model-fault.ts';
+import { flagAt, numberAt, textAt, vectorAt } from '../values/read-values.ts';
+import type { BuiltInModule, ModuleRequest } from './built-in-modules.ts';
 import { outlineFrom } from './flat-shapes.ts';
-import { fragmentsOf, resolutionOf } from './fragments.ts';
 
 export const fileModules: Readonly<Record<string, BuiltInModule>> = {
   import: {

@@ -1,16 +1,15 @@
 import type { FillRule } from 'manifold-3d';
-import type { BuiltInModule } from '../evaluation/built-in-modules.ts';
-import { cosDegrees, sinDegrees } from '../evaluation/degrees.ts';
-import type { ModuleRequest } from '../evaluation/modules.ts';
-import { flagAt, isVector, sizesAt, warnOfImpossible } from '../evaluation/read-values.ts';
-import { isList, type Value } from '../evaluation/values.ts';
+import { cosDegrees, sinDegrees } from '../geometry/degrees.ts';
+import { fragmentsOf, resolutionOf } from '../geometry/fragments.ts';
 import {
   createOutline,
   type Geometry,
   type GeometryKernel,
   type Point2,
 } from '../geometry/kernel.ts';
-import { fragmentsOf, resolutionOf } from './fragments.ts';
+import { flagAt, isVector, sizesAt, warnOfImpossible } from '../values/read-values.ts';
+import { isList, type Value } from '../values/values.ts';
+import type { BuiltInModule, ModuleRequest } from './built-in-modules.ts';
 import { radiusAt } from './solids.ts';
 
 export const flatModules: Readonly<Record<string, BuiltInModule>> = {

@@ -1,11 +1,10 @@
 import { normalizeColor } from '@zorlen/gltf';
-import type { BuiltInModule } from '../evaluation/built-in-modules.ts';
-import { cosDegrees, sinDegrees } from '../evaluation/degrees.ts';
-import type { ModuleRequest } from '../evaluation/modules.ts';
-import { isVector, numberAt, sizesAt, vectorAt } from '../evaluation/read-values.ts';
-import { isList, isTrue } from '../evaluation/values.ts';
+import { cosDegrees, sinDegrees } from '../geometry/degrees.ts';
 import { outlineOf, solidOf, type Geometry, type Point3 } from '../geometry/kernel.ts';
 import { placement, type Color, type Matrix, type Shape } from '../geometry/shapes.ts';
+import { isVector, numberAt, sizesAt, vectorAt } from '../values/read-values.ts';
+import { isList, isTrue } from '../values/values.ts';
+import type { BuiltInModule, ModuleRequest } from './built-in-modules.ts';
 
 export const placementModules: Readonly<Record<string, BuiltInModule>> = {
   translate: {

@@ -1,18 +1,11 @@
-import type { BuiltInModule } from '../evaluation/built-in-modules.ts';
-import { cosDegrees, sinDegrees } from '../evaluation/degrees.ts';
-import type { ModuleRequest } from '../evaluation/modules.ts';
-import {
-  flagAt,
-  isVector,
-  numberAt,
-  sizesAt,
-  warnOfImpossible,
-} from '../evaluation/read-values.ts';
-import { isList } from '../evaluation/values.ts';
+import { cosDegrees, sinDegrees } from '../geometry/degrees.ts';
+import { fragmentsOf, resolutionOf } from '../geometry/fragments.ts';
 import type { Geometry, GeometryKernel, Point3 } from '../geometry/kernel.ts';
 import { createMesh, createTriangleMesh, OpenMeshError } from '../geometry/meshes.ts';
-import { ModelFault } from '../evaluation/run.ts';
-import { fragmentsOf, resolutionOf } from './fragments.ts';
+import { ModelFault } from '../language/model-fault.ts';
+import { flagAt, isVector, numberAt, sizesAt, warnOfImpossible } from '../values/read-values.ts';
+import { isList } from '../values/values.ts';
+import type { BuiltInModule, ModuleRequest } from './built-in-modules.ts';
 
 const MOST_SPHERE_SIDES = 1000; // which gives a million triangles
 

@@ -1,8 +1,8 @@
-import type { BuiltInModule } from '../evaluation/built-in-modules.ts';
+import { fragmentsOf, resolutionOf } from '../geometry/fragments.ts';
 import { findFont, readTextLayout, textParameters, warnOfMissing } from '../text/arguments.ts';
 import { drawText } from '../text/layout.ts';
+import type { BuiltInModule } from './built-in-modules.ts';
 import { outlineFrom } from './flat-shapes.ts';
-import { fragmentsOf, resolutionOf } from './fragments.ts';
 
 export const textModules: Readonly<Record<string, BuiltInModule>> = {
   text: {

@@ -1,6 +1,6 @@
 import type { Mesh } from 'manifold-3d';
+import type { Owner } from '../geometry/owners.ts';
 import type { Origin } from '../geometry/traced-builder.ts';
-import type { Owner } from './owners.ts';
 
 /** A connected solid, or many of them that come from one module. */
 export interface Body {

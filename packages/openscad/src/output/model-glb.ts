@@ -15,10 +15,10 @@ import {
   type LinearColor,
   type UsedNames,
 } from '@zorlen/gltf';
+import type { Owner } from '../geometry/owners.ts';
 import type { Color } from '../geometry/shapes.ts';
 import type { Body, Surface } from './bodies.ts';
 import { groupEdges } from './edge-groups.ts';
-import type { Owner } from './owners.ts';
 
 /** Under this key, nodes and primitives carry what the engine knows of them. */
 export const extrasKey = 'openscad';

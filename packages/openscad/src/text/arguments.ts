@@ -1,5 +1,4 @@
-import type { ModuleRequest } from '../evaluation/modules.ts';
-import { numberAt, textAt } from '../evaluation/read-values.ts';
+import { numberAt, textAt, type GivenArguments } from '../values/read-values.ts';
 import type { FontBook, FoundFont } from './font-book.ts';
 import type { TextLayout } from './layout.ts';
 
@@ -16,13 +15,11 @@ export const textParameters = [
   'spacing',
 ];
 
-type Request = Pick<ModuleRequest, 'values' | 'warn'>;
-
-export function sizeOf(request: Request): number {
+export function sizeOf(request: GivenArguments): number {
   return numberAt(request, 'size') ?? 10;
 }
 
-export function readTextLayout(request: Request): Omit<TextLayout, 'steps'> {
+export function readTextLayout(request: GivenArguments): Omit<TextLayout, 'steps'> {
   return {
     text: textAt(request, 'text') ?? '',
     size: sizeOf(request),
@@ -34,7 +31,7 @@ export function readTextLayout(request: Request): Omit<TextLayout, 'steps'> {
 }
 
 /** People would wonder at the empty boxes that stand for characters without a letter. */
-export function warnOfMissing({ warn }: Request, found: FoundFont, text: string): void {
+export function warnOfMissing({ warn }: GivenArguments, found: FoundFont, text: string): void {
   const font = found.read();
   const missing = new Set(text.match(/[^\s\p{C}]/gu)?.filter((one) => !font.hasChar(one)));
   if (missing.size === 0) return;
@@ -42,7 +39,7 @@ export function warnOfMissing({ warn }: Request, found: FoundFont, text: string)
   warn(`The font ${found.family} has no letters for ${list}. Use one that has.`);
 }
 
-export function findFont(request: Request, fonts: FontBook): FoundFont {
+export function findFont(request: GivenArguments, fonts: FontBook): FoundFont {
   const name = textAt(request, 'font') ?? '';
   const font = fonts.find(name);
   if (font.isSubstitute) {

@@ -1,4 +1,4 @@
-import { ObjectValue } from '../evaluation/values.ts';
+import { ObjectValue } from '../values/values.ts';
 import type { FoundFont } from './font-book.ts';
 import { emOf, layOut, rangeOf, type TextLayout } from './layout.ts';
 

@@ -1,6 +1,3 @@
-import type { ModelFunction } from './calls.ts';
-import type { Scope } from './scope.ts';
-
 /** What an expression gives. Lists are never changed once they exist. */
 export type Value =
   | undefined
@@ -40,16 +37,12 @@ export class NumberRange {
 
 const ROUNDING = 1e-9;
 
-/** A function as a value, with what it sees from the place where it stands. */
+/** A function as a value, known by its text. Calling it is up to the evaluation (`Closure`). */
 export class FunctionValue {
   readonly text: string;
-  readonly called: ModelFunction;
-  readonly scope: Scope;
 
-  constructor(text: string, called: ModelFunction, scope: Scope) {
+  constructor(text: string) {
     this.text = text;
-    this.called = called;
-    this.scope = scope;
   }
 }
 

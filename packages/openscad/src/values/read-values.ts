@@ -1,22 +1,25 @@
-import type { ModuleRequest } from './modules.ts';
 import { formatNumber, isList, isTrue, kindOf, type Value } from './values.ts';
 
-// How modules of the language take their arguments: what doesn't fit is told, and counts as left out.
+// How modules and functions of the language take their arguments: what doesn't fit is told, and counts as left out.
 
-type Request = Pick<ModuleRequest, 'values' | 'warn'>;
+export interface GivenArguments {
+  /** By the names of the parameters; what the call leaves out is missing. */
+  readonly values: Readonly<Record<string, Value>>;
+  warn(message: string): void;
+}
 
-export function numberAt({ values, warn }: Request, name: string): number | undefined {
+export function numberAt({ values, warn }: GivenArguments, name: string): number | undefined {
   const value = values[name];
   if (value === undefined || typeof value === 'number') return value;
   warn(`"${name}" must be a number, not a value of the kind ${kindOf(value)}.`);
   return undefined;
 }
 
-export function flagAt({ values }: Request, name: string): boolean {
+export function flagAt({ values }: GivenArguments, name: string): boolean {
   return isTrue(values[name]);
 }
 
-export function textAt({ values, warn }: Request, name: string): string | undefined {
+export function textAt({ values, warn }: GivenArguments, name: string): string | undefined {
   const value = values[name];
   if (value === undefined || typeof value === 'string') return value;
   warn(`"${name}" must be a text, not a value of the kind ${kindOf(value)}.`);
@@ -25,7 +28,7 @@ export function textAt({ values, warn }: Request, name: string): string | undefi
 
 /** A list of finite numbers that has between `least` and `most` of them. */
 export function vectorAt(
-  { values, warn }: Request,
+  { values, warn }: GivenArguments,
   name: string,
   [least, most]: readonly [number, number],
 ): readonly number[] | undefined {
@@ -39,7 +42,7 @@ export function vectorAt(
 
 /** One number for all directions, or one for each. */
 export function sizesAt(
-  request: Request,
+  request: GivenArguments,
   name: string,
   directions: number,
 ): readonly number[] | undefined {
@@ -49,7 +52,10 @@ export function sizesAt(
 }
 
 /** Such sizes give a shape without any extent, which nobody wants. One of zero may be meant so. */
-export function warnOfImpossible({ warn }: Pick<Request, 'warn'>, sizes: readonly number[]): void {
+export function warnOfImpossible(
+  { warn }: Pick<GivenArguments, 'warn'>,
+  sizes: readonly number[],
+): void {
   const impossible = sizes.find((size) => !(size >= 0 && size < Infinity));
   if (impossible !== undefined) {
     warn(`There is nothing to see of it, since one of its sizes is ${formatNumber(impossible)}.`);

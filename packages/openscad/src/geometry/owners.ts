@@ -1,5 +1,5 @@
-import type { Shape } from '../geometry/shapes.ts';
 import type { Position } from '../language/syntax.ts';
+import type { Shape } from './shapes.ts';
 
 /** One call of a module that the model defines, with the geometry that comes from it. */
 export interface Owner {

@@ -1,5 +1,4 @@
-import type { ModuleRequest } from '../evaluation/modules.ts';
-import type { Value } from '../evaluation/values.ts';
+import type { Value } from '../values/values.ts';
 
 /** How finely curves are drawn: by the special variables `$fn`, `$fa` and `$fs`. */
 export interface Resolution {
@@ -14,7 +13,8 @@ export interface Resolution {
 const FEWEST_SIDES = 5; // unless `$fn` asks for fewer
 const MOST_SIDES = 100_000; // a typing error shouldn't fill the memory
 
-export function resolutionOf({ special }: Pick<ModuleRequest, 'special'>): Resolution {
+/** Reads the special variables as the place sees them that draws the curve. */
+export function resolutionOf({ special }: { special(name: string): Value }): Resolution {
   return {
     count: positive(special('$fn'), 0),
     angle: positive(special('$fa'), 12),
