@@ -4,13 +4,17 @@ export * from './client.ts';
 export { FileLock } from './authority/file-lock.ts';
 export { NodeFsAuthorityHost } from './authority/host.ts';
 export { serveRuntimeFileSystem } from './bridge/host/serve.ts';
+export {
+  mayBePlaceholderSize,
+  placeholderForm,
+  placeholdersAmong,
+} from './derived/placeholders.ts';
 export type { ImportGrant } from './disk/imports/import-source.ts';
 export { NodeFsProvider, type NodeFsProviderOptions } from './disk/provider.ts';
 export {
   deleteNodeFileCheckedWithAuthority,
   writeNodeFileCheckedWithAuthority,
 } from './disk/writes/checked.ts';
-export { mayBePlaceholderSize, placeholderForm, placeholdersAmong } from './index/placeholders.ts';
 export {
   isProjectManifest,
   pathAuthorityRank,

@@ -1,4 +1,5 @@
 import { measureFacts } from '../derived/measure-facts.ts';
+import { placeholdersAmong } from '../derived/placeholders.ts';
 import {
   listImportSource,
   readImportSource,
@@ -10,7 +11,6 @@ import {
   writeNodeFileCheckedWithAuthority,
   type ClaimWriter,
 } from '../disk/writes/checked.ts';
-import { placeholdersAmong } from '../index/placeholders.ts';
 import { wireReceipt } from '../wire/receipts.ts';
 import type { Uploads } from '../wire/uploads.ts';
 import type {

@@ -2,7 +2,6 @@ import { bridgeAnswerSchema, type ProtocolSchemas } from '@zorlen/rpc';
 import type {
   CheckedResult,
   DirectoryEntry,
-  EntryReceipt,
   FileMode,
   FileStat,
   IndexedFacts,
@@ -11,6 +10,7 @@ import type {
 import { z } from 'zod';
 import { streamChunkSize } from '../byte-stream.ts';
 import type { ImportPage } from '../disk/imports/import-page.ts';
+import type { WireReceipt } from '../wire/receipts.ts';
 import {
   bytes,
   changeEntry,
@@ -130,15 +130,6 @@ export interface NodeFsAnswers {
   listImport: ImportPage;
   readImport: Uint8Array;
   importCopy: WireReceipt[];
-}
-
-/** A receipt whose error is a record, as errors lose their fields on the way. */
-export type WireReceipt = Omit<EntryReceipt, 'error'> & { readonly error?: WireReceiptError };
-
-export interface WireReceiptError {
-  readonly message: string;
-  readonly code?: string;
-  readonly name?: string;
 }
 
 const watchRequest = z.object({

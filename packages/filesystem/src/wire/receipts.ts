@@ -1,6 +1,14 @@
 import { codeOf, messageOf } from '@zorlen/core';
 import type { EntryReceipt } from '@zorlen/types';
-import type { WireReceipt, WireReceiptError } from '../served/protocol.ts';
+
+/** A receipt whose error is a record, as errors lose their fields on the way. */
+export type WireReceipt = Omit<EntryReceipt, 'error'> & { readonly error?: WireReceiptError };
+
+interface WireReceiptError {
+  readonly message: string;
+  readonly code?: string;
+  readonly name?: string;
+}
 
 /** The form in which a receipt crosses a port. */
 export function wireReceipt({ error, ...receipt }: EntryReceipt): WireReceipt {

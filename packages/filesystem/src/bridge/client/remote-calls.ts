@@ -1,11 +1,10 @@
 import { randomUuid } from '@zorlen/core';
 import type { BridgeCall, BridgeCallOptions } from '@zorlen/rpc';
 import type { ChangesetReceipt, ReadRange } from '@zorlen/types';
-import type { WireReceipt } from '../../served/protocol.ts';
 import { refusal } from '../../errors.ts';
 import { tellingWhetherApplied } from '../../wire/application-state.ts';
 import { rangeStream } from '../../wire/range-stream.ts';
-import { fromWireReceipt } from '../../wire/receipts.ts';
+import { fromWireReceipt, type WireReceipt } from '../../wire/receipts.ts';
 import { sendStream } from '../../wire/uploads.ts';
 import type { FileSystemBridgeCalls } from '../calls.ts';
 import { splitLongCall, type PreparedCall } from '../long-calls.ts';

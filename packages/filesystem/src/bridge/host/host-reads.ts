@@ -3,9 +3,9 @@
 import { sha256Hex } from '@zorlen/core';
 import type { ReadRange } from '@zorlen/types';
 import { bufferToStream } from '../../byte-stream.ts';
+import { mayBePlaceholderSize } from '../../derived/placeholders.ts';
 import { assertReadAtOnce, maximumReadBytes } from '../../disk/reads/read.ts';
 import { FileSystemError, ifAny } from '../../errors.ts';
-import { mayBePlaceholderSize } from '../../index/placeholders.ts';
 import type { DigestedFile, FileSystemBridgeHandlers, LongCall } from '../calls.ts';
 import { forEachReported } from './reported-lanes.ts';
 
