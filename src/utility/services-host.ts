@@ -14,7 +14,7 @@ provideDiagnosticsLog(createDiagnosticsLog);
 const [{ parentPort }, host, { version }] = await Promise.all([
   import('@zorlen/desktop-shell/utility'),
   import('@zorlen/desktop-services-host'),
-  import('../main/version.ts'),
+  import('../version.ts'),
 ]);
 const { createPermissionHost, createPermissionStore, openProjectAgent, openShell, ownAgent } = host;
 const { QIV_AUTHORITY_DIR: authorityDirectory } = process.env;

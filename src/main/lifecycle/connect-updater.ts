@@ -1,3 +1,4 @@
+import { programFolder, version } from '../../version.ts';
 import { updaterFailureSignal } from '../diagnostics/desktop-signals.ts';
 import { answerUpdates, tellUpdateNews } from '../requests/updates.ts';
 import { packagedChannel } from '../updates/identity/packaged-channel.ts';
@@ -5,7 +6,6 @@ import { admitRouteQualificationProbe } from '../updates/qualification/admit-pro
 import { startUpdater } from '../updates/start-updater.ts';
 import type { Updater } from '../updates/status.ts';
 import { defaultUserData } from '../settings.ts';
-import { programFolder, version } from '../version.ts';
 import type { ConnectedWindow } from './connect-main-window.ts';
 import type { Foundation } from './start.ts';
 

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { offeredKernelIds, offeredModelExtensions } from '@zorlen/desktop-runtime/offered-kernels';
+import { programFolder, version } from '../../version.ts';
 import { createImportGrants } from '../admission/import-grants.ts';
 import type { ImportGrants } from '../admission/import-grants.ts';
 import { createOpenFileQueue } from '../admission/open-files.ts';
@@ -24,7 +25,6 @@ import type { Settings } from '../settings.ts';
 import { createSignIn } from '../sign-in.ts';
 import type { SignIn } from '../sign-in.ts';
 import { packagedChannel } from '../updates/identity/packaged-channel.ts';
-import { programFolder, version } from '../version.ts';
 import { connectMainWindow } from './connect-main-window.ts';
 import type { MainPage } from './connect-main-window.ts';
 import { connectUpdater } from './connect-updater.ts';
@@ -237,7 +237,7 @@ async function copyDiagnosticsOf(
   { shell: { system }, log, health }: Foundation,
   { registry, homeRoot }: ProjectRoots,
 ): Promise<void> {
-  const { copyDiagnostics } = await import('../diagnostics/copy-diagnostics.ts');
+  const { copyDiagnostics } = await import('../recovery/copy-diagnostics.ts');
   const grantedFolders = registry.roots().filter((root) => root !== homeRoot).length;
   const channel = packagedChannel(programFolder);
   const copy = { version, channel: channel ?? 'production', packaged: channel !== undefined };

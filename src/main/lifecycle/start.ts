@@ -6,6 +6,7 @@ import { openShell, singleInstance, storedPages, WindowClosedError } from '@zorl
 import type { Shell } from '@zorlen/desktop-shell';
 import { createDiagnosticsLog } from '@zorlen/diagnostics-log';
 import type { DiagnosticsLog } from '@zorlen/diagnostics-log';
+import { programFolder, version } from '../../version.ts';
 import { flushDesktopErrorReporting, reportDesktopSignal } from '../diagnostics/error-reporting.ts';
 import type { DesktopSignal, ErrorReportingClient } from '../diagnostics/error-reporting.ts';
 import { startBootHealth } from '../health/boot-health.ts';
@@ -16,7 +17,6 @@ import { replaceFileSync } from '../replace-file.ts';
 import type { Settings } from '../settings.ts';
 import { readDesktopHostBuild } from '../updates/identity/host-build.ts';
 import { relaunchAppImage } from '../updates/routes/relaunch.ts';
-import { programFolder, version } from '../version.ts';
 import { openApplication } from './open-application.ts';
 
 /** What stands before anything that may fail. */

@@ -28,7 +28,7 @@ export type PreparationReport =
   | { readonly progress: PreparationProgress }
   | { readonly outcome: NativeKernelPreparation; readonly frame?: NativeKernelsFrame };
 
-const threadEntry = new URL('../../utility/kernel-preparation.ts', import.meta.url);
+const threadEntry = new URL('./preparation-thread.ts', import.meta.url);
 
 /** Knows which kernels are programs of their own, and has them prepared. */
 export class NativeKernels {

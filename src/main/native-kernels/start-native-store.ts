@@ -9,7 +9,7 @@ import {
   type PreparationHost,
 } from '@zorlen/native-kernels/preparation';
 import type { NativeKernelEntry, NativeKernelsFrame } from '@zorlen/types';
-import { version } from '../version.ts';
+import { version } from '../../version.ts';
 
 export interface NativeStoreOptions {
   /** The store's folder, which is made if it isn't there. */

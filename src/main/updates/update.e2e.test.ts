@@ -13,7 +13,7 @@ import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { onTestFinished, test } from 'vitest';
 import { connectToPage, createHomeFolder, startApp } from '../fixtures/driven-app.ts';
-import { programFolder } from '../version.ts';
+import { programFolder } from '../../version.ts';
 import { installImage, markerOf, serveReleases } from './fixtures/release-server.ts';
 
 test.runIf(process.platform === 'linux')('the application becomes the next release', async () => {

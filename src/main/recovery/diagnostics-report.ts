@@ -1,7 +1,7 @@
 import { open } from 'node:fs/promises';
 import type { LaunchMode, LaunchOutcome, LaunchEnd, BootStage } from '../health/launch-record.ts';
-import { errnoOf } from './errno.ts';
-import { scrubHomePaths } from './private-text.ts';
+import { errnoOf } from '../diagnostics/errno.ts';
+import { scrubHomePaths } from '../diagnostics/private-text.ts';
 
 export interface DiagnosticsSummary {
   readonly version: string;

@@ -1,13 +1,10 @@
 // The thread that prepares one kernel. The main process starts it with an order, and it ends by itself.
 
 import { parentPort, workerData } from 'node:worker_threads';
-import { loadDeployments, readPlugins } from '../main/native-kernels/native-kernels.ts';
-import type { PreparationOrder, PreparationReport } from '../main/native-kernels/native-kernels.ts';
-import { failed, prepareKernel } from '../main/native-kernels/prepare-kernel.ts';
-import {
-  composeDesktopNativeKernels,
-  openNativeStore,
-} from '../main/native-kernels/start-native-store.ts';
+import { loadDeployments, readPlugins } from './native-kernels.ts';
+import type { PreparationOrder, PreparationReport } from './native-kernels.ts';
+import { failed, prepareKernel } from './prepare-kernel.ts';
+import { composeDesktopNativeKernels, openNativeStore } from './start-native-store.ts';
 
 const order = workerData as PreparationOrder;
 const tell = (report: PreparationReport) => parentPort!.postMessage(report, []);
