@@ -48,7 +48,7 @@ export function coalesceReads<Result>(read: () => Promise<Result>): () => Promis
   };
 }
 
-/** Reads the text of "/proc/{pid}/stat". Nothing when it is cut off. */
+/** Reads the text of "/proc/{pid}/stat". Returns nothing when it is cut off. */
 export function parseStat(pid: number, line: string): ProcessRow | undefined {
   const nameEnd = line.lastIndexOf(')'); // the name may itself hold blanks and parentheses
   if (nameEnd < 0) return undefined;

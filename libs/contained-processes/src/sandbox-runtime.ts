@@ -11,7 +11,7 @@ export const defaultBwrapPath = '/usr/bin/bwrap';
 
 const startAttempts = 20; // each waits for a second
 
-/** Answers why the sandbox can't be used on this computer, where that can be told. */
+/** Returns why the sandbox can't be used on this computer, where that can be told. */
 export async function startSandboxRuntime(
   config: SandboxRuntimeConfig,
 ): Promise<{ readonly runtime: SandboxRuntime } | { readonly message: string }> {
@@ -47,7 +47,7 @@ export function missingDependencies(found: {
   return fatal.length > 0 ? fatal.join('; ') : undefined;
 }
 
-/** Of a computer's folders, all that programs don't need to run at all. People keep their data in any of them. */
+/** The folders of a computer that programs don't need to run at all. People keep their data in any of them. */
 export function foldersOfNoProgram(platform: NodeJS.Platform = process.platform): string[] {
   if (platform !== 'linux') return ['/Users', '/Volumes', '/private/tmp', '/private/var/folders'];
   const needed = /^(?:bin|sbin|usr|etc|lib.*|opt|dev|proc|sys|var|nix|gnu|boot)$/;

@@ -4,10 +4,10 @@ import { isJsonLeaf, plainMembersOf } from './strict-json.ts';
 export interface BoundedJsonLimits {
   /** Begins the messages of the failures: "<code>_LIMIT", "<code>_NOT_JSON" or "<code>_STRING_LIMIT". */
   readonly code: string;
-  /** Containers and leaves alike. */
+  /** How many values it may have, containers and leaves alike. */
   readonly maximumNodes: number;
   readonly maximumDepth: number;
-  /** Strings and keys together, in UTF-16 code units. */
+  /** How long strings and keys may be together, in UTF-16 code units. */
   readonly maximumCharacters: number;
 }
 
@@ -22,7 +22,7 @@ export function assertBoundedJson(value: unknown, limits: BoundedJsonLimits): vo
     if (nodes > maximumNodes || depth > maximumDepth) throw new Error(`${code}_LIMIT`);
     if (typeof item === 'string') characters += item.length;
     if (typeof item === 'object' && item !== null) {
-      // Before its members are listed: a long list alone could cost more than the whole budget.
+      // Counted before its members are listed: a long list alone could cost more than the whole budget.
       if (Array.isArray(item) && nodes + open.length + item.length > maximumNodes) {
         throw new Error(`${code}_LIMIT`);
       }

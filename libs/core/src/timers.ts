@@ -1,4 +1,4 @@
-// Timers that keep no process alive. The answer of each calls it off.
+// Timers that keep no process alive. Each returns a function that calls it off.
 
 /** Timers count to this many milliseconds; a longer delay would fire at once. */
 const longestDelay = 2 ** 31 - 1;

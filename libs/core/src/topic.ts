@@ -30,7 +30,7 @@ export class Topic<Event> {
     };
   }
 
-  /** Reaches those that were subscribed when it began and still are when their turn comes. */
+  /** Calls the handlers that were subscribed when it began and still are when their turn comes. */
   emit(event: Event): void {
     for (const subscription of Array.from(this.#subscriptions)) {
       if (!this.#subscriptions.has(subscription)) continue;

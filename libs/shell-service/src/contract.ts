@@ -1,8 +1,8 @@
 // What a platform offers for contained programs, and how it is asked for one.
 
 /**
- * Absolute paths. For each file the innermost counts: objects of a denied repository can be read-only. Of the same path,
- * denied beats read-only, and that beats writable.
+ * Which absolute paths a program may use. For each file the innermost counts: objects of a denied repository can be
+ * read-only. Of the same path, denied beats read-only, and that beats writable.
  */
 export interface ShellFilesystemGrant {
   readonly readable: readonly string[];
@@ -33,11 +33,11 @@ export interface ShellLaunch {
   readonly executablePath: string;
   readonly arguments: readonly string[];
   readonly workingDirectory: string;
-  /** For logs. */
+  /** Names the command in logs. */
   readonly commandId: string;
   readonly filesystem: ShellFilesystemGrant;
   readonly network: { readonly domains: readonly string[] };
-  /** All of it: nothing is inherited. */
+  /** The whole environment: nothing is inherited. */
   readonly environment: Readonly<Record<string, string>>;
   readonly stdio:
     | { readonly kind: 'pipes' }
@@ -46,7 +46,7 @@ export interface ShellLaunch {
   readonly signal: AbortSignal;
   /** Has a terminal on macOS read the person's own start-up files. */
   readonly startupFiles?: 'zsh';
-  /** With them: folders that come first on the search path. */
+  /** Folders that come first on the search path, after the start-up files. */
   readonly toolchainBins?: readonly string[];
 }
 

@@ -72,7 +72,7 @@ export interface ShellService {
   close(): Promise<void>;
 }
 
-/** Each has processes of its own beside the command. */
+/** Commands that run side by side. Each has processes of its own beside the command. */
 const commandsAtOnce = 4;
 
 export function createShellService(options: ShellServiceOptions): ShellService {

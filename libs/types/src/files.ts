@@ -103,7 +103,7 @@ export interface FileStat {
 
 export interface NamedFileStat extends FileStat {
   readonly name: string;
-  /** Of a file, where the source knows it without another look. */
+  /** The mode of a file, where the source knows it without another look. */
   readonly mode?: FileMode;
   /** When anything about the entry last changed. Unlike `mtimeMs`, no program can set it. */
   readonly ctimeMs?: number;
@@ -229,7 +229,7 @@ export interface EntryReceipt {
   readonly created?: boolean;
   /** The stored object that the file's bytes came from. */
   readonly largeObject?: LargeObjectSource;
-  /** Measured by import copies. */
+  /** What import copies have measured on the file. */
   readonly facts?: LandedFacts;
   /** Why it failed or is uncertain: an error, an abort's reason, or the record of an error from a port. */
   readonly error?: unknown;

@@ -63,9 +63,9 @@ export type GeometryToMainFrame =
 
 /** In milliseconds. */
 export const suiteTimes = {
-  /** For one test, unless its run asks for another time. */
+  /** The time for one test, unless its run asks for another. */
   test: 60_000,
-  /** For a whole run. */
+  /** The time for a whole run. */
   deadline: 15 * 60_000,
 } as const;
 

@@ -13,7 +13,7 @@ export interface KernelIssue {
   /** Warnings may accompany a success. The first error of a failed result names the failure. */
   readonly severity: 'error' | 'warning';
   readonly location?: ErrorLocation;
-  /** Innermost call first. */
+  /** The calls, the innermost first. */
   readonly stackFrames?: readonly StackFrame[];
   /** The stack as text, where it wasn't parsed or an engine has one of its own. */
   readonly stack?: string;

@@ -67,10 +67,10 @@ export interface LaunchView {
 }
 
 export interface InstalledFile {
-  /** Within the root, "/"-separated. */
+  /** The path within the root, "/"-separated. */
   readonly path: string;
   readonly byteLength: number;
-  /** In lower-case hexadecimal digits. */
+  /** The digest in lower-case hexadecimal digits. */
   readonly sha256: string;
   /** The permission bits. */
   readonly mode: number;

@@ -48,12 +48,12 @@ export type MechanismJoint = JointPlace &
         readonly handedness: 'left' | 'right';
         /** How far one turn advances. */
         readonly lead: number;
-        /** Of its angle. */
+        /** The limits of the joint's angle. */
         readonly limits?: MotionLimits;
       }
     | {
         readonly type: 'spherical';
-        /** Of each of its three angles, the same to both sides. */
+        /** The limits of each of the joint's three angles, the same to both sides. */
         readonly limits?: MotionLimits;
       }
     | {
@@ -113,7 +113,7 @@ export interface MechanismAnimation {
 
 export interface MechanismKeyframe {
   readonly time: number;
-  /** Of driving degrees of freedom only. */
+  /** The coordinates of driving degrees of freedom only. */
   readonly coordinates: Readonly<Record<string, number>>;
 }
 

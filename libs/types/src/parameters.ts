@@ -10,7 +10,7 @@ export interface ParameterDeclaration {
   /** Further schema documents, by absolute URI. */
   readonly resources?: Readonly<Record<string, JsonObject>>;
   readonly defaults: JsonValue;
-  /** By JSON pointer into the values; a segment "*" stands for any array index. */
+  /** Facts of fields by JSON pointer into the values; a segment "*" stands for any array index. */
   readonly bindings?: Readonly<Record<string, ParameterBindingDeclaration>>;
 }
 
@@ -89,7 +89,9 @@ export interface ParameterManifest {
   readonly bindingDeclarations: Readonly<Record<string, ParameterBindingDeclaration>>;
   /** Keyed like the declarations. Where several templates match a field, the first one governs it. */
   readonly bindings: Readonly<Record<string, ParameterBinding>>;
-  /** By claim: "<resource>#<schema pointer>/ucumUnit" or ".../@binding/<escaped key>/@<member>". */
+  /**
+   * Who asserted each fact, by claim: "<resource>#<schema pointer>/ucumUnit" or ".../@binding/<escaped key>/@<member>".
+   */
   readonly provenance: Readonly<Record<string, ParameterProvenance>>;
   /** Findings that refuse nothing. */
   readonly diagnostics: readonly ParameterDiagnostic[];

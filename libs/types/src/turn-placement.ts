@@ -6,7 +6,7 @@ export interface TurnKey {
   readonly chatId: string;
   readonly turnId: string;
   readonly runId: string;
-  /** From 1. In a lease, 0 stands for the run's current attempt. */
+  /** Attempts count from 1. In a lease, 0 stands for the run's current attempt. */
   readonly attempt: number;
 }
 
@@ -56,7 +56,7 @@ export type PlacementAnswer<Result = unknown> =
 export interface TurnPlacementPort<Tools = unknown> {
   admit(
     request: AttemptRequest & {
-      /** Without it, the checkout that is recorded for the chat, if any. */
+      /** Absent: the checkout that is recorded for the chat, if any. */
       readonly checkoutId?: string;
       /** What the person asked for: it titles the revision. */
       readonly request?: string;

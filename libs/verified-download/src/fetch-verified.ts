@@ -12,7 +12,7 @@ export interface FetchVerifiedInput {
   readonly integrity: string;
   /** What the file must have exactly. */
   readonly byteLength?: number;
-  /** Where the exact length isn't known. */
+  /** What the file may have at most, where the exact length isn't known. */
   readonly maximumBytes?: number;
   /** Without it, redirects are followed wherever they lead. */
   readonly redirect?: RedirectPolicy;
@@ -21,7 +21,7 @@ export interface FetchVerifiedInput {
 }
 
 export interface RedirectPolicy {
-  /** How many are followed. */
+  /** How many redirects are followed. */
   readonly maximum: number;
   readonly allow: (url: URL) => boolean;
 }

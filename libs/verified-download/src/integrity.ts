@@ -1,6 +1,6 @@
 import { hash } from 'node:crypto';
 
-// From the strongest down. A pin is checked by the strongest that it has.
+// Digests from the strongest down. A pin is checked by the strongest that it has.
 const algorithms = ['sha512', 'sha384', 'sha256', 'sha1'] as const;
 
 const digestBytes = { sha256: 32, sha384: 48, sha512: 64 } as const;

@@ -7,12 +7,12 @@ import { entrySegments } from './entry-segments.ts';
 import { resolveLinkTarget } from './link-target.ts';
 
 export interface TarEntry {
-  /** From the archive's root, without what was stripped. */
+  /** The path from the archive's root, without what was stripped. */
   readonly path: string;
   /** Empty for links. */
   readonly bytes: Uint8Array;
   readonly mode?: number;
-  /** As the link itself tells it: relative to its folder. */
+  /** Where the link leads, as the link itself tells it: relative to its folder. */
   readonly symlinkTarget?: string;
 }
 

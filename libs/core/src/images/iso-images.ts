@@ -14,7 +14,7 @@ interface Box {
 
 const heicBrands = ['heic', 'heix', 'heim', 'heis', 'hevc', 'hevx', 'hevm', 'hevs'];
 const avifBrands = ['avif', 'avis'];
-/** The files of these hold films or bursts. */
+/** Brands whose files hold films or bursts. */
 const sequenceBrands = new Set(['hevc', 'hevx', 'hevm', 'hevs', 'avis', 'msf1']);
 
 /** Files are labelled with every brand whose readers can open them, so the most telling one counts. */

@@ -44,7 +44,7 @@ function startsFrame(marker: number): boolean {
   return marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker);
 }
 
-/** By colour type. Palettes have colours; grey and transparency are told by the others. */
+/** Samples of each pixel by colour type. Palettes have colours; grey and transparency are told by the others. */
 const pngComponents: Readonly<Record<number, number>> = { 0: 1, 2: 3, 3: 3, 4: 2, 6: 4 };
 
 export function probePng(reader: ByteReader): ImageHeader | undefined {

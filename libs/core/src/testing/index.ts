@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 
-/** Answers whole numbers below the end, the same in each run with the seed. */
+/** Returns whole numbers below the end, the same in each run with the seed. */
 export function createRandom(seed: number): (end: number) => number {
   let state = seed;
   return (end) => {
@@ -24,7 +24,7 @@ export async function fastestOf(...runs: (() => unknown)[]): Promise<number[]> {
 
 const PATIENCE_MILLISECONDS = 120_000; // less than a test may take, so that its error tells what is missing
 
-/** Answers what the check gives once it passes, however busy the machine is. */
+/** Returns what the check gives once it passes, however busy the machine is. */
 export async function eventually<Result>(check: () => Result | Promise<Result>): Promise<Result> {
   const deadline = performance.now() + PATIENCE_MILLISECONDS;
   for (;;) {

@@ -32,7 +32,9 @@ export function isDecimalMultiple(text: string, step: string): boolean {
 interface DecimalParts {
   isNegative: boolean;
   whole: string;
-  /** Without the zeros at its end, so that the order of the texts is that of the numbers. */
+  /**
+   * The digits after the point, without the zeros at their end, so that the order of the texts is that of the numbers.
+   */
   fraction: string;
 }
 

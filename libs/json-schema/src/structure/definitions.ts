@@ -11,7 +11,7 @@ export function segmentsOfReference(reference: unknown): string[] | undefined {
   }
 }
 
-/** Gives the type that a reference names, or nothing. */
+/** Returns the type that a reference names, or nothing. */
 export type FindType = (reference: unknown) => PlainRecord | undefined;
 
 /** Finds the types of one document, whose imports are already in their places. */

@@ -49,7 +49,7 @@ export function isUri(text: string): boolean {
   return /^[a-z][\w+.-]*:/i.test(text) && isUriReference(text);
 }
 
-/** Also in the "#/..." form, in which schemas write references. */
+/** Whether the text is a JSON pointer, also in the "#/..." form in which schemas write references. */
 export function isJsonPointer(text: string): boolean {
   return parsePointer(text.replace(/^#/, '')) !== undefined;
 }

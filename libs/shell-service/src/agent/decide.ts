@@ -23,7 +23,7 @@ export interface ShellAccessRequest {
 
 export interface GivenApproval {
   readonly approvedBy: 'person' | 'bypass';
-  /** At the moment of the decision. */
+  /** The chat's mode at the moment of the decision. */
   readonly mode: PermissionMode;
 }
 
@@ -67,7 +67,7 @@ function ask(approve: Approve, key: string, payload: ShellApprovalPayload) {
 }
 
 /**
- * Equal for calls that do the same. The agent makes its call again after the answer, and may word the reason
+ * A key that is equal for calls that do the same. The agent makes its call again after the answer, and may word the reason
  * differently then.
  */
 async function shellApprovalKey({ access, ...action }: ShellApprovalPayload): Promise<string> {

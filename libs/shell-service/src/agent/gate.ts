@@ -1,7 +1,7 @@
 import { onAbort } from '@zorlen/core';
 
 export interface Gate {
-  /** Gives what lets the next one in, to be called once. Nothing when the signal aborted first. */
+  /** Returns what lets the next one in, to be called once. Nothing when the signal aborted first. */
   enter(signal: AbortSignal): Promise<(() => void) | undefined>;
 }
 

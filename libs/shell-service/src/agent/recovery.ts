@@ -13,11 +13,11 @@ export interface HoldAnswer {
 /** What an open project knows of the commands that hold its files. */
 export interface ProjectExecutions {
   owns(root: string): boolean | Promise<boolean>;
-  /** By execution id, with the way to let go of each. */
+  /** The commands that hold files by their execution ids, with the way to let go of each. */
   held(): Promise<ReadonlyMap<string, () => Promise<HoldAnswer>>>;
 }
 
-/** One command, for its end. */
+/** What is needed to finish a command. */
 export interface ShellExecution {
   readonly executionId: string;
   readonly sessionBase: string;
@@ -45,7 +45,7 @@ export async function finishExecution(
 export interface ShellRecoveryOptions {
   readonly provider: Custody;
   readonly sessionBase: string;
-  /** Of the projects that are open now. */
+  /** The commands of the projects that are open now. */
   readonly projectExecutions?: () => Iterable<ProjectExecutions>;
   readonly log?: (event: string, detail: unknown) => void;
 }

@@ -36,7 +36,7 @@ export interface StartedProcesses {
   /** The first process of the program. */
   readonly root: number;
   readonly supervisor: number;
-  /** Others that belong to it. */
+  /** Other processes that belong to the program. */
   readonly descendants: readonly number[];
 }
 
@@ -65,7 +65,7 @@ class Custody implements ShellCustody {
   readonly #options: ShellCustodyOptions;
   readonly #table: ReadProcessTable;
   readonly #inOrder = createSerialQueue();
-  /** By execution id. */
+  /** The executions of this process by their ids. */
   readonly #owned = new Map<string, Ownership>();
   #isClosed = false;
   #place: Promise<RecordPlace> | undefined;
@@ -139,7 +139,7 @@ class Custody implements ShellCustody {
   async inventory(): Promise<HeldExecution[]> {
     const place = await this.#open();
     const ids = await listRecords(place);
-    // One that can't be read stays where it is, and must not keep the others from being ended.
+    // A record that can't be read stays where it is, and must not keep the others from being ended.
     const records = await Promise.all(
       ids.map((id) => readRecord(place, id).catch(() => undefined)),
     );

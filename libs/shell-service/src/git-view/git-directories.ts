@@ -3,9 +3,9 @@ import { basename, dirname, join, resolve } from 'node:path';
 import { storeText, unusable } from './store-files.ts';
 
 export interface GitDirectories {
-  /** Of this checkout: its head and index. */
+  /** The checkout's own part: its head and index. */
   readonly gitDirectory: string;
-  /** Of the whole repository: branches, tags and objects. */
+  /** The whole repository's part: branches, tags and objects. */
   readonly commonDirectory: string;
 }
 

@@ -64,7 +64,7 @@ export function indexEntriesEnd(
     }
     const pathEnd = bytes.indexOf(0, at);
     if (pathEnd < 0 || pathEnd >= end) return undefined;
-    // Filled up with one to eight zeros.
+    // An entry is filled up with one to eight zeros.
     at = version === 4 ? pathEnd + 1 : start + (Math.floor((pathEnd - start) / 8) + 1) * 8;
     if (at > end) return undefined;
   }

@@ -18,7 +18,7 @@ const lfsInstalled: Readonly<Record<string, string>> = {
 
 const settingValue = /^[a-z0-9]+$/;
 
-/** Of a repository's own settings, those that tell how its files are to be read. */
+/** The settings of a repository that tell how its files are to be read. */
 export function formatSettings(text: string): FormatSettings {
   const settings = new Map<string, string>();
   const filter = new Map<string, string>();

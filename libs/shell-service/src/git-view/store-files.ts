@@ -13,7 +13,7 @@ export const viewLimits = {
 /** The file is there, but can't be read, or is too large. */
 export const unusable = Symbol('unusable');
 
-/** Nothing when there is no such file. */
+/** Returns nothing when there is no such file. */
 export async function storeBytes(
   path: string,
   limit: number = viewLimits.fileBytes,

@@ -27,7 +27,7 @@ export interface GrantInput {
   readonly checkout: string;
   /** The private folders of the execution. */
   readonly session: readonly string[];
-  /** Of installed tools. */
+  /** The folders of installed tools. */
   readonly toolchain: readonly string[];
   readonly caches?: readonly string[];
   /** What the person has granted besides. */

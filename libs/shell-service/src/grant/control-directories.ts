@@ -5,10 +5,10 @@ import { join } from 'node:path';
 
 export const controlDirectoryNames = ['.git'] as const;
 
-/** Of another project, which a granted folder may hold: its repository, and the person's approvals. */
+/** What a granted folder may hold of another project: its repository, and the person's approvals. */
 export const projectControlPaths = ['.git', '.qiv/chats'] as const;
 
-/** They hold very many files, and no repositories that somebody works with. */
+/** Folders that hold very many files, and no repositories that somebody works with. */
 const unscannedNames: ReadonlySet<string> = new Set(['node_modules', '.venv', '__pycache__']);
 const scanDepth = 6;
 const scanLimit = 20_000; // entries; listing them takes about 0.1 s

@@ -53,7 +53,7 @@ export function launchRefusal(
   return undefined;
 }
 
-/** The same for repositories that the launch may write in part. */
+/** What the sandbox can't contain of repositories that the launch may write in part. */
 export function guardedStoresRefusal(
   launch: Pick<ShellLaunch, 'filesystem' | 'stdio'>,
   platform: NodeJS.Platform,

@@ -5,7 +5,7 @@ export type LaunchAnswer = 'started' | 'not-started' | 'unknown';
 
 /** How a contained shell tells that it runs. What comes before is the sandbox's own. */
 export interface LaunchAnnouncement {
-  /** For the contained shell, ahead of its own command. */
+  /** What the contained shell runs ahead of its own command. */
   readonly command: string;
   pass(chunk: Uint8Array): Uint8Array | undefined;
   /** The output has ended, by its end of file or otherwise. */
@@ -18,7 +18,10 @@ export interface LaunchAnnouncement {
 
 const preambleBytes = 2048;
 
-/** On standard output of a terminal, on standard error otherwise. Each launch has a marker that nobody can guess. */
+/**
+ * A shell announces itself on standard output of a terminal, on standard error otherwise. Each launch has a marker that
+ * nobody can guess.
+ */
 export function createLaunchAnnouncement(descriptor: 1 | 2): LaunchAnnouncement {
   const nonce = randomUUID().replaceAll('-', '');
   const { promise: answer, resolve } = Promise.withResolvers<LaunchAnswer>();

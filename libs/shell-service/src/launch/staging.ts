@@ -28,7 +28,7 @@ export function containedCommand(
   ].join('; ');
 }
 
-/** Of the shells around the sandbox. */
+/** The environment of the shells around the sandbox. */
 export function wrapperEnvironment(
   launch: Pick<ShellLaunch, 'executablePath' | 'arguments' | 'environment'>,
 ): Record<string, string> {
@@ -50,7 +50,7 @@ export function stagedStartArguments([shell, option, line]: SandboxVector): stri
 export const gateVariable = 'QIV_TERMINAL_GATE';
 export const terminalStartMarker = '\x1b]7771;qiv-terminal\x07';
 
-/** The same on a terminal, where the line has to be the token of the environment. */
+/** Stages a start on a terminal, where the line has to be the token of the environment. */
 export function stagedTerminalStartArguments([shell, option, line]: SandboxVector): string[] {
   const steps = [
     'IFS= read -r line || exit 125',

@@ -9,7 +9,7 @@ export interface StagedLaunch {
   readonly commandId: string;
   readonly workingDirectory: string;
   readonly vector: readonly string[];
-  /** Of the shells around the sandbox. */
+  /** The environment of the shells around the sandbox. */
   readonly environment: Readonly<Record<string, string>>;
   readonly announcement: LaunchAnnouncement;
 }

@@ -83,9 +83,9 @@ export class TerminalConnection {
   #hasAsked = false;
   #running: RunningSession | undefined;
   #opening: { readonly controller: AbortController; readonly done: Promise<unknown> } | undefined;
-  /** Another one after each session that was stopped; a pump of an earlier one ends. */
+  /** Counts the sessions that were stopped: a pump of an earlier one ends. */
   #generation = 0;
-  /** Another one for each session; frames that were meant for an earlier one are dropped. */
+  /** Counts the sessions: frames that were meant for an earlier one are dropped. */
   #opens = 0;
   #sent = 0;
   #acknowledged = 0;

@@ -18,7 +18,7 @@ import type { TerminalRefusal } from './frames.ts';
 
 export interface TerminalSession extends AsyncDisposable {
   readonly id: string;
-  /** What it may use besides the project. */
+  /** What the terminal may use besides the project. */
   readonly access: RequestedAccess;
   readonly output: AsyncIterable<Uint8Array>;
   write(bytes: Uint8Array): void;
@@ -64,7 +64,7 @@ export async function openContainedTerminal(
     return refused({ status: 'sandbox-unavailable', message: shell.message });
   }
 
-  // It names no folder that it works on: nobody waits for a person's terminal to save the project.
+  // The execution names no folder that it works on: nobody waits for a person's terminal to save the project.
   const { roots, executionId } = await prepareExecution(provider, sessionBase);
   const finish = () =>
     finishExecution(provider, { executionId, sessionBase, privateRoot: roots.root });

@@ -1,4 +1,4 @@
-/** UTF-16 units in one frame. Larger ones hold up what else the page is told. */
+/** UTF-16 units in one frame. Larger frames hold up what else the page is told. */
 const outputCharacters = 32_768;
 
 /** Cuts a text where no character is split. */

@@ -4,14 +4,14 @@ export interface ByteQueue {
   /** Ignored once the queue has ended. */
   push(bytes: Uint8Array): void;
   end(): void;
-  /** For one reader. When it leaves, the rest is dropped. */
+  /** The bytes for the one reader. When it leaves, the rest is dropped. */
   readonly iterable: AsyncIterable<Uint8Array>;
 }
 
 export interface QueueFlow {
   /** The reader has fallen behind. */
   pause(): void;
-  /** It has caught up, or left. */
+  /** The reader has caught up, or left. */
   resume(): void;
 }
 

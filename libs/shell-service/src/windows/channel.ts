@@ -33,7 +33,7 @@ export type ChannelEnding = { readonly kind: 'exit'; readonly exit: ShellExit } 
 type OutputName = 'stdout' | 'stderr' | 'output';
 
 export interface HelperChannel {
-  /** To what it was asked to launch. */
+  /** The helper's answer to what it was asked to launch. */
   readonly answer: Promise<ChannelAnswer>;
   readonly launched: Promise<ChannelLaunch>;
   readonly ended: Promise<ChannelEnding>;
@@ -45,7 +45,7 @@ export interface HelperChannel {
   closeInput(): void;
   /** No longer has the helper wait for whoever reads the outputs. */
   drain(): void;
-  /** What the helper has written besides. */
+  /** What the helper has written besides its frames. */
   diagnostics(): string;
 }
 
@@ -178,7 +178,7 @@ export function awaitAnswer(
   return inTime(answer, signal, milliseconds, 'the sandbox helper did not get ready in time.');
 }
 
-/** The same for the start of the shell. */
+/** Waits for the start of the shell, unless the launch is aborted or the time is over first. */
 export function awaitLaunched(
   { launched }: Pick<HelperChannel, 'launched'>,
   signal: AbortSignal,

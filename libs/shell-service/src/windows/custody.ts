@@ -69,7 +69,7 @@ export function createWindowsShellCustody(
 class WindowsCustody implements WindowsShellCustody {
   readonly #options: WindowsShellCustodyOptions;
   readonly #inOrder = createSerialQueue();
-  /** By execution id. */
+  /** The executions of this process by their ids. */
   readonly #held = new Map<string, Ownership>();
   #place: Promise<RecordPlace> | undefined;
 
@@ -98,7 +98,7 @@ class WindowsCustody implements WindowsShellCustody {
   async inventory(): Promise<HeldExecution[]> {
     const place = await this.#open();
     const ids = await listRecords(place);
-    // One that can't be read stays where it is, and must not keep the others from being ended.
+    // A record that can't be read stays where it is, and must not keep the others from being ended.
     const records = await Promise.all(ids.map((id) => read(place, id).catch(() => undefined)));
     return records.flatMap((record) => (record ? heldExecutionOf(record) : []));
   }

@@ -2,12 +2,15 @@
 
 import { win32 } from 'node:path';
 
-/** Equal for all spellings of a path. */
+/** A text that is equal for all spellings of a path. */
 export function foldWindowsPath(path: string): string {
   return win32.normalize(path).toLowerCase();
 }
 
-/** On a drive or a share. A path from the root of "the current drive" isn't, nor are those of devices. */
+/**
+ * Whether a path begins at a drive or a share. A path from the root of "the current drive" isn't, nor are those of
+ * devices.
+ */
 export function isAbsoluteWindowsPath(path: string): boolean {
   return /^(?:[a-z]:|\\\\[^\\/?.][^\\/]*\\[^\\/]+)[\\/]/i.test(path) && !path.includes('\0');
 }

@@ -9,7 +9,7 @@ const writeUtf8 =
 /** By itself, PowerShell ends with 1 whatever a program has ended with. */
 const keepExitCode = 'if (-not $?) { if ($LASTEXITCODE) { exit $LASTEXITCODE }; exit 1 }';
 
-/** The same for a command of the agent, which wants to know its output and exit code. */
+/** Runs a command of the agent, which wants to know its output and exit code. */
 export function agentCommandArguments(command: string): string[] {
   return powerShellArguments([writeUtf8, command, keepExitCode].join('\n'));
 }

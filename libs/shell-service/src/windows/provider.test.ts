@@ -140,7 +140,7 @@ describe('a launch', () => {
 });
 
 describe('an execution of an earlier host', () => {
-  /** One whose host has ended without a word. */
+  /** Leaves an execution whose host has ended without a word. */
   async function leaveOne(change: object = {}) {
     const opened = await openPlayedProvider();
     const { directory, provider } = opened;

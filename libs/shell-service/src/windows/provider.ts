@@ -28,7 +28,7 @@ export interface WindowsShellProviderOptions {
   readonly helperPath: string;
   readonly custody: Pick<WindowsShellCustodyOptions, 'directory' | 'sessionDirectory'>;
   readonly home?: string;
-  /** Of the host. */
+  /** The environment of the host. */
   readonly environment?: WindowsEnvironment;
   readonly spawnHelper?: SpawnHelper;
   readonly startupMilliseconds?: number;

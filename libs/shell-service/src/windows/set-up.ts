@@ -10,7 +10,7 @@ export type WindowsSetUpAnswer =
   | { readonly status: 'set-up' }
   | { readonly status: 'failed'; readonly message: string };
 
-/** Gives what the program prints, and fails unless it ends with 0 in time. */
+/** Returns what the program prints, and fails unless it ends with 0 in time. */
 export type RunProgram = (
   program: string,
   words: readonly string[],

@@ -10,7 +10,7 @@ export interface StartedLaunch {
   readonly helper: HelperProcess;
   readonly channel: HelperChannel;
   readonly custody: Pick<WindowsShellCustody, 'ended'>;
-  /** For the shell to end after it was told to, and for its helper after that. */
+  /** How long the shell may take to end once it was told to, and then its helper. */
   readonly terminationMilliseconds: number;
 }
 

@@ -94,7 +94,7 @@ export function has(bytes: Buffer, offset: number, length: number, signature: nu
 
 type Sizes = Pick<ZipMember, 'size' | 'compressedSize' | 'localOffset'>;
 
-/** Nothing when a number that should stand in the extra field doesn't. */
+/** Returns nothing when a number that should stand in the extra field doesn't. */
 function readSizes(bytes: Buffer, record: number, extra: Buffer): Sizes | undefined {
   const large = zip64Numbers(extra);
   const read = (offset: number) => {

@@ -5,7 +5,7 @@ import { readZipDirectory, type ZipMember } from './directory.ts';
 import { assertSupportedMember, readZipMember } from './member.ts';
 
 export interface ZipEntry {
-  /** From the archive's root, without what was stripped. */
+  /** The path from the archive's root, without what was stripped. */
   readonly path: string;
   readonly bytes: Uint8Array;
   readonly mode?: number;
@@ -43,7 +43,7 @@ export async function readZipEntries(
   return { entries, skipped };
 }
 
-/** Decided before anything is unpacked: a small archive can hold more than a disk. */
+/** Refuses too large an archive before anything is unpacked: a small archive can hold more than a disk. */
 function assertDirectoryWithinLimits(
   members: readonly ZipMember[],
   maximumUnpackedBytes: number,

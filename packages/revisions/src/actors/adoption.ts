@@ -34,7 +34,7 @@ export function createAdoption(
   };
 
   return {
-    /** The next save of the checkout moves them out. */
+    /** Has the next save of the checkout move such files out. */
     ask: (checkoutId: string): void => void asked.add(checkoutId),
 
     isAsked: (checkoutId: string): boolean => asked.has(checkoutId),
@@ -52,7 +52,7 @@ export function createAdoption(
       return changes.size > 0 ? tree.with(changes) : tree;
     },
 
-    /** How many of them the revision has. Without captured files, its own attributes count. */
+    /** How many such files the revision has. Without captured files, its own attributes count. */
     async countIn(revisionId: string, captured?: ImmutableRevisionTree): Promise<number> {
       const files = await port.listTree(revisionId);
       const paths = files
@@ -61,7 +61,7 @@ export function createAdoption(
       if (paths.length === 0 && !captured) return 0;
       const tree = captured ?? (await port.readTree(revisionId, { paths, largeObjects: 'local' }));
       const isTracked = await ruleOf(tree!);
-      // Smaller ones may be pointers, and do no harm.
+      // Smaller files may be pointers, and do no harm.
       return files.filter(({ path, size }) => size > maximumPointerBytes && isTracked(path)).length;
     },
   };

@@ -49,7 +49,7 @@ export function createBackupEffects(options: BackupOptions): SyncEffects {
   const taken = new Map<string, string>();
   let listed: { readonly remote: string; readonly refs: readonly NamedHead[] } | undefined;
 
-  /** Those of other devices belong to them, so they are only copied. */
+  /** The conflicts of other devices belong to those devices, so their branches are only copied. */
   const copyConflictLines = async (fetched: readonly FetchedRef[]) => {
     const { current } = await operations.devices();
     for (const { name, head } of fetched) {
@@ -259,7 +259,7 @@ function isAuthored(name: string): boolean {
   return tag === undefined ? name.startsWith('refs/heads/') : numberOfVersionTag(tag) !== undefined;
 }
 
-/** Whatever was owed before is owed since then. */
+/** Notes what the remote still lacks. What it lacked before keeps its time. */
 async function keepOwed(
   queue: ControlRecord<SyncQueue>,
   remote: string,

@@ -23,7 +23,7 @@ export interface CapturesOptions {
   readonly filesOf: (place: CheckoutPlace) => FileSystemProvider;
 }
 
-/** For more, as after the install of a package, one look at the whole folder is faster. */
+/** For more paths, as after the install of a package, one look at the whole folder is faster. */
 const mostAskedPaths = 500;
 
 export type Captures = ReturnType<typeof createCaptures>;

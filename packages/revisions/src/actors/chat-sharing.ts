@@ -43,7 +43,7 @@ export function createChatSharing({ port, chats, transfers }: ChatSharingOptions
       return remote !== undefined;
     },
 
-    /** False where chats don't travel. */
+    /** Pushes the chat. False where chats don't travel. */
     async publish(chatId: string): Promise<boolean> {
       const remote = await backup();
       if (!remote) return false;

@@ -42,7 +42,7 @@ export interface ChatsOptions {
 
 export type Chats = ReturnType<typeof createChats>;
 
-/** Each is read whole. */
+/** Chats that are recorded side by side. Each is read whole. */
 const recordingLanes = 4;
 
 export function createChats({ port, files, identity, operations, warn }: ChatsOptions) {
@@ -109,7 +109,7 @@ export function createChats({ port, files, identity, operations, warn }: ChatsOp
       ? undefined
       : await port.readTree(revision, { largeObjects: 'local' })) ?? new ImmutableRevisionTree();
 
-  /** Answers the head of the chat's ref, which has all that its folder has. */
+  /** Returns the head of the chat's ref, which has all that its folder has. */
   const record = async (chatId: string, head: string | undefined): Promise<string | undefined> => {
     const name = `${chatRefs}/${chatId}`;
     const paths = await filesOf(chatId);

@@ -43,7 +43,7 @@ export function createResolutionEffects(options: ResolutionEffectsOptions): Reso
     throw refused(`${path} is not one of this conflict's files.`);
   };
 
-  /** The one before it would count as decided too, and the changes in it would be lost. */
+  /** An earlier conflict would count as decided too, and the changes in it would be lost. */
   const assertFirst = async (revisionId: string) => {
     const earlier = (await port.readRevision(revisionId))?.parents[2];
     if (earlier === undefined || !(await conflicts.entryOf(earlier))) return;

@@ -19,7 +19,7 @@ import { coversPath, type Captures } from './captures.ts';
 import { placeOf } from './places.ts';
 import type { Recording } from './recording.ts';
 
-/** The record takes some 80 bytes for each, and is written after every pause. */
+/** The record takes some 80 bytes for each file, and is written after every pause. */
 const MAX_FILES = 100_000;
 
 /** Further edits mostly follow within this time. */

@@ -60,7 +60,7 @@ const originSteps = 20;
 
 export function createConflicts(options: ConflictsOptions) {
   const { port, operations, identity, captures, withFence, mergeOptions } = options;
-  /** By the conflicted revisions, as they were listed last. */
+  /** The conflicts as they were listed last, by their revisions. */
   let listed = new Map<string, ConflictEntry>();
 
   const listConflicts = async (): Promise<ConflictEntry[]> => {
@@ -219,7 +219,7 @@ export function createConflicts(options: ConflictsOptions) {
       mine,
     }: {
       readonly path: string;
-      /** Nothing where the editor began without a file. */
+      /** Null where the editor began without a file. */
       readonly base: string | null;
       readonly mine: string;
     }) {
@@ -271,7 +271,7 @@ function isSame(one: Uint8Array | undefined, other: Uint8Array | undefined): boo
   return one && other ? sameBytes(one, other) : one === other;
 }
 
-/** Nothing for a branch that isn't called like one of ours. */
+/** What the name of a conflict's branch tells, or nothing for any other name. */
 function targetOf(ref: string) {
   const name = ref.slice('refs/heads/'.length);
   const [, device, encoded] = /^conflicts\/([^/]+)\/([^/]+)$/.exec(name) ?? [];

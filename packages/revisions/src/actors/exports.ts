@@ -52,7 +52,7 @@ export function createExports({ port, files, recording, identity }: ExportsOptio
   };
 
   return {
-    /** Only where the person has asked for it: exports may be large. */
+    /** Whether the person wants exports to travel: they may be large. */
     async areShared(): Promise<boolean> {
       try {
         const manifest: unknown = JSON.parse(await files.readFile(projectManifestPath, 'utf8'));

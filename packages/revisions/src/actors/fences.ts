@@ -2,7 +2,7 @@ import { createKeyedQueue } from '@zorlen/core';
 
 declare const held: unique symbol;
 
-/** Given to whoever has the fence of a checkout. What needs the fence takes this, and doesn't ask for it again. */
+/** Proof of having the fence of a checkout. Whatever needs the fence takes this, and doesn't ask for it again. */
 export interface HeldFence {
   readonly checkoutId: string;
   readonly [held]: true;

@@ -11,7 +11,7 @@ export type Leases = ReturnType<typeof createLeases>;
 /** The leases of a project's agent runs. */
 export function createLeases(folder: string) {
   return {
-    /** Fails when one can't be read: files could be saved or replaced while an agent works in them. */
+    /** Fails when a lease can't be read: files could be saved or replaced while an agent works in them. */
     async readLeases(): Promise<LeaseRecord[]> {
       const names = await readdir(folder).catch(nothingIfMissing);
       const leases = await Promise.all(
@@ -38,7 +38,7 @@ export function createLeases(folder: string) {
       await writeFileAtomic(join(folder, leaseFileName(lease.runId)), text);
     },
 
-    /** Leaves that of another attempt. */
+    /** Removes the run's lease, unless another attempt has it by now. */
     async retireLease({ runId, attempt }: Pick<TurnKey, 'runId' | 'attempt'>): Promise<void> {
       const path = join(folder, leaseFileName(runId));
       const text = await readFile(path, 'utf8').catch(nothingIfMissing);

@@ -18,7 +18,7 @@ export function createProjectEffects({
   };
 }
 
-/** Also those that only the backup has. */
+/** All branches, also those that only the backup has. */
 async function listBranches(
   port: Pick<RevisionPort, 'listRefs' | 'listRemotes'>,
 ): Promise<ListedBranch[]> {

@@ -64,7 +64,7 @@ export function createOperations(
 
     devices: async () => log.devices(await identity.resolve({ trigger: 'merge' })),
 
-    /** A remote has another log under this name. */
+    /** Gives this device another name, since a remote has another log under this one. */
     retire: (ref: string) => log.retire(ref.slice(`${opsRefs}/`.length)),
 
     async settled(): Promise<void> {

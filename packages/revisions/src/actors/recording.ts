@@ -69,7 +69,7 @@ export function createRecording(port: RecordingPort) {
         const { ignoreCase = false } = await describe();
         const basis = await basisOf(head);
         const isLarge = largeFileRule(attributes, { basis, ignoreCase });
-        // One that is in the history itself is read whole: it stays there unless it has changed.
+        // A file that is in the history itself is read whole: it stays there unless it has changed.
         const mayBeRecorded = (path: string, size: number) =>
           size <= MAX_WHOLE_BYTES && basis.some((parent) => parent.get(path)?.size === size);
         return (path, size) => isLarge(path, size) && !mayBeRecorded(path, size);

@@ -62,7 +62,7 @@ export function createRemoteEffects(options: RemoteEffectsOptions): RemoteEffect
     }
   };
 
-  /** Two projects in one place would become one. Where nothing was begun here, this becomes the one that is there. */
+  /** Keeps two projects in one place from becoming one. Where nothing was begun here, this becomes the one there. */
   const joinProject = async (
     remote: RevisionRemote,
     signal: AbortSignal,
@@ -85,7 +85,7 @@ export function createRemoteEffects(options: RemoteEffectsOptions): RemoteEffect
     try {
       if (bytes && parseProjectIdentityBytes(bytes).projectId === projectId) return undefined;
     } catch {
-      // What can't be read is another one's.
+      // An identity that can't be read is another project's.
     }
     const arrived = await yieldUnrelatedLine(options, branches, signal);
     if (arrived) return arrived;
@@ -144,7 +144,7 @@ function freeName(
   return name;
 }
 
-/** Answers the repository in the folder, which is made where there is none. Whatever else lies there stays. */
+/** Returns the repository in the folder, which is made where there is none. Whatever else lies there stays. */
 async function prepareFolder(given: string, workspaceRoot: string): Promise<string> {
   const folder = given.startsWith('file:') ? fileURLToPath(given) : given.trim();
   if (!isAbsolute(folder)) {

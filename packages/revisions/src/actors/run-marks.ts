@@ -5,7 +5,7 @@ import { FileLock } from '@zorlen/filesystem';
 
 /** Tells whether the host that owns a run is still there. Each host of a project holds one mark as long as it runs. */
 export interface RunMarks {
-  /** This host's own. */
+  /** The mark of this host. */
   readonly mark: string;
   isFree(holder: string | undefined): Promise<boolean>;
   release(): Promise<void>;

@@ -25,7 +25,7 @@ const summaries: Readonly<Record<StartOrigin, string>> = {
 
 type Files = Pick<FileSystemProvider, 'readFile' | 'readdir' | 'writeFile' | 'unlink'>;
 
-/** For a folder that has no repository yet. */
+/** Notes, in a folder without a repository, that its first revision is still to be saved. */
 export async function noteStart(files: Files): Promise<void> {
   const names = await files.readdir('');
   const hasFiles = names.some((name) => !name.startsWith('.') && name !== 'qiv.identity.json');

@@ -6,7 +6,7 @@ const autosaveTitle = 'Saved before the agent’s changes';
 const agentChangeTitle = 'Agent’s changes';
 const saveTitleStart = 'Saved changes (';
 
-/** In characters. */
+/** A longer request is cut. In characters. */
 const requestTitleLength = 72;
 
 export interface TitledCut {

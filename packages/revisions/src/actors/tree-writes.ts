@@ -121,7 +121,7 @@ export function createTreeWrites(options: TreeWritesOptions) {
         captures.forget(checkoutId);
       }),
 
-    /** Answers the tree that the files make now, and the paths that changed. */
+    /** Returns the tree that the files make now, and the paths that changed. */
     write: ({ checkoutId, build, publish, what, signal, isOtherProject }: TreeWrite) =>
       withFence(checkoutId, async (fence) => {
         const place = await placeOf(port, checkoutId);

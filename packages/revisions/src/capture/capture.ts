@@ -21,7 +21,9 @@ export interface CaptureOptions {
 
 /** How a capture keeps large files out of memory. */
 export interface LargeFileCapture {
-  /** Tells them by path and size, as the attributes of the folder have it. Asked only when a file could be one. */
+  /**
+   * Tells large files by path and size, as the attributes of the folder have it. Asked only when a file could be one.
+   */
   readonly ruleFor: (attributes: AttributesFiles) => Promise<LargeFileRule>;
   readonly store: (open: () => AsyncIterable<Uint8Array>) => Promise<LfsPointer>;
 }
@@ -34,7 +36,7 @@ export interface FileReading extends Pick<ListedFile, 'size' | 'mtimeMs' | 'ctim
 
 const readings = new WeakMap<RevisionFile, FileReading>();
 
-/** Nothing for files that no capture has read. */
+/** What a capture noted of the file, or nothing when none has read it. */
 export function readingOf(file: RevisionFile): FileReading | undefined {
   return readings.get(file);
 }

@@ -33,7 +33,7 @@ export function createReader(
   };
 
   return {
-    /** Files that vanish meanwhile are left out. Any other failure ends it. */
+    /** Reads files side by side. Those that vanish meanwhile are left out; any other failure ends the reading. */
     async readAll(
       wanted: readonly ListedFile[],
       isLarge: LargeFileRule = () => false,

@@ -128,7 +128,7 @@ export interface RevisionAnswers {
   readonly checkoutOf: string;
   readonly previewMerge: MergePreview;
   readonly readConflict: ConflictRead;
-  /** Those that could come into this folder: none once it has work of its own. */
+  /** The cloud's projects that could come into this folder: none once it has work of its own. */
   readonly cloudProjects: readonly CloudProject[];
   readonly recordEditorConflict:
     | { readonly status: 'unchanged' }

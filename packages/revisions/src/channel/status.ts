@@ -46,9 +46,9 @@ export interface RevisionStatus {
 /** Large files whose bytes are still to come from a remote. */
 export interface LargeFilesFacet {
   readonly state: 'filling' | 'failed';
-  /** How many are still to come. */
+  /** How many files are still to come. */
   readonly files: number;
-  /** Of these, and of those that have come since the first one was missed. */
+  /** The size of these files, and of those that have come since the first one was missed. */
   readonly totalBytes: number;
   readonly arrivedBytes: number;
   readonly error?: string;
@@ -110,7 +110,7 @@ export interface SyncFacet {
   /** What the person can do about the error. */
   readonly reason?: 'offline' | 'signIn' | 'access' | 'missing' | 'storage' | 'unknown';
   readonly pendingCount: number;
-  /** Milliseconds, of the first that is owed. */
+  /** Since when the backup lacks something, in milliseconds since 1970. */
   readonly owedSince?: number;
   readonly error?: string;
 }

@@ -13,7 +13,7 @@ export interface MovesPage {
   readonly moves: readonly RemoteMove[];
 }
 
-/** Nothing for an answer of another form. Events that aren't moves are skipped. */
+/** Reads an answer of the cloud; returns nothing for one of another form. Events that aren't moves are skipped. */
 export function pageOf(body: unknown): MovesPage | undefined {
   if (!isPlainRecord(body) || typeof body['nextSequence'] !== 'number') return undefined;
   const events = Array.isArray(body['events']) ? body['events'] : [];

@@ -24,7 +24,7 @@ export interface Published {
 export interface MovesWatch {
   readonly projectId: string;
   readonly moved: (move: RemoteMove) => Promise<void>;
-  /** Nothing more is told then. */
+  /** Hears why the cloud tells no moves. None are told from then on. */
   readonly refused: (refusal: { readonly code: string; readonly message: string }) => void;
   readonly signal: AbortSignal;
 }
@@ -72,7 +72,7 @@ export function createCloudService(account: () => CloudAccount | undefined) {
       return isOwn && token !== undefined ? `Bearer ${token}` : undefined;
     }) satisfies AuthorizationFor,
 
-    /** Answers the address of the project's repository there. */
+    /** Returns the address of the project's repository there. */
     async registerProject(project: { readonly id: string; readonly name: string }) {
       const answer = await ask('/v1/projects', { body: project }, (status, { code, message }) =>
         registerProjectFailureMessage(status, code, message),

@@ -42,7 +42,7 @@ export interface RevisionPlace {
   readonly revisionNumber?: number;
   readonly revisionId?: string;
   readonly branches: readonly PlacedBranch[];
-  /** The same in words. */
+  /** Where the folder and the branches stand, in words. */
   readonly line: string;
 }
 
@@ -70,16 +70,16 @@ export interface RevisionHistoryView {
     readonly branch?: string;
     readonly branches: readonly Omit<PlacedBranch, 'revisionNumber'>[];
   }>;
-  /** The latest first. */
+  /** Revisions, the latest first. */
   log(options?: { readonly branch?: string; readonly limit?: number }): Promise<RevisionRow[]>;
-  /** Without an older revision, what the newer one has changed itself. */
+  /** What changed between two revisions. Without the older one, what the newer one has changed itself. */
   diff(from: string | undefined, to: string): AsyncIterable<ChangedLines>;
-  /** Without an id, the conflict that waits for a decision on the current branch. */
+  /** Reads a conflict. Without an id, the one that waits for a decision on the current branch. */
   conflict(revisionId: string | undefined): Promise<ConflictRead | undefined>;
 }
 
 export interface ChangedLines extends Pick<FileChange, 'path' | 'kind'> {
-  /** As `diff -U0` writes them. Absent where the file is no text, or too much has changed. */
+  /** The changes as `diff -U0` writes them. Absent where the file is no text, or too much has changed. */
   readonly lines?: string;
 }
 

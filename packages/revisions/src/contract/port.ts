@@ -40,7 +40,10 @@ export interface RevisionPort {
    */
   storeLargeObject(open: () => AsyncIterable<Uint8Array>): Promise<LfsPointer>;
   readLargeObject(pointer: LfsPointer): Promise<Uint8Array | undefined>;
-  /** Brings objects that this computer lacks from the remotes, in this order. Their bytes go where `readLargeObject` reads. */
+  /**
+   * Brings objects that this computer lacks from the remotes, in this order. Their bytes go where `readLargeObject`
+   * reads.
+   */
   fetchLargeObjectsByOid(
     pointers: readonly LfsPointer[],
     options?: FetchLargeObjectsOptions,
@@ -54,7 +57,7 @@ export interface RevisionPort {
   /** Moves a ref only if it still names what the caller expects. */
   updateRef(update: RefUpdate): Promise<RefUpdateOutcome>;
   readRef(name: string): Promise<string | undefined>;
-  /** Nothing while the project folder is on no branch. */
+  /** Where the project folder stands, or nothing while it is on no branch. */
   readHead(): Promise<HeadRecord | undefined>;
   setHead(branch: string): Promise<void>;
   /** Branches by the beginning of their names, or refs where the prefix begins "refs/". */
@@ -62,14 +65,14 @@ export interface RevisionPort {
   tag(version: VersionTagRequest): Promise<VersionTag>;
   listTags(): Promise<VersionTag[]>;
 
-  /** Newest first, and never before one of its children. Without heads, of all branches. */
+  /** Revisions, newest first, and none before one of its children. Without heads, those of all branches. */
   log(options?: LogOptions): Promise<RevisionEntry[]>;
   divergence(pair: { readonly head: string; readonly base: string }): Promise<Divergence>;
   /** The latest revision that both have in their history, if there is one. */
   mergeBase(one: string, other: string): Promise<string | undefined>;
   /** The paths that each revision changed. Those without changes, and merges, are absent. */
   firstParentChanges(revisionIds: readonly string[]): Promise<Map<string, string[]>>;
-  /** Without `from`, every file counts as added. */
+  /** The files that differ. Without `from`, every file counts as added. */
   diff(pair: { readonly from?: string; readonly to: string }): Promise<RevisionChange[]>;
 
   // Checkouts. Where a root is asked for, its absence means the project folder.
@@ -82,13 +85,13 @@ export interface RevisionPort {
     /** Writes the files of the revision into the new folder. It is no checkout before they are there. */
     readonly fill: (root: string, revisionId: string) => Promise<void>;
   }): Promise<CheckoutPlace>;
-  /** Its files are gone then, also those that no revision has. */
+  /** Removes the checkout's folder, also with files that no revision has. */
   removeCheckout(checkoutId: string): Promise<void>;
   /** What the person has under way with Git itself. */
   gitOperation(root?: string): Promise<GitOperationInProgress | undefined>;
   /** Which paths the repository's rules leave out; folders end in "/". Without paths, all of them. */
   ignoredPaths(root?: string, paths?: readonly string[]): Promise<string[]>;
-  /** A text that changes with these rules. Without one, they may have changed at any time. */
+  /** A text that changes with the rules of `ignoredPaths`. Without one, they may have changed at any time. */
   ignoreContext(root?: string): Promise<string | undefined>;
 
   listRemotes(): Promise<RevisionRemote[]>;
@@ -241,7 +244,7 @@ export type RefUpdateOutcome =
 export interface VersionTagRequest {
   readonly revisionId: string;
   readonly name: string;
-  /** Of an existing version, to rename it. */
+  /** The number of an existing version, to rename it. */
   readonly number?: number | undefined;
   readonly id?: string;
   readonly note?: string | undefined;
@@ -316,7 +319,10 @@ export interface RevisionRemote extends RemoteAddress {
 export interface FetchRequest {
   readonly remote: string;
   readonly refs: readonly string[];
-  /** What the caller just listed. Of these refs, only those are fetched that have moved, and copies of others are forgotten. */
+  /**
+   * What the caller just listed. Of these refs, only those are fetched that have moved, and copies of others are
+   * forgotten.
+   */
   readonly advertised?: readonly NamedHead[];
   readonly signal?: AbortSignal | undefined;
 }

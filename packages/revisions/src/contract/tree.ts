@@ -125,7 +125,7 @@ class TreeDraft {
     this.root = this.#copyOf(base);
   }
 
-  /** Answers whether the path is new. */
+  /** Returns whether the path is new. */
   put(path: string, file: RevisionFile): boolean {
     const names = path.split('/');
     const name = names.pop()!;
@@ -136,7 +136,7 @@ class TreeDraft {
     return isNew;
   }
 
-  /** Answers whether there was a file. Folders that it leaves empty vanish with it. */
+  /** Returns whether there was a file. Folders that it leaves empty vanish with it. */
   remove(path: string): boolean {
     const names = path.split('/');
     const name = names.pop()!;

@@ -14,7 +14,7 @@ export function rememberCommit(store: GitStore, id: string, commit: CommitObject
   if (commits.size > maximumCommits) commits.delete(commits.keys().next().value!);
 }
 
-/** Nothing when the store has no commit of this id. */
+/** Returns nothing when the store has no commit of this id. */
 export async function readCommit(store: GitStore, id: string): Promise<CommitObject | undefined> {
   const known = remembered.get(store)?.get(id);
   if (known || !isRevisionId(id)) return known;

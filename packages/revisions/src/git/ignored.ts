@@ -35,7 +35,7 @@ export function createIgnoreListing(store: GitStore, ignoresCase: () => Promise<
       return [...found].toSorted();
     },
 
-    /** Changes with the rules outside the project's own files. */
+    /** A text that changes with the rules outside the project's own files. */
     async ignoreContext(): Promise<string> {
       const excluded = (await textAt(join(store.gitFolder, 'info', 'exclude'))) ?? '';
       return sha256Hex(Buffer.from(JSON.stringify([await ignoresCase(), excluded])));

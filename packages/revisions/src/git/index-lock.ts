@@ -8,7 +8,7 @@ const longestHold = 10 * 60 * 1000; // milliseconds
 
 const ownText = /^qiv (\d+)\n$/;
 
-/** Answers how to let go, or nothing while somebody else writes the index. */
+/** Returns how to let go, or nothing while somebody else writes the index. */
 export async function takeIndexLock(index: string): Promise<(() => Promise<void>) | undefined> {
   const lock = lockOf(index);
   const claim = `${index}.qiv-${randomUuid()}`;

@@ -73,7 +73,7 @@ function headOf(store: GitStore, place: readonly string[] = []): Promise<string 
   return store.textIfAny([...place, 'rev-parse', '--verify', '--quiet', 'HEAD^{commit}']);
 }
 
-/** Beside the index, while it is behind: the revisions that it may stand at. */
+/** A file beside an index that is behind. It has the revisions that the index may stand at. */
 const notesFile = 'qiv-index-base';
 
 /** Commits that the person makes meanwhile bring their index along, so each further revision counts too. */
@@ -94,7 +94,7 @@ async function notedBases(admin: string): Promise<string[]> {
   return text.split('\n').filter(Boolean);
 }
 
-/** Answers false while another program writes the index. */
+/** Returns false while another program writes the index. */
 async function refreshIndex(store: GitStore, { admin, place }: Checkout): Promise<boolean> {
   const index = join(admin, 'index');
   const hasIndex = await existsAt(index);
@@ -208,7 +208,7 @@ async function allEntries(store: GitStore, place: readonly string[]): Promise<Li
   return lines;
 }
 
-/** Nothing when there is no such revision. */
+/** Returns nothing when there is no such revision. */
 async function entriesSince(
   store: GitStore,
   place: readonly string[],

@@ -26,7 +26,7 @@ export interface LargeObjectPushOptions {
   readonly signal?: AbortSignal | undefined;
 }
 
-/** No more files are named to the person. */
+/** How many of the refused files are named to the person. */
 const refusedFileLimit = 20;
 
 export async function pushLargeObjects(options: LargeObjectPushOptions): Promise<void> {
@@ -63,7 +63,7 @@ export async function pushLargeObjects(options: LargeObjectPushOptions): Promise
   );
 }
 
-/** Those in revisions that the remote lacks, by their oids. */
+/** The pointers in revisions that the remote lacks, by their oids. */
 async function pointersAmong({ store, remote, refs, signal }: LargeObjectPushOptions) {
   const found = new Map<string, { readonly pointer: LfsPointer; readonly path: string }>();
   const options: RunOptions = signal ? { signal } : {};

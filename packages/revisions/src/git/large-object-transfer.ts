@@ -24,7 +24,7 @@ const fetchingLanes = 4;
 /** Git LFS gives up by itself when nothing arrives any more, so this only ends what never will. */
 const transferDeadline = 24 * 60 * 60 * 1000; // milliseconds
 
-/** The project's own store, and all of the object, whatever the repository's settings say. */
+/** Git LFS uses the project's own store and moves whole objects, whatever the repository's settings say. */
 const settings = [
   'lfs.storage=lfs',
   'lfs.fetchinclude=',
@@ -93,10 +93,12 @@ export function createLargeObjectTransfer(options: TransferOptions) {
   };
 
   return {
-    /** For all commands of Git LFS. */
+    /** The options that each command of Git LFS begins with. */
     settings,
 
-    /** Each remote is asked for what those before it couldn't give. Those that arrive stay, whatever happens to others. */
+    /**
+     * Each remote is asked for what those before it couldn't give. Those that arrive stay, whatever happens to others.
+     */
     async fetchLargeObjectsByOid(
       pointers: readonly LfsPointer[],
       {

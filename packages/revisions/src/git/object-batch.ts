@@ -35,7 +35,7 @@ function unreadableObject(): RevisionPortError {
   );
 }
 
-/** Those of the ids that the store holds. */
+/** Which of the ids the store holds. */
 export async function presentObjects(store: GitStore, ids: Iterable<string>): Promise<Set<string>> {
   const input = Array.from(ids, (id) => `${id}\n`);
   if (input.length === 0) return new Set();

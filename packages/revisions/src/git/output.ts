@@ -10,7 +10,7 @@ export function* recordsOf(output: Buffer): Generator<Buffer> {
 
 const strictText = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
 
-/** Nothing for a name that is no UTF-8. */
+/** Returns nothing for a name that is no UTF-8. */
 export function decodePath(bytes: Uint8Array): string | undefined {
   try {
     return strictText.decode(bytes);

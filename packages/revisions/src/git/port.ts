@@ -37,7 +37,7 @@ export function createNativeGitRevisionPort(options: RevisionPortOptions): Revis
   const onLargeObjects = async () => {
     if (hasFilters) return;
     hasFilters = true;
-    // In a repository that the person made, they may have installed them themselves.
+    // In a repository that the person made, they may have installed the filters themselves.
     const hook = join(store.gitFolder, 'hooks', 'pre-push');
     if (!(await existsAt(hook))) await installLargeObjectFilters(store);
   };

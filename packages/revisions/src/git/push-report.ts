@@ -33,7 +33,7 @@ export function parsePushPorcelain(
   });
 }
 
-/** Somebody else was faster. Git says so before it pushes, and the remote when it takes the refs over. */
+/** Tells that somebody else was faster. Git says so before it pushes, and the remote when it takes the refs over. */
 const movedMeanwhile =
   /\((?:stale info|fetch first|non-fast-forward|needs force|already exists|reference already exists|incorrect old value provided|cannot lock ref.*|failed to update ref|failed to lock)\)/i;
 

@@ -28,7 +28,7 @@ export function createRefs(store: GitStore, indexes: IndexRefresh): RefOperation
   const readRef = (name: string): Promise<string | undefined> =>
     store.textIfAny(['show-ref', '--verify', '--hash', '--', fullRefOf(name)]);
 
-  /** Answers whether the ref was where it was expected. */
+  /** Returns whether the ref was where it was expected. */
   const swap = async ({ name, expectedHead, head }: RefUpdate): Promise<boolean> => {
     const ref = fullRefOf(name);
     const expected = expectedHead ?? zeroObjectId(await store.format());

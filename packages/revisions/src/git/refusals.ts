@@ -47,7 +47,7 @@ function statusOf(stderr: string): number | undefined {
 /** Git doesn't print how long a server wants to be left alone. */
 const defaultRateLimitWait = 60_000; // milliseconds
 
-/** Nothing when the remote has refused nothing: then the failure is another. */
+/** Returns nothing when the remote has refused nothing: then the failure is another. */
 export function remoteRefusalOf(stderr: string, remote = 'remote'): RevisionPortError | undefined {
   const { status, message } = gitStderrRefusal(stderr);
   if (status === undefined) return undefined;

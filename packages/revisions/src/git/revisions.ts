@@ -139,7 +139,7 @@ async function storeAll(
   });
 }
 
-/** Each waits for the disk most of its time. */
+/** Objects that are stored side by side. Each waits for the disk most of its time. */
 const storedAtOnce = 8;
 
 async function* inOnePiece(content: Uint8Array): AsyncGenerator<Uint8Array> {

@@ -113,7 +113,7 @@ async function ownsStore(store: GitStore): Promise<boolean> {
 async function assertAdoptable(store: GitStore): Promise<void> {
   if (!(await store.textIfAny(['rev-parse', '--verify', '--quiet', 'HEAD^{commit}']))) return;
   if ((await store.textIfAny(['config', '--type=bool', 'core.sparseCheckout'])) === 'true') {
-    // All others would look as if the person had deleted them.
+    // Files that aren't checked out would look as if the person had deleted them.
     throw unusable('only a part of its files is checked out. Run "git sparse-checkout disable".');
   }
   const listing = await store.output(['ls-tree', '-r', '-z', '--full-tree', 'HEAD']);
@@ -139,7 +139,7 @@ async function assertAdoptable(store: GitStore): Promise<void> {
   const filterOf = filterStateOf(new Map(await Promise.all(texts)));
   for (const path of paths) {
     const filter = /^=(?!lfs$)(.+)/.exec(filterOf(path) ?? '')?.[1];
-    // Such as one that encrypts: the history would show what the person keeps secret.
+    // A filter may encrypt: the history would show what the person keeps secret.
     if (filter)
       throw unusable(`${path} goes through the filter "${filter}", which Qiv does not run.`);
   }
@@ -152,7 +152,7 @@ export function unusable(reason: string): RevisionPortError {
   );
 }
 
-/** With them, the person's own Git works with large objects too, and uploads them when it pushes. */
+/** With these filters, the person's own Git works with large objects too, and uploads them when it pushes. */
 export async function installLargeObjectFilters(store: GitStore): Promise<void> {
   // It writes hooks where Git is told to look for them, so it has to run without the pin.
   await store.run(['-c', 'core.hooksPath=.git/hooks', 'lfs', 'install', '--local']);

@@ -8,7 +8,7 @@ import { gitEnvironment, pinnedConfiguration } from './environment.ts';
 import { remoteRefusalOf } from './refusals.ts';
 
 export interface RunOptions extends Pick<GitCommand, 'input' | 'signal' | 'deadline' | 'onOutput'> {
-  /** Laid over what every command gets. */
+  /** Variables that are laid over those of every command. */
   readonly env?: NodeJS.ProcessEnv;
   /** The remote that the command talks to. */
   readonly remote?: string;
@@ -133,7 +133,7 @@ export async function existsAt(path: string): Promise<boolean> {
   return (await lstat(path).catch(() => undefined)) !== undefined;
 }
 
-/** Nothing when there is no such file. */
+/** Returns nothing when there is no such file. */
 export async function textAt(path: string): Promise<string | undefined> {
   return readFile(path, 'utf8').catch(() => undefined);
 }

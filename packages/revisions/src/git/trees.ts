@@ -48,7 +48,7 @@ export async function listTreeOf(
 /** Other programs may clean the store up, so it is asked again after this long. */
 const heldObjectsLifetime = 10 * 60 * 1000; // milliseconds
 
-/** More are written into one file, with one wait for the disk. */
+/** More objects are written into one file, with one wait for the disk. */
 const maximumLooseObjects = 64;
 const writingLanes = 8;
 
@@ -101,7 +101,7 @@ export function createTreeWriter(store: GitStore) {
   return {
     forget,
 
-    /** Answers the id of the tree. */
+    /** Returns the id of the tree. */
     async store(root: TreeObjectNode): Promise<string> {
       try {
         await writeTrees(root);

@@ -58,7 +58,7 @@ export function createVersionTags(
       const name = `refs/tags/${versionTagName(number)}`;
       const own = moved.has(number) ? undefined : known.find((tag) => tag.number === number)?.oid;
       const before = fetched.find((ref) => ref.name === name)?.before;
-      // One that was renamed here is still to be given to the remote.
+      // A version that was renamed here is still to be given to the remote.
       if (own === oid || (own !== undefined && own !== before)) continue;
       const expected = own ?? zeroObjectId(await store.format());
       await store.run(['update-ref', name, oid, expected]); // unless somebody else just wrote it
@@ -121,7 +121,7 @@ async function readVersion(
   return { ...record, number, revisionId: object, createdAt: tagger.seconds * 1000 };
 }
 
-/** Answers whether the tag still was what it replaces. */
+/** Returns whether the tag still was what it replaces. */
 async function writeVersion(
   store: GitStore,
   version: VersionTag,

@@ -44,7 +44,7 @@ export function projectCheckout(store: GitStore): Checkout {
   return { admin: store.gitFolder, place: [] };
 }
 
-/** Those that are on the branch. Looking at Git's files takes less time than starting it. */
+/** The checkouts that are on the branch. Looking at Git's files takes less time than starting it. */
 export async function checkoutsOn(store: GitStore, branchRef: string): Promise<Checkout[]> {
   const linked = join(store.gitFolder, 'worktrees');
   const names = await readdir(linked).catch(() => []);

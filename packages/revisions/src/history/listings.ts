@@ -5,7 +5,7 @@ import { firstParentChain, knownNumberOf, numbersOn, pageOf, type LogPage } from
 import { rowsOf } from './rows.ts';
 
 export interface HistoryOptions {
-  /** The live one, unless another is named or a revision to begin at. */
+  /** Absent: the branch of the project folder, unless `from` names a revision to begin at. */
   readonly branch?: string | undefined;
   readonly from?: string | undefined;
   readonly limit?: number | undefined;
@@ -30,7 +30,7 @@ export async function readHistory(
 /** Ports whose history was read whole, so that the numbers on its lines are known. */
 const readWhole = new WeakSet<object>();
 
-/** May give more than the limit: the first time, everything is read to number it. */
+/** Reads revisions, at times more than the limit: the first time, all are read to number them. */
 async function readGraph(
   port: HistoryPort,
   { branch, from, limit }: HistoryOptions,

@@ -7,7 +7,7 @@ export interface WalkNode<Entry> {
   readonly entry: Entry;
 }
 
-/** Nothing for a revision that the store lacks. */
+/** Returns nothing for a revision that the store lacks. */
 export type ReadWalkNode<Entry> = (id: string) => Promise<WalkNode<Entry> | undefined>;
 
 /**

@@ -52,7 +52,7 @@ export async function numbersOn(
   return new Map(line.map((id) => [id, numbers.get(id)!]));
 }
 
-/** Of the line's newest revision, if one on the line or right below it is known. */
+/** The number of the line's newest revision, if one on the line or right below it is known. */
 function numberFromPage(line: readonly string[], page: LogPage): number | undefined {
   const position = line.findIndex((id) => ordinals.has(id));
   if (position >= 0) return ordinals.get(line[position]!)! + position;

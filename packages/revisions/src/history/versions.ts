@@ -16,7 +16,7 @@ export function versionTagName(number: number): string {
   return `v${number}`;
 }
 
-/** Nothing for the names of other tags. */
+/** Returns nothing for the names of other tags. */
 export function numberOfVersionTag(name: string): number | undefined {
   const digits = /^v([1-9]\d{0,14})$/.exec(name)?.[1];
   const number = Number(digits);
@@ -41,7 +41,7 @@ export interface VersionWrite {
   readonly tags: readonly VersionTag[];
   readonly held: readonly number[];
   readonly input: VersionTagRequest;
-  /** Milliseconds. */
+  /** Milliseconds since 1970. */
   readonly now: number;
 }
 
@@ -132,7 +132,7 @@ const recordSchema = z.object({
   actor: actorSchema,
 });
 
-/** Nothing for the message of any other tag. */
+/** Returns nothing for the message of any other tag. */
 export function parseRevisionTagMessage(
   message: string,
 ): Pick<VersionTag, 'id' | 'name' | 'note' | 'actor'> | undefined {

@@ -27,7 +27,7 @@ export interface HistoryViewOptions {
 /** An agent that wants more can ask for less at a time. */
 const defaultRows = 30;
 
-/** In UTF-16 code units. Further files are only named. */
+/** How much of a difference is shown, in UTF-16 code units. Further files are only named. */
 const MAX_DIFF_LENGTH = 40_000;
 
 /** The history as the agent's tool reads it. */
@@ -89,7 +89,7 @@ async function* describeChanges(
   }
 }
 
-/** Nothing for texts that are too long to compare. */
+/** Returns nothing for texts that are too long to compare. */
 function changedLines(original: string, modified: string): string | undefined {
   const base = splitLines(original);
   const hunks = diffHunks(base, splitLines(modified));

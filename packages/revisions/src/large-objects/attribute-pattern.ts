@@ -29,7 +29,7 @@ const tokenForm =
 /** "run" stays within a folder, "rest" doesn't, and "folders" stands for any number of whole ones. */
 type Run = 'run' | 'rest' | 'folders';
 
-/** Whether it matches one character. */
+/** Whether a token that stands for one character matches this one. */
 type Single = (character: string) => boolean;
 
 function tokenOf([token, ...groups]: RegExpExecArray, ignoreCase: boolean): Run | Single {

@@ -32,9 +32,9 @@ const writingLanes = 4;
 
 interface Run {
   readonly controller: AbortController;
-  /** What it fetches, by oids. */
+  /** What this run fetches, by oids. */
   readonly objects: ReadonlySet<string>;
-  /** Those that somebody waits for. */
+  /** Objects that somebody waits for. */
   readonly hurried: Set<string>;
 }
 
@@ -191,7 +191,7 @@ export function createLargeObjectFill(options: LargeObjectFillOptions) {
         .filter(({ oid }) => !arrived.has(oid) && !hurried.has(oid));
       if (late.length === 0) return;
       for (const { oid } of late) hurried.add(oid);
-      // Beside all others, which may take hours. What goes wrong is told by those.
+      // Fetched beside all others, which may take hours. What goes wrong is told by the run of those.
       fetchAll(late, controller.signal).catch(() => undefined);
     },
 

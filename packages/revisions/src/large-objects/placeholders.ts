@@ -15,7 +15,7 @@ export interface PlaceholderWriter {
   fillPlaceholder(path: string, placeholder: Uint8Array, object: LfsPointer): Promise<boolean>;
 }
 
-/** Those among the files of a checkout, by their paths. Git puts bytes only where the attributes say so, and so do we. */
+/** The placeholders in a checkout, by their paths. Git puts bytes only where the attributes say so, and so do we. */
 export function placeholdersIn(
   tree: ImmutableRevisionTree,
   reading?: AttributesReading,

@@ -5,7 +5,7 @@ import type { LfsPointer } from '../contract/tree.ts';
 /** No longer file is a pointer. */
 export const maximumPointerBytes = 1024;
 
-/** Nothing for any other content. */
+/** Returns nothing for any other content. */
 export function readLfsPointer(content: Uint8Array): LfsPointer | undefined {
   if (content.length > maximumPointerBytes) return undefined;
   const match = placeholderForm.exec(Buffer.from(content).toString());
@@ -24,7 +24,7 @@ interface PointerFile {
   readonly bytes: Uint8Array;
 }
 
-/** By the very bytes, which never change once a tree holds them. */
+/** Pointer files by the very bytes of the content, which never change once a tree holds them. */
 const known = new WeakMap<Uint8Array, PointerFile>();
 
 export function lfsPointerFor(content: Uint8Array): PointerFile {

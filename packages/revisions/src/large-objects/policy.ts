@@ -29,7 +29,7 @@ export interface RecordingOptions extends AttributesReading {
 }
 
 export interface RecordedFiles {
-  /** With pointers in place of large objects. */
+  /** The files, with pointers in place of large objects. */
   readonly tree: ImmutableRevisionTree;
   /** The contents that the tree no longer has, by their oids. */
   readonly objects: ReadonlyMap<string, Uint8Array>;

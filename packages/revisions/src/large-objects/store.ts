@@ -25,7 +25,7 @@ export function openLargeObjectStore(folder: string) {
       return found?.isFile() === true && found.size === size;
     },
 
-    /** Nothing when the store lacks the object, or has a file of another length in its place. */
+    /** Returns nothing when the store lacks the object, or has a file of another length in its place. */
     async read(pointer: LfsPointer): Promise<Uint8Array | undefined> {
       if (!(await store.holds(pointer))) return undefined;
       try {
@@ -102,7 +102,7 @@ export function unreadable(cause: unknown): RevisionPortError {
 
 const partialEnding = '.partial';
 
-/** Whoever writes one renews its time with every piece. */
+/** An older partial file is abandoned: whoever writes one renews its time with every piece. */
 const abandonedPartialMilliseconds = 24 * 60 * 60 * 1000;
 
 /** Removes what writers that were killed have left. */

@@ -64,7 +64,10 @@ function collisionsOf(paths: readonly string[]): PortableCollision[] {
   return collisions;
 }
 
-/** Equal for paths that some disk takes for the same: by their letter case, their accents, or dots at the end of a name. */
+/**
+ * A key that is equal for paths that some disk takes for the same: by their letter case, their accents, or dots at the
+ * end of a name.
+ */
 function portableKey(path: string): string {
   return path
     .normalize('NFC')

@@ -26,10 +26,10 @@ interface Change {
   readonly after: RevisionFile | undefined;
 }
 
-/** Each waits for the disk most of its time. */
+/** Files that are written side by side. Each waits for the disk most of its time. */
 const landingLanes = 16;
 
-/** Answers the paths that it changed. */
+/** Writes the difference, and returns the paths that it changed. */
 export async function landTree({ writer, from, to, signal }: Landing): Promise<string[]> {
   const paths = differingPaths(from, to).toSorted(comparePath);
   const changes = paths.map((path): Change => ({
@@ -66,7 +66,7 @@ export async function landTree({ writer, from, to, signal }: Landing): Promise<s
   return paths;
 }
 
-/** Its old bytes can become the new ones in one step. All others are deleted and created anew. */
+/** Whether the file's old bytes can become the new ones in one step. All others are deleted and created anew. */
 function isReplaced({ before, after }: Change): boolean {
   return (
     before !== undefined && before.mode === after?.mode && !before.largeObject && !after.largeObject
@@ -86,7 +86,9 @@ async function remove(writer: TreeWriter, { path, before }: Change): Promise<voi
   if (status === 'conflict') throw changedMeanwhile(path);
 }
 
-/** Reading it takes long, so it is moved aside first. What is saved under its name meanwhile is another file. */
+/**
+ * Reading a large file takes long, so it is moved aside first. What is saved under its name meanwhile is another file.
+ */
 async function removeLarge(writer: TreeWriter, path: string, { oid }: LfsPointer): Promise<void> {
   const aside = temporarySiblingOf(path, 'backup');
   await writer.rename(path, aside).catch((error: unknown) => {

@@ -35,7 +35,7 @@ export interface Materialization {
   readonly signal?: AbortSignal | undefined;
 }
 
-/** For whoever has the fence of the checkout. Answers the paths that it changed. */
+/** To be called by whoever has the fence of the checkout. Returns the paths that it changed. */
 export async function materializeTree(options: Materialization): Promise<string[]> {
   const { folder, record, replacement, before, target, verify, publish, signal } = options;
   await record.write(replacement);
@@ -84,7 +84,9 @@ export async function repairTornCheckout({
   return true;
 }
 
-/** Where the folder has what the target has, it gets back what was there before. Whatever else it has is the person's. */
+/**
+ * Where the folder has what the target has, it gets back what was there before. Whatever else it has is the person's.
+ */
 async function putBack(
   folder: CheckoutFolder,
   before: ImmutableRevisionTree,

@@ -157,7 +157,7 @@ export function differingPaths(one: ImmutableRevisionTree, other: ImmutableRevis
 
 const noFiles: TreeFolder = { files: new Map(), folders: new Map() };
 
-/** By code units, so that every computer has the same order. */
+/** Orders paths by code units, so that every computer has the same order. */
 export function comparePath(one: string, other: string): number {
   return one < other ? -1 : Number(one > other);
 }

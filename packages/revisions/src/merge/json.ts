@@ -26,7 +26,7 @@ export type ParametersConflict = Sides<Uint8Array> & {
   readonly type: 'parameters';
   readonly path: string;
   readonly reason: 'unvalidated' | 'invalid' | 'overlap';
-  /** Where both sides changed the same value. */
+  /** The values that both sides changed. */
   readonly pointers: readonly string[];
 };
 

@@ -8,7 +8,7 @@ import { mergeRevisionTrees, type MergeConflict, type MergeOptions } from './tre
 
 /** From where somebody looks at a conflict. */
 export interface ConflictPerspective {
-  /** Of the branch that the conflict goes into. */
+  /** The head of the branch that the conflict goes into. */
   readonly head?: string | undefined;
   /** Whether this computer recorded the conflict. */
   readonly recorder: boolean;
@@ -59,7 +59,7 @@ export async function sidesOf(
   return { mine: recorderSide, theirs: otherSide };
 }
 
-/** Nothing for a revision that records no conflict. */
+/** Returns nothing for a revision that records no conflict. */
 export async function readConflictTerms(
   port: TermsPort,
   revisionId: string,

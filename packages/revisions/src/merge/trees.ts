@@ -62,7 +62,7 @@ export type TreeMergeResult =
   | { readonly status: 'merged'; readonly tree: ImmutableRevisionTree }
   | {
       readonly status: 'conflicted';
-      /** By their paths. */
+      /** In the order of their paths. */
       readonly conflicts: readonly MergeConflict[];
       /** All that is settled. */
       readonly merged: ImmutableRevisionTree;
@@ -130,7 +130,7 @@ function contentsOf({ base, ours, theirs }: Sides<RevisionFile>): Sides<Uint8Arr
 }
 
 export type StructuralMerge =
-  /** Without a file, it is deleted. */
+  /** Without a file, the path is deleted. */
   | { readonly status: 'resolved'; readonly file?: RevisionFile }
   | { readonly status: 'conflicted'; readonly conflict: MergeConflict }
   | (Sides<RevisionFile> & { readonly status: 'both-modified' });
@@ -203,7 +203,7 @@ function withMode(path: string, file: RevisionFile, sides: Sides<MaybeFile>): Me
   return { status: 'merged', file: file.mode === mode ? file : { ...file, mode } };
 }
 
-/** Nothing where both sides changed it, each in its way. */
+/** The file's mode, or nothing where both sides changed it, each in its way. */
 function mergedMode(
   base: FileMode | undefined,
   ours: FileMode | undefined,
@@ -215,7 +215,7 @@ function mergedMode(
 
 export interface PrefixCollision {
   readonly conflict: Extract<MergeConflict, { readonly type: 'file-directory' }>;
-  /** All that takes part in it. */
+  /** The file, and all paths below the folder of its name. */
   readonly paths: readonly string[];
 }
 

@@ -2,7 +2,7 @@ import { setImmediate as yieldOnce } from 'node:timers/promises';
 import type { ObjectFormat } from '../contract/port.ts';
 import { createDigest, type Digest } from './object-format.ts';
 
-/** By the very bytes, which never change once a tree holds them. */
+/** The known ids by the very bytes, which never change once a tree holds them. */
 const known = new WeakMap<Uint8Array, Partial<Record<ObjectFormat, string>>>();
 
 /** Git's id of a file's content. A large content holds the thread; `createBlobHashing` doesn't. */

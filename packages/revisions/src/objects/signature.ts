@@ -7,7 +7,7 @@ export interface GitSignature {
   readonly email: string;
   /** Since 1970, in UTC. */
   readonly seconds: number;
-  /** Of the time zone, positive in the east. */
+  /** The offset of the time zone, positive in the east. */
   readonly offsetMinutes: number;
 }
 

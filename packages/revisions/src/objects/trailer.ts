@@ -41,7 +41,7 @@ function nameOf({ name, id }: Person): string {
   return name || id;
 }
 
-/** Nothing for the commits of other programs, and for those that somebody has edited beyond reading. */
+/** Returns nothing for the commits of other programs, and for those that somebody has edited beyond reading. */
 export function parseRevisionCommitMessage(message: string): RevisionTrailer | undefined {
   const line = message.split('\n').findLast((line) => line.startsWith(provenancePrefix));
   if (line === undefined) return undefined;

@@ -80,7 +80,7 @@ export function treeBody(entries: readonly TreeObjectEntry[]): Buffer {
   );
 }
 
-/** By the bytes of the names, those of folders as if they ended with a slash. */
+/** Sorts by the bytes of the names, those of folders as if they ended with a slash. */
 function inGitOrder(entries: readonly TreeObjectEntry[]): TreeObjectEntry[] {
   return entries
     .map((entry) => ({

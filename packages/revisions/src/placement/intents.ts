@@ -10,7 +10,7 @@ import { admitMessage, type AdmitCode, type PlaceIntent } from './admission.ts';
 export interface IntentsOptions {
   readonly project: Pick<RunningProject, 'state' | 'send' | 'facts'>;
   readonly port: Pick<RevisionPort, 'describe' | 'listRefs' | 'listRemotes'>;
-  /** Of the project folder. */
+  /** The files of the project folder. */
   readonly files: Pick<FileSystemProvider, 'readFile'>;
 }
 
@@ -37,7 +37,7 @@ export function createIntents({ project, port, files }: IntentsOptions): PlaceIn
   const checkoutOn = (branch: string) =>
     project.state.checkouts.find((one) => viewOf(project.state, one).branch === branch)?.id;
 
-  /** Answers why the branch got no folder. */
+  /** Returns why the branch got no folder. */
   const open = async (key: TurnKey, branch: string): Promise<string | undefined> => {
     const requestId = `turn-placement:checkout:${attemptIdOf(key)}`;
     const answered = Promise.withResolvers<string | undefined>();

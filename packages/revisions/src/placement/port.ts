@@ -168,7 +168,7 @@ export function createTurnPlacementPort<Tools>(
     if (workplace) workplaces.leave(key, workplace.placement.tools);
   };
 
-  /** Answers a failure that tells a refusal, and lets all others through: then nobody knows what was done. */
+  /** Returns a failure that tells a refusal, and lets all others through: then nobody knows what was done. */
   const answer = async <Result extends object>(
     requestId: string,
     operate: () => Promise<Result | 'replayed' | { readonly refusal: Refusal }>,

@@ -28,7 +28,7 @@ export function formatCompareRecord(record: CompareRecord): string {
   return `${JSON.stringify({ format, version, ...record })}\n`;
 }
 
-/** Nothing for what another version wrote, or for a damaged file. */
+/** Returns nothing for what another version wrote, or for a damaged file. */
 export function parseCompareRecord(text: string): CompareRecord | undefined {
   const json = jsonOf(text);
   if (!isPlainRecord(json) || json['format'] !== format || json['version'] !== version) return;

@@ -17,7 +17,7 @@ export function defaultConfigDirectory(): string {
   }
 }
 
-/** By their paths, the salts that could not be stored. */
+/** The salts that could not be stored, by their paths. */
 const unstored = new Map<string, string>();
 
 /** A value of this computer's own. Ids that are made with it tell nobody else who somebody is. */

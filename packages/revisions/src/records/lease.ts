@@ -22,7 +22,7 @@ export function leaseFileName(runId: string): string {
   return `${encodeURIComponent(runId)}.json`;
 }
 
-/** Nothing when the text is no lease of the run that the file is named for. */
+/** Returns nothing when the text is no lease of the run that the file is named for. */
 export function parseLeaseRecord(fileName: string, text: string): LeaseRecord | undefined {
   const value = jsonOf(text);
   if (!isPlainRecord(value)) return undefined;

@@ -70,7 +70,7 @@ export function createOperationLog(port: LogPort, record: ControlRecord<RecordDe
     return deviceId;
   };
 
-  /** Answers whether the log was still as it was read. */
+  /** Returns whether the log was still as it was read. */
   const appendOnce = async (deviceId: string, person: Person, entry: OpsEntry) => {
     const name = opsRefName(deviceId);
     const head = await port.readRef(name);
@@ -117,7 +117,7 @@ export function createOperationLog(port: LogPort, record: ControlRecord<RecordDe
         return { current, all: new Set([...Object.values(devices), ...retired]) };
       }),
 
-    /** In the order they were noted. */
+    /** All entries, in the order they were noted. */
     read: (actor: RevisionActor): Promise<OpsEntry[]> =>
       inOrder(async () => {
         const head = await port.readRef(opsRefName(await deviceOf(personOf(actor))));
@@ -128,7 +128,7 @@ export function createOperationLog(port: LogPort, record: ControlRecord<RecordDe
         return segments.join('').split('\n').flatMap(entryOf);
       }),
 
-    /** A remote has another log under this name. Answers the device that goes on in its place. */
+    /** Gives up a name under which a remote has another log. Returns the one that takes its place. */
     retire: (deviceId: string): Promise<string | undefined> =>
       inOrder(async () => {
         const { devices, retired } = await record.read();

@@ -12,7 +12,7 @@ export function formatStartRecord(origin: StartOrigin): string {
   return `${JSON.stringify({ version: 1, origin })}\n`;
 }
 
-/** Nothing for any other content. */
+/** Returns nothing for any other content. */
 export function parseStartRecord(bytes: Uint8Array): StartOrigin | undefined {
   if (bytes.length > MAX_BYTES) return undefined;
   try {

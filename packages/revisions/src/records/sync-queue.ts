@@ -10,9 +10,9 @@ export interface SyncQueue {
 
 export interface SyncQueueEntry {
   readonly ref: string;
-  /** For the person. */
+  /** Why the remote lacks it, for the person. */
   readonly reason: string;
-  /** Without it, a push. */
+  /** Absent: a push. */
   readonly operation?: 'push' | 'projection';
   readonly remote?: string;
   readonly head?: string;

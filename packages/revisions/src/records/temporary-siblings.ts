@@ -8,7 +8,7 @@ export type SiblingRole = 'staged' | 'backup';
 
 const temporarySiblingPattern = /^\.(.+)\.qiv-(\w+)-[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
 
-/** What keeps Git from showing them. */
+/** Patterns that keep Git from showing such files. */
 export const temporarySiblingIgnores = ['.*.qiv-staged-*', '.*.qiv-backup-*'];
 
 export function temporarySiblingOf(path: string, role: SiblingRole): string {
@@ -16,7 +16,7 @@ export function temporarySiblingOf(path: string, role: SiblingRole): string {
   return joinRootedPath(parentPathOf(path), name);
 }
 
-/** Nothing for any other path. */
+/** Returns nothing for any other path. */
 export function parseTemporarySibling(
   path: string,
 ): { readonly originalPath: string; readonly role: SiblingRole } | undefined {

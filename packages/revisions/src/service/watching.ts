@@ -48,7 +48,7 @@ async function follow(
   };
 }
 
-/** Nothing when events were lost. */
+/** Returns nothing when events were lost. */
 function pathsOf(event: WatchEvent): string[] | undefined {
   switch (event.type) {
     case 'reset':

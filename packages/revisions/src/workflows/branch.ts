@@ -23,7 +23,7 @@ interface RunningVerb {
 export interface BranchState {
   readonly cutCount: number;
   readonly running?: RunningVerb | undefined;
-  /** How the last one ended, as far as it is still to be seen. */
+  /** How the last verb ended, as far as it is still to be seen. */
   readonly outcome: Omit<BranchVerbFacet, 'busy'>;
 }
 

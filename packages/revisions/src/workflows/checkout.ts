@@ -68,13 +68,13 @@ export interface CheckoutState {
 
 export type CheckoutDecision = Decision<CheckoutState, CheckoutEffect>;
 
-/** For the operation that the checkout waits for. */
+/** Looks later whether the operation that the checkout waits for has ended. */
 const lookAgain = { type: 'wait', milliseconds: 1000, event: { type: 'waited' } } as const;
 
-/** Then whoever waits for a save is told. Saving itself may take as long as the project is large. */
+/** After so many looks, whoever waits for a save is told. Saving itself may take as long as the project is large. */
 const longestHold = 30; // looks
 
-/** It begins by reading its head. */
+/** A checkout begins by reading its head. */
 export function openCheckout(checkoutId: string): CheckoutDecision {
   return proceed({
     checkoutId,
@@ -413,7 +413,7 @@ function fail(
   return stay({ ...ended.state, files: 'failed', isComparisonDue: false }, ended.effects);
 }
 
-/** Nothing stands for all paths. */
+/** Joins lists of paths, where `undefined` stands for all paths. */
 function union(
   one: readonly string[] | undefined,
   other: readonly string[] | undefined,

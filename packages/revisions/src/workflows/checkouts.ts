@@ -203,7 +203,7 @@ function finish(state: RegistryState, event: StepDone<RegistryEffects>): Registr
   }
 }
 
-/** Also when the lease could not be removed: the checkout must be free again. */
+/** Frees the checkout, also when the lease could not be removed. */
 function retire(state: RegistryState): RegistryDecision {
   const [runId = ''] = state.retirements.keys();
   const checkouts = state.checkouts.map((checkout) => {

@@ -32,7 +32,7 @@ export function queuedCutOf(request: Omit<CutRequest, 'type' | 'checkoutId'>): Q
   return { trigger, requesters, leaseIds, turn, restoredFrom };
 }
 
-/** Nothing when there is no more room. */
+/** Returns nothing when there is no more room. */
 export function queueCut(
   queue: readonly QueuedCut[],
   cut: QueuedCut,
@@ -47,7 +47,7 @@ export function queueCut(
   return queue.length < MAX_QUEUED ? [...queue, cut] : undefined;
 }
 
-/** Nothing when the request isn't waiting any more. */
+/** Returns nothing when the request isn't waiting any more. */
 export function cancelCut(queue: readonly QueuedCut[], requestId: string) {
   const isAsker = (requester: { readonly requestId: string }) => requester.requestId === requestId;
   const cut = queue.find(({ requesters }) => requesters.some(isAsker));

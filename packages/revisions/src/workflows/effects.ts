@@ -211,7 +211,7 @@ export interface PublishEffects {
 
 /** What a person publishes. */
 export interface PublishDraft {
-  /** Of the version, if the revision has none yet. */
+  /** The name of the version, if the revision has none yet. */
   readonly name: string;
   /** The application made the name. */
   readonly isAutoNamed?: boolean | undefined;
@@ -246,9 +246,9 @@ export interface SyncEffects {
       readonly moved: readonly MovedCheckout[];
       readonly merged: readonly string[];
       readonly conflicted: readonly string[];
-      /** An agent works in their files. */
+      /** Branches in whose files an agent works. */
       readonly held: readonly string[];
-      /** Their files were edited since they were saved. */
+      /** Branches whose files were edited since they were saved. */
       readonly changed: readonly string[];
     }
   >;
@@ -312,7 +312,7 @@ export interface RemoteWish {
   readonly provider?: 'github' | undefined;
   readonly repositoryId?: string | undefined;
   readonly fetchOnly?: boolean | undefined;
-  /** One that the cloud keeps already. Otherwise it is given this one. */
+  /** A project that the cloud keeps already. Absent: the cloud is given this one. */
   readonly project?: CloudProject | undefined;
 }
 

@@ -102,18 +102,18 @@ export type EmittedFact =
 export interface ProjectState {
   readonly projectId: string;
   readonly checkouts: readonly CheckoutRecord[];
-  /** By checkout, what it told last. */
+  /** What each checkout told last. */
   readonly reports: ReadonlyMap<string, CheckoutStatusChanged>;
   /** The checkout that the person looks at. Absent until they are known. */
   readonly selectedCheckoutId: string | undefined;
   readonly follow: RevisionStatus['follow'];
   /** The registry has answered for the first time. */
   readonly registrySettled: boolean;
-  /** By attempt. */
+  /** The agents' turns by attempt. */
   readonly turns: ReadonlyMap<string, ProjectTurn>;
   readonly branches: readonly ListedBranch[];
   readonly conflicts: readonly ConflictEntry[];
-  /** By the revision of the conflict. */
+  /** How far decisions are, by the revision of the conflict. */
   readonly resolutions: ReadonlyMap<string, ResolutionFacet>;
   readonly facets: RevisionFacets;
   readonly listing: 'settled' | 'due' | 'running' | 'running and due';
@@ -126,7 +126,7 @@ export const stay = (
   ...effects: readonly ProjectEffect[]
 ): ProjectDecision => ({ state, effects });
 
-/** To one of the children that exist once. */
+/** Sends a message to one of the children that exist once. */
 export const send = <Kind extends Exclude<ChildKind, 'checkout' | 'turn' | 'resolution'>>(
   to: Kind,
   message: ChildMessages[Kind],

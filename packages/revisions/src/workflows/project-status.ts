@@ -55,7 +55,10 @@ export function selectRevisionStatus(state: ProjectState): RevisionStatus {
   };
 }
 
-/** Those with a folder first, in the registry's order. Conflicts are shown only while they wait for a decision. */
+/**
+ * The branches: those with a folder first, in the registry's order. Conflicts are shown only while they wait for a
+ * decision.
+ */
 export function selectBranches(state: ProjectState): BranchRow[] {
   const listed = new Map(state.branches.map((branch) => [branch.name, branch]));
   const rows = new Map<string, BranchRow>();

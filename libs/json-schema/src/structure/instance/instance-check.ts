@@ -9,7 +9,7 @@ import { openSchema } from '../schema/schema-check.ts';
 import { createSchemaCompiler } from './compile-schema.ts';
 import { CheckTooLarge, findingHere, report, startRun, type ValueCheck } from './instance-run.ts';
 
-/** Gives all faults of a value; none when it fits the schema. */
+/** Returns all faults of a value; none when it fits the schema. */
 export type InstanceCheck = (value: unknown) => StructureFinding[];
 
 /**

@@ -119,7 +119,7 @@ export function misfitOf(
   return reasons.slice(0, 5).join('; ').slice(0, MAX_REASON_CHARACTERS);
 }
 
-/** Whether a text matches. One that can't be judged in time is refused whatever the answer is used for. */
+/** Whether a text matches. A text that can't be judged in time is refused whatever the answer is used for. */
 export function isMatch(pattern: Pattern, text: string, run: InstanceRun): boolean {
   const answer = run.matches(pattern, text);
   if (answer === undefined) {

@@ -22,7 +22,7 @@ export interface ModuleCacheBuildOptions {
   readonly sessionBase: string;
   /** Where the application keeps its own records. */
   readonly appDataRoots: readonly string[];
-  /** Of the host. */
+  /** The environment of the host. */
   readonly environment: WindowsEnvironment;
 }
 

@@ -3,11 +3,11 @@
 import { lstat, mkdir, mkdtemp, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 
-/** Beside the private folders of launches, but never named like one. */
+/** The folder of the caches lies beside the private folders of launches, but is never named like one. */
 export const powerShellModuleCacheStore = 'qiv-powershell-cache';
 export const powerShellModuleCacheFile = 'ModuleAnalysisCache';
 
-/** Some 2 MB for a computer full of modules. */
+/** A cache takes some 2 MB for a computer full of modules. */
 const maximumBytes = 64 * 1024 * 1024;
 
 export interface PowerShellModuleCache {

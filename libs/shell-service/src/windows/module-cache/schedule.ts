@@ -1,11 +1,11 @@
 import { after } from '@zorlen/core';
 
 export interface ModuleCacheScheduleOptions<Cache> {
-  /** One that was built before. */
+  /** A cache that was built before. */
   readonly initial?: Cache | undefined;
-  /** Gives nothing when it could build none. */
+  /** Returns nothing when it could build none. */
   readonly build: (signal: AbortSignal) => Promise<Cache | undefined>;
-  /** Without any launch, before a build begins. */
+  /** A build begins once no launch has run for so long, in milliseconds. */
   readonly idleDelay?: number;
   readonly attempts?: number;
 }
@@ -14,7 +14,7 @@ export interface ModuleCacheSchedule<Cache> {
   current(): Cache | undefined;
   /** Allows builds from here on. */
   start(): void;
-  /** For a launch: no build runs until the answer was called. */
+  /** Keeps builds from running beside a launch, until the returned function is called. */
   claim(): Promise<() => void>;
   /** Waits for the build that runs now, if any. */
   settled(): Promise<void>;
