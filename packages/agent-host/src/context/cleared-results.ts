@@ -1,6 +1,6 @@
 import type { ToolResultMessage } from '@earendil-works/pi-ai';
 import { clearedContent, isClearedContent } from '../contract/cleared-results.ts';
-import { resultDetailsOf } from '../session/conversion.ts';
+import { resultDetailsOf } from '../messages/conversion.ts';
 
 /** What is kept of an old tool result: that there was one. */
 export function clearedToolResult(result: ToolResultMessage, isForced: boolean): ToolResultMessage {

@@ -1,10 +1,10 @@
 // A locked PDF or a broken picture refuses every request that holds it. Sent again with each further message, it would
 // end the chat for good.
 
+import { failureOfAnswer } from '../contract/failure-diagnostic.ts';
 import type { History } from '../contract/history.ts';
 import type { ProviderMessage } from '../contract/messages.ts';
 import { isPersonsMessage } from '../contract/whose-words.ts';
-import { failureOfAnswer } from '../gateway/failure-diagnostic.ts';
 import { durableAttachmentsOf } from './attachment-budget.ts';
 
 /** Providers name the file, its kind or the place of its block. */

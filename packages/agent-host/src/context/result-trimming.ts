@@ -3,7 +3,7 @@
 import type { ImageContent, Message as LoopMessage, TextContent } from '@earendil-works/pi-ai';
 import { toolNames } from '@zorlen/chat/contract';
 import { isPlainRecord, type JsonValue, type PlainRecord } from '@zorlen/core';
-import { resultDetailsOf } from '../session/conversion.ts';
+import { resultDetailsOf } from '../messages/conversion.ts';
 
 const imageOmittedText = '[A picture was left out: this model takes none.]';
 

@@ -11,8 +11,8 @@ import type { History } from '../contract/history.ts';
 import type { AssistantMessage, ProviderMessage } from '../contract/messages.ts';
 import { readPrefixStamp, type PrefixStamp } from '../contract/prefix-stamp.ts';
 import { isToolCall } from '../contract/tool-calls.ts';
-import { fromProviderMessage, isCheckpoint } from '../session/conversion.ts';
-import { MessageIdentities } from '../session/identities.ts';
+import { fromProviderMessage, isCheckpoint } from '../messages/conversion.ts';
+import { MessageIdentities } from '../messages/identities.ts';
 import type { ModelRequest } from './model-request.ts';
 
 export interface RequestContext {

@@ -11,10 +11,10 @@ import type {
 import { normalizeContext } from '@earendil-works/pi-ai';
 import { isPlainRecord } from '@zorlen/core';
 import { rewriteDocumentSentinels } from '../context/documents.ts';
+import { createTransportFailureDiagnostic } from '../contract/failure-diagnostic.ts';
 import type { PrefixStamp } from '../contract/prefix-stamp.ts';
 import { AnswerWatch } from './answer-watch.ts';
 import { attemptHeader } from './billing.ts';
-import { createTransportFailureDiagnostic } from './failure-diagnostic.ts';
 import { gatewayModelFor } from './model-record.ts';
 import type { GatewayCredential, ModelGatewayTransport, ModelRequest } from './model-request.ts';
 import { prefixStampFor } from './prefix-stamp.ts';

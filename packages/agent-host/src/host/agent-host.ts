@@ -3,6 +3,7 @@ import type { TurnPlacementPort } from '@zorlen/types';
 import type { ActorOptions } from 'xstate';
 import { answeredApprovals } from '../contract/approvals.ts';
 import type { ChatCommand, CommandAnswer, CommandPayload } from '../contract/commands.ts';
+import { codedFailureDetail } from '../contract/failure-detail.ts';
 import { unresolvedInvocations, type ChatLedger } from '../contract/ledger.ts';
 import { hasEnded } from '../contract/legality.ts';
 import type { LiveEvent } from '../contract/live-events.ts';
@@ -10,18 +11,18 @@ import { admissionOf } from '../contract/project-row.ts';
 import type { ChatReadAnswer, ChatReadRequest } from '../contract/reads.ts';
 import type { Turn, TurnDriver } from '../contract/turn-engine.ts';
 import type { EventLog } from '../log/appender.ts';
-import type { PreparedResume, RunRow } from '../run/events.ts';
 import type { chatRunMachine, RunDelays } from '../run/chat-run.machine.ts';
+import type { PreparedResume, RunRow } from '../run/events.ts';
 import { ChatRunRegistry, hostClosed, type Claimed } from '../run/registry.ts';
 import type { ChatServices, DriverRequest } from '../run/services.ts';
 import type { ChatAttachments } from '../store/attachments.ts';
-import { codedFailureDetail, deferredDriver } from './deferred-driver.ts';
+import { deferredDriver } from './deferred-driver.ts';
 import { admittedRowOf, billingModeLearntLater } from './failed-turns.ts';
 import { HostedChat } from './hosted-chat.ts';
+import { engineFor, prepareAdmission, prepareResume, type TurnEngines } from './prepare-runs.ts';
 import { RunOperations } from './run-operations.ts';
 import { ChatSharing } from './sharing.ts';
 import type { OpenImageConverter } from './store-uploads.ts';
-import { engineFor, prepareAdmission, prepareResume, type TurnEngines } from './prepare-runs.ts';
 
 export interface QivAgentHostOptions {
   /** Opens a chat for writing. */

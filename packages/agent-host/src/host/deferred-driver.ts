@@ -1,4 +1,4 @@
-import { codeOf, isPlainRecord, messageOf } from '@zorlen/core';
+import { codedFailureDetail } from '../contract/failure-detail.ts';
 import type { TurnDriver, TurnReport } from '../contract/turn-engine.ts';
 
 /** Stands for a driver that is still being built, and passes on in order what it was told meanwhile. */
@@ -31,27 +31,5 @@ export function deferredDriver(
     },
     kill: () => tell((built) => built.kill?.()),
     decide: (resolution) => tell((built) => built.decide(resolution)),
-  };
-}
-
-export interface CodedFailure {
-  readonly message: string;
-  readonly code?: string;
-  readonly status?: number;
-  readonly details?: Readonly<Record<string, unknown>>;
-}
-
-/** What anything thrown tells of a run's failure. */
-export function codedFailureDetail(error: unknown): CodedFailure {
-  const { status, details } = Object(error) as {
-    readonly status?: unknown;
-    readonly details?: unknown;
-  };
-  const code = codeOf(error);
-  return {
-    message: messageOf(error),
-    ...(code !== undefined && { code }),
-    ...(typeof status === 'number' && { status }),
-    ...(isPlainRecord(details) && { details }),
   };
 }

@@ -1,7 +1,7 @@
 import type { RunSnapshot } from '../contract/channel.ts';
+import { transportFailureOfRun } from '../contract/failure-diagnostic.ts';
 import type { RunEntry } from '../contract/ledger.ts';
 import type { ChatLogRow, OpaqueRow } from '../contract/rows.ts';
-import { transportFailureOfRun } from '../gateway/failure-diagnostic.ts';
 
 type Rows = readonly (ChatLogRow | OpaqueRow)[];
 

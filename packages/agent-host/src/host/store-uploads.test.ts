@@ -1,7 +1,7 @@
 import { deflateSync } from 'node:zlib';
 import { expect, test } from 'vitest';
 import type { SentMessage } from '../contract/messages.ts';
-import { attachmentLimits } from '../session/image-admission.ts';
+import { attachmentLimits } from './image-admission.ts';
 import { storeUploads, type OpenImageConverter } from './store-uploads.ts';
 
 /** The beginning of a PNG, which is all that is looked at. */

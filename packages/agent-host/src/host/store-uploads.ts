@@ -11,7 +11,7 @@ import {
   normalizeImageAttachment,
   type AdmissionRequest,
   type AdmittedAttachment,
-} from '../session/image-admission.ts';
+} from './image-admission.ts';
 
 /** Started for the first image that needs it. */
 export type OpenImageConverter = () => Promise<

@@ -6,7 +6,7 @@ import {
   type ToolResultMessage,
 } from '@earendil-works/pi-ai';
 import { CodedError, messageOf, type JsonValue } from '@zorlen/core';
-import { checkpointMark, toProviderMessage, type ResultDetails } from './conversion.ts';
+import { checkpointMark, toProviderMessage, type ResultDetails } from '../messages/conversion.ts';
 import type { EventRows } from './event-rows.ts';
 import type { SessionRecord } from './record.ts';
 import type { CompletedCall, LiveDelta } from './stream-pump.ts';

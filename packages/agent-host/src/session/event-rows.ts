@@ -2,9 +2,9 @@ import type { AgentEvent } from '@earendil-works/pi-agent-core';
 import type { ToolResultMessage } from '@earendil-works/pi-ai';
 import { isEqual, type JsonValue } from '@zorlen/core';
 import type { ProviderMessage, ToolInputMessage, ToolOutputMessage } from '../contract/messages.ts';
-import { toProviderMessage } from './conversion.ts';
+import { toProviderMessage } from '../messages/conversion.ts';
+import { normalizeToolInput } from '../messages/tool-input.ts';
 import type { SessionRecord } from './record.ts';
-import { normalizeToolInput } from './tool-input.ts';
 
 /**
  * The messages of a run as rows. One that was written early is replaced under its id later, so that it never stands

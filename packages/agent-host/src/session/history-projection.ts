@@ -1,11 +1,11 @@
 import type { Api, Message as LoopMessage, Model } from '@earendil-works/pi-ai';
-import type { ProjectedHistory } from '../context/compaction/install.ts';
 import type { ShownMessage } from '../context/compaction/shown-message.ts';
 import { trimToolResultContext } from '../context/result-trimming.ts';
 import type { ProviderMessage } from '../contract/messages.ts';
+import { fromProviderMessage } from '../messages/conversion.ts';
 import { inCallOrder } from './call-order.ts';
-import { fromProviderMessage } from './conversion.ts';
 import type { HistoryView } from './history-view.ts';
+import type { ProjectedHistory } from './install-compaction.ts';
 import type { SessionRecord } from './record.ts';
 import { attachTurnContexts, committedTurnContexts } from './turn-context.ts';
 

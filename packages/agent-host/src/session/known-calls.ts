@@ -2,7 +2,7 @@ import type { History } from '../contract/history.ts';
 import type { ProviderMessage, ToolOutputMessage } from '../contract/messages.ts';
 import type { ChatLogRow, OpaqueRow } from '../contract/rows.ts';
 import { callsOf, openToolCalls } from '../contract/tool-calls.ts';
-import { isCheckpoint } from './conversion.ts';
+import { isCheckpoint } from '../messages/conversion.ts';
 
 /** The ids of all calls that the chat ever had, also of those that the model no longer sees. */
 export function callIdsIn(rows: readonly (ChatLogRow | OpaqueRow)[]): Set<string> {

@@ -2,7 +2,7 @@ import type { AgentTool as LoopTool, AgentToolResult } from '@earendil-works/pi-
 import type { JsonObject, JsonValue } from '@zorlen/core';
 import type { ToolInvocation, ToolRegistry, ToolResult } from '@zorlen/chat/contract';
 import type { ToolDeclaration } from '../gateway/model-request.ts';
-import { toolContent, type ResultDetails } from './conversion.ts';
+import { toolContent, type ResultDetails } from '../messages/conversion.ts';
 
 export interface SessionTool extends ToolDeclaration {
   /** A "sequential" tool waits for the calls before it, and those behind it wait for it. */

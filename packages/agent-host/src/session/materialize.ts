@@ -1,13 +1,13 @@
 import { isPlainRecord, type PlainRecord } from '@zorlen/core';
+import type { RequestDocument } from '../context/documents.ts';
+import { sniffedMediaType } from '../contract/media-types.ts';
 import {
   fileRefBlockSchema,
   type FileRefBlock,
   type ProviderMessage,
   type TextBlock,
 } from '../contract/messages.ts';
-import type { RequestDocument } from '../context/documents.ts';
-import { sniffedMediaType } from './media-types.ts';
-import { holdsStoredImages, restoreScreenshotImages } from './screenshots.ts';
+import { holdsStoredImages, restoreScreenshotImages } from '../messages/screenshots.ts';
 
 export interface Materialized {
   readonly messages: readonly ProviderMessage[];

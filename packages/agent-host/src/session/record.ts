@@ -3,8 +3,8 @@ import type { History } from '../contract/history.ts';
 import type { ProviderMessage } from '../contract/messages.ts';
 import type { ChatLogRow, OpaqueRow, RowBody } from '../contract/rows.ts';
 import type { TurnChat } from '../contract/turn-engine.ts';
-import { MessageIdentities } from './identities.ts';
-import { storeScreenshotImages } from './screenshots.ts';
+import { MessageIdentities } from '../messages/identities.ts';
+import { storeScreenshotImages } from '../messages/screenshots.ts';
 
 /** The chat as a session writes it: row after row, in the order of the calls. Rows that wait share one disk sync. */
 export interface SessionRecord {

@@ -4,7 +4,7 @@ import { isPlainRecord, sha256Hex } from '@zorlen/core';
 import type { History } from '../contract/history.ts';
 import type { ProviderMessage, ToolOutputMessage, UserMessage } from '../contract/messages.ts';
 import { callsOf } from '../contract/tool-calls.ts';
-import { isCheckpoint } from './conversion.ts';
+import { isCheckpoint } from '../messages/conversion.ts';
 import { interruptRecoveryText } from './texts/interrupt-recovery.ts';
 
 /** The earlier one counts when two are as frequent. */

@@ -4,7 +4,7 @@ import type { AgentMessage } from '@earendil-works/pi-agent-core';
 import type { ToolCall, ToolResultMessage } from '@earendil-works/pi-ai';
 import { isMachineTool, toolNames } from '@zorlen/chat/contract';
 import { sha256Hex } from '@zorlen/core';
-import { resultDetailsOf } from './conversion.ts';
+import { resultDetailsOf } from '../messages/conversion.ts';
 import {
   callSignatureOf,
   emptyResult,

@@ -19,28 +19,28 @@ import {
 import { toolNames, type SkillMetadata, type ToolRegistry } from '@zorlen/chat/contract';
 import { randomUuid } from '@zorlen/core';
 import { Compaction } from '../context/compaction/compaction.ts';
-import { installCompaction } from '../context/compaction/install.ts';
 import type { CompleteOnce } from '../context/compaction/summarize.ts';
 import { DocumentSentinels } from '../context/documents.ts';
-import type { OwnAgentConfiguration } from '../contract/run-configuration.ts';
+import { codedFailureDetail } from '../contract/failure-detail.ts';
+import { transportFailureOfRun } from '../contract/failure-diagnostic.ts';
 import type { ChatLogRow, OpaqueRow } from '../contract/rows.ts';
+import type { OwnAgentConfiguration } from '../contract/run-configuration.ts';
 import {
   steerMessageId,
   type AbortReason,
   type Turn,
   type TurnReport,
 } from '../contract/turn-engine.ts';
-import { transportFailureOfRun } from '../gateway/failure-diagnostic.ts';
 import { gatewayModelFor } from '../gateway/model-record.ts';
 import type { ModelGatewayTransport, ModelRequest } from '../gateway/model-request.ts';
 import { callModel, type ModelAnswer } from '../gateway/transport.ts';
-import { codedFailureDetail } from '../host/deferred-driver.ts';
-import { resultDetailsOf, toProviderMessage } from './conversion.ts';
+import { resultDetailsOf, toProviderMessage } from '../messages/conversion.ts';
 import { approvingTools, type RecalledApprovals } from './approving-tools.ts';
 import { EarlyTools } from './early-tools.ts';
 import { EventRows } from './event-rows.ts';
 import { HistoryProjection } from './history-projection.ts';
 import { HistoryView } from './history-view.ts';
+import { installCompaction } from './install-compaction.ts';
 import { callIdsIn, lostResults } from './known-calls.ts';
 import {
   createAgentTools,

@@ -11,7 +11,7 @@ import { messageOf } from '@zorlen/core';
 import type { LiveEvent } from '../contract/live-events.ts';
 import type { ReasoningTiming } from '../contract/messages.ts';
 import { addFailure, type ModelAnswer } from '../gateway/transport.ts';
-import { markAnswer, noUsage } from './conversion.ts';
+import { markAnswer, noUsage } from '../messages/conversion.ts';
 import { nextWithin, type StallBound } from './next-within.ts';
 
 export interface PumpOptions {

@@ -2,7 +2,7 @@ import type { Answer, Rule } from '@zorlen/model-server';
 import { eventually } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
 import type { ToolOutputMessage } from '../contract/messages.ts';
-import { isCheckpoint } from './conversion.ts';
+import { isCheckpoint } from '../messages/conversion.ts';
 import { fileTools } from './fixtures/file-tools.ts';
 import { openAgent } from './fixtures/open-agent.ts';
 

@@ -12,8 +12,8 @@ import type {
   RowBody,
   TokenAnchor,
 } from '../../contract/rows.ts';
-import { toProviderMessage } from '../../session/conversion.ts';
-import type { MessageIdentities } from '../../session/identities.ts';
+import { toProviderMessage } from '../../messages/conversion.ts';
+import type { MessageIdentities } from '../../messages/identities.ts';
 import { summaryMessage, summaryTextOf } from '../summary.ts';
 import { clearOldToolResults, type ClearedResult } from './clear.ts';
 import { contextTokens, type ContextTokens } from './count.ts';

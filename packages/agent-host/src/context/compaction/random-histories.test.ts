@@ -7,10 +7,10 @@ import type { ProviderMessage } from '../../contract/messages.ts';
 import type { ChatLogRow, RowBody } from '../../contract/rows.ts';
 import { ask, asked, providerKinds, startGateway } from '../../gateway/fixtures/ask.ts';
 import { gatewayModelFor } from '../../gateway/model-record.ts';
-import { fromProviderMessage, noUsage } from '../../session/conversion.ts';
-import { MessageIdentities } from '../../session/identities.ts';
-import { Compaction, type CompactionLane } from './compaction.ts';
+import { fromProviderMessage, noUsage } from '../../messages/conversion.ts';
+import { MessageIdentities } from '../../messages/identities.ts';
 import { isCompactionSummaryRow } from '../summary.ts';
+import { Compaction, type CompactionLane } from './compaction.ts';
 
 const contextWindow = 8000;
 const model = gatewayModelFor({

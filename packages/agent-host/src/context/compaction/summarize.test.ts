@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ProviderMessage } from '../../contract/messages.ts';
-import { fromProviderMessage } from '../../session/conversion.ts';
-import { MessageIdentities } from '../../session/identities.ts';
+import { fromProviderMessage } from '../../messages/conversion.ts';
+import { MessageIdentities } from '../../messages/identities.ts';
 import { personsWords, serializeMessages } from './summarize.ts';
 
 const model = { api: 'anthropic-messages', provider: 'anthropic', id: 'm' } as const;

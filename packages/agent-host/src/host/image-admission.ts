@@ -2,7 +2,7 @@
 
 import { detectImageFormat, imageFormats, probeImage, type ImageFormat } from '@zorlen/core/images';
 import { maxUploadBytes } from '../contract/attachments.ts';
-import { sniffedMediaType } from './media-types.ts';
+import { sniffedMediaType } from '../contract/media-types.ts';
 
 export const attachmentLimits = {
   /** Pixels of the longer edge. Providers scale larger images down, or refuse them among many. */

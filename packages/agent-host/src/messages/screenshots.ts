@@ -7,8 +7,8 @@ import {
   attachmentMedia,
   isAttachmentPath,
 } from '../contract/attachments.ts';
+import { sniffedMediaType } from '../contract/media-types.ts';
 import type { ProviderMessage, ToolOutputMessage } from '../contract/messages.ts';
-import { sniffedMediaType } from './media-types.ts';
 
 const inspection =
   'You are now a quality inspector, not the designer. Examine every surface for defects, discontinuities, artifacts, or geometry that does not match design intent.';

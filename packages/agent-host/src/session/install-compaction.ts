@@ -7,13 +7,17 @@ import {
 } from '@earendil-works/pi-ai';
 import { isContextOverflow } from '@earendil-works/pi-ai/utils/overflow';
 import { messageOf } from '@zorlen/core';
-import type { History } from '../../contract/history.ts';
-import { addFailure } from '../../gateway/transport.ts';
-import { noUsage } from '../../session/conversion.ts';
-import type { ModelCallMiddleware, ModelStream } from '../../session/model-call-middleware.ts';
-import { detailsOf, type Compaction, type CompactionLane } from './compaction.ts';
-import { HostCompactionError } from './errors.ts';
-import { messageTokens, type ShownMessage } from './shown-message.ts';
+import {
+  detailsOf,
+  type Compaction,
+  type CompactionLane,
+} from '../context/compaction/compaction.ts';
+import { HostCompactionError } from '../context/compaction/errors.ts';
+import { messageTokens, type ShownMessage } from '../context/compaction/shown-message.ts';
+import type { History } from '../contract/history.ts';
+import { addFailure } from '../gateway/transport.ts';
+import { noUsage } from '../messages/conversion.ts';
+import type { ModelCallMiddleware, ModelStream } from './model-call-middleware.ts';
 
 /** The chat as it is sent next. */
 export interface ProjectedHistory {

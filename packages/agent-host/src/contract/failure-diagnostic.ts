@@ -1,9 +1,9 @@
 // A failed model call as it is kept with its answer, so that the run's failure can be told long afterwards.
 
 import { codeOf, isJsonObject, isPlainRecord, messageOf, type JsonObject } from '@zorlen/core';
-import type { History } from '../contract/history.ts';
-import type { Diagnostic, ProviderMessage } from '../contract/messages.ts';
-import type { ChatLogRow, OpaqueRow } from '../contract/rows.ts';
+import type { History } from './history.ts';
+import type { Diagnostic, ProviderMessage } from './messages.ts';
+import type { ChatLogRow, OpaqueRow } from './rows.ts';
 
 const failureType = 'qiv.model-transport-failure';
 const CAUSE_DEPTH = 5; // further causes say nothing new

@@ -1,8 +1,8 @@
 import { CodedError } from '@zorlen/core';
 import { expect, test } from 'vitest';
-import type { AssistantMessage } from '../contract/messages.ts';
-import type { ChatLogRow } from '../contract/rows.ts';
 import { createTransportFailureDiagnostic, transportFailureOfRun } from './failure-diagnostic.ts';
+import type { AssistantMessage } from './messages.ts';
+import type { ChatLogRow } from './rows.ts';
 
 test('a failure is kept with the chain of its causes, which may have no end', () => {
   const endless = Object.assign(new Error('lost'), { code: 'ECONNRESET', syscall: 'read' });
