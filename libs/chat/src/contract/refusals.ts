@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import type { RpcRefusal } from './invocation.ts';
 
 /** Why a tool that works on the project refused a call. */
 export const rpcClientErrorCode = {
@@ -23,3 +24,7 @@ export const rpcClientErrorCode = {
 export type RpcClientErrorCode = keyof typeof rpcClientErrorCode;
 
 export const rpcClientErrorCodeSchema = z.enum(rpcClientErrorCode);
+
+export function refusal(errorCode: RpcClientErrorCode, message: string): RpcRefusal {
+  return { success: false, errorCode, message };
+}

@@ -27,6 +27,7 @@ import {
   type ToolInvocation,
   type ToolRegistry,
 } from '../contract/index.ts';
+import { errorResult, invalidInput, unknownTool } from '../contract/input-errors.ts';
 import {
   captureMachineStillInputSchema,
   getMachineInputSchema,
@@ -36,7 +37,6 @@ import {
   stopMachineInputSchema,
   type JobToolInput,
 } from '../contract/schemas/machine-tools.ts';
-import { errorResult, invalidInput, unknownTool } from '../registry/input-errors.ts';
 import type { JobPlan } from './planning/plan.ts';
 import {
   actionQuestion,

@@ -6,10 +6,10 @@ import {
   type ToolRegistry,
   type ToolResult,
 } from '../contract/index.ts';
+import { unknownTool } from '../contract/input-errors.ts';
 import type { RpcDispatcher } from '../rpc/dispatcher.ts';
 import type { WebResearchClient } from '../web/gateway-web-research-client.ts';
 import { invokeWebTool } from '../web/invoke-web-tool.ts';
-import { unknownTool } from './input-errors.ts';
 import { invokeRpcTool } from './invoke-rpc-tool.ts';
 import { invokeShell, type ShellClient } from './invoke-shell.ts';
 import { withResultOffload } from './offload.ts';

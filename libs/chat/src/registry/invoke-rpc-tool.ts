@@ -8,9 +8,9 @@ import {
   type ToolName,
   type ToolResult,
 } from '../contract/index.ts';
+import { invalidInput, unknownTool } from '../contract/input-errors.ts';
 import { mutatingRpcNames, type RpcDispatcher, type RpcName } from '../rpc/dispatcher.ts';
 import { arrangeValidationMessage } from './arrange-validation-message.ts';
-import { invalidInput, unknownTool } from './input-errors.ts';
 
 const rpcNames: { readonly [Name in ToolName]?: RpcName } = {
   read_file: 'readFile',

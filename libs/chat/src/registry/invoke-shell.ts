@@ -1,7 +1,7 @@
 import type { JsonObject } from '@zorlen/core';
 import { z } from 'zod';
 import type { Approve, ToolInvocation, ToolResult } from '../contract/index.ts';
-import { invalidInput } from './input-errors.ts';
+import { invalidInput } from '../contract/input-errors.ts';
 
 /** The service that runs the agent's commands. */
 export interface ShellClient {

@@ -1,6 +1,8 @@
 import type { ToolFileSystem } from '@zorlen/filesystem';
 import type { AgentToolRpc, InstallAnswer, InstallRequest, RpcAnswer } from '../contract/index.ts';
-import { refusal, toRpcError } from './errors.ts';
+import { refusal } from '../contract/refusals.ts';
+import type { SystemSkill } from '../skills/system-skill.ts';
+import { toRpcError } from './errors.ts';
 import type { FileHandler } from './handlers/file-handler.ts';
 import { handleAppendFile } from './handlers/handle-append-file.ts';
 import { handleArrangeWorkbench } from './handlers/handle-arrange-workbench.ts';
@@ -25,7 +27,6 @@ import {
   type HistoryInput,
 } from './handlers/handle-read-revisions.ts';
 import { handleRunMetrovaTests, type TestsClient } from './handlers/handle-run-metrova-tests.ts';
-import type { SystemSkill } from '../skills/system-skill.ts';
 import { handleUseSkill } from './handlers/handle-use-skill.ts';
 import type {
   EvaluateModelInput,

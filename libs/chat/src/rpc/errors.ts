@@ -1,5 +1,6 @@
 import { codeOf, getOwn, messageOf, VirtualPathError } from '@zorlen/core';
 import { rpcClientErrorCode, type RpcClientErrorCode, type RpcRefusal } from '../contract/index.ts';
+import { refusal } from '../contract/refusals.ts';
 
 /** What the codes of file systems mean to a model. */
 const errnoToRpcCode: Readonly<Record<string, RpcClientErrorCode>> = {
@@ -25,8 +26,4 @@ export function getErrorCode(error: unknown): RpcClientErrorCode {
 
 export function toRpcError(error: unknown): RpcRefusal {
   return refusal(getErrorCode(error), messageOf(error));
-}
-
-export function refusal(errorCode: RpcClientErrorCode, message: string): RpcRefusal {
-  return { success: false, errorCode, message };
 }

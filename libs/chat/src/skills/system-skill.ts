@@ -1,6 +1,6 @@
-import type { SkillMetadata } from '../contract/skills.ts';
-import { refusal } from '../rpc/errors.ts';
 import type { RpcAnswer, RpcSuccess } from '../contract/index.ts';
+import { refusal } from '../contract/refusals.ts';
+import type { SkillMetadata } from '../contract/skills.ts';
 import {
   parseFrontmatterRecord,
   parseSkillFrontmatter,

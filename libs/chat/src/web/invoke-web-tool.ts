@@ -1,9 +1,9 @@
 import { CodedError, messageOf } from '@zorlen/core';
 import { z } from 'zod';
 import { toolNames, type ToolInvocation, type ToolResult } from '../contract/index.ts';
+import { invalidInput } from '../contract/input-errors.ts';
 import { webBrowserInputSchema } from '../contract/schemas/web-browser.ts';
 import { webSearchInputSchema } from '../contract/schemas/web-search.ts';
-import { invalidInput } from '../registry/input-errors.ts';
 import type { WebResearchClient } from './gateway-web-research-client.ts';
 
 /** Answers "web_search" and "web_browser". */

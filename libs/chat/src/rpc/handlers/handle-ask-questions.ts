@@ -2,12 +2,13 @@ import { isNotFoundError } from '@zorlen/core';
 import { type ToolFileSystem } from '@zorlen/filesystem';
 import type { z } from 'zod';
 import type { RpcAnswer, RpcSuccess } from '../../contract/index.ts';
+import { refusal } from '../../contract/refusals.ts';
 import type { askQuestionsInputSchema } from '../../contract/schemas/ask-questions.ts';
 import type { Ask, AskOutcome } from '../../questions/ask.ts';
 import { recordAsk, settleAsk, type QuestionsStore } from '../../questions/record.ts';
 import { askOutcomeOf, resolveAnswers } from '../../questions/resolve-answers.ts';
 import { waitForAnswers } from '../../questions/wait-for-answers.ts';
-import { refusal, toRpcError } from '../errors.ts';
+import { toRpcError } from '../errors.ts';
 import type { RpcContext } from '../model-clients.ts';
 
 export type AskQuestionsInput = z.infer<typeof askQuestionsInputSchema> & {

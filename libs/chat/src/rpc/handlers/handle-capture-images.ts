@@ -1,6 +1,6 @@
 import type { ToolFileSystem } from '@zorlen/filesystem';
 import type { RpcAnswer } from '../../contract/index.ts';
-import { refusal } from '../errors.ts';
+import { refusal } from '../../contract/refusals.ts';
 import type { ModelClients, RpcContext, ScreenshotInput } from '../model-clients.ts';
 import { resolveWorkbenchView } from '../workbench/resolve-workbench-view.ts';
 

@@ -1,7 +1,7 @@
 import type { ToolFileSystem } from '@zorlen/filesystem';
 import { writeArtifactSet } from '../../artifacts/write-artifact-set.ts';
 import type { RpcAnswer, RpcSuccess } from '../../contract/index.ts';
-import { refusal } from '../errors.ts';
+import { refusal } from '../../contract/refusals.ts';
 import type { ModelClients, ModelExportRequest, RpcContext } from '../model-clients.ts';
 
 export type ExportModelInput = ModelExportRequest & { readonly toolCallId: string };

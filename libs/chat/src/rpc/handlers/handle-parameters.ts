@@ -2,9 +2,10 @@ import { assertRootedPath, CodedError, type JsonObject, type JsonValue } from '@
 import type { ParameterOperation, ParameterRow } from '@zorlen/parameters';
 import type { z } from 'zod';
 import type { RpcAnswer, RpcSuccess } from '../../contract/index.ts';
+import { refusal } from '../../contract/refusals.ts';
 import type { applyParameterOperationInputSchema } from '../../contract/schemas/apply-parameter-operation.ts';
 import type { getParametersInputSchema } from '../../contract/schemas/get-parameters.ts';
-import { refusal, toRpcError } from '../errors.ts';
+import { toRpcError } from '../errors.ts';
 import type { RpcContext } from '../model-clients.ts';
 
 /** The parameters of a model as its project has them. */

@@ -1,7 +1,7 @@
 import type { z } from 'zod';
 import type { RpcAnswer, RpcSuccess } from '../../contract/index.ts';
+import { refusal } from '../../contract/refusals.ts';
 import type { historyInputSchema } from '../../contract/schemas/history.ts';
-import { refusal } from '../errors.ts';
 
 export type HistoryInput = z.infer<typeof historyInputSchema>;
 

@@ -1,7 +1,7 @@
 import type { z } from 'zod';
 import type { RpcAnswer } from '../../contract/index.ts';
+import { refusal } from '../../contract/refusals.ts';
 import type { testModelInputSchema } from '../../contract/schemas/test-model.ts';
-import { refusal } from '../errors.ts';
 import type { RpcContext } from '../model-clients.ts';
 
 export type TestModelInput = z.infer<typeof testModelInputSchema>;

@@ -1,12 +1,12 @@
 import type { ToolFileSystem } from '@zorlen/filesystem';
 import type { z } from 'zod';
 import type { RpcAnswer, RpcSuccess } from '../../contract/index.ts';
+import { refusal } from '../../contract/refusals.ts';
 import type { useSkillInputSchema } from '../../contract/schemas/use-skill.ts';
 import type { SkillMetadata } from '../../contract/skills.ts';
 import { parseFrontmatterRecord } from '../../skills/front-matter.ts';
 import { discoverSkills } from '../../skills/project-skills.ts';
 import { normalizedName, resolveSystemSkill, type SystemSkill } from '../../skills/system-skill.ts';
-import { refusal } from '../errors.ts';
 
 export async function handleUseSkill(
   { skillName }: z.infer<typeof useSkillInputSchema>,

@@ -6,7 +6,8 @@ import {
   type WorkbenchView,
 } from '@zorlen/workbench';
 import type { RpcRefusal } from '../../contract/index.ts';
-import { refusal, toRpcError } from '../errors.ts';
+import { refusal } from '../../contract/refusals.ts';
+import { toRpcError } from '../errors.ts';
 import type { CaptureRequest, ScreenshotInput } from '../model-clients.ts';
 
 /** Puts what a saved view shows in place of its name. */

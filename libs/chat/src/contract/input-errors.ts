@@ -1,5 +1,5 @@
 import type { z } from 'zod';
-import type { InputIssue, ToolInvocation, ToolResult } from '../contract/index.ts';
+import type { InputIssue, ToolInvocation, ToolResult } from './invocation.ts';
 
 export function unknownTool(toolName: string): ToolResult {
   return errorResult({ errorCode: 'TOOL_NOT_FOUND', message: `Unknown tool: ${toolName}` });
