@@ -1,4 +1,4 @@
-export type { AcpAdapter } from './discovery/adapters.ts';
+export type { AcpAdapter } from './agents/adapters.ts';
 export {
   createAcpExternalAgentPort,
   type ExternalAgentPort,

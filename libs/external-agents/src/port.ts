@@ -20,14 +20,14 @@ import {
   randomUuid,
   type JsonObject,
 } from '@zorlen/core';
-import type { AcpAdapter } from './discovery/adapters.ts';
+import type { AcpAdapter } from './agents/adapters.ts';
+import type { Configuration } from './agents/options.ts';
+import type { FrameTap } from './connection/adapter-process.ts';
 import { createAcpMediaStore } from './media.ts';
 import { SessionPool } from './pool.ts';
 import type { PermissionResolution } from './projection/turn-projection.ts';
 import { handoffBlocks, promptBlocksOf, type PromptedTurn } from './prompt.ts';
 import type { SessionFiles } from './requests/text-files.ts';
-import type { FrameTap } from './session/adapter-process.ts';
-import type { Configuration } from './session/options.ts';
 import { readSessionRecord, type AcpSessionRecord } from './session/record.ts';
 import { openAcpSession, type LentTurn, type TurnOutcome } from './session/session.ts';
 import { createCallbackLogic, qivMcpServerName, type TurnSeams } from './session/turn-callback.ts';

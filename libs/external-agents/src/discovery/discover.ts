@@ -4,10 +4,10 @@ import {
   type AcpAdapter,
   type AcpDiscovery,
   type ResolveOptions,
-} from './adapters.ts';
+} from '../agents/adapters.ts';
+import { acpAgentProfiles, type AcpAgentProfile, type AgentModel } from '../agents/profiles.ts';
 import { probeAcpAgentModels } from './probe-models.ts';
 import { probeAcpAgents, type VersionProbeOptions } from './probe-versions.ts';
-import { acpAgentProfiles, type AcpAgentProfile, type AgentModel } from './profiles.ts';
 
 export interface DiscoverOptions extends ResolveOptions, VersionProbeOptions {
   /** Without it, agents have the models that their profiles name. */

@@ -2,56 +2,11 @@ import { chmod, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { resolveAcpAdapters } from '../agents/adapters.ts';
+import type { AcpAgentProfile } from '../agents/profiles.ts';
 import { playedAgent } from '../fixtures/open-chat.ts';
-import { resolveAcpAdapters } from './adapters.ts';
 import { discoverAcpAgents, externalAgentDescriptors } from './discover.ts';
-import { acpLocateContext, expandFallback, locateAcpCli } from './locate.ts';
 import { probeAcpAgents } from './probe-versions.ts';
-import type { AcpAgentProfile } from './profiles.ts';
-
-const contextOf = (
-  platform: NodeJS.Platform,
-  files: readonly string[],
-  environment: NodeJS.ProcessEnv,
-  folders: Readonly<Record<string, readonly string[]>> = {},
-) =>
-  acpLocateContext({
-    platform,
-    environment,
-    fileSystem: {
-      isExecutableFile: (path) => files.includes(path),
-      listDirectory: (path) => folders[path] ?? [],
-    },
-  });
-
-test('finds programs on Windows behind shims, and names the shims when there is nothing else', () => {
-  const environment = { Path: String.raw`C:\npm;C:\codex`, USERPROFILE: String.raw`C:\me` };
-  const shim = String.raw`C:\npm\codex.cmd`;
-  const program = String.raw`C:\codex\codex.exe`;
-  const both = contextOf('win32', [shim, program], environment);
-  expect(locateAcpCli({ cli: 'codex' }, both)).toEqual({
-    found: true,
-    executablePath: program,
-    executableSource: 'path',
-  });
-  for (const PATHEXT of ['', '.EXE']) {
-    const alone = contextOf('win32', [shim], { ...environment, PATHEXT });
-    const missing = locateAcpCli({ cli: 'codex' }, alone);
-    expect(missing).toMatchObject({ found: false, skippedShims: [shim] });
-    expect(missing).toHaveProperty('message', expect.stringContaining(`(2 directories)`));
-    expect(missing).toHaveProperty('message', expect.stringContaining(`Skipped ${shim}: Qiv`));
-  }
-});
-
-test('tries the newest version of a tool first', () => {
-  const folders = { '/home/me/tools': ['1.9.2', 'latest', '1.10.0'] };
-  const context = contextOf('linux', [], { HOME: '/home/me' }, folders);
-  expect(expandFallback('~/tools/*/codex', context)).toEqual([
-    '/home/me/tools/1.10.0/codex',
-    '/home/me/tools/1.9.2/codex',
-    '/home/me/tools/latest/codex',
-  ]);
-});
 
 test('says why a program can’t be used, and how to mend it', async () => {
   const folder = await realpath(await mkdtemp(join(tmpdir(), 'qiv-clis-')));

@@ -1,5 +1,5 @@
 // What agents there are on this computer. Loading it loads nothing of what runs them.
-export type { AcpAdapter, AcpDiscovery, AcpRefusal } from './adapters.ts';
+export type { AcpAdapter, AcpDiscovery, AcpRefusal } from '../agents/adapters.ts';
 export {
   discoverAcpAgents,
   externalAgentDescriptors,
@@ -8,4 +8,4 @@ export {
   type RefusedAgent,
   type StartableAgent,
 } from './discover.ts';
-export { acpAgentProfiles, type AcpAgentProfile, type AgentModel } from './profiles.ts';
+export { acpAgentProfiles, type AcpAgentProfile, type AgentModel } from '../agents/profiles.ts';

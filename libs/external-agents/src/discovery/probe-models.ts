@@ -3,9 +3,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { InitializeResponse, NewSessionResponse } from '@agentclientprotocol/sdk';
 import { after, messageOf } from '@zorlen/core';
-import { connectToAgent, type AgentConnection } from '../session/connection.ts';
-import { discoveredModeOptions, optionOfCategory, valuesOf } from '../session/options.ts';
-import type { AcpAdapter, AcpDiscovery, AcpRefusal } from './adapters.ts';
+import type { AcpAdapter, AcpDiscovery, AcpRefusal } from '../agents/adapters.ts';
+import { discoveredModeOptions, optionOfCategory, valuesOf } from '../agents/options.ts';
+import { connectToAgent, type AgentConnection } from '../connection/connection.ts';
 
 /** In milliseconds, for each agent. */
 export const acpModelProbeTimeout = 15_000;

@@ -1,7 +1,12 @@
 import { execFile } from 'node:child_process';
 import { codeOf, isPlainRecord, messageOf } from '@zorlen/core';
-import type { AcpAdapter, AcpDiscovery, AcpRefusal } from './adapters.ts';
-import { acpLocateContext, compareVersions, locateAcpCli, type LocateOptions } from './locate.ts';
+import type { AcpAdapter, AcpDiscovery, AcpRefusal } from '../agents/adapters.ts';
+import {
+  acpLocateContext,
+  compareVersions,
+  locateAcpCli,
+  type LocateOptions,
+} from '../agents/locate.ts';
 
 export interface VersionProbeOptions extends LocateOptions {
   /** In milliseconds. */

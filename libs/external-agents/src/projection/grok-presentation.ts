@@ -1,7 +1,7 @@
 // What Grok tells outside the protocol's updates: retries, compaction, sub-agents and what a prompt cost.
 
 import { isPlainRecord, type JsonObject, type PlainRecord } from '@zorlen/core';
-import { usageNumber } from '../session/record.ts';
+import { usageNumber } from './session-usage.ts';
 
 export interface GrokActivity {
   readonly kind: 'retry' | 'compaction';

@@ -2,7 +2,8 @@ import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from 'node:fs/promis
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { grokControlsSupported, grokFailureOf } from '../session/grok-controls.ts';
+import { grokControlsSupported } from '../agents/grok-controls.ts';
+import { grokFailureOf } from '../session/grok-failures.ts';
 import { readSettings } from './grok-permission-file.ts';
 import { emptyGrokState, grokNotificationAfter, grokPromptUsageOf } from './grok-presentation.ts';
 import { providerPermissionPayload } from './permission-payload.ts';

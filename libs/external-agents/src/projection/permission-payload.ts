@@ -1,6 +1,6 @@
 import type { RequestPermissionRequest } from '@agentclientprotocol/sdk';
 import { isJsonValue, isPlainRecord, type JsonObject, type JsonValue } from '@zorlen/core';
-import type { AcpAdapter } from '../discovery/adapters.ts';
+import type { AcpAdapter } from '../agents/adapters.ts';
 
 export interface PermissionReadback {
   /** The Codex adapter tells what it has stored of a permission. */

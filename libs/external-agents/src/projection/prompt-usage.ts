@@ -1,6 +1,6 @@
 import { isPlainRecord, type PlainRecord } from '@zorlen/core';
-import { usageField, type SessionUsage } from '../session/record.ts';
 import { grokPromptUsageOf } from './grok-presentation.ts';
+import { usageField, type SessionUsage } from './session-usage.ts';
 
 /** What the session has used once the prompt is answered. Grok tells of the prompt alone. */
 export function promptUsageOf(

@@ -27,6 +27,7 @@ import {
 } from './grok-presentation.ts';
 import { externalMetadata, qivMcpMetadata } from './metadata.ts';
 import { redactPermissionMetadata } from './permission-payload.ts';
+import type { SessionPresentation } from './presentation.ts';
 import {
   mcpResult,
   normalizedQivMcpCall,
@@ -34,9 +35,8 @@ import {
   type CallFacts,
   type QivMcpCall,
 } from './qiv-mcp-call.ts';
+import type { SessionUsage } from './session-usage.ts';
 import { callFacts, callResult, toJson } from './tool-facts.ts';
-import type { SessionPresentation } from '../session/presentation.ts';
-import type { SessionUsage } from '../session/record.ts';
 
 /** The chat as a turn of an outside agent writes it. */
 export interface ProjectedTurn {

@@ -1,6 +1,6 @@
 import { isPlainRecord, type PlainRecord } from '@zorlen/core';
-import type { AcpAdapter } from '../discovery/adapters.ts';
-import { agentEnvironment, programOf } from '../session/adapter-process.ts';
+import type { AcpAdapter } from '../agents/adapters.ts';
+import { agentEnvironment, programOf } from '../connection/adapter-process.ts';
 
 /** How the person can sign in to the service of an agent. */
 export interface LoginOffer {

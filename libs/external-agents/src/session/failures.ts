@@ -1,5 +1,5 @@
 import { codeOf, isPlainRecord, messageOf, type JsonObject, type PlainRecord } from '@zorlen/core';
-import type { AcpAdapter } from '../discovery/adapters.ts';
+import type { AcpAdapter } from '../agents/adapters.ts';
 import { loginOf, type LoginOffer } from '../requests/login.ts';
 
 export interface AgentFailure {

@@ -1,16 +1,7 @@
 import { getOwn, isPlainRecord, type JsonObject } from '@zorlen/core';
+import type { Configuration } from '../agents/options.ts';
+import { usageField, type SessionUsage } from '../projection/session-usage.ts';
 import type { UsageLimit } from './failures.ts';
-import type { Configuration } from './options.ts';
-
-/** Token counts of a session, as agents report them. */
-export interface SessionUsage {
-  readonly totalTokens: number;
-  readonly inputTokens: number;
-  readonly outputTokens: number;
-  readonly thoughtTokens?: number;
-  readonly cachedReadTokens?: number;
-  readonly cachedWriteTokens?: number;
-}
 
 /** What a chat keeps of an agent's session, so that a later turn can go on in it. */
 export interface AcpSessionRecord {
@@ -53,19 +44,4 @@ export function readSessionRecord(mark: JsonObject): AcpSessionRecord | undefine
     ...(isPlainRecord(limit) &&
       typeof limit.resetsAt === 'number' && { limit: limit as unknown as UsageLimit }),
   };
-}
-
-/** The prior usage in a session record. */
-export function usageField(record: { readonly acpPriorUsage?: unknown }): SessionUsage | undefined {
-  const { acpPriorUsage: usage } = record;
-  if (!isPlainRecord(usage)) return undefined;
-  const required = ['totalTokens', 'inputTokens', 'outputTokens'];
-  if (!required.every((name) => usageNumber(usage[name]))) return undefined;
-  const optional = ['thoughtTokens', 'cachedReadTokens', 'cachedWriteTokens'];
-  const names = [...required, ...optional.filter((name) => usageNumber(usage[name]))];
-  return Object.fromEntries(names.map((name) => [name, usage[name]])) as unknown as SessionUsage;
-}
-
-export function usageNumber(value: unknown): boolean {
-  return typeof value === 'number' && Number.isSafeInteger(value) && value >= 0;
 }

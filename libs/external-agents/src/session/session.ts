@@ -9,13 +9,37 @@ import type {
   SetSessionConfigOptionResponse,
 } from '@agentclientprotocol/sdk';
 import { after, CodedError, isPlainRecord, type PlainRecord } from '@zorlen/core';
-import type { AcpAdapter } from '../discovery/adapters.ts';
+import type { AcpAdapter } from '../agents/adapters.ts';
+import {
+  grokControlsSupported,
+  grokNamespace,
+  grokPermissionMetadata,
+  grokPermissionNotification,
+  grokPermissionsId,
+  grokPlanningId,
+  withGrokControls,
+  withGrokModels,
+} from '../agents/grok-controls.ts';
+import {
+  confirmedValues,
+  modeDecision,
+  nextStep,
+  optionOfCategory,
+  withoutPlanValues,
+  type Configuration,
+} from '../agents/options.ts';
+import type { FrameTap } from '../connection/adapter-process.ts';
+import { connectToAgent, type AgentConnection } from '../connection/connection.ts';
 import { grokPromptUsageOf, type GrokNotification } from '../projection/grok-presentation.ts';
 import { permissionPersistence } from '../projection/permission-payload.ts';
+import {
+  emptyPresentation,
+  presentationAfter,
+  type SessionPresentation,
+} from '../projection/presentation.ts';
 import { promptUsageOf } from '../projection/prompt-usage.ts';
+import type { SessionUsage } from '../projection/session-usage.ts';
 import type { PromptReport } from '../projection/turn-projection.ts';
-import type { FrameTap } from './adapter-process.ts';
-import { connectToAgent, type AgentConnection } from './connection.ts';
 import {
   callError,
   claudeLimitOf,
@@ -27,28 +51,9 @@ import {
   type Stop,
   type UsageLimit,
 } from './failures.ts';
-import {
-  grokControlsSupported,
-  grokFailureOf,
-  grokNamespace,
-  grokPermissionMetadata,
-  grokPermissionNotification,
-  grokPermissionsId,
-  grokPlanningId,
-  withGrokControls,
-  withGrokModels,
-} from './grok-controls.ts';
-import {
-  confirmedValues,
-  modeDecision,
-  nextStep,
-  optionOfCategory,
-  withoutPlanValues,
-  type Configuration,
-} from './options.ts';
-import { emptyPresentation, presentationAfter, type SessionPresentation } from './presentation.ts';
+import { grokFailureOf } from './grok-failures.ts';
 import { sendable } from './prompt-capabilities.ts';
-import type { AcpSessionRecord, SessionUsage } from './record.ts';
+import type { AcpSessionRecord } from './record.ts';
 import {
   isOfSession,
   refusalOf,

@@ -14,11 +14,14 @@ import {
 } from '@zorlen/chat';
 import type { Answers, Ask } from '@zorlen/chat/questions';
 import { CodedError, isPlainRecord, untilAborted, waitAtMost, type JsonObject } from '@zorlen/core';
-import type { AcpAdapter } from '../discovery/adapters.ts';
+import type { AcpAdapter } from '../agents/adapters.ts';
+import { grokQuestionMethod } from '../agents/grok-controls.ts';
 import { preparePermissionHandle, resolveLocation } from '../projection/grok-permission-file.ts';
 import type { GrokNotification } from '../projection/grok-presentation.ts';
 import { externalMetadata, sessionMetadata } from '../projection/metadata.ts';
 import { providerPermissionPayload } from '../projection/permission-payload.ts';
+import type { SessionPresentation } from '../projection/presentation.ts';
+import type { SessionUsage } from '../projection/session-usage.ts';
 import { toJson } from '../projection/tool-facts.ts';
 import {
   createTurnProjection,
@@ -38,9 +41,7 @@ import {
   type SessionFiles,
 } from '../requests/text-files.ts';
 import { failureOfError, type AgentFailure } from './failures.ts';
-import { grokQuestionMethod } from './grok-controls.ts';
-import type { SessionPresentation } from './presentation.ts';
-import type { AcpSessionRecord, SessionUsage } from './record.ts';
+import type { AcpSessionRecord } from './record.ts';
 
 /** What a turn of the chat gives to the agent that works on it. */
 export interface TurnSeams extends ProjectedTurn {

@@ -2,7 +2,7 @@
 
 import type { SessionConfigOption, SessionConfigSelectOption } from '@agentclientprotocol/sdk';
 import { getOwn } from '@zorlen/core';
-import type { AcpAdapter } from '../discovery/adapters.ts';
+import type { AcpAdapter } from './adapters.ts';
 import { grokPermissionsId } from './grok-controls.ts';
 
 export type OptionValue = string | boolean;

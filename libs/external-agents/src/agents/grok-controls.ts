@@ -1,8 +1,7 @@
-// What Grok has beside the protocol: its permissions, its models and what it tells of retries.
+// What Grok has beside the protocol: its permissions, its planning and its models.
 
 import type { SessionConfigOption } from '@agentclientprotocol/sdk';
-import { getOwn, isPlainRecord, type JsonObject, type PlainRecord } from '@zorlen/core';
-import type { Stop } from './failures.ts';
+import { getOwn, isPlainRecord, type JsonObject } from '@zorlen/core';
 import type { Configuration } from './options.ts';
 
 /** The maker's names of metadata and methods begin with it. */
@@ -100,34 +99,4 @@ export function withGrokModels(
   });
   const currentValue = typeof currentModelId === 'string' ? currentModelId : option.currentValue;
   return options.with(place, { ...option, options: values, currentValue });
-}
-
-const retryFailures: Readonly<Record<string, Pick<Stop, 'category' | 'actions'>>> = {
-  auth: { category: 'access', actions: ['login'] },
-  context_length: { category: 'limit', actions: ['new_session'] },
-  rate_limited: { category: 'limit', actions: ['retry'] },
-  encrypted_content_mismatch: { category: 'request', actions: ['new_session'] },
-  invalid_params: { category: 'request', actions: [] },
-  legacy_auth: { category: 'access', actions: [] },
-  auth_transient: { category: 'service', actions: ['retry'] },
-  http: { category: 'service', actions: ['retry'] },
-  server: { category: 'service', actions: ['retry'] },
-  idle_timeout: { category: 'service', actions: ['retry'] },
-  empty_response: { category: 'service', actions: ['retry'] },
-};
-
-/** Why the agent has given up, when the update tells that it has. */
-export function grokFailureOf(update: PlainRecord): Stop | undefined {
-  const { sessionUpdate, type } = update;
-  const textOf = (value: unknown) => (typeof value === 'string' ? value : 'Grok gave up');
-  if (sessionUpdate === 'auto_recovery_exhausted') {
-    return { category: 'service', title: textOf(update.error), actions: ['retry'] };
-  }
-  if (sessionUpdate !== 'retry_state' || type === 'retrying') return undefined;
-  if (type === 'exhausted') {
-    const category = update.is_rate_limited === true ? 'limit' : 'service';
-    return { category, title: textOf(update.reason), actions: ['retry'] };
-  }
-  const known = getOwn(retryFailures, String(update.error_type));
-  return { category: 'service', actions: [], ...known, title: textOf(update.message) };
 }

@@ -5,7 +5,7 @@ import type {
   SessionUpdate,
 } from '@agentclientprotocol/sdk';
 import { isPlainRecord, type JsonObject } from '@zorlen/core';
-import type { GrokPresentation } from '../projection/grok-presentation.ts';
+import type { GrokPresentation } from './grok-presentation.ts';
 
 /** A session of an agent as the chat shows it. */
 export interface SessionPresentation extends Partial<GrokPresentation> {

@@ -8,8 +8,8 @@ import {
   trackDescendants,
 } from '@zorlen/contained-processes';
 import { waitAtMost } from '@zorlen/core';
-import type { AcpAdapter } from '../discovery/adapters.ts';
-import { acpLocateContext, locateAcpCli } from '../discovery/locate.ts';
+import type { AcpAdapter } from '../agents/adapters.ts';
+import { acpLocateContext, locateAcpCli } from '../agents/locate.ts';
 
 export interface SpawnOptions {
   readonly adapter: AcpAdapter;
