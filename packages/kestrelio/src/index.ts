@@ -55,24 +55,24 @@ export { Wire } from './topology/wire.ts';
 import './bodies/distances.ts';
 import './bodies/face-attributes.ts';
 export { Problem } from './bodies/problems.ts';
-import './bodies/outlines.ts';
+import './drawings/outlines.ts';
 import './bodies/projection.ts';
 import './bodies/rays.ts';
-import './parts/booleans.ts';
+import './booleans/booleans.ts';
 import './parts/cells.ts';
-import './parts/classify.ts';
+import './bodies/classify.ts';
 import './parts/heal.ts';
 import './parts/meeting-selections.ts';
 import './parts/imprint.ts';
 import './parts/merge.ts';
 import './parts/rounds.ts';
 import './parts/section.ts';
-import './parts/selection.ts';
+import './bodies/selection.ts';
 import './parts/shelling.ts';
 import './parts/shells.ts';
 import './parts/split.ts';
-export { MassProperties } from './parts/mass-properties.ts';
-export { Part } from './parts/part.ts';
+export { MassProperties } from './bodies/mass-properties.ts';
+export { Part } from './bodies/part.ts';
 export { Box, Cone, Cylinder, Pyramid, Sphere, Torus } from './parts/primitives.ts';
 export { AnnularSector, Wedge } from './parts/wedges.ts';
 import './features/defeature-blends.ts';
@@ -109,7 +109,7 @@ export { stitch, type StitchOptions, StitchReport } from './features/stitch.ts';
 export { swing } from './features/swing.ts';
 export { sweep, type SweepOptions } from './features/sweep.ts';
 import './sheets/edits.ts';
-export { nurbsSurface, Shell } from './sheets/shell.ts';
+export { nurbsSurface, Shell } from './bodies/shell.ts';
 import './sheets/thickening.ts';
 export {
   ArcSlot,
@@ -124,7 +124,7 @@ export {
   Triangle,
 } from './sketches/primitives.ts';
 export { makeFace } from './sketches/regions.ts';
-export { Sketch } from './sketches/sketch.ts';
+export { Sketch } from './bodies/sketch.ts';
 import './sketches/booleans.ts';
 import './sketches/corners.ts';
 export { Hull } from './sketches/hull.ts';

@@ -1,5 +1,5 @@
 import type { NearestPair } from '@zorlen/nurbs-kernel';
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { ext, k } from '../kernel/module.ts';
 import { _warn } from '../kernel/warnings.ts';
@@ -11,9 +11,9 @@ import { Wire } from '../topology/wire.ts';
 import { ClosestPoints } from '../values/records.ts';
 import { _formatG, _typeName } from '../values/text.ts';
 import { type PointLike, _vec } from '../values/vector.ts';
-import { _Body } from './body.ts';
+import { _Body } from '../topology/body.ts';
 
-declare module './body.ts' {
+declare module '../topology/body.ts' {
   interface _Body {
     /**
      * The distance to a point, a body, a face, an edge or a wire: 0 where bodies touch or overlap. From

@@ -1,12 +1,12 @@
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { scope } from '../kernel/handles.ts';
 import { ext } from '../kernel/module.ts';
 import { _opts, declareOptions } from '../kernel/options.ts';
-import type { FaceSelection } from '../parts/selection.ts';
+import type { FaceSelection } from './selection.ts';
 import { toRgb } from '../values/colours.ts';
 import { _typeName } from '../values/text.ts';
-import { _Body, _held, _sameSources } from './body.ts';
+import { _Body, _held, _sameSources } from '../topology/body.ts';
 
 export interface FacesOptions {
   /** Only these faces, not the whole body. */
@@ -15,7 +15,7 @@ export interface FacesOptions {
 declareOptions<FacesOptions>('_Body.named', 1, ['faces']);
 declareOptions<FacesOptions>('_Body.colored', 1, ['faces']);
 
-declare module './body.ts' {
+declare module '../topology/body.ts' {
   interface _Body {
     /** The body, or some of its faces, under another name; null takes it off. */
     named(name: string | null, options?: FacesOptions | null): this;

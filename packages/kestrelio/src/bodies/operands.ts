@@ -3,7 +3,7 @@ import { Face } from '../topology/face.ts';
 import { Shape } from '../topology/shape.ts';
 import { BoundBox, _disjoint } from '../values/box.ts';
 import { _typeName } from '../values/text.ts';
-import type { _Body } from './body.ts';
+import type { _Body } from '../topology/body.ts';
 import { _isIterable } from '../values/checks.ts';
 
 /** Bodies, faces as sheets, or any nesting of lists of them. */

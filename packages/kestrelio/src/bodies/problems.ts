@@ -1,12 +1,12 @@
 import type { BodyReport } from '@zorlen/nurbs-kernel';
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { ext, k } from '../kernel/module.ts';
 import { Edge } from '../topology/edge.ts';
 import { Face } from '../topology/face.ts';
 import type { Shape } from '../topology/shape.ts';
 import { Vertex } from '../topology/vertex.ts';
-import { _Body } from './body.ts';
+import { _Body } from '../topology/body.ts';
 
 /** Something that is wrong with a body. */
 export class Problem {
@@ -49,7 +49,7 @@ export class Problem {
   }
 }
 
-declare module './body.ts' {
+declare module '../topology/body.ts' {
   interface _Body {
     /**
      * What is wrong with the body, such as one that was read from a file. Level 0 looks at how its faces, edges and

@@ -1,5 +1,5 @@
 import type { CurveId } from '@zorlen/nurbs-kernel';
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { _orElse } from '../kernel/fallback.ts';
 import { scope } from '../kernel/handles.ts';
@@ -16,7 +16,7 @@ import { Wire } from '../topology/wire.ts';
 import { type Axis, Z } from '../values/axis.ts';
 import { BoundBox, _disjoint } from '../values/box.ts';
 import { type PointLike, type Vector, _direction, _vec } from '../values/vector.ts';
-import { _Body } from './body.ts';
+import { _Body } from '../topology/body.ts';
 import './rays.ts';
 
 export interface ProjectOptions {
@@ -25,7 +25,7 @@ export interface ProjectOptions {
 }
 declareOptions<ProjectOptions>('_Body.project', 2, ['nearest']);
 
-declare module './body.ts' {
+declare module '../topology/body.ts' {
   interface _Body {
     /** Where a curve that moves along a direction meets the body's faces, front and back. */
     project(

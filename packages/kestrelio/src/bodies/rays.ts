@@ -1,5 +1,5 @@
 import type { BoxNumbers } from '@zorlen/nurbs-kernel';
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { ext, k } from '../kernel/module.ts';
 import type { Mesh } from '../meshes/mesh.ts';
@@ -10,9 +10,9 @@ import type { Axis } from '../values/axis.ts';
 import type { BoundBox } from '../values/box.ts';
 import { Hit } from '../values/records.ts';
 import { type PointLike, Vector, _vec } from '../values/vector.ts';
-import { _Body } from './body.ts';
+import { _Body } from '../topology/body.ts';
 
-declare module './body.ts' {
+declare module '../topology/body.ts' {
   interface _Body {
     /**
      * All places where a ray meets the body's faces, the nearest first. An axis is a ray by itself. On an edge

@@ -1,9 +1,9 @@
 import { KernelError } from '../kernel/errors.ts';
 import { ext, k } from '../kernel/module.ts';
-import type { Part } from '../parts/part.ts';
+import type { Part } from './part.ts';
 import type { BoundBox } from '../values/box.ts';
 import { _formatE, _formatG } from '../values/text.ts';
-import type { _Body } from './body.ts';
+import type { _Body } from '../topology/body.ts';
 
 /** What a failure says where the kernel itself broke down: nothing about the sizes that it was given. */
 export function _crashNote(error: unknown, operation: string): string | null {

@@ -1,5 +1,5 @@
-import { _Body } from '../bodies/body.ts';
-import '../bodies/outlines.ts';
+import { _Body } from '../topology/body.ts';
+import './outlines.ts';
 import { scope } from '../kernel/handles.ts';
 import type { Edge } from '../topology/edge.ts';
 import { BoundBox } from '../values/box.ts';

@@ -10,7 +10,7 @@ import {
   writeGltfJson,
 } from '@zorlen/gltf';
 import type { Rgb } from '@zorlen/nurbs-kernel';
-import { _Body } from '../bodies/body.ts';
+import { _Body } from '../topology/body.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { scope } from '../kernel/handles.ts';
 import { ext, k } from '../kernel/module.ts';

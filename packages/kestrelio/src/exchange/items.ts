@@ -1,4 +1,4 @@
-import { _Body } from '../bodies/body.ts';
+import { _Body } from '../topology/body.ts';
 import type { DrawingView } from '../drawings/view.ts';
 import { Mesh } from '../meshes/mesh.ts';
 import { Edge } from '../topology/edge.ts';

@@ -1,4 +1,4 @@
-import type { _Body } from '../bodies/body.ts';
+import type { _Body } from '../topology/body.ts';
 import { Mesh } from '../meshes/mesh.ts';
 import { tessellate } from '../meshes/tessellation.ts';
 import { _items } from './items.ts';

@@ -1,13 +1,13 @@
 import type { BrepId, CurveId, PartItem } from '@zorlen/nurbs-kernel';
-import { _Body } from '../bodies/body.ts';
+import { _Body } from '../topology/body.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { scope } from '../kernel/handles.ts';
 import { _withMemoryFile } from '../kernel/memory-files.ts';
 import { ext, k } from '../kernel/module.ts';
 import { _opts, declareOptions } from '../kernel/options.ts';
 import { Mesh } from '../meshes/mesh.ts';
-import { type FoldRecord, Part } from '../parts/part.ts';
-import type { Shell } from '../sheets/shell.ts';
+import { type FoldRecord, Part } from '../bodies/part.ts';
+import type { Shell } from '../bodies/shell.ts';
 import { Edge } from '../topology/edge.ts';
 import { Face } from '../topology/face.ts';
 import { type ShapeList, _list } from '../topology/shape-list.ts';

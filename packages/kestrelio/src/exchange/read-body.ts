@@ -2,8 +2,8 @@ import type { BrepDump, BrepId } from '@zorlen/nurbs-kernel';
 import { BrepHandle } from '../kernel/handles.ts';
 import { ext } from '../kernel/module.ts';
 import { _warn } from '../kernel/warnings.ts';
-import { Part } from '../parts/part.ts';
-import { Shell } from '../sheets/shell.ts';
+import { Part } from '../bodies/part.ts';
+import { Shell } from '../bodies/shell.ts';
 import { _repr } from '../values/text.ts';
 
 /**

@@ -1,9 +1,9 @@
-import { _Body } from '../bodies/body.ts';
+import { _Body } from '../topology/body.ts';
 import { k } from '../kernel/module.ts';
 import type { Mesh } from '../meshes/mesh.ts';
-import { Part } from '../parts/part.ts';
-import { Shell } from '../sheets/shell.ts';
-import { Sketch } from '../sketches/sketch.ts';
+import { Part } from '../bodies/part.ts';
+import { Shell } from '../bodies/shell.ts';
+import { Sketch } from '../bodies/sketch.ts';
 import { _formatG, _typeName } from '../values/text.ts';
 
 /** A line of HTML that tells what there is to see: "Part", its faces, its volume and its size. */

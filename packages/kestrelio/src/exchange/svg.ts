@@ -2,7 +2,7 @@ import { formatSvgNumber } from '@zorlen/gltf';
 import { DrawingView } from '../drawings/view.ts';
 import { k } from '../kernel/module.ts';
 import { _opts, declareOptions } from '../kernel/options.ts';
-import { Part } from '../parts/part.ts';
+import { Part } from '../bodies/part.ts';
 import type { Point2 } from '../sketches/polygons.ts';
 import { Edge } from '../topology/edge.ts';
 import { Face } from '../topology/face.ts';

@@ -1,5 +1,5 @@
 import type { Rgb, UsdItem, UsdLayerRecord } from '@zorlen/nurbs-kernel';
-import type { _Body } from '../bodies/body.ts';
+import type { _Body } from '../topology/body.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { ModelingError } from '../kernel/errors.ts';
 import { scope } from '../kernel/handles.ts';

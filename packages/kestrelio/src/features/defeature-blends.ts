@@ -1,5 +1,5 @@
 import type { BlendRecord, KernelEdge, KernelFace } from '@zorlen/nurbs-kernel';
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { ext, k } from '../kernel/module.ts';
 import { Face } from '../topology/face.ts';
 import type { Placeable } from '../topology/placeable.ts';

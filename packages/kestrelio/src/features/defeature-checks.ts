@@ -1,4 +1,4 @@
-import type { Part } from '../parts/part.ts';
+import type { Part } from '../bodies/part.ts';
 import { _formatG } from '../values/text.ts';
 
 /**

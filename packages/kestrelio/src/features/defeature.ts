@@ -1,14 +1,14 @@
 import type { BrepId } from '@zorlen/nurbs-kernel';
 import { _bodyBytes, _carried } from '../guard/bundle.ts';
 import { _isolatedValue } from '../guard/guard.ts';
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { _KernelFault, ModelingError } from '../kernel/errors.ts';
 import { scope } from '../kernel/handles.ts';
 import { ext, k } from '../kernel/module.ts';
 import { _opts, declareOptions } from '../kernel/options.ts';
-import { Part } from '../parts/part.ts';
-import { _flattenFaces, type FaceSelection } from '../parts/selection.ts';
+import { Part } from '../bodies/part.ts';
+import { _flattenFaces, type FaceSelection } from '../bodies/selection.ts';
 import { Face } from '../topology/face.ts';
 import { _list } from '../topology/shape-list.ts';
 import { _formatG } from '../values/text.ts';
@@ -25,7 +25,7 @@ declareOptions<RemoveOptions>('removeFillets', 2, ['partial']);
 declareOptions<RemoveOptions>('Part.removeFaces', 1, ['partial']);
 declareOptions<RemoveOptions>('Part.removeFillets', 1, ['partial']);
 
-declare module '../parts/part.ts' {
+declare module '../bodies/part.ts' {
   interface Part {
     /** The part without holes, pockets, bosses and other features, named by their faces. The faces around grow over the gaps. */
     removeFaces(faces: FaceSelection, options?: RemoveOptions | null): Part;

@@ -3,7 +3,7 @@ import { ModelingError } from '../kernel/errors.ts';
 import { scope } from '../kernel/handles.ts';
 import { k } from '../kernel/module.ts';
 import { _opts, declareOptions } from '../kernel/options.ts';
-import { type FoldRecord, Part } from '../parts/part.ts';
+import { type FoldRecord, Part } from '../bodies/part.ts';
 import { _runThrough } from '../sheet-metal/collisions.ts';
 import { Face } from '../topology/face.ts';
 import { _radians } from '../values/angles.ts';

@@ -1,9 +1,9 @@
-import { _Body } from '../bodies/body.ts';
+import { _Body } from '../topology/body.ts';
 import { ModelingError } from '../kernel/errors.ts';
 import { scope } from '../kernel/handles.ts';
 import { k } from '../kernel/module.ts';
-import { Part } from '../parts/part.ts';
-import { Shell } from '../sheets/shell.ts';
+import { Part } from '../bodies/part.ts';
+import { Shell } from '../bodies/shell.ts';
 import { Edge } from '../topology/edge.ts';
 import { Wire } from '../topology/wire.ts';
 import { Axis } from '../values/axis.ts';

@@ -1,6 +1,6 @@
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { _opts, declareOptions } from '../kernel/options.ts';
-import { Part } from '../parts/part.ts';
+import { Part } from '../bodies/part.ts';
 import type { Face } from '../topology/face.ts';
 import { _normalRange } from '../topology/normal-range.ts';
 import { type ShapeList, _list } from '../topology/shape-list.ts';
@@ -20,7 +20,7 @@ export interface DraftAnalysisOptions {
 }
 declareOptions<DraftAnalysisOptions>('Part.draftAnalysis', 1, ['minAngle']);
 
-declare module '../parts/part.ts' {
+declare module '../bodies/part.ts' {
   interface Part {
     /** How far each face leans away from the direction in which a mould is pulled off. */
     draftAnalysis(

@@ -1,9 +1,9 @@
 import type { BrepId, KernelEdge } from '@zorlen/nurbs-kernel';
-import { _contour } from '../bodies/outlines.ts';
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { _contour } from '../drawings/outlines.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { scope } from '../kernel/handles.ts';
 import { ext, k } from '../kernel/module.ts';
-import { Part } from '../parts/part.ts';
+import { Part } from '../bodies/part.ts';
 import { Edge } from '../topology/edge.ts';
 import { type ShapeList, _list } from '../topology/shape-list.ts';
 import { Wire } from '../topology/wire.ts';
@@ -11,7 +11,7 @@ import type { Axis } from '../values/axis.ts';
 import { _linkedNumbers } from '../values/linked-numbers.ts';
 import { type PointLike, _direction } from '../values/vector.ts';
 
-declare module '../parts/part.ts' {
+declare module '../bodies/part.ts' {
   interface Part {
     /** The curves along which the halves of a mould meet that is pulled off in a direction, the longest first. */
     partingLine(direction: Axis | PointLike): ShapeList<Wire>;

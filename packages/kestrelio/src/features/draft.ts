@@ -1,10 +1,10 @@
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { ModelingError } from '../kernel/errors.ts';
 import { scope } from '../kernel/handles.ts';
 import { ext, k } from '../kernel/module.ts';
-import { Part } from '../parts/part.ts';
-import { _flattenFaces, type FaceSelection } from '../parts/selection.ts';
+import { Part } from '../bodies/part.ts';
+import { _flattenFaces, type FaceSelection } from '../bodies/selection.ts';
 import { Face } from '../topology/face.ts';
 import { _asPlane } from '../topology/shape-list.ts';
 import type { Shape } from '../topology/shape.ts';
@@ -15,7 +15,7 @@ import { _withCavities } from './face-cavities.ts';
 import { _excessGap, _requireDirection, _TANGENCY } from './face-edits.ts';
 import { _faceText } from './face-texts.ts';
 
-declare module '../parts/part.ts' {
+declare module '../bodies/part.ts' {
   interface Part {
     /**
      * The part with faces turned by degrees where they cross a plane. Above the plane, on the side of its normal, they

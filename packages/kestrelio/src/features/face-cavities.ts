@@ -1,8 +1,8 @@
 import { kernelCall } from '../kernel/calls.ts';
 import { ModelingError } from '../kernel/errors.ts';
 import { ext, k } from '../kernel/module.ts';
-import '../parts/booleans.ts';
-import type { Part } from '../parts/part.ts';
+import '../booleans/booleans.ts';
+import type { Part } from '../bodies/part.ts';
 import type { Face } from '../topology/face.ts';
 import { _faceText } from './face-texts.ts';
 

@@ -1,11 +1,11 @@
 import type { FaceEditRecord } from '@zorlen/nurbs-kernel';
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { ModelingError } from '../kernel/errors.ts';
 import { scope } from '../kernel/handles.ts';
 import { ext, k } from '../kernel/module.ts';
-import { Part } from '../parts/part.ts';
-import type { FaceSelection } from '../parts/selection.ts';
+import { Part } from '../bodies/part.ts';
+import type { FaceSelection } from '../bodies/selection.ts';
 import { Face } from '../topology/face.ts';
 import { _finite } from '../values/checks.ts';
 import { Location } from '../values/location.ts';
@@ -15,7 +15,7 @@ import { type PointLike, Vector, _vec } from '../values/vector.ts';
 import { _withCavities } from './face-cavities.ts';
 import { _faceText } from './face-texts.ts';
 
-declare module '../parts/part.ts' {
+declare module '../bodies/part.ts' {
   interface Part {
     /** The part with faces shifted or turned, and the faces around them extended or cut back. */
     moveFaces(faces: FaceSelection, by: Location | PointLike): Part;

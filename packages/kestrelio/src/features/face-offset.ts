@@ -1,12 +1,12 @@
 import { _offsetProblem } from '../bodies/verdicts.ts';
 import { _bodyBytes, _carried } from '../guard/bundle.ts';
 import { _isolated } from '../guard/guard.ts';
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { KernelError } from '../kernel/errors.ts';
 import { scope } from '../kernel/handles.ts';
 import { ext } from '../kernel/module.ts';
 import { _opts, declareOptions } from '../kernel/options.ts';
-import { Part } from '../parts/part.ts';
+import { Part } from '../bodies/part.ts';
 import { _sharpOffsetReach } from '../parts/wall-room.ts';
 import { BoundBox } from '../values/box.ts';
 import { _finite } from '../values/checks.ts';
@@ -18,7 +18,7 @@ export interface PartOffsetOptions {
 }
 declareOptions<PartOffsetOptions>('Part.offset', 1, ['corners']);
 
-declare module '../parts/part.ts' {
+declare module '../bodies/part.ts' {
   interface Part {
     /** The part grown on all sides by a distance, or shrunk by a negative one. */
     offset(distance: number, options?: PartOffsetOptions | null): Part;

@@ -1,11 +1,11 @@
 import type { KernelFace } from '@zorlen/nurbs-kernel';
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { ModelingError } from '../kernel/errors.ts';
 import { _orElse } from '../kernel/fallback.ts';
 import { k } from '../kernel/module.ts';
-import { Part } from '../parts/part.ts';
-import type { FaceSelection } from '../parts/selection.ts';
+import { Part } from '../bodies/part.ts';
+import type { FaceSelection } from '../bodies/selection.ts';
 import { Face } from '../topology/face.ts';
 import { _finite, _isIterable } from '../values/checks.ts';
 import { _formatG } from '../values/text.ts';
@@ -24,7 +24,7 @@ export interface Wall {
   readonly thickness: number;
 }
 
-declare module '../parts/part.ts' {
+declare module '../bodies/part.ts' {
   interface Part {
     _wallThicknesses(walls: WallSelection, openings: readonly KernelFace[]): Wall[];
     _shellWalls(shelled: Part, walls: readonly Wall[], shell: ShellWalls): Part;

@@ -2,7 +2,7 @@ import { kernelCall } from '../kernel/calls.ts';
 import { scope } from '../kernel/handles.ts';
 import { ext, k } from '../kernel/module.ts';
 import { _opts, declareOptions } from '../kernel/options.ts';
-import { Shell } from '../sheets/shell.ts';
+import { Shell } from '../bodies/shell.ts';
 import { _isIterable } from '../values/checks.ts';
 import { type PointLike, Vector, _vec } from '../values/vector.ts';
 

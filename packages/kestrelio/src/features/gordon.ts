@@ -1,7 +1,7 @@
 import type { CurveId } from '@zorlen/nurbs-kernel';
 import { kernelCall } from '../kernel/calls.ts';
 import { ext } from '../kernel/module.ts';
-import { Shell } from '../sheets/shell.ts';
+import { Shell } from '../bodies/shell.ts';
 import { _freed } from '../topology/curves.ts';
 import type { Edge } from '../topology/edge.ts';
 import '../topology/edge-edits.ts';

@@ -1,5 +1,5 @@
 import { Spline } from '../curves/splines.ts';
-import type { Shell } from '../sheets/shell.ts';
+import type { Shell } from '../bodies/shell.ts';
 import { Edge } from '../topology/edge.ts';
 import { Wire } from '../topology/wire.ts';
 import { _crossing, _gordon, _stretch } from './gordon.ts';

@@ -1,4 +1,4 @@
-import { Sketch } from '../sketches/sketch.ts';
+import { Sketch } from '../bodies/sketch.ts';
 import { Edge } from '../topology/edge.ts';
 import { Face } from '../topology/face.ts';
 import { ShapeList } from '../topology/shape-list.ts';

@@ -3,7 +3,7 @@ import { kernelCall } from '../kernel/calls.ts';
 import { ModelingError } from '../kernel/errors.ts';
 import { scope } from '../kernel/handles.ts';
 import { ext } from '../kernel/module.ts';
-import type { Shell } from '../sheets/shell.ts';
+import type { Shell } from '../bodies/shell.ts';
 import { _freed } from '../topology/curves.ts';
 import { Edge } from '../topology/edge.ts';
 import { Wire } from '../topology/wire.ts';

@@ -1,15 +1,15 @@
 import type { BrepId } from '@zorlen/nurbs-kernel';
-import { _Body } from '../bodies/body.ts';
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { _Body } from '../topology/body.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { ModelingError } from '../kernel/errors.ts';
 import { scope } from '../kernel/handles.ts';
 import { ext, k } from '../kernel/module.ts';
 import { _opts, declareOptions } from '../kernel/options.ts';
-import { Part } from '../parts/part.ts';
-import { _ownFace } from '../parts/selection.ts';
-import { Shell } from '../sheets/shell.ts';
-import { Sketch } from '../sketches/sketch.ts';
+import { Part } from '../bodies/part.ts';
+import { _ownFace } from '../bodies/selection.ts';
+import { Shell } from '../bodies/shell.ts';
+import { Sketch } from '../bodies/sketch.ts';
 import { Edge } from '../topology/edge.ts';
 import { Face } from '../topology/face.ts';
 import { _asPlane } from '../topology/shape-list.ts';
@@ -50,7 +50,7 @@ export interface JoinOptions {
 declareOptions<JoinOptions>('Part.warp', 3, ['continuity']);
 declareOptions<JoinOptions>('Part.flatten', 3, ['continuity']);
 
-declare module '../bodies/body.ts' {
+declare module '../topology/body.ts' {
   interface _Body {
     /** A copy with a smooth bump or dent in one face. Edges and other faces stay. */
     push(face: Face, options: PushOptions): this;

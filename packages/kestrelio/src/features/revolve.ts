@@ -1,9 +1,9 @@
 import { kernelCall } from '../kernel/calls.ts';
 import { scope } from '../kernel/handles.ts';
 import { k } from '../kernel/module.ts';
-import type { Part } from '../parts/part.ts';
-import { Shell } from '../sheets/shell.ts';
-import type { Sketch } from '../sketches/sketch.ts';
+import type { Part } from '../bodies/part.ts';
+import { Shell } from '../bodies/shell.ts';
+import type { Sketch } from '../bodies/sketch.ts';
 import { _revolveAxisAngle } from '../sketches/solids.ts';
 import { _freed } from '../topology/curves.ts';
 import { type Axis, Z } from '../values/axis.ts';

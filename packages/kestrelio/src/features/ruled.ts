@@ -1,11 +1,11 @@
 import { kernelCall } from '../kernel/calls.ts';
 import { k } from '../kernel/module.ts';
-import { Shell } from '../sheets/shell.ts';
+import { Shell } from '../bodies/shell.ts';
 import { _freed } from '../topology/curves.ts';
 import type { Edge } from '../topology/edge.ts';
 import type { Face } from '../topology/face.ts';
 import type { ShapeList } from '../topology/shape-list.ts';
-import type { Sketch } from '../sketches/sketch.ts';
+import type { Sketch } from '../bodies/sketch.ts';
 import type { Wire } from '../topology/wire.ts';
 import { _oneEdge } from './one-edge.ts';
 

@@ -1,13 +1,13 @@
 import type { BrepId, CurveId } from '@zorlen/nurbs-kernel';
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { ModelingError } from '../kernel/errors.ts';
 import { scope } from '../kernel/handles.ts';
 import { ext } from '../kernel/module.ts';
 import { _opts, declareOptions } from '../kernel/options.ts';
-import type { Part } from '../parts/part.ts';
-import { _ownFace } from '../parts/selection.ts';
-import { Shell } from '../sheets/shell.ts';
+import type { Part } from '../bodies/part.ts';
+import { _ownFace } from '../bodies/selection.ts';
+import { Shell } from '../bodies/shell.ts';
 import { _freed } from '../topology/curves.ts';
 import { Edge } from '../topology/edge.ts';
 import type { Face } from '../topology/face.ts';
@@ -22,7 +22,7 @@ export interface MatchEdgeOptions {
 declareOptions<MatchEdgeOptions>('matchEdge', 3, ['extent']);
 declareOptions<MatchEdgeOptions>('Shell.matchEdge', 2, ['extent']);
 
-declare module '../sheets/shell.ts' {
+declare module '../bodies/shell.ts' {
   interface Shell {
     /** The sheet with a border edge, one whole side of its face, along a curve. */
     matchEdge(edge: Edge, curve: Edge | Wire, options?: MatchEdgeOptions | null): Shell;

@@ -1,11 +1,11 @@
-import { _held } from '../bodies/body.ts';
+import { _held } from '../topology/body.ts';
 import { type BodySelection, _bodies } from '../bodies/operands.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { scope } from '../kernel/handles.ts';
 import { ext, k } from '../kernel/module.ts';
 import { _opts, _withOptions, declareOptions } from '../kernel/options.ts';
-import { Part } from '../parts/part.ts';
-import { Shell } from '../sheets/shell.ts';
+import { Part } from '../bodies/part.ts';
+import { Shell } from '../bodies/shell.ts';
 import { BoundBox } from '../values/box.ts';
 import { _isPositive } from '../values/checks.ts';
 import { _reprValue } from '../values/text.ts';

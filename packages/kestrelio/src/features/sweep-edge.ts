@@ -1,9 +1,9 @@
 import type { BrepId, CurveId } from '@zorlen/nurbs-kernel';
 import { kernelCall } from '../kernel/calls.ts';
 import { ext, k } from '../kernel/module.ts';
-import { Part } from '../parts/part.ts';
-import { Shell } from '../sheets/shell.ts';
-import { Sketch } from '../sketches/sketch.ts';
+import { Part } from '../bodies/part.ts';
+import { Shell } from '../bodies/shell.ts';
+import { Sketch } from '../bodies/sketch.ts';
 import { _freed } from '../topology/curves.ts';
 import type { Edge } from '../topology/edge.ts';
 import type { Wire } from '../topology/wire.ts';

@@ -1,4 +1,4 @@
-import type { Sketch } from '../sketches/sketch.ts';
+import type { Sketch } from '../bodies/sketch.ts';
 import { Vertex } from '../topology/vertex.ts';
 import type { Wire } from '../topology/wire.ts';
 import { spread } from '../values/_linalg.ts';

@@ -1,10 +1,10 @@
 import { kernelCall } from '../kernel/calls.ts';
 import { ModelingError } from '../kernel/errors.ts';
 import { ext, k } from '../kernel/module.ts';
-import { Part } from '../parts/part.ts';
-import { _requireSolid } from '../parts/require-solid.ts';
-import { Shell } from '../sheets/shell.ts';
-import type { Sketch } from '../sketches/sketch.ts';
+import { Part } from '../bodies/part.ts';
+import { _requireSolid } from '../bodies/require-solid.ts';
+import { Shell } from '../bodies/shell.ts';
+import type { Sketch } from '../bodies/sketch.ts';
 import { _freed } from '../topology/curves.ts';
 import type { Edge } from '../topology/edge.ts';
 import { Wire } from '../topology/wire.ts';

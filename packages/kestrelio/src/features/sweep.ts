@@ -1,12 +1,12 @@
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { _crashOf, _isCrash } from '../kernel/native-failures.ts';
 import { scope } from '../kernel/handles.ts';
 import { _opts, declareOptions } from '../kernel/options.ts';
-import type { Part } from '../parts/part.ts';
-import '../parts/booleans.ts';
-import type { Shell } from '../sheets/shell.ts';
+import type { Part } from '../bodies/part.ts';
+import '../booleans/booleans.ts';
+import type { Shell } from '../bodies/shell.ts';
 import { _requireRegion } from '../sketches/regions.ts';
-import { Sketch } from '../sketches/sketch.ts';
+import { Sketch } from '../bodies/sketch.ts';
 import '../sketches/solids.ts';
 import type { Edge } from '../topology/edge.ts';
 import type { Wire } from '../topology/wire.ts';
@@ -70,7 +70,7 @@ const optionNames = [
 declareOptions<SweepOptions>('sweep', 2, optionNames);
 declareOptions<SweepOptions>('Sketch.sweep', 1, optionNames);
 
-declare module '../sketches/sketch.ts' {
+declare module '../bodies/sketch.ts' {
   interface Sketch {
     /** The solid that the region sweeps along a path. */
     sweep(path: SweepPath, options?: SweepOptions | null): Part;

@@ -1,5 +1,5 @@
 import type { BrepId, ShellRecord, Tag } from '@zorlen/nurbs-kernel';
-import type { Measurement, Part } from '../parts/part.ts';
+import type { Measurement, Part } from '../bodies/part.ts';
 import type { Matrix } from '../values/matrices.ts';
 import { KernelError, _disposed } from './errors.ts';
 import { ext } from './module.ts';
@@ -108,7 +108,7 @@ export interface MergeRecord {
 
 /** The handle of a body, with what was found out about it. Bodies never change once they have one. */
 export class BrepHandle extends Handle {
-  /** How sure it is that the body is sound (see `parts/part.ts`). */
+  /** How sure it is that the body is sound (see `bodies/part.ts`). */
   sound = 0;
   props: Measurement | null = null;
   /** Of each face and of each edge, in the kernel's order. */

@@ -1,9 +1,9 @@
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { ModelingError } from '../kernel/errors.ts';
 import { scope } from '../kernel/handles.ts';
 import { ext } from '../kernel/module.ts';
-import { Part } from '../parts/part.ts';
+import { Part } from '../bodies/part.ts';
 import { _formatG } from '../values/text.ts';
 import { Mesh, _flatNormals } from './mesh.ts';
 

@@ -1,4 +1,4 @@
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { scope } from '../kernel/handles.ts';
 import { Polyline } from '../curves/lines.ts';
 import { _levels } from '../parts/section.ts';

@@ -1,6 +1,6 @@
 import type { BrepId, KernelFace, PolyId, TessellationOptions } from '@zorlen/nurbs-kernel';
-import { _Body } from '../bodies/body.ts';
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { _Body } from '../topology/body.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { ModelingError } from '../kernel/errors.ts';
 import { PolyHandle } from '../kernel/handles.ts';
@@ -21,7 +21,7 @@ export interface TessellateOptions {
 }
 declareOptions<TessellateOptions>('tessellate', 3, ['maxEdge']);
 
-declare module '../bodies/body.ts' {
+declare module '../topology/body.ts' {
   interface _Body {
     /** Its triangles, as `tessellate` makes them. */
     mesh(tolerance?: number | null, angle?: number, options?: TessellateOptions | null): Mesh;

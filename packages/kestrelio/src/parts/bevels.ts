@@ -7,8 +7,8 @@ import { makeFace } from '../sketches/regions.ts';
 import '../sketches/solids.ts';
 import type { Edge } from '../topology/edge.ts';
 import type { Vector } from '../values/vector.ts';
-import './booleans.ts';
-import type { Part } from './part.ts';
+import '../booleans/booleans.ts';
+import type { Part } from '../bodies/part.ts';
 import { type SetBack, _setBackOn } from './round-room.ts';
 
 /** What makes an edge's bevel, and the volume that it must take off or fill in. */

@@ -1,4 +1,4 @@
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { _orElse } from '../kernel/fallback.ts';
 import { scope } from '../kernel/handles.ts';
@@ -8,17 +8,17 @@ import { toRgb } from '../values/colours.ts';
 import { Location } from '../values/location.ts';
 import { type Matrix, mapPoint } from '../values/matrices.ts';
 import type { Vector } from '../values/vector.ts';
-import './booleans.ts';
-import './classify.ts';
+import '../booleans/booleans.ts';
+import '../bodies/classify.ts';
 import { _IN_PLACE } from './merge.ts';
-import { Part } from './part.ts';
+import { Part } from '../bodies/part.ts';
 
 /*
  * A merged part is made of cells. They are numbered in the order in which the kernel tells the spaces that a body
  * divides space into.
  */
 
-declare module './part.ts' {
+declare module '../bodies/part.ts' {
   interface Part {
     /**
      * The cells of a merged part, each as a part of its own, with the names and the colour of the parts that it lies in.

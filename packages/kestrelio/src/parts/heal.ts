@@ -1,13 +1,13 @@
-import { _Body, _held, _sameSources } from '../bodies/body.ts';
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { _Body, _held, _sameSources } from '../topology/body.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { scope } from '../kernel/handles.ts';
 import { k } from '../kernel/module.ts';
-import { Shell } from '../sheets/shell.ts';
-import { Sketch } from '../sketches/sketch.ts';
-import { Part } from './part.ts';
+import { Shell } from '../bodies/shell.ts';
+import { Sketch } from '../bodies/sketch.ts';
+import { Part } from '../bodies/part.ts';
 
-declare module '../bodies/body.ts' {
+declare module '../topology/body.ts' {
   interface _Body {
     /**
      * A copy with its gaps and tolerances repaired, mostly for bodies that were read from files. A sheet

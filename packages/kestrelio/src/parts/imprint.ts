@@ -1,5 +1,5 @@
-import type { _Body } from '../bodies/body.ts';
-import { attachMethods } from '../kernel/attach-methods.ts';
+import type { _Body } from '../topology/body.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { ModelingError } from '../kernel/errors.ts';
 import { _orElse } from '../kernel/fallback.ts';
@@ -18,7 +18,7 @@ import type { Edges } from '../topology/wire.ts';
 import type { Axis } from '../values/axis.ts';
 import { _formatG, _typeName } from '../values/text.ts';
 import { type PointLike, _direction } from '../values/vector.ts';
-import { Part } from './part.ts';
+import { Part } from '../bodies/part.ts';
 
 export interface ImprintOptions {
   /** Along which curves move onto the part; without it they lie on its faces already. */
@@ -28,7 +28,7 @@ export interface ImprintOptions {
 }
 declareOptions<ImprintOptions>('Part.imprint', 1, ['direction', 'nearest']);
 
-declare module './part.ts' {
+declare module '../bodies/part.ts' {
   interface Part {
     /** The same part with its faces divided along curves, or where the faces of another body cross them. */
     imprint(tool: Edges | _Body, options?: ImprintOptions | null): Part;

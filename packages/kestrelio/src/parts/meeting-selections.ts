@@ -1,6 +1,6 @@
-import type { _Body } from '../bodies/body.ts';
+import type { _Body } from '../topology/body.ts';
 import { _raycast } from '../bodies/rays.ts';
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { _ray } from '../meshes/rays.ts';
 import { Edge } from '../topology/edge.ts';
 import { Face } from '../topology/face.ts';
@@ -11,8 +11,8 @@ import type { Axis } from '../values/axis.ts';
 import { type BoundBox, _disjoint } from '../values/box.ts';
 import { _typeName } from '../values/text.ts';
 import type { PointLike, Vector } from '../values/vector.ts';
-import './classify.ts';
-import { Part } from './part.ts';
+import '../bodies/classify.ts';
+import { Part } from '../bodies/part.ts';
 import { _isIterable } from '../values/checks.ts';
 
 declare module '../topology/shape-list.ts' {

@@ -1,14 +1,14 @@
 import { _bodies, type BodySelection } from '../bodies/operands.ts';
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { ModelingError } from '../kernel/errors.ts';
 import { _orElse } from '../kernel/fallback.ts';
 import { scope } from '../kernel/handles.ts';
 import { k } from '../kernel/module.ts';
 import { _formatG, _typeName } from '../values/text.ts';
-import { _combinedBrep } from './boolean-steps.ts';
-import { Part } from './part.ts';
+import { _combinedBrep } from '../booleans/steps.ts';
+import { Part } from '../bodies/part.ts';
 
-declare module './part.ts' {
+declare module '../bodies/part.ts' {
   interface Part {
     /**
      * This part and others as one part of cells that share the faces between them, as simulations of several

@@ -5,7 +5,7 @@ import { _opts, declareOptions } from '../kernel/options.ts';
 import { _isPositive } from '../values/checks.ts';
 import { Align, type AlignSetting, alignmentOffset } from '../values/align.ts';
 import { _formatG } from '../values/text.ts';
-import { Part } from './part.ts';
+import { Part } from '../bodies/part.ts';
 import { _partialTorus, _zone } from './section-primitives.ts';
 
 export interface AlignOptions {

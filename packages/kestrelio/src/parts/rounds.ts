@@ -2,7 +2,7 @@ import type { KernelFace, RadiusLaw, RoundRequest } from '@zorlen/nurbs-kernel';
 import { isPlainRecord } from '@zorlen/core';
 import { _bodyBytes, _carried } from '../guard/bundle.ts';
 import { _isolatedValue } from '../guard/guard.ts';
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { KernelError } from '../kernel/errors.ts';
 import { BrepHandle, scope } from '../kernel/handles.ts';
 import { _isCrash } from '../kernel/native-failures.ts';
@@ -12,12 +12,12 @@ import { _convexities, _outerAnglesAlong } from '../topology/convexity.ts';
 import type { Edge } from '../topology/edge.ts';
 import { Face } from '../topology/face.ts';
 import { type ShapeList, _list } from '../topology/shape-list.ts';
-import { Shell } from '../sheets/shell.ts';
+import { Shell } from '../bodies/shell.ts';
 import { _isPositive } from '../values/checks.ts';
 import { _fmtPoint, _formatG } from '../values/text.ts';
 import { _appliedBevels, _orNull, _prismBevel } from './bevels.ts';
 import { _conicalBevel } from './conical-bevels.ts';
-import { Part } from './part.ts';
+import { Part } from '../bodies/part.ts';
 import { type RadiiByPlace, _checkRadiusLaw, _radiusLaw } from './radius-laws.ts';
 import {
   type RoundOperation,
@@ -27,7 +27,7 @@ import {
   _withHint,
 } from './round-executive.ts';
 import { type SetBack, _NEAR_LIMIT, _checkRoundSizes } from './round-room.ts';
-import { type EdgeSelection, _sharpEdges } from './selection.ts';
+import { type EdgeSelection, _sharpEdges } from '../bodies/selection.ts';
 import { _lawChains, _runOnHint, _tangentChains } from './tangent-edges.ts';
 
 export interface RunOptions {
@@ -68,7 +68,7 @@ export interface ChamferOptions extends RunOptions {
 }
 declareOptions<ChamferOptions>('Part.chamfer', 2, ['length2', 'angle', 'face', 'propagate']);
 
-declare module './part.ts' {
+declare module '../bodies/part.ts' {
   interface Part {
     /**
      * The part with rounded edges. The radius is one for all edges, one for each, or one that changes along each run of

@@ -2,13 +2,13 @@ import { CenterArc, ThreePointArc } from '../curves/arcs.ts';
 import { Line } from '../curves/lines.ts';
 import { Circle } from '../sketches/primitives.ts';
 import { makeFace } from '../sketches/regions.ts';
-import type { Sketch } from '../sketches/sketch.ts';
+import type { Sketch } from '../bodies/sketch.ts';
 import '../sketches/solids.ts';
 import type { Edge } from '../topology/edge.ts';
 import { Wire } from '../topology/wire.ts';
 import { Z } from '../values/axis.ts';
 import { Plane } from '../values/plane.ts';
-import type { Part } from './part.ts';
+import type { Part } from '../bodies/part.ts';
 
 /*
  * Solids that the kernel has no call for: sections in x and z, turned around Z. Angles are degrees, and an

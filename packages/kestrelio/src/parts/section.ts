@@ -1,19 +1,19 @@
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { KernelError } from '../kernel/errors.ts';
 import { scope } from '../kernel/handles.ts';
 import { _crashOf, _isCrash } from '../kernel/native-failures.ts';
 import { ext, k } from '../kernel/module.ts';
-import { Sketch } from '../sketches/sketch.ts';
+import { Sketch } from '../bodies/sketch.ts';
 import { _asPlane } from '../topology/shape-list.ts';
 import type { Shape } from '../topology/shape.ts';
 import { type Axis, Z } from '../values/axis.ts';
 import type { Location } from '../values/location.ts';
 import { Plane } from '../values/plane.ts';
 import { type PointLike, Vector, _direction, _vec } from '../values/vector.ts';
-import { Part } from './part.ts';
+import { Part } from '../bodies/part.ts';
 
-declare module './part.ts' {
+declare module '../bodies/part.ts' {
   interface Part {
     /** Where a plane cuts the part. */
     section(plane: Plane | Location | Shape): Sketch;

@@ -1,6 +1,6 @@
 import { _bodyBytes, _carried } from '../guard/bundle.ts';
 import { _isolated } from '../guard/guard.ts';
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { KernelError } from '../kernel/errors.ts';
 import { scope } from '../kernel/handles.ts';
 import { _isCrash } from '../kernel/native-failures.ts';
@@ -10,9 +10,9 @@ import { _offsetProblem } from '../bodies/verdicts.ts';
 import type { WallSelection } from '../features/face-walls.ts';
 import { BoundBox } from '../values/box.ts';
 import { _isPositive } from '../values/checks.ts';
-import { Part } from './part.ts';
+import { Part } from '../bodies/part.ts';
 import { _withHint } from './round-executive.ts';
-import type { FaceSelection } from './selection.ts';
+import type { FaceSelection } from '../bodies/selection.ts';
 import { _cutOpenings, _openingsToCut } from './wall-openings.ts';
 import {
   _checkRounds,
@@ -32,7 +32,7 @@ export interface ShellOptions {
 }
 declareOptions<ShellOptions>('Part.shell', 2, ['outward', 'corners', 'walls']);
 
-declare module './part.ts' {
+declare module '../bodies/part.ts' {
   interface Part {
     /** The part hollowed into walls of one thickness, without any at the given faces. */
     shell(thickness: number, openings?: FaceSelection, options?: ShellOptions | null): Part;

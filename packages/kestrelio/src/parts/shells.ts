@@ -1,17 +1,17 @@
 import type { KernelFace } from '@zorlen/nurbs-kernel';
-import { _held } from '../bodies/body.ts';
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { _held } from '../topology/body.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { ModelingError } from '../kernel/errors.ts';
 import { scope } from '../kernel/handles.ts';
 import { ext, k } from '../kernel/module.ts';
-import { Shell } from '../sheets/shell.ts';
+import { Shell } from '../bodies/shell.ts';
 import { type ShapeList, _list } from '../topology/shape-list.ts';
 import { _shellsOf } from '../topology/shells.ts';
-import './booleans.ts';
-import { Part } from './part.ts';
+import '../booleans/booleans.ts';
+import { Part } from '../bodies/part.ts';
 
-declare module './part.ts' {
+declare module '../bodies/part.ts' {
   interface Part {
     /**
      * The closed sheets that bound it: the outside of each solid, then the wall of each cavity. Faces

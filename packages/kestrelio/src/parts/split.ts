@@ -1,25 +1,25 @@
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { ModelingError } from '../kernel/errors.ts';
 import { _orElse } from '../kernel/fallback.ts';
 import { BrepHandle, scope } from '../kernel/handles.ts';
 import { ext, k } from '../kernel/module.ts';
-import { Shell } from '../sheets/shell.ts';
+import { Shell } from '../bodies/shell.ts';
 import { _extendedFace } from '../sheets/trimming.ts';
-import { Sketch } from '../sketches/sketch.ts';
+import { Sketch } from '../bodies/sketch.ts';
 import { Face } from '../topology/face.ts';
 import { ShapeList, _asPlane } from '../topology/shape-list.ts';
 import type { Shape } from '../topology/shape.ts';
 import type { Location } from '../values/location.ts';
 import { Plane } from '../values/plane.ts';
-import './booleans.ts';
-import { Part } from './part.ts';
+import '../booleans/booleans.ts';
+import { Part } from '../bodies/part.ts';
 import { Box } from './primitives.ts';
 
 /** The side that a plane's normal or a sheet's normals point to is above. */
 export type Side = 'above' | 'below';
 
-declare module './part.ts' {
+declare module '../bodies/part.ts' {
   interface Part {
     /** What lies above a plane or a sheet, below it, or both: the piece above first. */
     split(tool: Plane | Location | Shape, keep?: Side): Part;

@@ -7,8 +7,8 @@ import type { Edge } from '../topology/edge.ts';
 import { Face } from '../topology/face.ts';
 import { _fmtPoint, _formatG } from '../values/text.ts';
 import type { Vector } from '../values/vector.ts';
-import './booleans.ts';
-import type { Part } from './part.ts';
+import '../booleans/booleans.ts';
+import type { Part } from '../bodies/part.ts';
 
 /*
  * The kernel leaves a gap where the rim of an opening runs smoothly into its neighbours, as on a box with rounded edges.

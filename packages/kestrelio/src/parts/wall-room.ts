@@ -6,7 +6,7 @@ import { ext, k } from '../kernel/module.ts';
 import { Face } from '../topology/face.ts';
 import { _formatG } from '../values/text.ts';
 import { type Vector, _vec } from '../values/vector.ts';
-import type { Part } from './part.ts';
+import type { Part } from '../bodies/part.ts';
 
 /** How deep the part is behind a point of a face. */
 export interface DepthRay {

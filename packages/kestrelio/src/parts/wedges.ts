@@ -6,7 +6,7 @@ import { Align } from '../values/align.ts';
 import { Z } from '../values/axis.ts';
 import { _finite, _isPositive } from '../values/checks.ts';
 import { Plane } from '../values/plane.ts';
-import type { Part } from './part.ts';
+import type { Part } from '../bodies/part.ts';
 import { type AlignOptions, Cylinder, _align, _aligned, _arc } from './primitives.ts';
 
 declareOptions<AlignOptions>('Wedge', 4, ['align']);

@@ -1,4 +1,4 @@
-import type { _Body } from '../bodies/body.ts';
+import type { _Body } from '../topology/body.ts';
 import { ext } from '../kernel/module.ts';
 import { Mesh } from '../meshes/mesh.ts';
 import { _triangulate } from '../meshes/tessellation.ts';

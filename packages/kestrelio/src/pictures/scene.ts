@@ -1,11 +1,11 @@
 import { detectEdges } from '@zorlen/gltf';
-import { _Body } from '../bodies/body.ts';
+import { _Body } from '../topology/body.ts';
 import { _edgePolylines } from '../exchange/gltf.ts';
 import { _isList } from '../exchange/items.ts';
 import { ext, k } from '../kernel/module.ts';
 import { Mesh } from '../meshes/mesh.ts';
 import { _tessellate, _triangleColors } from '../meshes/tessellation.ts';
-import { Part } from '../parts/part.ts';
+import { Part } from '../bodies/part.ts';
 import { _angleKind } from '../topology/convexity.ts';
 import { Edge } from '../topology/edge.ts';
 import { Face } from '../topology/face.ts';

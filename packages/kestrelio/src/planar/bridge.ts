@@ -3,7 +3,7 @@ import { kernelCall } from '../kernel/calls.ts';
 import { ModelingError } from '../kernel/errors.ts';
 import { ext, k } from '../kernel/module.ts';
 import { _crashOf, _isCrash, _isRuntimeError } from '../kernel/native-failures.ts';
-import { Sketch } from '../sketches/sketch.ts';
+import { Sketch } from '../bodies/sketch.ts';
 import type { Convexity } from '../topology/convexity.ts';
 import { Shape } from '../topology/shape.ts';
 import { Vertex, _point } from '../topology/vertex.ts';

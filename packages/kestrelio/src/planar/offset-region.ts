@@ -1,5 +1,5 @@
 import { ModelingError } from '../kernel/errors.ts';
-import type { Sketch } from '../sketches/sketch.ts';
+import type { Sketch } from '../bodies/sketch.ts';
 import { _allSegs, build, sketchLoops } from './bridge.ts';
 import { type Complex, fmt } from './complex.ts';
 import { extent } from './crossings.ts';

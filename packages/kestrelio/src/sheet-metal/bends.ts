@@ -1,6 +1,6 @@
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { _opts, declareOptions } from '../kernel/options.ts';
-import { Part } from '../parts/part.ts';
+import { Part } from '../bodies/part.ts';
 import { Axis } from '../values/axis.ts';
 import { Bend } from './bend.ts';
 import { _findBends } from './find-bends.ts';
@@ -13,7 +13,7 @@ export interface BendsOptions {
 }
 declareOptions<BendsOptions>('Part.bends', 0, ['kFactor']);
 
-declare module '../parts/part.ts' {
+declare module '../bodies/part.ts' {
   interface Part {
     /** The bends of a sheet metal part, whether they were folded here or come from a file. */
     bends(options?: BendsOptions | null): Bend[];

@@ -1,6 +1,6 @@
 import { ModelingError } from '../kernel/errors.ts';
 import { tessellate } from '../meshes/tessellation.ts';
-import type { Part } from '../parts/part.ts';
+import type { Part } from '../bodies/part.ts';
 import type { Axis } from '../values/axis.ts';
 import { _formatG } from '../values/text.ts';
 import { _tol } from './sheet-planes.ts';

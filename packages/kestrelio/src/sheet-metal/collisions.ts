@@ -1,5 +1,5 @@
 import { ext, k } from '../kernel/module.ts';
-import type { Part } from '../parts/part.ts';
+import type { Part } from '../bodies/part.ts';
 
 /**
  * Whether two groups of a part's faces run through each other. No kernel check tells, since each face by itself is

@@ -2,7 +2,7 @@ import type { SpacePiece } from '@zorlen/nurbs-kernel';
 import { ModelingError } from '../kernel/errors.ts';
 import { k } from '../kernel/module.ts';
 import { _crashOf, _isCrash, _isRuntimeError } from '../kernel/native-failures.ts';
-import type { Part } from '../parts/part.ts';
+import type { Part } from '../bodies/part.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import type { Region } from './regions.ts';
 

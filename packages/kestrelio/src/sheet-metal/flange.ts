@@ -1,7 +1,7 @@
 import { ModelingError } from '../kernel/errors.ts';
 import { scope } from '../kernel/handles.ts';
 import { _opts, declareOptions } from '../kernel/options.ts';
-import type { Part } from '../parts/part.ts';
+import type { Part } from '../bodies/part.ts';
 import { Box } from '../parts/primitives.ts';
 import { Edge } from '../topology/edge.ts';
 import { Plane } from '../values/plane.ts';

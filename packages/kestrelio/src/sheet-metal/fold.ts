@@ -3,7 +3,7 @@ import { ModelingError } from '../kernel/errors.ts';
 import { scope } from '../kernel/handles.ts';
 import { ext, k } from '../kernel/module.ts';
 import { _opts, declareOptions } from '../kernel/options.ts';
-import { type FoldRecord, Part } from '../parts/part.ts';
+import { type FoldRecord, Part } from '../bodies/part.ts';
 import type { Edge } from '../topology/edge.ts';
 import { Face } from '../topology/face.ts';
 import { Axis } from '../values/axis.ts';

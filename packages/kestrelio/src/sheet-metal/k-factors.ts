@@ -1,5 +1,5 @@
 import { ModelingError } from '../kernel/errors.ts';
-import type { Part } from '../parts/part.ts';
+import type { Part } from '../bodies/part.ts';
 import { _isIterable } from '../values/checks.ts';
 import { _formatG, _typeName } from '../values/text.ts';
 import { _vec } from '../values/vector.ts';

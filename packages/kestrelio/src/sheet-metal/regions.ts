@@ -2,7 +2,7 @@ import type { BrepId } from '@zorlen/nurbs-kernel';
 import { kernelCall } from '../kernel/calls.ts';
 import { BrepHandle } from '../kernel/handles.ts';
 import { ext, k } from '../kernel/module.ts';
-import type { Part } from '../parts/part.ts';
+import type { Part } from '../bodies/part.ts';
 import { Edge } from '../topology/edge.ts';
 import { Plane } from '../values/plane.ts';
 import type { Vector } from '../values/vector.ts';

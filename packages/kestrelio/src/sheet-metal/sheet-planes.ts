@@ -1,5 +1,5 @@
 import { ModelingError } from '../kernel/errors.ts';
-import type { Part } from '../parts/part.ts';
+import type { Part } from '../bodies/part.ts';
 import { Edge } from '../topology/edge.ts';
 import type { Face } from '../topology/face.ts';
 import { Axis } from '../values/axis.ts';

@@ -2,7 +2,7 @@ import { ModelingError } from '../kernel/errors.ts';
 import { scope } from '../kernel/handles.ts';
 import { k } from '../kernel/module.ts';
 import { _opts, declareOptions } from '../kernel/options.ts';
-import { Part } from '../parts/part.ts';
+import { Part } from '../bodies/part.ts';
 import { Face } from '../topology/face.ts';
 import { Plane } from '../values/plane.ts';
 import { _formatG, _typeName } from '../values/text.ts';

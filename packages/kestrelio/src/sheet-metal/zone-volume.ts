@@ -1,6 +1,6 @@
 import { k } from '../kernel/module.ts';
 import { tessellate } from '../meshes/tessellation.ts';
-import type { Part } from '../parts/part.ts';
+import type { Part } from '../bodies/part.ts';
 import { Face } from '../topology/face.ts';
 import { Vector } from '../values/vector.ts';
 import type { _BendGeom } from './find-bends.ts';

@@ -1,22 +1,22 @@
 import type { BrepId } from '@zorlen/nurbs-kernel';
 import { type BodySelection, _bodies } from '../bodies/operands.ts';
-import { _held } from '../bodies/body.ts';
+import { _held } from '../topology/body.ts';
 import '../bodies/distances.ts';
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { ModelingError } from '../kernel/errors.ts';
 import { scope } from '../kernel/handles.ts';
 import { ext, k } from '../kernel/module.ts';
 import { _opts, declareOptions } from '../kernel/options.ts';
-import { _combine } from '../parts/boolean-steps.ts';
-import { Part } from '../parts/part.ts';
+import { _combine } from '../booleans/steps.ts';
+import { Part } from '../bodies/part.ts';
 import type { Edge } from '../topology/edge.ts';
 import { Face } from '../topology/face.ts';
 import type { Edges } from '../topology/wire.ts';
 import { BoundBox, _disjoint } from '../values/box.ts';
 import { _formatG, _typeName } from '../values/text.ts';
 import { type PointLike, _vec } from '../values/vector.ts';
-import { Shell } from './shell.ts';
+import { Shell } from '../bodies/shell.ts';
 import { type FaceContinuity, _curvesOf, _extendedFace, _trimWithCurves } from './trimming.ts';
 
 export interface ExtendOptions {
@@ -27,7 +27,7 @@ export interface ExtendOptions {
 declareOptions<ExtendOptions>('Shell.extend', 1, ['sides', 'continuity']);
 declareOptions<ExtendOptions>('Face.extend', 1, ['sides', 'continuity']);
 
-declare module './shell.ts' {
+declare module '../bodies/shell.ts' {
   interface Shell {
     /**
      * The sheet cut along curves on it, which run from border to border or close loops: the side that a point lies on, or

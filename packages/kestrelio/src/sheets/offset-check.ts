@@ -3,7 +3,7 @@ import type { Face } from '../topology/face.ts';
 import { BoundBox } from '../values/box.ts';
 import { _fmtPoint, _formatG } from '../values/text.ts';
 import { Vector, _vec } from '../values/vector.ts';
-import type { Shell } from './shell.ts';
+import type { Shell } from '../bodies/shell.ts';
 
 /**
  * What is wrong with a sheet as the offset of another by a distance, or null. Nothing may lie nearer than the distance,

@@ -1,19 +1,19 @@
 import { _bodyBytes, _carried } from '../guard/bundle.ts';
 import { _isolated } from '../guard/guard.ts';
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { ModelingError } from '../kernel/errors.ts';
 import { BrepHandle, scope } from '../kernel/handles.ts';
 import { ext, k } from '../kernel/module.ts';
 import { _opts, declareOptions } from '../kernel/options.ts';
-import '../parts/booleans.ts';
-import { Part } from '../parts/part.ts';
-import { _requireSolid } from '../parts/require-solid.ts';
+import '../booleans/booleans.ts';
+import { Part } from '../bodies/part.ts';
+import { _requireSolid } from '../bodies/require-solid.ts';
 import { _convexities } from '../topology/convexity.ts';
 import { _finite } from '../values/checks.ts';
 import { _formatG } from '../values/text.ts';
 import { _sheetOffsetProblem } from './offset-check.ts';
-import { Shell } from './shell.ts';
+import { Shell } from '../bodies/shell.ts';
 
 export interface ThickenOptions {
   /** Whether half of the thickness lies on each side. */
@@ -21,7 +21,7 @@ export interface ThickenOptions {
 }
 declareOptions<ThickenOptions>('Shell.thicken', 1, ['both']);
 
-declare module './shell.ts' {
+declare module '../bodies/shell.ts' {
   interface Shell {
     /** The sheet made a solid, as thick as told along its normals, or against them for a negative thickness. */
     thicken(thickness: number, options?: ThickenOptions | null): Part;

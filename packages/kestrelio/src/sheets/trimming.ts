@@ -1,6 +1,6 @@
 import type { BrepId } from '@zorlen/nurbs-kernel';
-import type { _Body } from '../bodies/body.ts';
-import '../bodies/outlines.ts';
+import type { _Body } from '../topology/body.ts';
+import '../drawings/outlines.ts';
 import '../bodies/rays.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { ext } from '../kernel/module.ts';
@@ -13,7 +13,7 @@ import { _disjoint } from '../values/box.ts';
 import { _isIterable, _isPositive } from '../values/checks.ts';
 import { _formatG, _typeName } from '../values/text.ts';
 import type { Vector } from '../values/vector.ts';
-import { Shell } from './shell.ts';
+import { Shell } from '../bodies/shell.ts';
 
 /** Edges, wires, and any nesting of lists of them, as edges in order. */
 export function _curvesOf(tool: unknown, what: string): Edge[] {

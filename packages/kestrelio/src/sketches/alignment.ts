@@ -3,7 +3,7 @@ import { Align, type AlignSetting, alignmentOffset } from '../values/align.ts';
 import { Plane } from '../values/plane.ts';
 import type { CurveId } from '@zorlen/nurbs-kernel';
 import { _planarFaces } from './regions.ts';
-import { Sketch } from './sketch.ts';
+import { Sketch } from '../bodies/sketch.ts';
 
 export interface AlignOptions {
   /** Which place of its box comes to the origin: one for both axes, or one for each. */

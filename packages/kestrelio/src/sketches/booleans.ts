@@ -1,20 +1,20 @@
 import type { BrepId } from '@zorlen/nurbs-kernel';
 import { type BodySelection, _bodies, _disjointBatches } from '../bodies/operands.ts';
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { KernelError, ModelingError } from '../kernel/errors.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { BrepHandle, scope } from '../kernel/handles.ts';
 import { _crashOf, _isCrash } from '../kernel/native-failures.ts';
 import { ext, k } from '../kernel/module.ts';
-import { _combine } from '../parts/boolean-steps.ts';
+import { _combine } from '../booleans/steps.ts';
 import { rebuiltBrep } from '../planar/bridge.ts';
 import type { Plane } from '../values/plane.ts';
 import { _typeName } from '../values/text.ts';
 import { _planarFaces } from './regions.ts';
-import { Sketch } from './sketch.ts';
+import { Sketch } from '../bodies/sketch.ts';
 import './solids.ts';
 
-declare module './sketch.ts' {
+declare module '../bodies/sketch.ts' {
   interface Sketch {
     /** This region and others of its plane as one. */
     fuse(...others: BodySelection[]): Sketch;

@@ -1,4 +1,4 @@
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { ModelingError } from '../kernel/errors.ts';
 import { scope } from '../kernel/handles.ts';
 import {
@@ -20,9 +20,9 @@ import type { Convexity } from '../topology/convexity.ts';
 import { Vertex } from '../topology/vertex.ts';
 import { _isPositive } from '../values/checks.ts';
 import { _reprValue } from '../values/text.ts';
-import { Sketch } from './sketch.ts';
+import { Sketch } from '../bodies/sketch.ts';
 
-declare module './sketch.ts' {
+declare module '../bodies/sketch.ts' {
   interface Sketch {
     /** Rounds corners, given as vertices or points: all of them where none are given. */
     fillet(radius: number, corners?: CornerSelection | null): Sketch;

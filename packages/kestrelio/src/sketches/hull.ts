@@ -1,5 +1,5 @@
 import { scope } from '../kernel/handles.ts';
-import { Part } from '../parts/part.ts';
+import { Part } from '../bodies/part.ts';
 import { build, sketchLoops } from '../planar/bridge.ts';
 import { ONE, ZERO, fmt } from '../planar/complex.ts';
 import { signedArea } from '../planar/crossings.ts';
@@ -13,7 +13,7 @@ import { Vertex, _point } from '../topology/vertex.ts';
 import { Wire } from '../topology/wire.ts';
 import { Plane } from '../values/plane.ts';
 import { type PointLike, Vector } from '../values/vector.ts';
-import { Sketch } from './sketch.ts';
+import { Sketch } from '../bodies/sketch.ts';
 import { _isIterable } from '../values/checks.ts';
 
 /** Points, edges, wires, faces and sketches, and any nesting of lists of them. */

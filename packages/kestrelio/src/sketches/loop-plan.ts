@@ -10,7 +10,7 @@ import { _unionDisjoint } from './booleans.ts';
 import { overlaid } from './overlaid.ts';
 import { type Point2, overlappingBoxes, pointInPolygon, polygonsCross } from './polygons.ts';
 import { _planarFaces } from './regions.ts';
-import { Sketch } from './sketch.ts';
+import { Sketch } from '../bodies/sketch.ts';
 
 /*
  * Which regions a set of closed outlines bounds. Polygons along the outlines decide it, so that the kernel is asked

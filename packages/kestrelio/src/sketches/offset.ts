@@ -1,4 +1,4 @@
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { KernelError, ModelingError } from '../kernel/errors.ts';
 import { scope } from '../kernel/handles.ts';
@@ -19,7 +19,7 @@ import { _finite } from '../values/checks.ts';
 import { _formatG } from '../values/text.ts';
 import './booleans.ts';
 import { _fromWires } from './regions.ts';
-import { Sketch } from './sketch.ts';
+import { Sketch } from '../bodies/sketch.ts';
 
 export interface OffsetOptions {
   /** What becomes of the corners that it pulls apart. */
@@ -27,7 +27,7 @@ export interface OffsetOptions {
 }
 declareOptions<OffsetOptions>('Sketch.offset', 1, ['corners']);
 
-declare module './sketch.ts' {
+declare module '../bodies/sketch.ts' {
   interface Sketch {
     /** The region grown by a distance, or shrunk by a negative one. Holes move the other way. */
     offset(distance: number, options?: OffsetOptions | null): Sketch;

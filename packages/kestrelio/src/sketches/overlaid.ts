@@ -4,7 +4,7 @@ import { extent } from '../planar/crossings.ts';
 import { overlay } from '../planar/overlay.ts';
 import type { Region } from '../planar/pieces.ts';
 import { isExact } from '../planar/segments.ts';
-import type { Sketch } from './sketch.ts';
+import type { Sketch } from '../bodies/sketch.ts';
 
 /**
  * Sketches of one plane in one, or null where nothing is left or they have other curves than lines and arcs. `covers` makes the test for

@@ -8,7 +8,7 @@ import { orientCcw } from '../planar/pieces.ts';
 import { Line2, type Seg, describe } from '../planar/segments.ts';
 import { _finite } from '../values/checks.ts';
 import { Plane } from '../values/plane.ts';
-import type { Sketch } from './sketch.ts';
+import type { Sketch } from '../bodies/sketch.ts';
 
 export interface CornerOptions {
   /** The radius by which all corners are rounded. */

@@ -22,7 +22,7 @@ import type { PointLike } from '../values/vector.ts';
 import { type AlignOptions, _align, _aligned, _fromCurves } from './alignment.ts';
 import { type CornerOptions, _cornerOptions, _polygonSketch } from './polygon-sketch.ts';
 import { _fromWires } from './regions.ts';
-import type { Sketch } from './sketch.ts';
+import type { Sketch } from '../bodies/sketch.ts';
 
 interface TurnOptions extends AlignOptions {
   /** Degrees, counterclockwise. The box that is aligned is that of the turned shape. */

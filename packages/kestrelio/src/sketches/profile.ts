@@ -16,7 +16,7 @@ import { _finite } from '../values/checks.ts';
 import { Plane } from '../values/plane.ts';
 import { type PointLike, Vector, _vec } from '../values/vector.ts';
 import { type CornerOptions, _cornerOptions } from './polygon-sketch.ts';
-import { Sketch } from './sketch.ts';
+import { Sketch } from '../bodies/sketch.ts';
 
 export interface ProfileOptions {
   /** Where the pen points to, in degrees from +X. */

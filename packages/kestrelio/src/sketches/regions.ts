@@ -1,5 +1,5 @@
 import type { CurveId } from '@zorlen/nurbs-kernel';
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { ModelingError } from '../kernel/errors.ts';
 import { scope } from '../kernel/handles.ts';
@@ -8,7 +8,7 @@ import { Face } from '../topology/face.ts';
 import { _mergedLines } from '../topology/merged-lines.ts';
 import { type Edges, Wire } from '../topology/wire.ts';
 import type { Plane } from '../values/plane.ts';
-import { Sketch } from './sketch.ts';
+import { Sketch } from '../bodies/sketch.ts';
 
 /*
  * Regions that closed wires bound.

@@ -1,10 +1,10 @@
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { scope } from '../kernel/handles.ts';
 import { k } from '../kernel/module.ts';
-import '../parts/mass-properties.ts';
+import '../bodies/mass-properties.ts';
 import { Plane } from '../values/plane.ts';
 import type { Vector } from '../values/vector.ts';
-import { Sketch } from './sketch.ts';
+import { Sketch } from '../bodies/sketch.ts';
 import './solids.ts';
 
 type Extent = readonly [minX: number, maxX: number, minY: number, maxY: number];
@@ -73,7 +73,7 @@ export class SectionProperties {
   }
 }
 
-declare module './sketch.ts' {
+declare module '../bodies/sketch.ts' {
   interface Sketch {
     /** Area, centroid and second moments, as for the section of a beam. */
     sectionProperties(): SectionProperties;

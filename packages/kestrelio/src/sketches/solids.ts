@@ -1,13 +1,13 @@
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { ModelingError } from '../kernel/errors.ts';
 import { scope } from '../kernel/handles.ts';
 import { ext, k } from '../kernel/module.ts';
 import { _opts, declareOptions } from '../kernel/options.ts';
 import { _warn } from '../kernel/warnings.ts';
-import { Part } from '../parts/part.ts';
-import '../parts/booleans.ts';
-import { _requireSolid } from '../parts/require-solid.ts';
+import { Part } from '../bodies/part.ts';
+import '../booleans/booleans.ts';
+import { _requireSolid } from '../bodies/require-solid.ts';
 import { _freed } from '../topology/curves.ts';
 import type { Wire } from '../topology/wire.ts';
 import { Axis, _asAxis } from '../values/axis.ts';
@@ -15,7 +15,7 @@ import { _finite } from '../values/checks.ts';
 import { _fmtPoint, _formatG } from '../values/text.ts';
 import { type PointLike, type Vector, _direction } from '../values/vector.ts';
 import { _requireRegion } from './regions.ts';
-import { Sketch } from './sketch.ts';
+import { Sketch } from '../bodies/sketch.ts';
 
 export interface ExtrudeOptions {
   /** Whether it runs to both sides, by the whole amount each. */
@@ -29,7 +29,7 @@ export interface ExtrudeOptions {
 }
 declareOptions<ExtrudeOptions>('Sketch.extrude', 1, ['both', 'taper', 'direction', 'corners']);
 
-declare module './sketch.ts' {
+declare module '../bodies/sketch.ts' {
   interface Sketch {
     /** The solid that the region sweeps along the sketch's normal, against it for a negative amount. */
     extrude(amount: number, options?: ExtrudeOptions | null): Part;

@@ -26,7 +26,7 @@ import { _isPositive } from '../values/checks.ts';
 import { _reprValue } from '../values/text.ts';
 import './booleans.ts';
 import { _checkCorners } from './offset.ts';
-import type { Sketch } from './sketch.ts';
+import type { Sketch } from '../bodies/sketch.ts';
 
 export interface StrokeOptions {
   /** How the outer sides of corners are closed. */

@@ -1,16 +1,16 @@
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { KernelError, ModelingError } from '../kernel/errors.ts';
 import { scope } from '../kernel/handles.ts';
 import { ext } from '../kernel/module.ts';
 import { _crashOf, _isCrash } from '../kernel/native-failures.ts';
-import { Part } from '../parts/part.ts';
+import { Part } from '../bodies/part.ts';
 import { _formatG } from '../values/text.ts';
 import './corners.ts';
-import { Sketch } from './sketch.ts';
+import { Sketch } from '../bodies/sketch.ts';
 import { finished } from './solids.ts';
 
-declare module './sketch.ts' {
+declare module '../bodies/sketch.ts' {
   interface Sketch {
     /** An extrusion with leaning walls. */
     _extrudeTaper(amount: number, taper: number, both: boolean, roundCorners?: boolean): Part;

@@ -1,4 +1,4 @@
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { scope } from '../kernel/handles.ts';
 import { _opts, declareOptions } from '../kernel/options.ts';
 import { offsetWire } from '../planar/offset-wire.ts';

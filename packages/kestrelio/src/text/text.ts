@@ -11,7 +11,7 @@ import {
   pointInPolygon,
   polygonsCross,
 } from '../sketches/polygons.ts';
-import { Sketch } from '../sketches/sketch.ts';
+import { Sketch } from '../bodies/sketch.ts';
 import { Edge } from '../topology/edge.ts';
 import { Wire } from '../topology/wire.ts';
 import { _alignment, Align, type AlignSetting } from '../values/align.ts';

@@ -1,4 +1,4 @@
-import type { _Body } from '../bodies/body.ts';
+import type { _Body } from './body.ts';
 import { ext } from '../kernel/module.ts';
 import { Edge } from './edge.ts';
 import { Vertex } from './vertex.ts';

@@ -1,5 +1,5 @@
 import type { CurveId } from '@zorlen/nurbs-kernel';
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { ModelingError } from '../kernel/errors.ts';
 import { ext } from '../kernel/module.ts';

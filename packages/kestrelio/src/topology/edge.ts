@@ -1,5 +1,5 @@
 import type { CurveId, CurveKind, KernelEdge } from '@zorlen/nurbs-kernel';
-import type { _Body } from '../bodies/body.ts';
+import type { _Body } from './body.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { _disposed } from '../kernel/errors.ts';
 import { CurveHandle } from '../kernel/handles.ts';

@@ -1,5 +1,5 @@
 import type { KernelFace, SurfaceKind, SurfaceRecord, SurfaceId } from '@zorlen/nurbs-kernel';
-import type { _Body } from '../bodies/body.ts';
+import type { _Body } from './body.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { scope } from '../kernel/handles.ts';
 import { ext, k } from '../kernel/module.ts';

@@ -1,4 +1,4 @@
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { ext } from '../kernel/module.ts';
 import { _freed } from './curves.ts';

@@ -1,4 +1,4 @@
-import type { _Body } from '../bodies/body.ts';
+import type { _Body } from './body.ts';
 import type { Vector } from '../values/vector.ts';
 import type { Edge } from './edge.ts';
 import type { Face } from './face.ts';

@@ -1,5 +1,5 @@
 import type { ShellRecord } from '@zorlen/nurbs-kernel';
-import type { _Body } from '../bodies/body.ts';
+import type { _Body } from './body.ts';
 import { ext, k } from '../kernel/module.ts';
 
 /** The shells that bound a body, and for each of its faces the cells that it bounds. */

@@ -1,5 +1,5 @@
 import type { KernelEdge, KernelFace, Rgb, Tag } from '@zorlen/nurbs-kernel';
-import type { _Body } from '../bodies/body.ts';
+import type { _Body } from './body.ts';
 import { ext, k } from '../kernel/module.ts';
 import { _typeName } from '../values/text.ts';
 import { Edge } from './edge.ts';

@@ -1,5 +1,5 @@
 import type { KernelVertex } from '@zorlen/nurbs-kernel';
-import type { _Body } from '../bodies/body.ts';
+import type { _Body } from './body.ts';
 import { k } from '../kernel/module.ts';
 import { BoundBox } from '../values/box.ts';
 import { type PointLike, Vector, _vec } from '../values/vector.ts';

@@ -1,13 +1,13 @@
 import type { StitchResult } from '@zorlen/nurbs-kernel';
-import type { _Body } from '../../bodies/body.ts';
+import type { _Body } from '../../topology/body.ts';
 import { kernelCall } from '../../kernel/calls.ts';
 import { KernelError } from '../../kernel/errors.ts';
 import { ext } from '../../kernel/module.ts';
 import { _crashOf, _isCrash } from '../../kernel/native-failures.ts';
 import { _warn } from '../../kernel/warnings.ts';
 import '../../parts/heal.ts';
-import { Part } from '../../parts/part.ts';
-import type { Shell } from '../../sheets/shell.ts';
+import { Part } from '../../bodies/part.ts';
+import type { Shell } from '../../bodies/shell.ts';
 import { _generalText } from '../../values/numbers.ts';
 import { _label } from './label.ts';
 import type { BodyData } from './record.ts';

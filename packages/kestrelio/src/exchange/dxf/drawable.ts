@@ -1,8 +1,8 @@
 import { DrawingView } from '../../drawings/view.ts';
 import { k } from '../../kernel/module.ts';
 import { Mesh } from '../../meshes/mesh.ts';
-import { Part } from '../../parts/part.ts';
-import { Sketch } from '../../sketches/sketch.ts';
+import { Part } from '../../bodies/part.ts';
+import { Sketch } from '../../bodies/sketch.ts';
 import { Edge } from '../../topology/edge.ts';
 import { Face } from '../../topology/face.ts';
 import { _asPlane } from '../../topology/shape-list.ts';

@@ -9,7 +9,7 @@ import { _isCrash } from '../../kernel/native-failures.ts';
 import { _opts, declareOptions } from '../../kernel/options.ts';
 import { build, plan } from '../../sketches/loop-plan.ts';
 import type { Point2 } from '../../sketches/polygons.ts';
-import type { Sketch } from '../../sketches/sketch.ts';
+import type { Sketch } from '../../bodies/sketch.ts';
 import { _canonicalCurve, _freed } from '../../topology/curves.ts';
 import { Edge } from '../../topology/edge.ts';
 import { _mergedLines } from '../../topology/merged-lines.ts';

@@ -1,9 +1,9 @@
-import type { _Body } from '../../bodies/body.ts';
+import type { _Body } from '../../topology/body.ts';
 import { ModelingError } from '../../kernel/errors.ts';
 import { scope } from '../../kernel/handles.ts';
 import { _isCrash } from '../../kernel/native-failures.ts';
 import { _warn } from '../../kernel/warnings.ts';
-import { Part } from '../../parts/part.ts';
+import { Part } from '../../bodies/part.ts';
 import { type ShapeList, _list } from '../../topology/shape-list.ts';
 import { _readFile } from '../../values/files.ts';
 import { type Matrix, productOf } from '../../values/matrices.ts';

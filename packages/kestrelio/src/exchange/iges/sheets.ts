@@ -4,9 +4,9 @@ import { BrepHandle } from '../../kernel/handles.ts';
 import { ext, k } from '../../kernel/module.ts';
 import { _crashOf, _isCrash } from '../../kernel/native-failures.ts';
 import { tessellate } from '../../meshes/tessellation.ts';
-import '../../parts/booleans.ts';
-import { Part } from '../../parts/part.ts';
-import { Shell } from '../../sheets/shell.ts';
+import '../../booleans/booleans.ts';
+import { Part } from '../../bodies/part.ts';
+import { Shell } from '../../bodies/shell.ts';
 import { _buildBody } from '../body/build.ts';
 import type { BodyData } from '../body/record.ts';
 

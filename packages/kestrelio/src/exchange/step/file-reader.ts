@@ -1,4 +1,4 @@
-import type { _Body } from '../../bodies/body.ts';
+import type { _Body } from '../../topology/body.ts';
 import { ModelingError } from '../../kernel/errors.ts';
 import { scope } from '../../kernel/handles.ts';
 import { _isCrash } from '../../kernel/native-failures.ts';

@@ -1,11 +1,11 @@
-import { _Body } from '../../bodies/body.ts';
+import { _Body } from '../../topology/body.ts';
 import { ModelingError } from '../../kernel/errors.ts';
 import { scope } from '../../kernel/handles.ts';
 import { _isCrash } from '../../kernel/native-failures.ts';
 import { _opts, declareOptions } from '../../kernel/options.ts';
 import { _warn } from '../../kernel/warnings.ts';
 import { _cellSources, _sourceLabel } from '../../parts/cells.ts';
-import { Part } from '../../parts/part.ts';
+import { Part } from '../../bodies/part.ts';
 import { Edge } from '../../topology/edge.ts';
 import { Face } from '../../topology/face.ts';
 import { Vertex } from '../../topology/vertex.ts';

@@ -1,5 +1,5 @@
 import type { Rgb } from '@zorlen/nurbs-kernel';
-import type { _Body } from '../../bodies/body.ts';
+import type { _Body } from '../../topology/body.ts';
 import type { Edge } from '../../topology/edge.ts';
 import type { Wire } from '../../topology/wire.ts';
 import type { Location } from '../../values/location.ts';

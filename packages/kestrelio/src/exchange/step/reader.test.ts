@@ -26,7 +26,7 @@ import {
   toStep,
   Torus,
 } from '../../index.ts';
-import type { _Body } from '../../bodies/body.ts';
+import type { _Body } from '../../topology/body.ts';
 import { _defaultKnots } from './interpreter.ts';
 import { _at, _int, Enum, parse, Ref, Typed } from './structure.ts';
 

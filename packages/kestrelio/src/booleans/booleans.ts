@@ -1,18 +1,18 @@
 import type { BrepId } from '@zorlen/nurbs-kernel';
 import { type BodySelection, _bodies, _disjointBatches } from '../bodies/operands.ts';
-import type { _Body } from '../bodies/body.ts';
-import { attachMethods } from '../kernel/attach-methods.ts';
+import type { _Body } from '../topology/body.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { KernelError, ModelingError } from '../kernel/errors.ts';
 import { type BrepHandle, scope } from '../kernel/handles.ts';
 import { _crashOf, _isCrash } from '../kernel/native-failures.ts';
 import { ext, k } from '../kernel/module.ts';
-import { Part } from './part.ts';
+import { Part } from '../bodies/part.ts';
 import { _typeName } from '../values/text.ts';
-import './boolean-problems.ts';
-import './boolean-retries.ts';
-import { _combinedBrep } from './boolean-steps.ts';
+import './problems.ts';
+import './retries.ts';
+import { _combinedBrep } from './steps.ts';
 
-declare module './part.ts' {
+declare module '../bodies/part.ts' {
   interface Part {
     /** This part and others as one. */
     fuse(...others: BodySelection[]): Part;

@@ -1,6 +1,6 @@
 import type { BrepId } from '@zorlen/nurbs-kernel';
-import { _Body, type BodyAttributes } from '../bodies/body.ts';
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { _Body, type BodyAttributes } from '../topology/body.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import type { BrepHandle } from '../kernel/handles.ts';
 import { ext } from '../kernel/module.ts';

@@ -1,11 +1,11 @@
 import type { SurfaceRecord } from '@zorlen/nurbs-kernel';
-import type { _Body } from '../bodies/body.ts';
+import type { _Body } from '../topology/body.ts';
 import { _orElse } from '../kernel/fallback.ts';
 import { ext, k } from '../kernel/module.ts';
 import { _tessellate, tessellate } from '../meshes/tessellation.ts';
 import { BoundBox, _disjoint } from '../values/box.ts';
 import { Vector, _vec } from '../values/vector.ts';
-import type { Part } from './part.ts';
+import type { Part } from '../bodies/part.ts';
 
 /*
  * Whether a Boolean that left nothing was right to do so: an intersection of bodies that overlap leaves something, and

@@ -1,5 +1,5 @@
 import type { BrepId } from '@zorlen/nurbs-kernel';
-import type { _Body } from '../bodies/body.ts';
+import type { _Body } from '../topology/body.ts';
 import { _bodyBytes, _carried } from '../guard/bundle.ts';
 import { GUARD_BOOLEANS, _isolated } from '../guard/guard.ts';
 import type { ProbeRequest } from '../guard/requests.ts';

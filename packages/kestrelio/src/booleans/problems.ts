@@ -1,19 +1,19 @@
-import type { _Body } from '../bodies/body.ts';
-import { attachMethods } from '../kernel/attach-methods.ts';
+import type { _Body } from '../topology/body.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { _orElse } from '../kernel/fallback.ts';
 import { k } from '../kernel/module.ts';
 import { type BoundBox, _disjoint } from '../values/box.ts';
 import { _formatE, _formatG } from '../values/text.ts';
 import { _canCover, _emptyIsRight } from './empty-results.ts';
-import { Part, _TRUSTED } from './part.ts';
-import './classify.ts';
+import { Part, _TRUSTED } from '../bodies/part.ts';
+import '../bodies/classify.ts';
 
 /*
  * The kernel may give a wrong body without a word. These tests hold a result against what went into it: they find
  * operands that were lost or taken whole, not small errors.
  */
 
-declare module './part.ts' {
+declare module '../bodies/part.ts' {
   interface Part {
     /** What is wrong with a Boolean's result of this part and the tools, or null. */
     _booleanProblem(result: Part, tools: readonly _Body[], op: number): string | null;

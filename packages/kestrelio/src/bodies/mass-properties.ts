@@ -1,4 +1,4 @@
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import type { Vector } from '../values/vector.ts';
 import { _vec } from '../values/vector.ts';
 import { Part } from './part.ts';

@@ -1,5 +1,5 @@
 import type { PointPlace } from '@zorlen/nurbs-kernel';
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { ext, k } from '../kernel/module.ts';
 import { Edge } from '../topology/edge.ts';

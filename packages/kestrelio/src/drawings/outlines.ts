@@ -3,7 +3,7 @@ import { CenterArc, ThreePointArc } from '../curves/arcs.ts';
 import { _circleOf } from '../curves/circle-of.ts';
 import { _joinedArcs } from '../curves/joined-arcs.ts';
 import { Line } from '../curves/lines.ts';
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { KernelError } from '../kernel/errors.ts';
 import { BrepHandle, scope } from '../kernel/handles.ts';
@@ -21,8 +21,8 @@ import type { Location } from '../values/location.ts';
 import { Plane } from '../values/plane.ts';
 import { _typeName } from '../values/text.ts';
 import { type PointLike, type Vector, _direction } from '../values/vector.ts';
-import { _Body } from './body.ts';
-import { _bodyDistance } from './distances.ts';
+import { _Body } from '../topology/body.ts';
+import { _bodyDistance } from '../bodies/distances.ts';
 
 export interface OutlineOptions {
   /** Whether hidden lines come too, in a list of their own. */
@@ -32,7 +32,7 @@ export interface OutlineOptions {
 }
 declareOptions<OutlineOptions>('_Body.outline', 1, ['hidden', 'tangentEdges']);
 
-declare module './body.ts' {
+declare module '../topology/body.ts' {
   interface _Body {
     /** The curves where its faces meet those of another body, a face or a plane. */
     intersectionCurves(other: _Body | Face | Plane): ShapeList<Edge>;

@@ -1,7 +1,7 @@
 import type { BrepId } from '@zorlen/nurbs-kernel';
-import type { BodyAttributes } from '../bodies/body.ts';
+import type { BodyAttributes } from '../topology/body.ts';
 import type { BrepHandle } from '../kernel/handles.ts';
-import { Shell } from '../sheets/shell.ts';
+import { Shell } from './shell.ts';
 import type { Shape } from '../topology/shape.ts';
 import type { Axis } from '../values/axis.ts';
 import type { Location } from '../values/location.ts';

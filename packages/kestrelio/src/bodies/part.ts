@@ -1,6 +1,6 @@
 import type { BrepId, MassRecord } from '@zorlen/nurbs-kernel';
-import { _Body, type BodyAttributes, type BodyInfo } from '../bodies/body.ts';
-import { _unmeasurable } from '../bodies/verdicts.ts';
+import { _Body, type BodyAttributes, type BodyInfo } from '../topology/body.ts';
+import { _unmeasurable } from './verdicts.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { _crashOf, _isCrash } from '../kernel/native-failures.ts';
 import { KernelError, ModelingError } from '../kernel/errors.ts';

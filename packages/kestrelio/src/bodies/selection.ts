@@ -1,6 +1,6 @@
 import type { KernelEdge, KernelFace } from '@zorlen/nurbs-kernel';
-import { _Body } from '../bodies/body.ts';
-import { attachMethods } from '../kernel/attach-methods.ts';
+import { _Body } from '../topology/body.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { KernelError } from '../kernel/errors.ts';
 import { _crashOf, _isCrash } from '../kernel/native-failures.ts';
 import { k } from '../kernel/module.ts';
@@ -25,7 +25,7 @@ export type FaceSelection = Face | Iterable<FaceSelection>;
  * for themselves, those of an earlier version for what became of them, and those of an unrelated body
  * for whatever lies in their place.
  */
-declare module '../bodies/body.ts' {
+declare module '../topology/body.ts' {
   interface _Body {
     /** This body's edges for a selection, each once. Refuses an empty one. */
     _ownEdges(edges: EdgeSelection): KernelEdge[];

@@ -1,15 +1,15 @@
 import type { BrepId } from '@zorlen/nurbs-kernel';
-import type { _Body } from '../bodies/body.ts';
-import { attachMethods } from '../kernel/attach-methods.ts';
+import type { _Body } from '../topology/body.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { _orElse } from '../kernel/fallback.ts';
 import { ext, k } from '../kernel/module.ts';
 import { BoundBox, _disjoint } from '../values/box.ts';
 import { Rot } from '../values/location.ts';
 import { type Vector, _vec } from '../values/vector.ts';
-import { _volumeProblem } from './boolean-problems.ts';
-import { Part } from './part.ts';
+import { _volumeProblem } from './problems.ts';
+import { Part } from '../bodies/part.ts';
 
-declare module './part.ts' {
+declare module '../bodies/part.ts' {
   interface Part {
     /** The operation again with NURBS copies of tools that stand beside a hole or a boss; null where that doesn't help. */
     _nurbsRetry(tools: readonly Part[], op: number, name: string): Part | null;
