@@ -12,6 +12,27 @@ export type {
   CapabilitySummary,
   SchemaWithDefaults,
 } from './contracts/capabilities.ts';
+export type {
+  ActionDigest,
+  ActionInput,
+  CanonicalAction,
+  ComputeCapability,
+  ComputeCodec,
+  ComputeDecodeInput,
+  ComputeDiscovery,
+  ComputeEncoding,
+  ComputeEvaluation,
+  ComputeEvaluationResult,
+  ComputeProducer,
+  ComputePublication,
+  ComputeRetention,
+  ComputeScope,
+  ComputeScopeRequest,
+  ComputeStoreEntry,
+  ResidentComputeEntry,
+  ResidentComputeStore,
+  SceneDigest,
+} from './contracts/compute.ts';
 export type { KnownArtifact, RuntimeArtifact } from './contracts/content/artifacts.ts';
 export type {
   RuntimeContent,
@@ -99,27 +120,6 @@ export type {
   TranscoderImplementation,
 } from './contracts/transcoder.ts';
 export type { WorkerFileSystem } from './contracts/worker-file-system.ts';
-export type {
-  ActionDigest,
-  ActionInput,
-  CanonicalAction,
-  ComputeCapability,
-  ComputeCodec,
-  ComputeDecodeInput,
-  ComputeDiscovery,
-  ComputeEncoding,
-  ComputeEvaluation,
-  ComputeEvaluationResult,
-  ComputeProducer,
-  ComputePublication,
-  ComputeRetention,
-  ComputeScope,
-  ComputeScopeRequest,
-  ComputeStoreEntry,
-  ResidentComputeEntry,
-  ResidentComputeStore,
-  SceneDigest,
-} from './compute/contract.ts';
 export {
   defineConfiguration,
   type ConfigurationDefinition,

@@ -1,4 +1,4 @@
-import type { ActionDigest } from './contract.ts';
+import type { ActionDigest } from '../contracts/compute.ts';
 
 const none: ReadonlySet<ActionDigest> = new Set();
 

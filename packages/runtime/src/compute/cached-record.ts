@@ -1,13 +1,9 @@
 import type { ContentDigest } from '@zorlen/core';
-import type {
-  ActionDigest,
-  CachedActionRecord,
-  CanonicalAction,
-  ComputeCodec,
-} from './contract.ts';
+import type { ActionDigest, CanonicalAction, ComputeCodec } from '../contracts/compute.ts';
 import { actionDigest, contentDigest } from './digests.ts';
 import { CacheCorruptionError } from './errors.ts';
 import { MAX_CLOSURE_ENTRIES } from './owned-encoding.ts';
+import type { CachedActionRecord } from './store-contract.ts';
 
 export function createRecord(
   { inputs, codec: { id, version } }: CanonicalAction,

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import type { ActionInput, CanonicalAction } from '../contracts/compute.ts';
 import { actionValue, canonicalizeComputeAction, digestAction } from './canonical-action.ts';
-import type { ActionInput, CanonicalAction } from './contract.ts';
 import { contentDigest } from './digests.ts';
 import { actionOf } from './fixtures/computations.ts';
 

@@ -1,5 +1,5 @@
 import { canonicalJson, sha256Hex, type ContentDigest } from '@zorlen/core';
-import type { ActionDigest, ActionInput, CanonicalAction } from './contract.ts';
+import type { ActionDigest, ActionInput, CanonicalAction } from '../contracts/compute.ts';
 import { actionDigest, contentDigest, sceneDigest } from './digests.ts';
 
 /** The action with exactly the members that name it. Throws for one that could be mistaken for another. */

@@ -1,22 +1,21 @@
 import { eventually } from '@zorlen/core/testing';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import type {
+  ActionDigest,
+  ComputeCodec,
+  ResidentComputeEntry,
+  ResidentComputeStore,
+} from '../contracts/compute.ts';
+import { digestAction } from './canonical-action.ts';
 import {
   createComputeCapabilityHost,
   type ComputeCapabilityHostOptions,
 } from './capability-host.ts';
-import type {
-  ActionDigest,
-  ComputeBinding,
-  ComputeCodec,
-  ComputeEngine,
-  ResidentComputeEntry,
-  ResidentComputeStore,
-} from './contract.ts';
-import { digestAction } from './canonical-action.ts';
 import type { SettledPublication } from './deferred-publications.ts';
 import { actionOf, bytesOf, wordsCodec } from './fixtures/computations.ts';
 import { createMemoryComputeEngine } from './memory-engine.ts';
 import type { SettledScope } from './publication-scopes.ts';
+import type { ComputeBinding, ComputeEngine } from './store-contract.ts';
 
 const { signal } = new AbortController();
 

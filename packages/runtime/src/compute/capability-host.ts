@@ -1,13 +1,12 @@
 import { messageOf, untilAborted, waitAtMost } from '@zorlen/core';
-import { digestAction } from './canonical-action.ts';
 import type {
   ActionDigest,
-  ComputeBinding,
   ComputeCapability,
   ComputeCodec,
   ComputeEvaluation,
   ComputeEvaluationResult,
-} from './contract.ts';
+} from '../contracts/compute.ts';
+import { digestAction } from './canonical-action.ts';
 import {
   DeferredPublications,
   type ComputeOperation,
@@ -18,6 +17,7 @@ import type { LiveSession } from './live-session.ts';
 import { openStore, type OpenStore, type StoreBinding } from './open-store.ts';
 import { PublicationScopes, type SettledScope } from './publication-scopes.ts';
 import { PublicationSources } from './publication-sources.ts';
+import type { ComputeBinding } from './store-contract.ts';
 
 export interface ComputeCapabilityHostOptions {
   readonly binding: ComputeBinding;

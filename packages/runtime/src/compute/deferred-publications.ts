@@ -1,5 +1,5 @@
 import { createSerialQueue, messageOf, untilAborted } from '@zorlen/core';
-import type { ActionDigest } from './contract.ts';
+import type { ActionDigest } from '../contracts/compute.ts';
 import type { PublicationTask } from './reuse-service.ts';
 
 /** Whose results are stored. */

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { setImmediate as breathe } from 'node:timers/promises';
 import { contentDigestOf, isContentDigest, type ContentDigest } from '@zorlen/core';
-import type { ActionDigest, SceneDigest } from './contract.ts';
+import type { ActionDigest, SceneDigest } from '../contracts/compute.ts';
 
 const SLICE_BYTES = 4 * 1024 * 1024; // hashed in about 4 ms, which no operation notices
 

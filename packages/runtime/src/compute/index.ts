@@ -7,10 +7,14 @@ export {
 export type {
   ActionDigest,
   CanonicalAction,
-  ComputeBinding,
   ComputeCapability,
   ComputeCodec,
   ComputeDiscovery,
+  ComputeRetention,
+  ComputeStoreEntry,
+} from '../contracts/compute.ts';
+export type {
+  ComputeBinding,
   ComputeEngine,
   ComputeGetAnswer,
   ComputeGetRequest,
@@ -19,12 +23,10 @@ export type {
   ComputePinRequest,
   ComputePutAnswer,
   ComputePutRequest,
-  ComputeRetention,
   ComputeStoreControl,
-  ComputeStoreEntry,
   ComputeStoreInspection,
   ComputeStoreSession,
-} from './contract.ts';
+} from './store-contract.ts';
 export type { SettledPublication } from './deferred-publications.ts';
 export { contentDigest, digestContent } from './digests.ts';
 export { CacheCorruptionError } from './errors.ts';

@@ -4,7 +4,7 @@ import type {
   ComputePinAnswer,
   ComputePutAnswer,
   ComputeStoreSession,
-} from './contract.ts';
+} from './store-contract.ts';
 
 /** A store session that follows the store's generation: whoever clears the store, all hosts have to notice. */
 export interface LiveSession extends ComputeStoreSession {

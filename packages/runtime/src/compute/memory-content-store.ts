@@ -1,8 +1,8 @@
 import type { ContentDigest } from '@zorlen/core';
-import type { ContentStore } from './contract.ts';
 import { contentDigest, digestContent } from './digests.ts';
 import { CacheCorruptionError } from './errors.ts';
 import { RecentlyUsed, type StorageLimits } from './recently-used.ts';
+import type { ContentStore } from './store-contract.ts';
 
 export interface MemoryContentStoreOptions {
   readonly maxBytes: number;

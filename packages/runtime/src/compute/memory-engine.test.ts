@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
-import type { ComputeGetRequest, ComputeStoreEntry } from './contract.ts';
+import type { ComputeStoreEntry } from '../contracts/compute.ts';
 import { entryOf, leafOf } from './fixtures/computations.ts';
 import { createMemoryComputeEngine } from './memory-engine.ts';
+import type { ComputeGetRequest } from './store-contract.ts';
 
 async function open(maxBytes?: number) {
   const { engine, control } = createMemoryComputeEngine(maxBytes === undefined ? {} : { maxBytes });

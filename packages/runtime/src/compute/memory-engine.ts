@@ -1,3 +1,4 @@
+import { MemoryWorkspace } from './memory-workspace.ts';
 import type {
   ComputeEngine,
   ComputePutAnswer,
@@ -5,8 +6,7 @@ import type {
   ComputeStoreControl,
   ComputeStoreSession,
   StaleGeneration,
-} from './contract.ts';
-import { MemoryWorkspace } from './memory-workspace.ts';
+} from './store-contract.ts';
 import { admitComputePut, validateComputeGetInput } from './store-requests.ts';
 
 /** For each workspace; the results of a kernel host that nobody else sees. */

@@ -1,14 +1,8 @@
 import type { ContentDigest } from '@zorlen/core';
+import type { ActionDigest, ComputeDiscovery, ComputeStoreEntry } from '../contracts/compute.ts';
 import { ActionIndex } from './action-index.ts';
 import { leafActionOf } from './canonical-action.ts';
-import type {
-  ActionDigest,
-  ComputeDiscovery,
-  ComputeGetAnswer,
-  ComputeGetRequest,
-  ComputePutAnswer,
-  ComputeStoreEntry,
-} from './contract.ts';
+import type { ComputeGetAnswer, ComputeGetRequest, ComputePutAnswer } from './store-contract.ts';
 import {
   answerComputeGet,
   computeDiscoveryKey,

@@ -1,4 +1,3 @@
-import type { ComputeBinding, ComputeEngine } from './contract.ts';
 import { openLiveSession, type LiveSession } from './live-session.ts';
 import { createMemoryComputeEngine, defaultMaxBytes } from './memory-engine.ts';
 import { MAX_CLOSURE_BYTES } from './owned-encoding.ts';
@@ -8,6 +7,7 @@ import {
   type ComputeReuseService,
 } from './reuse-service.ts';
 import { adaptSession, type StoreAdapter, type StoreAdapterOptions } from './store-adapter.ts';
+import type { ComputeBinding, ComputeEngine } from './store-contract.ts';
 
 export type StoreBinding = Exclude<ComputeBinding, { readonly mode: 'off' }>;
 

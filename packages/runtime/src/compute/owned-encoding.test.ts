@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { ComputeEncoding } from './contract.ts';
+import type { ComputeEncoding } from '../contracts/compute.ts';
 import { digestContent } from './digests.ts';
 import { bytesOf } from './fixtures/computations.ts';
 import { MAX_CLOSURE_BYTES, ownEncodedContent } from './owned-encoding.ts';

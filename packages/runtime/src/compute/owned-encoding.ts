@@ -1,5 +1,5 @@
 import { isContentDigest, type ContentDigest } from '@zorlen/core';
-import type { ComputeEncoding } from './contract.ts';
+import type { ComputeEncoding } from '../contracts/compute.ts';
 import { digestContent } from './digests.ts';
 
 /** What one publication may hold in memory: the root and its leaves together. */

@@ -1,5 +1,4 @@
 import { messageOf } from '@zorlen/core';
-import { digestAction } from './canonical-action.ts';
 import type {
   ActionDigest,
   ComputeScope,
@@ -7,7 +6,8 @@ import type {
   ComputeStoreEntry,
   ResidentComputeEntry,
   ResidentComputeStore,
-} from './contract.ts';
+} from '../contracts/compute.ts';
+import { digestAction } from './canonical-action.ts';
 import type { ComputeOperation } from './deferred-publications.ts';
 import { digestContent } from './digests.ts';
 import type { LiveSession } from './live-session.ts';

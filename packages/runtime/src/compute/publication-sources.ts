@@ -1,4 +1,4 @@
-import type { ActionDigest } from './contract.ts';
+import type { ActionDigest } from '../contracts/compute.ts';
 import type { PublicationSource } from './store-adapter.ts';
 
 /** Keeps what storing a result takes for as long as somebody evaluates its action or waits to store it. */

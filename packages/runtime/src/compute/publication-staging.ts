@@ -1,5 +1,5 @@
 import type { ContentDigest } from '@zorlen/core';
-import type { ContentStore } from './contract.ts';
+import type { ContentStore } from './store-contract.ts';
 
 /** Holds contents until the record that needs them is published. */
 export interface PublicationStaging extends ContentStore {

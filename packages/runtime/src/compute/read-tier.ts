@@ -1,6 +1,7 @@
-import type { ActionDigest, ActionStore, CachedActionRecord, ContentStore } from './contract.ts';
+import type { ActionDigest } from '../contracts/compute.ts';
 import { createMemoryContentStore } from './memory-content-store.ts';
 import { RecentlyUsed } from './recently-used.ts';
+import type { ActionStore, CachedActionRecord, ContentStore } from './store-contract.ts';
 
 /** What a host has read or stored lately, so that it needn't ask the store again. */
 export interface ReadTier {

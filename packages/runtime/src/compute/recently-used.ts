@@ -1,4 +1,4 @@
-import type { StoreMaintenance, StoreStatistics } from './contract.ts';
+import type { StoreMaintenance, StoreStatistics } from './store-contract.ts';
 
 export interface StorageLimits {
   readonly maxBytes: number;

@@ -1,7 +1,7 @@
 import { setImmediate as turn } from 'node:timers/promises';
 import { eventually } from '@zorlen/core/testing';
 import { expect, test, vi } from 'vitest';
-import type { ComputeEvaluation } from './contract.ts';
+import type { ComputeEvaluation } from '../contracts/compute.ts';
 import { CacheCorruptionError } from './errors.ts';
 import { actionOf, wordsCodec } from './fixtures/computations.ts';
 import { createReadTier } from './read-tier.ts';

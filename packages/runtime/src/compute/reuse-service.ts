@@ -1,12 +1,12 @@
 import { messageOf, SingleFlight, untilAborted, type ContentDigest } from '@zorlen/core';
-import { canonicalizeComputeAction, digestAction } from './canonical-action.ts';
 import type {
   ActionDigest,
   ComputeCodec,
   ComputeEvaluation,
   ComputeEvaluationResult,
   ComputeRetention,
-} from './contract.ts';
+} from '../contracts/compute.ts';
+import { canonicalizeComputeAction, digestAction } from './canonical-action.ts';
 import { CacheCorruptionError, requiredFailure } from './errors.ts';
 import {
   publishComputed,

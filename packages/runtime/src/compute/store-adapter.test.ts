@@ -1,11 +1,15 @@
 import { expect, test } from 'vitest';
 import { digestAction } from './canonical-action.ts';
-import type { CachedActionRecord, ComputePutAnswer, ComputeStoreSession } from './contract.ts';
 import { digestContent } from './digests.ts';
 import { actionOf, bytesOf } from './fixtures/computations.ts';
 import { createMemoryComputeEngine } from './memory-engine.ts';
 import { createPublicationStaging } from './publication-staging.ts';
 import { adaptSession } from './store-adapter.ts';
+import type {
+  CachedActionRecord,
+  ComputePutAnswer,
+  ComputeStoreSession,
+} from './store-contract.ts';
 
 const action = actionOf('box');
 const actionDigest = digestAction({ action });

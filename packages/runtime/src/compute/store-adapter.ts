@@ -1,16 +1,14 @@
 import type { ContentDigest } from '@zorlen/core';
+import type { ActionDigest, CanonicalAction, ComputeStoreEntry } from '../contracts/compute.ts';
 import { contentAction, digestAction } from './canonical-action.ts';
-import type {
-  ActionDigest,
-  ActionStore,
-  CachedActionRecord,
-  CanonicalAction,
-  ComputeStoreEntry,
-  ContentStore,
-  StoreRejection,
-} from './contract.ts';
 import { MAX_CLOSURE_BYTES, MAX_CLOSURE_ENTRIES } from './owned-encoding.ts';
 import { createPublicationStaging } from './publication-staging.ts';
+import type {
+  ActionStore,
+  CachedActionRecord,
+  ContentStore,
+  StoreRejection,
+} from './store-contract.ts';
 import { StoreReads, type StoreAccess, type StoreReadsOptions } from './store-reads.ts';
 
 /** What a record needs besides its contents to become an entry of a store. */

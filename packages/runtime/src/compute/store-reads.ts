@@ -1,17 +1,16 @@
 import type { ContentDigest } from '@zorlen/core';
+import type { ActionDigest, ComputeStoreEntry } from '../contracts/compute.ts';
 import { createRecord } from './cached-record.ts';
 import { digestAction, leafActionOf } from './canonical-action.ts';
-import type {
-  ActionDigest,
-  ActionStore,
-  CachedActionRecord,
-  ComputeStoreEntry,
-  ComputeStoreSession,
-  ContentStore,
-} from './contract.ts';
 import { digestContent } from './digests.ts';
 import { MAX_CLOSURE_BYTES, MAX_CLOSURE_ENTRIES } from './owned-encoding.ts';
 import { createReadTier, type ReadTier } from './read-tier.ts';
+import type {
+  ActionStore,
+  CachedActionRecord,
+  ComputeStoreSession,
+  ContentStore,
+} from './store-contract.ts';
 
 export interface StoreReadsOptions {
   readonly session: ComputeStoreSession;

@@ -1,17 +1,15 @@
 // What every compute store makes of its requests, in memory or on disk.
 
 import { canonicalJson, recordDigestOf } from '@zorlen/core';
+import type { ActionDigest, ComputeDiscovery, ComputeStoreEntry } from '../contracts/compute.ts';
 import { digestAction } from './canonical-action.ts';
+import { contentDigest } from './digests.ts';
 import type {
-  ActionDigest,
-  ComputeDiscovery,
   ComputeGetAnswer,
   ComputeGetRequest,
   ComputeOmission,
   ComputePutRequest,
-  ComputeStoreEntry,
-} from './contract.ts';
-import { contentDigest } from './digests.ts';
+} from './store-contract.ts';
 
 /** How many entries one request names at most. */
 const MAX_IDENTITIES = 4096;

@@ -1,14 +1,9 @@
 import type { ContentDigest } from '@zorlen/core';
+import type { ActionDigest, CanonicalAction, ComputeCodec } from '../contracts/compute.ts';
 import { createRecord, validateRecord } from './cached-record.ts';
-import type {
-  ActionDigest,
-  ActionStore,
-  CanonicalAction,
-  ComputeCodec,
-  ContentStore,
-} from './contract.ts';
 import { CacheCorruptionError } from './errors.ts';
 import { ownEncodedContent } from './owned-encoding.ts';
+import type { ActionStore, ContentStore } from './store-contract.ts';
 
 export interface ValueStores {
   readonly contentStore: ContentStore;

@@ -1,6 +1,6 @@
 import type { JsonObject } from '@zorlen/core';
 import type { KernelIssue } from '@zorlen/types';
-import type { ComputeCapability } from '../compute/contract.ts';
+import type { ComputeCapability } from './compute.ts';
 import type { WorkerFileSystem } from './worker-file-system.ts';
 
 /**

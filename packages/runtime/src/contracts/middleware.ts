@@ -1,7 +1,7 @@
 import type { JsonObject } from '@zorlen/core';
 import type { KernelIssue, ParameterManifest } from '@zorlen/types';
 import type { z } from 'zod';
-import type { ComputeCapability } from '../compute/contract.ts';
+import type { ComputeCapability } from './compute.ts';
 import type { RuntimeContentDeclaration } from './content/content-request.ts';
 import type { Dependency } from './dependencies.ts';
 import type { KernelLogger, SpanTracer } from './kernel-runtime.ts';

@@ -1,6 +1,6 @@
 import { randomUuid } from '@zorlen/core';
-import type { ComputeCapability } from '../compute/contract.ts';
 import type { SettledScope } from '../compute/publication-scopes.ts';
+import type { ComputeCapability } from '../contracts/compute.ts';
 import type { SpanTracer } from '../contracts/kernel-runtime.ts';
 import type { OperationLane } from './lane/lane.ts';
 import type { ComputeHost } from './parts.ts';

@@ -1,4 +1,4 @@
-import type { ActionDigest } from '../compute/contract.ts';
+import type { ActionDigest } from '../contracts/compute.ts';
 import type { RegisteredModule } from '../contracts/kernel-runtime.ts';
 import type { EvaluationSlot } from './builds/evaluation-slot.ts';
 import type { DocumentRecord, Evaluation, ViewRecord } from './documents/records.ts';

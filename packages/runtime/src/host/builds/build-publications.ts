@@ -1,4 +1,4 @@
-import type { ActionDigest, ComputeCapability } from '../../compute/contract.ts';
+import type { ActionDigest, ComputeCapability } from '../../contracts/compute.ts';
 import type { WorkerState } from '../state.ts';
 import type { EvaluationSlot } from './evaluation-slot.ts';
 

@@ -1,7 +1,7 @@
 import { CodedError } from '@zorlen/core';
 import { wrapMessagePort } from '@zorlen/rpc';
 import { createComputeCapabilityHost } from '../../compute/capability-host.ts';
-import type { ComputeBinding } from '../../compute/contract.ts';
+import type { ComputeBinding } from '../../compute/store-contract.ts';
 import type {
   InitializeRequest,
   InitializeResult,

@@ -1,4 +1,4 @@
-import type { ActionDigest, ComputeEvaluationResult } from '../../compute/contract.ts';
+import type { ActionDigest, ComputeEvaluationResult } from '../../contracts/compute.ts';
 import type { KernelRenderResult } from '../../contracts/kernel.ts';
 import type { KernelSuccess } from '../../contracts/results.ts';
 

@@ -1,5 +1,5 @@
 import { canonicalJson, type JsonObject } from '@zorlen/core';
-import type { CanonicalAction, ComputeEvaluationResult } from '../../compute/contract.ts';
+import type { CanonicalAction, ComputeEvaluationResult } from '../../contracts/compute.ts';
 import type { RuntimeArtifact } from '../../contracts/content/artifacts.ts';
 import type { KernelRuntime } from '../../contracts/kernel-runtime.ts';
 import type { KernelRenderRequest, KernelRenderResult } from '../../contracts/kernel.ts';

@@ -1,5 +1,5 @@
 import { contentDigestOf, type ContentDigest } from '@zorlen/core';
-import type { ComputeCodec } from '../../compute/contract.ts';
+import type { ComputeCodec } from '../../contracts/compute.ts';
 import type { KernelRenderResult } from '../../contracts/kernel.ts';
 import type { KernelSuccess } from '../../contracts/results.ts';
 

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { createComputeCapabilityHost } from '../../compute/capability-host.ts';
-import type { ComputeCodec } from '../../compute/contract.ts';
+import type { ComputeCodec } from '../../contracts/compute.ts';
 import type { BuiltGeometry } from '../../contracts/middleware.ts';
 import { KernelBuildError } from '../../kernel-services/kernel-issues.ts';
 import { defineMiddlewareV2 } from '../../plugins/capability-factories.ts';
