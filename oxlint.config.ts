@@ -83,7 +83,7 @@ const folderLayers: Record<string, (string | string[])[]> = {
     'plugins',
     'configuration',
     'machines',
-    'memory-file-system', // pages load the folders up to here
+    'memory-file-system', // pages can load the folders up to here
     'compute',
     'observation',
     'model-globals',
