@@ -6,6 +6,7 @@ import { bodyCalls } from './bodies/calls.ts';
 import { checkCalls } from './bodies/check.ts';
 import { distanceCalls } from './bodies/distance.ts';
 import { edgeAngleCalls } from './bodies/edge-angles.ts';
+import { faceCalls } from './bodies/face-calls.ts';
 import { fileCalls } from './bodies/file-calls.ts';
 import { recordCalls } from './bodies/from-record.ts';
 import { occtFileCalls } from './bodies/occt-files.ts';
@@ -77,6 +78,7 @@ export async function createKernelModule(options: KernelModuleOptions = {}): Pro
   const calls: Omit<RawCalls, keyof RuntimeCalls> = {
     ...curveCalls(kernel),
     ...surfaceCalls(kernel),
+    ...faceCalls(kernel),
     ...topologyCalls(kernel),
     ...edgeAngleCalls(kernel),
     ...locateCalls(kernel),

@@ -7,7 +7,7 @@ import { patchesOf } from '../surfaces/patches.ts';
 import { distance, dot, unit, type Vector } from '../vectors.ts';
 import { boxOfBody, emptyBox, faceBoxesOf } from './boxes.ts';
 import type { BodyData, FaceData } from './data.ts';
-import { closestOnFace } from './locate.ts';
+import { closestOnFace } from './closest-on-face.ts';
 import { hitsOnFace, type RayHit } from './ray-hits.ts';
 import { regionsOf } from './regions.ts';
 import { regionOf } from './uv-region.ts';

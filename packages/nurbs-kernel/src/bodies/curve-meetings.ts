@@ -8,7 +8,7 @@ import { normalOfSurface } from '../surfaces/evaluate.ts';
 import { dot, subtract } from '../vectors.ts';
 import { boxesMeet, boxOfFace } from './boxes.ts';
 import type { BodyData } from './data.ts';
-import { closestOnFace } from './locate.ts';
+import { closestOnFace } from './closest-on-face.ts';
 
 /** Where a curve comes within the tolerance of a face, in order along it: places, and stretches that run along the face. */
 export function meetingsWithFace(

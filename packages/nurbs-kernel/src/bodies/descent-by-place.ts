@@ -7,7 +7,7 @@ import type { Body, Marks } from './body.ts';
 import { boxesMeet, faceBoxesOf } from './boxes.ts';
 import type { BodyData } from './data.ts';
 import { descendedMarks } from './descent.ts';
-import { closestOnFace } from './locate.ts';
+import { closestOnFace } from './closest-on-face.ts';
 import { regionOf } from './uv-region.ts';
 
 const TOLERANCE = 1e-6;

@@ -10,7 +10,7 @@ import { faceBoxesOf } from './boxes.ts';
 import type { Body } from './body.ts';
 import { meetingsWithFace } from './curve-meetings.ts';
 import type { BodyData } from './data.ts';
-import { closestOnFace } from './locate.ts';
+import { closestOnFace } from './closest-on-face.ts';
 import { compoundOf, extremaOf } from './native-shapes.ts';
 
 type DistanceCalls = Pick<

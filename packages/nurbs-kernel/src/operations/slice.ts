@@ -4,7 +4,7 @@ import { bodyOfPieces } from '../bodies/descent.ts';
 import { nearestOf } from '../bodies/distance.ts';
 import { descentThrough, facesAfter } from '../bodies/history.ts';
 import { freeBody } from '../bodies/lending.ts';
-import { closestOnFace } from '../bodies/locate.ts';
+import { closestOnFace } from '../bodies/closest-on-face.ts';
 import { compoundOf } from '../bodies/native-shapes.ts';
 import { outwardNormalOf } from '../bodies/outward-normal.ts';
 import { withShapeList } from '../bodies/shape-lists.ts';

@@ -1,0 +1,44 @@
+import type { KernelFace, SurfaceCalls } from '../contract.ts';
+import type { Kernel } from '../objects.ts';
+import { curvatureOf } from '../surfaces/curvature.ts';
+import { normalOfSurface, pointOnSurface } from '../surfaces/evaluate.ts';
+import { isoCurveOf } from '../surfaces/iso-curve.ts';
+import { faceOf } from './items.ts';
+import { outwardNormalOf } from './outward-normal.ts';
+import { projectOnFace } from './projection.ts';
+import { regionOf } from './uv-region.ts';
+
+type FaceCalls = Pick<
+  SurfaceCalls,
+  | 'face_curvature'
+  | 'face_iso_curves'
+  | 'normal_project'
+  | 'face_point_at_uv'
+  | 'face_normal_at_uv'
+  | 'face_outward_normal_at_uv'
+>;
+
+/** Calls that take a face where those of `surfaceCalls` take a surface. */
+export function faceCalls(kernel: Kernel): FaceCalls {
+  const outwardNormal = (id: KernelFace, u: number, v: number) =>
+    outwardNormalOf(faceOf(kernel, id), u, v);
+  return {
+    face_iso_curves(id, constantU, parameter) {
+      const face = faceOf(kernel, id);
+      return regionOf(face)
+        .spans(constantU ? 1 : 0, parameter)
+        .map((span) => kernel.curves.add(isoCurveOf(face.surface, constantU, parameter, span)));
+    },
+    normal_project: (faces, id, tolerance) =>
+      faces
+        .flatMap((face) => projectOnFace(kernel.curves.get(id), faceOf(kernel, face), tolerance))
+        .map((curve) => [kernel.curves.add(curve)]),
+    face_point_at_uv: (face, u, v) => pointOnSurface(faceOf(kernel, face).surface, u, v),
+    face_normal_at_uv: (face, u, v) => normalOfSurface(faceOf(kernel, face).surface, u, v),
+    face_outward_normal_at_uv: outwardNormal,
+    face_curvature(id, u, v) {
+      const { surface, natural } = faceOf(kernel, id);
+      return { ...curvatureOf(surface, u, v, natural), normal: outwardNormal(id, u, v) };
+    },
+  };
+}
