@@ -13,8 +13,8 @@ import type {
   MachineSnapshot,
 } from '@zorlen/runtime/machines';
 import { linearAxes, positionOf, tidyPosition } from '@zorlen/runtime/machines/gcode';
-import { usableActions } from './controller/admission.ts';
 import type { GrblController } from './controller/controller.ts';
+import { usableActions } from './controller/descriptor.ts';
 import { grblAlarm, grblErrorSentence, grblReference } from './protocol/codes.ts';
 
 const statusWords: Readonly<Record<string, MachineSnapshot['state']['status']>> = {

@@ -3,20 +3,18 @@
 import type { JsonObject } from '@zorlen/core';
 import {
   amsMain,
+  calibrationPrograms,
   cancelledError,
   externalSlot,
   pausedByPersonStage,
   reportedNames,
   signatureRequiredBit,
 } from '../models/device-values.ts';
-import {
-  calibrationFile,
-  simulatorFirmware,
-  type BambuSimulator,
-  type SimulatedRun,
-} from './simulator.ts';
-import { trayReport } from './trays.ts';
 import { simulatedSerials } from './serials.ts';
+import type { BambuSimulator, SimulatedRun } from './simulator.ts';
+import { trayReport } from './trays.ts';
+
+const simulatorFirmware = 'simulator-2';
 
 export function versionAnswer({ options }: BambuSimulator): JsonObject {
   const { model, firmware = simulatorFirmware } = options;
@@ -86,7 +84,7 @@ function job(simulator: BambuSimulator, at: number): JsonObject {
     return {
       gcode_state: ended ? 'FINISH' : 'RUNNING',
       print_type: 'system',
-      gcode_file: calibrationFile(kind),
+      gcode_file: `/usr/etc/print/${calibrationPrograms[kind]}.gcode`,
       subtask_name: '',
       stg_cur: kind === 'printer' ? 1 : 19,
       mc_percent: Math.min(100, Math.round(((at - startedAt) / duration) * 100)),

@@ -8,7 +8,6 @@ import type {
 } from '@zorlen/runtime/machines';
 import { bambuParser, type PreparedBambuArtifact } from '../job-facts.ts';
 import {
-  calibrationPrograms,
   changeCodes,
   defaultWireForm,
   noSlot,
@@ -72,7 +71,6 @@ export interface SimulatedChange {
   since: number;
 }
 
-export const simulatorFirmware = 'simulator-2';
 const steadyCadence = 5000; // milliseconds of the wall clock
 const { heat, check, cut, pull, insert, purge } = changeCodes;
 const stepSeconds: Readonly<Record<number, number>> = {
@@ -314,11 +312,8 @@ export class BambuSimulator {
   }
 }
 
-export const endOf = ({ startedAt, pausedFor, preheat, plate }: SimulatedRun) =>
+const endOf = ({ startedAt, pausedFor, preheat, plate }: SimulatedRun) =>
   startedAt + pausedFor + preheat + plate.duration;
-
-export const calibrationFile = (kind: CalibrationMethod) =>
-  `/usr/etc/print/${calibrationPrograms[kind]}.gcode`;
 
 function memberOf(message: JsonObject, name: string): JsonObject {
   const member: JsonValue | undefined = message[name];
