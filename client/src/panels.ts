@@ -5,7 +5,7 @@ import type { Workspace } from './workspace/workspace.ts';
 /** A part of the window with a room of its own: the folder that is named as its id. */
 export interface PanelKind {
   readonly id: string;
-  /** On its tab. */
+  /** The words on the panel's tab. */
   readonly title: string;
   /** Where it opens: beside the model, below it, as suits what is wide, or over it. The person may move it. */
   readonly place?: 'beside' | 'below' | 'over';

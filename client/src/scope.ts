@@ -3,7 +3,7 @@ export class Scope {
   readonly #end = new AbortController();
   readonly #closers = new Set<() => void>();
 
-  /** For whatever takes one, such as `addEventListener` and `fetch`. */
+  /** Aborts when the scope ends, for `addEventListener`, `fetch` and their like. */
   get signal(): AbortSignal {
     return this.#end.signal;
   }

@@ -7,7 +7,7 @@ const signs = { added: '+', modified: '·', deleted: '−' } as const;
 const MAX_SHOWN = 8;
 
 export interface ChangedFilesProps {
-  /** Nothing until they are known. */
+  /** Undefined until the changes are known. */
   readonly files: readonly ChangedFile[] | undefined;
   /** What is said where there are none. */
   readonly none: string;

@@ -3,7 +3,7 @@ import { useEffect } from 'preact/hooks';
 import { showNotice } from '../notice/state.ts';
 import { reasonOf } from '../reason-of.ts';
 
-/** What the question is answered, or nothing until then. It is asked again when one of the values has changed. */
+/** Returns the answer to a question, or undefined until it is there. Asks again when one of the values has changed. */
 export function useAnswer<Answer>(
   ask: () => Promise<Answer> | undefined,
   values: readonly unknown[],

@@ -3,7 +3,7 @@ import type { AgentOption, OutsideAgent, OutsideAgents } from './outside-agents.
 interface AgentSettingsProps {
   readonly agent: OutsideAgent;
   readonly agents: OutsideAgents;
-  /** As the agent's session in this chat has them, which may be newer. */
+  /** The options that the agent's session in this chat offers, which may be newer than the agent's own list. */
   readonly options: readonly AgentOption[] | undefined;
 }
 

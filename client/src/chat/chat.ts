@@ -39,15 +39,15 @@ export type Answerer = ModelSelection | OutsideAgentConfiguration['agent'];
 export type RunView =
   | { readonly name: 'none' }
   | { readonly name: 'working' | 'stopping'; readonly runId: string }
-  /** Its host ended without a word, and nobody works on it. */
+  /** The run's host ended without a word, and nobody works on it. */
   | { readonly name: 'abandoned'; readonly runId: string }
-  /** It waits for the person's answers. */
+  /** The run waits for the person's answers. */
   | { readonly name: 'paused'; readonly runId: string }
   | { readonly name: 'over'; readonly runId: string; readonly canResume: boolean };
 
 /** Words that aren't in the log yet: the agent has still to read them. */
 export interface WaitingWords {
-  /** Of their message in the log. */
+  /** The id of their message in the log. */
   readonly id: string;
   readonly text: string;
 }
@@ -60,15 +60,15 @@ const MOST_ATTEMPTS = 3; // services that end over a command each time aren't as
 /** One chat: it is read as its log grows, and its runs begin, stop and go on from here. */
 export class Chat {
   readonly id: string;
-  /** Nothing until the log was read to its end. */
+  /** Undefined until the log was read to its end. */
   readonly entries = signal<readonly Entry[] | undefined>(undefined);
   /** What the tools answered, by the ids of their calls. */
   readonly results = signal<ReadonlyMap<string, ToolOutputMessage>>(new Map());
-  /** What they tell while they run. */
+  /** What the tools tell while they run, by the ids of their calls. */
   readonly progress = signal<ReadonlyMap<string, JsonValue>>(new Map());
   readonly live = signal<LiveAnswer | undefined>(undefined);
   readonly run: ReadonlySignal<RunView>;
-  /** Whether an agent of another maker runs it. It hears nothing before it is done. */
+  /** Whether an agent of another maker runs the chat. Such an agent hears nothing before it is done. */
   readonly isOutside: ReadonlySignal<boolean>;
   /** What the last session of such an agent tells of itself. */
   readonly session = signal<AgentSession | undefined>(undefined);
@@ -79,7 +79,7 @@ export class Chat {
   readonly problem = signal<string | undefined>(undefined);
   readonly #connect: () => Promise<AgentChannel>;
   readonly #scope: Scope;
-  /** What is shown. */
+  /** The ledger as far as it is shown. */
   readonly #ledger = signal(emptyChatLedger);
   /** The attempt of a run that its host left. */
   readonly #abandoned = signal<string | undefined>(undefined);
@@ -147,7 +147,7 @@ export class Chat {
     const answer = await this.#steer(run.runId, text);
     if (answer.status !== 'refused') return undefined;
     if (this.#stopped.value === run.runId) return 'The agent was stopped before it read this.';
-    // It was done before, so the words begin the next run.
+    // The run was done before it read the words, so they begin the next one.
     const isOver = answer.code === 'STEER_NOT_DELIVERED' || answer.code === 'RUN_NOT_LIVE';
     return problemOf(isOver ? await this.#start(text, answerer, files) : answer);
   }
@@ -238,7 +238,7 @@ export class Chat {
     return answer;
   }
 
-  /** Under one id, however often it is sent: what has taken effect takes none again. */
+  /** Sends a command under one id, however often: the host lets it take effect only once. */
   async #command<Type extends RunCommandType>(
     type: Type,
     payload: Omit<CommandPayload<Type>, 'chatId'>,

@@ -12,7 +12,7 @@ import { Chat, type AgentChannel } from './chat.ts';
 
 export interface ChatInfo {
   readonly id: string;
-  /** Empty until somebody has given one. */
+  /** Empty until somebody has given the chat a title. */
   readonly title: string;
   /** When something was last said, in milliseconds since the epoch. */
   readonly changedAt: number;
@@ -23,7 +23,7 @@ const MOST_ATTEMPTS = 5; // to change a record that others change too
 
 /** The chats of a project. Their logs belong to the agent's host, and their records to the pages. */
 export class ProjectChats {
-  /** The latest first. Nothing until they are known. */
+  /** The latest chat comes first. Undefined until the chats are known. */
   readonly all = signal<readonly ChatInfo[] | undefined>(undefined);
   readonly #project: Project;
   readonly #channel: ServiceConnection<AgentChannel>;
@@ -39,7 +39,7 @@ export class ProjectChats {
     scope.own(project.follow(chatsDirectory, () => this.read()));
   }
 
-  /** Follows a chat until the scope ends. Without an id, a new one. */
+  /** Follows a chat until the scope ends. Without an id, the chat is new. */
   open(scope: Scope, id?: string): Chat {
     const connect = () => this.#channel.client;
     return new Chat(id ?? randomUuid(), connect, scope, { isNew: id === undefined });
@@ -71,7 +71,7 @@ export class ProjectChats {
     return this.#change(id, (record) => ({ ...record, title }));
   }
 
-  /** The branch that the agent works on. Nothing: in the project folder, whatever lies there. */
+  /** The branch that the agent works on. Undefined stands for the project folder, whatever lies there. */
   async branchOf(id: string): Promise<string | undefined> {
     const branch = recordIn(await this.#readRecord(id))?.['branch'];
     return typeof branch === 'string' ? branch : undefined;
@@ -99,7 +99,7 @@ export class ProjectChats {
     return qivPage.askPermissions({ operation, projectRoot: this.#project.root, ...chat });
   }
 
-  /** For good: only its record stays, so that no other device brings it back. */
+  /** Deletes a chat for good. Only its record stays, so that no other device brings it back. */
   async delete(id: string): Promise<void> {
     await this.#change(id, () => ({ purged: true }));
     await this.askPermissions('remove-chat', { chatId: id }).catch(() => undefined);
@@ -112,7 +112,7 @@ export class ProjectChats {
     await this.read();
   }
 
-  /** Nothing when the chat was deleted, or has yet to begin. */
+  /** Returns an empty list when the chat was deleted, or has yet to begin. */
   async #look(id: string): Promise<ChatInfo | []> {
     try {
       const [changedAt, bytes] = await Promise.all([this.#lastChangeOf(id), this.#readRecord(id)]);
@@ -125,7 +125,7 @@ export class ProjectChats {
     }
   }
 
-  /** Other devices may have written all that the chat holds. Nothing when it is empty. */
+  /** Reads the logs of other devices, too: they may have written all of the chat. Undefined for an empty one. */
   async #lastChangeOf(id: string): Promise<number | undefined> {
     const files = await this.#project.files;
     const segments = `${chatsDirectory}/${id}/${chatFiles.segments}`;
@@ -167,7 +167,7 @@ export class ProjectChats {
 const recordOf = (id: string) => `${chatsDirectory}/${id}/${chatFiles.record}`;
 const logOf = (id: string) => `${chatsDirectory}/${id}/${chatFiles.log}`;
 
-/** Nothing when the bytes are no record. */
+/** Returns undefined when the bytes are no record. */
 function recordIn(bytes: Uint8Array | null): ChatRecord | undefined {
   if (!bytes) return {};
   try {

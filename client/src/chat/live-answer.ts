@@ -28,7 +28,7 @@ export function laidOver(
   return Array.from({ length }, (_, index) => {
     const [before, now] = [stored?.content[index], live.blocks[index]];
     if (!before || !now) return (before ?? now)!;
-    if (before.type === 'toolCall') return before; // with its input
+    if (before.type === 'toolCall') return before; // it has the whole input
     return textOf(now).length > textOf(before).length ? now : before;
   });
 }

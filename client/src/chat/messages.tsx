@@ -96,7 +96,7 @@ interface MessageProps {
   readonly chat: Chat;
   readonly workspace: Workspace;
   readonly isRunning: boolean;
-  /** Of the last entry. */
+  /** Only the last entry can be resumed. */
   readonly onResume: (() => void) | undefined;
 }
 

@@ -16,14 +16,14 @@ export class ChatState {
     if (!agent) return this.models.chosen.value;
     return 'refusal' in agent ? undefined : this.agents.configurationOf(agent.id);
   });
-  /** Nothing until the chats of the project are known. */
+  /** Undefined until the chats of the project are known. */
   readonly chat = signal<Chat | undefined>(undefined);
   readonly title = computed(() => {
     const known = this.chats.all.value?.find(({ id }) => id === this.chat.value?.id);
     return known ? known.title || 'Untitled chat' : 'New chat';
   });
   readonly draft = signal('');
-  /** They are sent with it. */
+  /** The files that are sent with the draft. */
   readonly files = signal<readonly GivenFile[]>([]);
   /** Why the last thing that the person asked for wasn't done. */
   readonly problem = signal<string | undefined>(undefined);
@@ -47,7 +47,7 @@ export class ChatState {
     scope.own(forget);
   }
 
-  /** Without an id, a new chat. */
+  /** Shows a chat, or a new one if there is no id. */
   show(id?: string): void {
     const { value: before } = this.chat;
     if (before && before.id === id) return;

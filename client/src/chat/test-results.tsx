@@ -26,7 +26,7 @@ export function hasOpenRequirements({ failures }: PlainRecord): boolean {
   return Array.isArray(failures) && failures.length > 0;
 }
 
-/** In a few words, for the line of the call. */
+/** Sums up a test run in a few words, for the line of the call. */
 export function TestOutcome({ output }: { readonly output: PlainRecord }) {
   const { counts, decided, failedIds } = summarizeTestModelOutput(output);
   const kind =

@@ -4,10 +4,10 @@ import { toolNames } from '@zorlen/chat/contract';
 import { isPlainRecord, type JsonValue } from '@zorlen/core';
 
 export interface CallWords {
-  /** While it runs. */
+  /** The verb while the tool runs. */
   readonly doing: string;
   readonly done: string;
-  /** What it is done with or to. */
+  /** The file, address or words that the tool works on. */
   readonly object: string;
 }
 

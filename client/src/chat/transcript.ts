@@ -49,7 +49,7 @@ export type Entry =
       readonly paths: readonly string[];
     };
 
-/** Nothing more of it will come. */
+/** Whether the answer is complete, so that no more of it will come. */
 export function isWholeAnswer({ metadata }: AssistantMessage): boolean {
   return metadata?.stopReason !== undefined || metadata?.qivInternal?.['streamState'] === 'final';
 }
@@ -62,7 +62,7 @@ function isCleared(message: ProviderMessage): boolean {
 /** Folds the rows of a chat's log. */
 export class Transcript {
   readonly #history = new HistoryFold();
-  /** By id, in the order in which they are read. */
+  /** The entries by id, in the order in which they are read. */
   readonly #entries = new Map<string, Entry>();
   readonly #results = new Map<string, ToolOutputMessage>();
   #session: AgentSession | undefined;
@@ -102,7 +102,7 @@ export class Transcript {
     }
   }
 
-  /** With how the runs ended that wrote it. */
+  /** Removes messages, and what follows them about the runs that wrote them. */
   #takeBack(messageIds: ReadonlySet<string>): void {
     let isAfter = false;
     for (const { id, kind } of this.entries) {

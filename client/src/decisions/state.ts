@@ -22,7 +22,7 @@ export class Decisions {
   readonly conflict = computed<ConflictRow | undefined>(() =>
     this.#history.status.value?.conflicts.at(-1),
   );
-  /** Both sides of it. Nothing until they are read. */
+  /** Both sides of the conflict. Undefined until they are read. */
   readonly sides = signal<ConflictRead | undefined>(undefined);
   readonly #history: ProjectHistory;
 

@@ -6,9 +6,9 @@ export interface TextQuestion {
   readonly value?: string;
   /** What an answer looks like. */
   readonly hint?: string;
-  /** On the button that answers. */
+  /** The words on the button that answers. */
   readonly action: string;
-  /** Why the answer can't be taken, or nothing. */
+  /** Returns the reason why the answer can't be taken, if there is one. */
   check?(text: string): string | undefined;
 }
 
@@ -99,7 +99,7 @@ export function Buttons({
   );
 }
 
-/** In a file's name, its ending is seldom what is changed. */
+/** Selects a file's name without its ending, which people seldom change. */
 function selectStem(field: HTMLInputElement): void {
   field.focus();
   const end = field.value.indexOf('.');

@@ -6,7 +6,7 @@ const file = (path: string): LayoutTab => ({ kind: 'file', path });
 const model: LayoutTab = { kind: 'model' };
 const parameters: LayoutTab = { kind: 'panel', id: 'parameters' };
 
-/** There and back, as when a window is closed and opened again. */
+/** Takes a layout to the library's form and back, as when a window is closed and opened again. */
 function keep(layout: LayoutNode): LayoutNode {
   const tabs = new Map<string, LayoutTab>();
   const kept = toDockview(layout, { width: 1000, height: 500 }, (tab) => {

@@ -85,7 +85,7 @@ export function fromDockview(
 }
 
 /**
- * For windows that are too narrow for three places beside each other: pictures above, texts below.
+ * Arranges the tabs of a window that is too narrow for three places beside each other: pictures above, texts below.
  * The active tab stays in front.
  */
 export function fold(layout: LayoutNode, active?: LayoutTab): LayoutNode {
@@ -97,7 +97,7 @@ export function fold(layout: LayoutNode, active?: LayoutTab): LayoutNode {
   const isActive = (tab: LayoutTab) => active !== undefined && tabKey(tab) === tabKey(active);
   const isFile = ({ kind }: LayoutTab) => kind === 'file';
   const isSeen = (tab: LayoutTab) => seen.has(tab);
-  /** In front is a tab of the first kind that there is. */
+  /** Puts a tab of the first kind that there is in front. */
   const groupAt = (place: FoldedPlace, size: number, ...kinds: ((tab: LayoutTab) => boolean)[]) => {
     const tabs = places.get(place) ?? [];
     const front = kinds.map((isOfKind) => tabs.findIndex(isOfKind)).find((index) => index !== -1);
@@ -140,7 +140,7 @@ export function isPicture(tab: LayoutTab): boolean {
 export interface TabPlace {
   readonly beside: LayoutTab;
   readonly direction: 'within' | 'left' | 'right' | 'above' | 'below';
-  /** How much it takes of the place that was the other one's. */
+  /** How much the tab takes of the place that was the other one's. */
   readonly share?: number;
 }
 

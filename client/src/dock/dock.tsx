@@ -57,7 +57,7 @@ export class Dock {
   readonly layout: Signal<LayoutNode>;
   readonly #options: DockOptions;
   readonly #api: DockviewApi;
-  /** By their keys, which are their ids in the library. */
+  /** The open tabs by their keys, which are their ids in the library. */
   readonly #tabs = new Map<string, Signal<LayoutTab>>();
   /** Unknown until the element has its place in the window. */
   #form: 'wide' | 'narrow' | undefined;
@@ -141,7 +141,7 @@ export class Dock {
     if (known?.value['isPassing']) known.value = { ...known.value, isPassing: undefined };
   }
 
-  /** All that are open. */
+  /** All tabs that are open. */
   get tabs(): readonly LayoutTab[] {
     return tabsOf(this.layout.value);
   }

@@ -4,9 +4,9 @@ import type { LayoutTab } from '@zorlen/workbench';
 /** What a tab says of what it holds. */
 export interface TabLabel {
   readonly title: string;
-  /** More than fits there. */
+  /** What is shown while the tab is pointed at, such as the whole path. */
   readonly hint?: string;
-  /** It has changes that aren't saved. */
+  /** Whether the tab holds changes that aren't saved. */
   readonly isUnsaved?: boolean;
 }
 

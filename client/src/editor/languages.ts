@@ -2,7 +2,7 @@ import type { LanguageSupport, StreamParser } from '@codemirror/language';
 
 type Load = () => Promise<LanguageSupport>;
 
-/** By the end of a file's name; the first one that fits counts. */
+/** The languages by how a file's name ends; the first one that fits counts. */
 const languages: readonly (readonly [endings: readonly string[], load: Load])[] = [
   [['.tsx', '.jsx'], () => script({ jsx: true, typescript: true })],
   [['.ts', '.mts', '.cts'], () => script({ typescript: true })],

@@ -18,7 +18,7 @@ export interface TextStore {
 export interface DiskText {
   readonly text: string;
   readonly form: TextForm;
-  /** Of its bytes. */
+  /** The digest of the file's bytes, not of the text. */
   readonly sha256: string;
 }
 

@@ -25,7 +25,7 @@ export function createEntry(workspace: Workspace, kind: 'file' | 'folder', folde
   });
 }
 
-/** Also what is open and the saved parameters go by the new name. */
+/** Renames a file or a folder. What is open and the saved parameters go by the new name, too. */
 export function renameEntry(workspace: Workspace, { path, name }: FileRow): void {
   attempt(`“${name}” wasn’t renamed.`, async () => {
     const title = `Rename “${name}”`;
@@ -54,7 +54,7 @@ async function moveParameters(workspace: Workspace, from: string, to: string): P
   const recordOf = (path: string) => `${parameterRecordsFolder}/${path}`;
   const files = await workspace.project.files;
   for (const ending of ['.json', '']) {
-    const record = recordOf(from) + ending; // that of a file, and those of a folder
+    const record = recordOf(from) + ending; // a file has one record, a folder has a folder of them
     if (!(await files.exists(record))) continue;
     await apply(workspace, { op: 'move', from: record, to: recordOf(to) + ending });
   }

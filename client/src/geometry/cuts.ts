@@ -7,7 +7,7 @@ export function isCutAway(point: Vector3, cuts: readonly Cut[]): boolean {
   return cuts.some((planes) => planes.every((plane) => plane.distanceToPoint(point) < 0));
 }
 
-/** For materials, whose shaders take them in pairs. */
+/** Returns the planes for a material, whose shader takes them in pairs. */
 export function clippingPlanesOf(cuts: readonly Cut[]): Plane[] | null {
   return cuts.length > 0 ? cuts.flatMap(([one, other = one]) => [one, other]) : null;
 }

@@ -9,7 +9,7 @@ import {
 } from 'three';
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
 
-/** Its shapes can be pointed at, but aren't drawn. */
+/** The layer of shapes that are drawn joined: they can be pointed at, but aren't drawn by themselves. */
 export const JOINED_LAYER = 1;
 
 const MANY_SHAPES = 50; // fewer are drawn quickly as they are
@@ -58,7 +58,7 @@ function joinableShapes(model: Object3D): Shape[] {
   return shapes;
 }
 
-/** Only what has the same material and the same kinds of data can be joined. */
+/** Returns the same text for shapes that can be joined: they share their material and their kinds of data. */
 function looksOf({ type, material, geometry }: Shape): string {
   const data = Object.entries(geometry.attributes).map(
     ([name, { array, itemSize, normalized }]) =>
@@ -73,7 +73,7 @@ function joinGeometries(geometries: BufferGeometry[]): BufferGeometry {
   return mergeGeometries(geometries).setIndex(indices);
 }
 
-/** The library would let the person wait: it collects them one by one in a growing list. */
+/** Joins the indices here, since the library collects them one by one in a growing list, which takes long. */
 function joinIndices(geometries: readonly BufferGeometry[]): BufferAttribute | null {
   const count = geometries.reduce((sum, { index }) => sum + (index?.count ?? 0), 0);
   if (count === 0) return null;

@@ -21,7 +21,7 @@ import { ShownModel } from './shown-model.ts';
 
 export const metresPerUnit = { mm: 0.001, cm: 0.01, m: 1, in: 0.0254 } as const;
 
-/** From the upper edge to the lower end of the tools that lie over the model. */
+/** How far the tools that lie over the model reach down from its upper edge. */
 const TOOLS_PIXELS = 45;
 
 const upVectors = { x: new Vector3(1, 0, 0), y: new Vector3(0, 1, 0), z: new Vector3(0, 0, 1) };
@@ -145,7 +145,7 @@ export class ModelView {
     });
   }
 
-  /** Called after each frame. */
+  /** Calls the listener now and after each frame. */
   onDraw(listener: () => void): () => void {
     this.#drawListeners.add(listener);
     listener();

@@ -13,7 +13,7 @@ import { OrbitControls } from 'three/addons/controls/OrbitControls.js';
 export interface CameraPose {
   /** The middle of the picture. */
   readonly target: Vector3;
-  /** From the target towards the eye. */
+  /** The direction from the target towards the eye. */
   readonly direction: Vector3;
   /** Where the upper edge of the picture is. */
   readonly up: Vector3;
@@ -65,7 +65,7 @@ export class OrbitCamera {
     return this.#camera;
   }
 
-  /** To the middle of what the person looks at. */
+  /** The distance from the eye to the middle of what the person looks at. */
   get distance(): number {
     return this.#controls.getDistance();
   }
@@ -98,7 +98,7 @@ export class OrbitCamera {
     this.lookFrom(new Vector3(1, -1, 1));
   }
 
-  /** In degrees; 0 shows the model without perspective. As much of it is seen as before. */
+  /** Sets the field of view in degrees; 0 shows the model without perspective. As much of it is seen as before. */
   setFieldOfView(degrees: number): void {
     const before = this.#spanAt(this.distance);
     this.#isParallel = degrees === 0;
@@ -107,7 +107,7 @@ export class OrbitCamera {
     this.#moveTo(before / this.#spanAt(1));
   }
 
-  /** Looks at the whole model from there. */
+  /** Looks at the whole model from this direction. */
   lookFrom(direction: Vector3): void {
     if (this.#bounds) this.#controls.target.copy(this.#bounds.center);
     const { target } = this.#controls;
@@ -193,7 +193,7 @@ export class OrbitCamera {
     return 2 * distance * Math.tan(MathUtils.degToRad(this.#camera.fov / 2));
   }
 
-  /** From where everything is in the picture. */
+  /** The distance from which the whole model is in the picture. */
   #fullDistance(): number {
     const { fov, aspect } = this.#camera;
     const halfAngle = Math.atan(

@@ -64,7 +64,7 @@ function facesOf(cut: Cut, cuts: readonly Cut[]): CutFace[] {
 export function disposeSectionCaps(caps: Group): void {
   for (const shape of caps.children as (Mesh | LineSegments)[]) {
     const isCounter = shape instanceof Mesh && !(shape.geometry instanceof PlaneGeometry);
-    if (!isCounter) shape.geometry.dispose(); // a counter has that of the model
+    if (!isCounter) shape.geometry.dispose(); // a counter shares the model's geometry
     (shape.material as Material).dispose();
   }
 }

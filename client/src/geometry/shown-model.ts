@@ -19,10 +19,10 @@ import { joinShapes, separateShapes } from './join-shapes.ts';
 
 /** A part of a model, or a group of parts, as the model names it. */
 export interface Part {
-  /** What the kernel knows it by, or else its name. */
+  /** The id that the kernel gave the part, or else its name. */
   readonly id: string;
   readonly name: string;
-  /** How many groups it is in. */
+  /** How many groups the part is in. */
   readonly depth: number;
   readonly node: Object3D;
 }
@@ -91,7 +91,7 @@ export class ShownModel {
     return this.#materials.size === 0;
   }
 
-  /** Of what is seen. */
+  /** The bounds of the parts that are seen. */
   get bounds(): Box3 {
     return boundsOf(this.#content);
   }

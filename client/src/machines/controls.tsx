@@ -95,7 +95,7 @@ export function Controls({ entry, state }: MachineProps) {
 
 interface OfferedAction {
   readonly action: MachineAction;
-  /** Why it can't be used now. */
+  /** Why the control can't be used now. */
   readonly reason: string | undefined;
 }
 
@@ -177,9 +177,9 @@ const sides = [
 
 interface JogProps extends MachineProps {
   readonly hold: MachineHold;
-  /** Why it can't be used now. */
+  /** Why the control can't be used now. */
   readonly reason: string | undefined;
-  /** The same, unless it stands beside another control already. */
+  /** The reason once more, unless it stands beside another control already. */
   readonly told: string | undefined;
 }
 

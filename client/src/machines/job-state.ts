@@ -13,7 +13,7 @@ type Attempt = (machineId: string, task: () => Promise<unknown>) => Promise<void
 
 /** The programs that machines were asked to run, and what the person decides of them. */
 export class MachineJobsState {
-  /** Newest first. */
+  /** The newest job comes first. */
   readonly jobs = signal<readonly MachineJob[]>([]);
   /** Machines that are just looking at a program. */
   readonly preparing = signal<ReadonlySet<string>>(new Set());

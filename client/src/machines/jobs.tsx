@@ -14,7 +14,7 @@ const SHOWN_ENDED = 3;
 export function Jobs({ entry, state }: MachineProps) {
   const { machineId, descriptor } = entry;
   const jobs = state.jobs.jobs.value.filter((job) => job.machineId === machineId);
-  // One that nobody knows about stands out until the next program.
+  // A program of which nobody knows how it ended stands out until the next one.
   const open = jobs.filter(
     (job, place) => !isOver(job) && (job.state !== 'unknown' || place === 0),
   );
@@ -168,7 +168,7 @@ function NewJob({ entry, state }: MachineProps) {
       setProblem('');
       setChosen(0);
       if (!programs && fffProcessOf(capabilities)) {
-        // Unreadable ones are told of where they are changed.
+        // Unreadable settings are told of where they are changed.
         setSaved((await state.readPrintSettings(entry).catch(() => undefined))?.saved ?? {});
       }
       setPrograms(programs ? undefined : await state.jobs.findPrograms(entry));

@@ -3,7 +3,7 @@ import type { MachineAction, MachineComponent } from '@zorlen/runtime/machines';
 
 /** One value that a control takes. */
 export interface ParameterField {
-  /** Its member in the parameters. */
+  /** The name of the parameter that the control takes. */
   readonly name: string;
   readonly label: string;
   readonly input:
@@ -12,7 +12,7 @@ export interface ParameterField {
     | { readonly kind: 'text' }
     | { readonly kind: 'choice'; readonly choices: readonly Choice[] };
   readonly isRequired: boolean;
-  /** What it is unless the person says otherwise. */
+  /** The value that holds unless the person says otherwise. */
   readonly initial?: JsonValue;
 }
 
@@ -39,7 +39,7 @@ export function parameterFieldsOf(
   });
 }
 
-/** Nothing for lists and records, which nobody types in. */
+/** Returns undefined for lists and records, which nobody types in. */
 function inputOf(
   property: JsonObject,
   components: readonly MachineComponent[],

@@ -5,7 +5,7 @@ import type { MachineParameters } from './state.ts';
 
 interface ParameterFormProps {
   readonly fields: readonly ParameterField[];
-  /** On the button that submits them. */
+  /** The words on the button that submits the fields. */
   readonly title: string;
   /** Stands above the fields. */
   readonly children?: ComponentChildren;

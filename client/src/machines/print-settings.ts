@@ -21,7 +21,7 @@ export interface PrintSettings {
   readonly fields: readonly ParameterField[];
 }
 
-// Loaded with the first look, since most people who open the panel change no settings.
+// The settings' code is loaded on first use, since most people who open the panel change no settings.
 const loadSettings = () => import('@zorlen/chat/machine-settings');
 
 export async function readPrintSettings(
@@ -78,7 +78,7 @@ export const withSaved = (fields: readonly ParameterField[], saved: SlicingPrefe
     return initial === undefined ? field : { ...field, initial };
   });
 
-/** Gives why they couldn't be saved, if so. */
+/** Saves the settings, or returns the reason why they couldn't be saved. */
 export async function savePrintSettings(
   project: Project,
   { provider, saved, fields }: PrintSettings,
@@ -101,7 +101,7 @@ export async function savePrintSettings(
   return outcome.status === 'saved' ? undefined : outcome.message;
 }
 
-/** For one access: the files may be served anew before the next. */
+/** Opens the settings for one access: the files may be served anew before the next. */
 async function withOwner<Result>(
   project: Project,
   use: (owner: MachineSettingsOwner) => Promise<Result>,

@@ -39,7 +39,7 @@ export async function findPrograms(
   return found.toSorted((a, b) => b.changedAt - a.changedAt).slice(0, MAX_PROGRAMS);
 }
 
-/** The one whose ending says most: "part.gcode.3mf" is no plain ".3mf". */
+/** Returns the format whose ending says most: "part.gcode.3mf" is no plain ".3mf". */
 function containerOf(
   name: string,
   accepts: readonly MachineAcceptedContainer[],

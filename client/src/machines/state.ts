@@ -43,10 +43,10 @@ export type MachineParameters = Parameters<MachineOperations['applyAction']>[0][
 
 /** The person's machines as they are now, and what is done with them. */
 export class MachinesState {
-  /** Nothing until the services answer. */
+  /** The person's machines. Undefined until the services answer. */
   readonly entries = signal<MachineDirectoryEntries | undefined>(undefined);
   readonly providers = signal<readonly MachineProviderDescriptor[]>([]);
-  /** While machines are looked for, and the moment after. */
+  /** Whether machines are being looked for, or have just been. */
   readonly search = signal<'off' | 'running' | 'done'>('off');
   /** Why there are no machines at all. */
   readonly problem = signal<string | undefined>(undefined);
@@ -60,7 +60,7 @@ export class MachinesState {
   readonly jobs: MachineJobsState;
   readonly #found = signal<ReadonlyMap<string, FoundMachine>>(new Map());
   readonly found = computed(() => {
-    // One that is bound and can't be reached may be found at another address.
+    // A machine that is bound and can't be reached may be found at another address.
     const connected = Array.from(this.entries.value?.values() ?? []).filter(
       ({ freshness }) => !freshness,
     );
@@ -147,7 +147,7 @@ export class MachinesState {
     }
   }
 
-  /** Gives why it can't be added, or nothing once it is. */
+  /** Adds a machine, or returns the reason why it can't be added. */
   async add(
     { candidate }: FoundMachine,
     { name, accessCode }: NewMachine,

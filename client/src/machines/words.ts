@@ -177,7 +177,7 @@ export function wordsOfJob({ state, run, failure }: MachineJob): string {
   return failure ? `${jobWords[state]}: ${failure.message}` : jobWords[state];
 }
 
-/** Nothing more comes of it. */
+/** Whether the job has ended, one way or another. */
 export const isOver = ({ state, run }: MachineJob) =>
   state === 'failed' ||
   state === 'rejected' ||

@@ -5,7 +5,7 @@ import type { Feature } from './features.ts';
 export interface Finding {
   readonly kind: 'length' | 'radius' | 'distance' | 'angle';
   readonly value: number;
-  /** Between which points it is shown. */
+  /** The two points between which the measurement is shown. */
   readonly points: readonly [Vector3, Vector3];
 }
 

@@ -7,7 +7,7 @@ import { edgeAt, edgeWithId, faceAt, faceWithId, type Outline } from './outlines
 
 /** A corner, an edge or a face of the model that is shown. */
 export interface Pointed {
-  /** By this it is found again in the next build of the model. */
+  /** What finds the same place again in the next build of the model. */
   readonly pick: ViewPick;
   readonly feature: Feature;
   /** What marks it: the points of an edge, or three corners for each triangle of a face. */

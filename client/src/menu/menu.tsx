@@ -2,10 +2,10 @@ import type { ButtonHTMLAttributes, ComponentChildren, TargetedKeyboardEvent } f
 import { useState } from 'preact/hooks';
 
 export interface MenuProps {
-  /** On the button that opens it. */
+  /** What stands on the button that opens the menu. */
   readonly label: ComponentChildren;
   readonly buttonProps?: ButtonHTMLAttributes;
-  /** For a menu with a place or a look of its own. */
+  /** A class for a menu with a place or a look of its own. */
   readonly class?: string;
   readonly children: ComponentChildren;
 }
@@ -43,7 +43,7 @@ export function Menu({ label, buttonProps = {}, class: ownClass, children }: Men
 export interface MenuEntryProps {
   readonly onChoose: () => void;
   readonly children: ComponentChildren;
-  /** For entries that are on or off. */
+  /** Whether the entry is on, if it is one that is on or off. */
   readonly isChecked?: boolean;
   readonly disabled?: boolean;
 }

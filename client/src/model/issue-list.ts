@@ -1,7 +1,7 @@
 import { isEqual } from '@zorlen/core';
 import type { KernelIssue } from '@zorlen/types';
 
-/** As a person reads them: errors first, and once what a model's build and its pictures tell alike. */
+/** Lists issues as a person reads them: errors first, and once what a build and its pictures tell alike. */
 export function listIssues(issues: readonly KernelIssue[]): readonly KernelIssue[] {
   const different = issues.filter(
     (issue, index) => issues.findIndex((other) => isAlike(issue, other)) === index,

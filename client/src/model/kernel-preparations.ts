@@ -58,7 +58,7 @@ function note(kernel: string, state: PreparationState | undefined): void {
 
 export interface PreparationOffer {
   readonly kernel: string;
-  /** It is there, but damaged. */
+  /** Whether the kernel is there, but damaged. */
   readonly isRepair: boolean;
   /** What has to be downloaded, where that is known. */
   readonly byteLength: number;

@@ -24,7 +24,7 @@ export type ModelState =
   | { readonly name: 'current'; readonly issues: readonly KernelIssue[] }
   /** The model can't be built as it is. */
   | { readonly name: 'faulty'; readonly issues: readonly KernelIssue[] }
-  /** It can't be built as it is, but the person is still typing. */
+  /** The model can't be built as it is, but the person is still typing. */
   | { readonly name: 'unfinished' }
   /** Nothing happens until it is opened again. */
   | { readonly name: 'stopped'; readonly reason: string };
@@ -46,18 +46,18 @@ export interface ModelListener {
 }
 
 const HEARING_MILLISECONDS = 1000; // a host may hear of a change so much earlier than we do
-const PATIENCE_MILLISECONDS = 2000; // until it begins
+const PATIENCE_MILLISECONDS = 2000; // until the host begins with what is new
 
 /** Has kernel hosts build one model after the other, and takes another host when one ends. */
 export class ModelBuilder {
   readonly #context: ForkContext;
-  /** Absent for models that don't lie in a project. */
+  /** The files that the model is made from. Undefined for models that don't lie in a project. */
   readonly #usedFiles: UsedFiles | undefined;
   readonly #looks = new Set<Look>();
   #listener: ModelListener | undefined;
   #model: Model | undefined;
   #host: ModelHost | undefined;
-  /** Another one with each start, none after a stop. */
+  /** Stands for the current start: another object with each start, none after a stop. */
   #run: object | undefined;
 
   constructor(context: ForkContext, project: Project | undefined) {

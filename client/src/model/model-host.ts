@@ -29,7 +29,7 @@ interface Subscription {
 
 /** One kernel host with the model that it builds, until the host ends. */
 export class ModelHost {
-  /** Gives the reason. */
+  /** Resolves with the reason once the host has ended. */
   readonly ended: Promise<string>;
   hasShown = false;
   isBuilding = false;
@@ -37,14 +37,14 @@ export class ModelHost {
   readonly #client: RuntimeClient;
   readonly #listener: ModelListener;
   readonly #onSources: (paths: readonly string[]) => void;
-  /** Those without a picture wait for the model's first build. */
+  /** The looks with their subscriptions. Looks without one wait for the model's first build. */
   readonly #looks = new Map<Look, Subscription | undefined>();
   #pictures: readonly Picture[] = [];
   #document: RuntimeDocument | undefined;
   readonly #darkness = matchMedia('(prefers-color-scheme: dark)');
   readonly #closing = new AbortController();
   #warnings: readonly KernelIssue[] = [];
-  /** They wait until the values before them are shown. */
+  /** Changes that wait until the values before them are shown. */
   #nextChanges: DocumentChange[] = [];
   /** When the host told last that it begins or ends a build; it can't before it is there. */
   #heardAt = Infinity;

@@ -10,7 +10,7 @@ export interface Picture {
   readonly kind: 'solids' | 'drawing';
   readonly view: string;
   readonly instance?: string;
-  /** It can be drawn for a dark window too. */
+  /** Whether the picture can be drawn for a dark window too. */
   readonly hasThemes: boolean;
 }
 
@@ -34,14 +34,14 @@ export function picturesOf({ views }: BuiltModel): Picture[] {
 /** A file format that a model can be exported as. */
 export interface Format {
   readonly title: string;
-  /** What the kernel host knows it by. */
+  /** The name that the kernel host has for the format. */
   readonly target: string;
-  /** It is among those that people look for first. */
+  /** Whether the format is among those that people look for first. */
   readonly isCommon: boolean;
   readonly options?: JsonObject;
 }
 
-/** In the order in which people look for them. */
+/** The common formats in the order in which people look for them. */
 const commonFormats = ['stl', '3mf', 'step', 'obj', 'ply', 'gltf', 'glb', 'gcode.3mf', 'gcode'];
 
 const titles: Readonly<Record<string, string>> = {

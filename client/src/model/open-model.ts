@@ -29,7 +29,7 @@ export interface SavedValues {
 
 /** A model that is seen somewhere in the window, with all that there is to know about it. */
 export class OpenModel implements ModelListener {
-  /** Its path in the project, or its name. */
+  /** The model's path in the project, or its name. */
   readonly path: string;
   readonly parameters: ParameterState;
   readonly state = signal<ModelState>({ name: 'building' });
@@ -44,7 +44,7 @@ export class OpenModel implements ModelListener {
   readonly #leaveRecord: Unsubscribe | undefined;
   readonly #leavePreparations: Unsubscribe;
   #telling: ReturnType<typeof setTimeout> | undefined;
-  /** It became ready while the model was being built without it. */
+  /** The kernel that became ready while the model was being built without it. */
   #lateKernel: string | undefined;
   #isClosed = false;
 

@@ -22,7 +22,7 @@ export class ProjectModels {
   readonly #project: Project;
   readonly #saved: SavedParameters;
   readonly #uses = new Map<string, Use>();
-  /** It has its kernel host, and nothing to build. */
+  /** A builder that has its kernel host, and nothing to build yet. */
   #spare: ModelBuilder | undefined;
 
   constructor(project: Project, scope: Scope) {
@@ -35,7 +35,7 @@ export class ProjectModels {
     });
   }
 
-  /** Leave it once for each use. */
+  /** Returns the model at a path. Call `leave` once for each use. */
   use(path: string): OpenModel {
     const known = this.#uses.get(path);
     if (known) {
@@ -79,7 +79,7 @@ export class ProjectModels {
   }
 }
 
-/** Gives nothing for a record that can't be read. */
+/** Returns undefined for a record that can't be read. */
 async function readRecord(project: Project, entry: string): Promise<ParameterRecord | undefined> {
   try {
     const files = await project.files;

@@ -38,7 +38,7 @@ export class UsedFiles {
     });
   }
 
-  /** Nothing while the file is away or can't be read: there is nothing to build then. */
+  /** Returns undefined while the file is away or can't be read: there is nothing to build then. */
   async #hashOf(path: string): Promise<string | undefined> {
     try {
       const files = await this.#project.files;

@@ -29,9 +29,9 @@ export interface Draft {
   readonly text?: string;
   /** Where the slider is while it moves. */
   readonly passing?: number;
-  /** Why it isn't. Without a reason, the person is still typing. */
+  /** Why the value isn't in force. Without a reason, the person is still typing. */
   readonly problem?: string;
-  /** It is a good value, but the record of values couldn't be written. */
+  /** Whether the value is a good one, and only the record of values couldn't be written. */
   readonly isUnsaved?: boolean;
 }
 
@@ -53,7 +53,7 @@ export class ParameterState {
   readonly #manifest = signal<ParameterManifest | undefined>(undefined);
   readonly #record = signal(defaultParameterRecord);
   #isRecordReadable = true;
-  /** They take back what the person has changed, the last change first. */
+  /** Operations that take back what the person has changed, the last change at the end. */
   #undos: ParameterOperation[] = [];
 
   constructor(options: ParameterStateOptions) {
@@ -151,7 +151,7 @@ export class ParameterState {
     await this.#changeAll({ kind: 'rename-group', group, nextGroup });
   }
 
-  /** Another group comes into force. */
+  /** Deletes the group that is in force, and puts another one into force. */
   async deleteGroup(): Promise<void> {
     const { value: group } = this.activeGroup;
     const next = this.groups.value.find((other) => other !== group);

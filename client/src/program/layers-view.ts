@@ -18,7 +18,7 @@ import { createGrid } from '../geometry/ground.ts';
 import { OrbitCamera } from '../geometry/orbit-camera.ts';
 import type { Scope } from '../scope.ts';
 
-/** As other slicers have them, so that people needn't learn them anew. */
+/** The colours that other slicers have too, so that people needn't learn them anew. */
 export const kindColors: Readonly<Record<FeatureKind, string>> = {
   'outer-wall': '#e8762c',
   'inner-wall': '#f2c230',
@@ -33,7 +33,7 @@ export const kindColors: Readonly<Record<FeatureKind, string>> = {
   unknown: '#98a1aa',
 };
 
-/** Where the program doesn't say how wide its lines are. */
+/** The width of lines, in millimetres, where the program doesn't tell it. */
 const USUAL_WIDTH = 0.45;
 /** Lower layers are there for the shape; the one on top is looked at. */
 const DIMMED = 0.55;
@@ -45,7 +45,7 @@ export class LayersView {
   readonly #orbit: OrbitCamera;
   #toolpath: Toolpath | undefined;
   #below: LineSegments | undefined;
-  /** Up to which vertex the lines of each layer go. */
+  /** The vertex at which the lines of each layer end. */
   #ends: readonly number[] = [];
   readonly #top = new Group();
   #ground = new Group();
@@ -66,7 +66,7 @@ export class LayersView {
     });
   }
 
-  /** Nothing, where the program can't be read any more: what it was isn't what would be printed. */
+  /** Shows a program, or nothing where it can't be read any more: what it was isn't what would be printed. */
   show(toolpath: Toolpath | undefined): void {
     this.#clear();
     if (!toolpath) {

@@ -6,7 +6,7 @@ import { reasonOf } from '../reason-of.ts';
 import type { Scope } from '../scope.ts';
 import { isPackedProgram } from './names.ts';
 
-/** What is read before the page has a turn again. */
+/** How much is read before the page has a turn again. */
 const PIECE_BYTES = 1024 * 1024;
 
 /** A print program that is looked at, and which of its layers. Follows its file. */
@@ -16,7 +16,7 @@ export class ProgramState {
   readonly problem = signal('');
   /** The highest layer that is shown, from 0. */
   readonly layer = signal(0);
-  /** Also the ways on which nothing is printed. */
+  /** Whether the ways on which nothing is printed are shown, too. */
   readonly showsWays = signal(false);
   readonly #project: Pick<Project, 'files'>;
   readonly #path: string;
@@ -43,7 +43,7 @@ export class ProgramState {
     }
   }
 
-  /** The first time all of it; later the layer stays that the person looks at. */
+  /** Shows all layers the first time; later the layer stays that the person looks at. */
   #show(toolpath: Toolpath): void {
     const { value: former } = this.toolpath;
     const top = Math.max(0, toolpath.layers.length - 1);

@@ -17,7 +17,7 @@ export async function readExample(name: string): Promise<string> {
   return (await fetch(`/models/${name}`)).text();
 }
 
-/** Leaves a file of that name as it is. */
+/** Copies an example into the project, unless there is a file of that name. */
 export async function addExample(project: Project, name: string): Promise<void> {
   const files = await project.files;
   if (!(await files.exists(name))) await files.writeFile(name, await readExample(name));

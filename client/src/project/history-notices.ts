@@ -6,10 +6,10 @@ import type { ProjectHistory } from './project-history.ts';
 type BranchVerb = Extract<RevisionRequest, { readonly requestId: string; readonly branch: string }>;
 type Verb<Request> = Request extends BranchVerb ? Omit<Request, 'requestId'> : never;
 
-/** What this window has asked. Others may show the same project. */
+/** The ids of the requests that this window has made. Other windows may show the same project. */
 const asked = new Set<unknown>();
 
-/** A notice follows in the end. */
+/** Asks for a change of branches. A notice tells in the end what became of it. */
 export async function changeBranches(
   history: ProjectHistory,
   verb: Verb<BranchVerb>,

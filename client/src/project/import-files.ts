@@ -9,7 +9,7 @@ type ImportChoice = NonNullable<Awaited<ReturnType<typeof qivPage.chooseImport>>
 
 export interface OpenedFile {
   readonly path: string;
-  /** What it is a copy of, unless it lay there already. */
+  /** The file that this one is a copy of, unless it lay in the project already. */
   readonly original?: ImportChoice;
 }
 
@@ -53,7 +53,7 @@ async function importFile(
   const path = await freeName(files, name);
   const chosen = await chosenFiles(files, { grant, folder: '', target: '' });
   const [receipt] = await copyFiles(files, grant, [{ ...chosen[0]!, path }]);
-  // It may have been chosen in the project itself.
+  // The file may have been chosen in the project itself.
   const digests = await files.hashFiles([name]);
   const isThere = path !== name && digests[name] === receipt?.facts?.sha256;
   if (isThere) await files.unlink(path);

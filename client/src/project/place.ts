@@ -6,7 +6,7 @@ import { saveAll } from '../leaving.ts';
 export interface Place {
   /** The folder of the project. */
   readonly root: string;
-  /** The model's path in it. */
+  /** The model's path in the project. */
   readonly entry?: string;
 }
 

@@ -17,7 +17,7 @@ import { tellOfHistory } from './history-notices.ts';
 import type { Project } from './project.ts';
 import { ServiceConnection } from './service-connection.ts';
 
-/** More are read when the person asks for them. */
+/** How many revisions are read at first. More are read when the person asks for them. */
 const PAGE_ROWS = 100;
 
 const RETRY_MILLISECONDS = 2000; // the services may be starting again
@@ -33,22 +33,22 @@ const operations = {
 
 export interface ShownRevision {
   readonly row: RevisionRow;
-  /** The revision before it. Nothing for the first one, and until that is known. */
+  /** The id of the revision before this one. Undefined for the first one, and until it is known. */
   readonly before: string | undefined;
-  /** Nothing until they are read. */
+  /** Undefined until the changes are read. */
   readonly changes: readonly Pick<FileChange, 'path' | 'kind'>[] | undefined;
 }
 
 /** The history of a project. While this is connected, the project is saved as it is edited. */
 export class ProjectHistory {
-  /** The latest first. Nothing until they are read. */
+  /** The revisions, the latest first. Undefined until they are read. */
   readonly rows = signal<readonly RevisionRow[] | undefined>(undefined);
   readonly hasMore = signal(false);
-  /** The one that the person looks at. */
+  /** The revision that the person looks at. */
   readonly shown = signal<ShownRevision | undefined>(undefined);
   /** What happened last. */
   readonly event = signal<RevisionEvent | undefined>(undefined);
-  /** How everything stands. Nothing until it is told. */
+  /** How everything stands. Undefined until the services tell it. */
   readonly status = signal<RevisionStatus | undefined>(undefined);
   /** Whether the files are saved, in a few words, and why not. */
   readonly words = computed(() => this.#wordsOf(this.status.value, this.#problem.value));

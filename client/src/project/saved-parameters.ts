@@ -13,7 +13,7 @@ import { requestAgentPort } from './agent-port.ts';
 import type { Project } from './project.ts';
 import { ServiceConnection } from './service-connection.ts';
 
-/** Why a change isn't saved; nothing once it is. */
+/** Why a change isn't saved; undefined once it is. */
 type Problem = string | undefined;
 
 /** The service ended before it told what became of a change. */
@@ -24,20 +24,20 @@ const MOST_ATTEMPTS = 3;
 
 interface Connection {
   readonly channel: ChannelClient<typeof agentProtocol>;
-  /** The changes that it was sent and hasn't told of yet, by request. */
+  /** The changes that the service was sent and hasn't told of yet, by request. */
   readonly attempts: Map<string, PromiseWithResolvers<Problem | typeof lost>>;
 }
 
 interface Save {
   readonly entry: string;
-  /** What becomes of it in the end. */
+  /** What becomes of the change in the end. */
   readonly outcome: Promise<Problem>;
 }
 
 /** Has the values of a project's models saved, by the one service that edits them. */
 export class SavedParameters {
   readonly #connection: ServiceConnection<Connection>;
-  /** By request, in the order in which the changes were made. */
+  /** The saves by request, in the order in which the changes were made. */
   readonly #saves = new Map<string, Save>();
 
   constructor(project: Project, scope: Scope) {
@@ -116,7 +116,7 @@ export class SavedParameters {
     } else if (event.type === 'cancelled') {
       const entry = this.#saves.get(event.requestId)?.entry;
       const latest = Array.from(this.#saves).findLast(([, save]) => save.entry === entry);
-      // It has given way to a later change, and is saved with that one.
+      // The change has given way to a later one, and is saved with it.
       const isLatest = latest?.[0] === event.requestId;
       const outcome = isLatest ? 'The project is closing.' : latest?.[1].outcome;
       attempts.get(event.requestId)?.resolve(outcome);

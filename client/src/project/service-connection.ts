@@ -47,7 +47,7 @@ export class ServiceConnection<Client extends object> {
     }
   }
 
-  /** Its methods are called on the client itself, which may keep private fields. */
+  /** Wraps a client. The client's methods are called on the client itself, which may keep private fields. */
   #lasting(client: Client): Client {
     return new Proxy(client, {
       get: (_, name) => {

@@ -14,7 +14,7 @@ export type TerminalView =
       /** Why a question of the person came to nothing. */
       readonly notice?: string;
     }
-  /** With what the person can do about it, if anything. */
+  /** The shell has ended. `recovery` says what the person can do about it, if anything. */
   | {
       readonly name: 'ended';
       readonly message: string;
@@ -36,7 +36,7 @@ export interface TerminalSize {
 /** Where the output goes. It calls back once the text is drawn. */
 export interface TerminalScreen {
   write(text: string, drawn: () => void): void;
-  /** Another shell begins. */
+  /** Empties the screen, as another shell begins. */
   clear(): void;
 }
 

@@ -59,7 +59,7 @@ interface PlaneCutRowProps {
   readonly options: ViewOptions;
   readonly cut: PlaneCut;
   readonly title: string;
-  /** From one end of the model to the other. */
+  /** Where the model begins and ends along the axis. */
   readonly range: { readonly min: number; readonly max: number };
 }
 

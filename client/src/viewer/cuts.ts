@@ -8,7 +8,7 @@ const axes = {
   z: new Vector3(0, 0, 1),
 } as const;
 const acrossPlane: Readonly<Record<CutPlane, keyof typeof axes>> = { yz: 'x', xz: 'y', xy: 'z' };
-/** From where the angles around an axis are counted, towards the axis that is left. */
+/** The axis from which angles around another one are counted, towards the third. */
 const angleBegin = { x: 'y', y: 'z', z: 'x' } as const;
 
 /** A saved cut, as the 3D view makes it. */
@@ -22,7 +22,7 @@ export function toCuts(cut: ViewCut): Cut[] {
   const sweep = Math.min(Math.abs(sweepDegrees), 360);
   const start = sweepDegrees < 0 ? startDegrees - sweep : startDegrees;
   if (sweep === 0) return [];
-  /** Square to the half-plane at an angle, towards larger angles. */
+  /** Returns the direction square to the half-plane at an angle, towards larger angles. */
   const onwards = (degrees: number) =>
     axes[angleBegin[axis]].clone().applyAxisAngle(axes[axis], MathUtils.degToRad(degrees + 90));
   const before = new Plane(onwards(start).negate());

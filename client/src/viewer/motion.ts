@@ -9,7 +9,7 @@ export interface Drive {
   readonly id: string;
   readonly title: string;
   readonly measure: 'angle' | 'length';
-  /** In the mechanism's own unit, as its coordinates are. */
+  /** The lowest coordinate, in the mechanism's own unit. */
   readonly lower: number;
   readonly upper: number;
   /** Takes a coordinate to degrees or to metres. */

@@ -13,7 +13,7 @@ import { Toolbar } from './toolbar.tsx';
 
 export interface ViewerProps {
   readonly state: ViewerState;
-  /** Those of the project that the model lies in. */
+  /** The saved views of the project that the model lies in. */
   readonly views?: SavedViews;
   readonly packages?: ProjectPackages;
   /** Shows a place in the project's files. */

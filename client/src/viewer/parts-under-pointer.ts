@@ -42,7 +42,7 @@ export function followPointer(
   );
 }
 
-/** For those who can't see the model. */
+/** Describes the parts in words, for people who can't see the model. */
 export function describeParts({ parts }: ShownModel): string {
   const names = parts.filter(({ depth }) => depth === 0).map(({ name }) => name);
   if (names.length === 0) return 'No shapes';

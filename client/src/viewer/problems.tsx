@@ -7,7 +7,7 @@ import { PrepareKernel, reasonToPrepare } from './prepare-kernel.tsx';
 
 interface ProblemsProps {
   readonly model: OpenModel;
-  /** Those of the project that the model lies in. */
+  /** The packages of the project that the model lies in. */
   readonly packages: ProjectPackages | undefined;
   readonly openPlace: (path: string, line: number) => void;
 }

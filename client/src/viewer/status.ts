@@ -21,7 +21,7 @@ export interface StatusActions {
 /** Says what the picture can't. */
 export class Status {
   readonly ofModel = signal<StatusText>({ message: '' });
-  /** On whatever else was asked for, such as an export. */
+  /** The status of whatever else was asked for, such as an export. */
   readonly ofOthers = signal<StatusText>({ message: '' });
   readonly #actions: StatusActions;
   #patience: ReturnType<typeof setTimeout> | undefined;
@@ -40,12 +40,12 @@ export class Status {
     this.ofOthers.value = { message: '' };
   }
 
-  /** There is something to see, which stays when the model can't be built any more. */
+  /** Notes that there is a picture, which stays when the model can't be built any more. */
   notePicture(): void {
     this.#hasPicture = true;
   }
 
-  /** Told once the model is there again. */
+  /** Notes that the kernel host was restarted, which is told once the model is there again. */
   noteRestart(): void {
     this.#hasRestarted = true;
   }

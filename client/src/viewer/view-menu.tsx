@@ -24,7 +24,7 @@ const displays = [
 
 export interface ViewMenuProps {
   readonly state: ViewerState;
-  /** Absent for models that lie in no project. */
+  /** The saved views of the model's project. Undefined for models that lie in no project. */
   readonly views: SavedViews | undefined;
 }
 

@@ -51,7 +51,7 @@ export class ViewOptions {
     this.cuts.value = this.cuts.value.filter((other) => other !== cut);
   }
 
-  /** For another model. */
+  /** Drops what concerned only the model that was shown. */
   forgetModel(): void {
     const { upDirection: _, ...others } = this.#chosen.value;
     this.#chosen.value = others;

@@ -1,6 +1,6 @@
 import type { Scope } from '../scope.ts';
 
-/** By the key, with "Ctrl+" or "Shift+" before it. On a Mac, the command key takes the place of Ctrl. */
+/** What keys do, by names such as "Ctrl+s" and "Shift+F6". On a Mac, the command key takes the place of Ctrl. */
 const actions = new Map<string, () => void>();
 
 /** Has a key do this wherever the focus is, until the scope ends. Panels may have the key for themselves. */

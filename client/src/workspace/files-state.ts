@@ -12,10 +12,10 @@ import { reasonOf } from '../reason-of.ts';
 
 export interface FileRow {
   readonly kind: 'file' | 'folder' | 'problem';
-  /** Of a problem, the folder's. */
+  /** A problem has the path of its folder, with "/?" after it. */
   readonly path: string;
   readonly name: string;
-  /** How many folders it is in. */
+  /** How many folders the file is in. */
   readonly depth: number;
   readonly isOpen?: boolean;
 }
@@ -28,7 +28,7 @@ const TYPING_MILLISECONDS = 1000; // between the letters of a name
 
 /** A project's files as a list, in which folders are opened and closed. */
 export class FilesState {
-  /** All that can be seen by scrolling. Nothing before the project's folder has been read. */
+  /** All rows that can be seen by scrolling. Undefined before the project's folder has been read. */
   readonly rows: ReadonlySignal<readonly FileRow[] | undefined>;
   /** The row that the keyboard acts on. */
   readonly focused = signal('');
@@ -90,7 +90,7 @@ export class FilesState {
     return key in moves;
   }
 
-  /** The first letters of a name lead to its row. */
+  /** Finds the row whose name begins with the letters that were typed last. */
   find(letter: string, at: number): void {
     const isNew = at - this.#typed.at > TYPING_MILLISECONDS;
     const text = (isNew ? '' : this.#typed.text) + letter.toLowerCase();

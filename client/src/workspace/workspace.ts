@@ -37,7 +37,7 @@ export interface OpenFileOptions {
 export class Workspace {
   /** Ends with the project. */
   readonly scope = new Scope();
-  /** Its files, and their changes. */
+  /** The project's files, and their changes. */
   readonly project: Project;
   readonly files: FilesState;
   readonly texts: TextFiles;
