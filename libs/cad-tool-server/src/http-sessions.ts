@@ -14,7 +14,7 @@ const MOST_SESSIONS = 8; // of one authority: clients that broke off never end t
 /** Serves the protocol over HTTP. A session belongs to the authority that began it, and is unknown to all others. */
 export class McpHttpSessions {
   readonly #createServer: () => McpServer;
-  /** By id, the oldest first. */
+  /** The sessions by their ids, the oldest first. */
   readonly #sessions = new Map<string, Session>();
 
   constructor(createServer: () => McpServer) {

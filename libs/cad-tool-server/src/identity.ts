@@ -18,7 +18,7 @@ export interface LaunchFacts {
     /** Programs that were passed over. */
     readonly skipped: readonly { readonly version?: string; readonly path?: string }[];
     readonly plugin: string;
-    /** Its name and version. */
+    /** The name and version of what runs the program. */
     readonly runtime: string;
   };
 }

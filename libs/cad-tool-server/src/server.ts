@@ -20,13 +20,13 @@ import type { ViewerSupport } from './viewer/viewer.ts';
 
 export interface CadToolServerOptions {
   readonly dispatch: Dispatch;
-  /** All of them unless told. */
+  /** The tools for models that are offered: all of them unless told. */
   readonly cadTools?: readonly CadToolName[] | undefined;
   /** Screenshots are answered as links to local files, unless they shall be in the answer itself. */
   readonly screenshotImages?: 'inline' | undefined;
-  /** For clients that show the viewer page, or a link to it. */
+  /** The viewer, for clients that show its page, or a link to it. */
   readonly viewer?: ViewerSupport | undefined;
-  /** Of the program that started the server. */
+  /** How the program was found and started that runs the server. */
   readonly runtime?: LaunchFacts | undefined;
 }
 

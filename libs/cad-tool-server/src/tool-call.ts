@@ -15,7 +15,7 @@ export type Dispatch = (
 
 export type ToolAnswer = RpcSuccess | ToolRefusal;
 
-/** Also of those who stand before the tool. */
+/** Why a call was refused, by the tool or by those who stand before it. */
 export interface ToolRefusal extends Omit<RpcRefusal, 'errorCode'> {
   readonly errorCode: string;
 }
@@ -35,6 +35,6 @@ export type ReportProgress = (progress: ToolProgress) => void;
 
 export type Confirm = (question: {
   readonly message: string;
-  /** Of the box to tick. */
+  /** The text beside the box to tick. */
   readonly label: string;
 }) => Promise<'approved' | 'denied' | 'cancelled'>;

@@ -38,8 +38,8 @@ export function refusalOf(entryPath: string, manifestText: string): string | und
 }
 
 /**
- * Makes a model the main one of a project that has none yet. Answers a sentence about it, if there is something to tell.
- * The model itself is written already, so no failure may look as if it weren't.
+ * Makes a model the main one of a project that has none yet. Returns a sentence about it, if there is something to
+ * tell. The model itself is written already, so no failure may look as if it weren't.
  */
 export async function recordFirstModel(
   files: ToolFileSystem,

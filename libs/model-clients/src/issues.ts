@@ -1,7 +1,7 @@
 import type { RpcClientErrorCode, RpcRefusal } from '@zorlen/chat';
 import type { KernelIssue, KernelIssueCode } from '@zorlen/types';
 
-/** What somebody has asked for, and can ask for otherwise. */
+/** Codes that are about what somebody has asked for, and can ask for otherwise. */
 const requestCodes: ReadonlySet<KernelIssueCode> = new Set<KernelIssueCode>([
   'EVALUATE_OPTIONS_INVALID',
   'VIEW_OPTIONS_INVALID',

@@ -2,7 +2,7 @@ import type { RpcRefusal } from '@zorlen/chat';
 import type { RuntimeClient } from '@zorlen/runtime/client';
 
 export interface RuntimeOptions {
-  /** Asked at each use, so that a kernel host that has ended is replaced. */
+  /** The client of a kernel host. A function is asked at each use, so that a host that has ended is replaced. */
   readonly runtime: RuntimeClient | (() => Promise<RuntimeClient>);
   /** What the agent is told of a failure over a file. */
   readonly mapRuntimeError: (error: unknown, path: string) => RpcRefusal;

@@ -23,7 +23,7 @@ test.for([
   );
   await expect(used).rejects.toThrow('stopped');
   await vi.runAllTimersAsync();
-  // Its host would never build anything again.
+  // The model's host would never build anything again.
   expect(client.terminate).toHaveBeenCalledTimes(hangs ? 1 : 0);
   expect(document.close).toHaveBeenCalledTimes(hangs ? 0 : 1);
 });

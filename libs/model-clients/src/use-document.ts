@@ -4,12 +4,12 @@ import type { RuntimeClient, RuntimeDocument } from '@zorlen/runtime/client';
 
 export interface DocumentUse {
   readonly path: string;
-  /** Laid over the values that the project has saved. */
+  /** Values that are laid over those that the project has saved. */
   readonly parameters: Readonly<Record<string, unknown>> | undefined;
   readonly signal: AbortSignal;
 }
 
-/** For a host to come back from a model that nobody waits for any more, in milliseconds. */
+/** How long a host may take to come back from a model that nobody waits for any more. */
 const RETURN_MILLISECONDS = 5000;
 
 /** Works with a model that is open as long as the work takes, and doesn't follow later edits. */

@@ -9,7 +9,7 @@ export interface Reply {
   /** "length": the answer was cut at the limit of its tokens. */
   readonly stop?: 'length';
   readonly fault?: Fault;
-  /** Between two events, in milliseconds. */
+  /** The pause between two events, in milliseconds. */
   readonly pause?: number;
 }
 
@@ -17,7 +17,7 @@ export interface Call {
   readonly name: string;
   /** A text is sent as it stands, also when it is no JSON. */
   readonly input: object | string;
-  /** Without one, the server numbers all calls that it makes. */
+  /** The call's id. Without one, the server numbers all calls that it makes. */
   readonly id?: string;
   /** What some providers sign their calls with. Only the form "openai-completions" carries it. */
   readonly signature?: string;

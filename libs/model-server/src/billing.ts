@@ -5,7 +5,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 export interface PlayedBilling {
   /** The token of the account. Calls with another one aren't found. */
   readonly token?: string;
-  /** In place of the service's own answer: a receipt, an answer with a status, or none ever. */
+  /** Answers in place of the service: a receipt, an answer with a status, or none ever. */
   readonly receipt?: (
     attemptId: string,
     /** How often it was looked up, with this time. */

@@ -7,7 +7,7 @@ export interface ModelRequest {
   readonly tools: readonly ToolDeclaration[];
   readonly messages: readonly Message[];
   readonly headers: Readonly<Record<string, string | string[] | undefined>>;
-  /** As it was sent. */
+  /** The body as it was sent. */
   readonly body: Body;
 }
 
@@ -55,7 +55,7 @@ export function readJson(text: string): unknown {
   }
 }
 
-/** Providers refuse a call without its result, and a result without its call. Gives the id of the first such. */
+/** Providers refuse a call without its result, and a result without its call. Returns the id of the first such. */
 export function unpairedCallOf(messages: readonly Message[]): string | undefined {
   let open = new Set<string>();
   for (const message of messages) {

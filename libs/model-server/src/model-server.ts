@@ -18,7 +18,7 @@ export interface ModelServer {
   /** What a gateway's address would be. */
   readonly url: string;
   readonly requests: readonly ModelRequest[];
-  /** By the attempt ids of the calls. */
+  /** What the billing service knows, by the attempt ids of the calls. */
   readonly charges: ReadonlyMap<string, Charge>;
   /** How many answers are still being sent. */
   readonly open: number;
@@ -32,7 +32,7 @@ const CHARACTERS_OF_A_FILE = 6000; // providers count the pixels of an image, no
 
 export interface ModelServerOptions {
   readonly port?: number;
-  /** Tokens. Longer requests are refused in the provider's words. */
+  /** The most tokens of a request. Longer ones are refused in the provider's words. */
   readonly contextWindow?: number;
   /** Without it there is no web research. */
   readonly web?: PlayedWeb;
@@ -40,7 +40,7 @@ export interface ModelServerOptions {
   readonly billing?: PlayedBilling;
 }
 
-/** Listens on this computer alone. */
+/** Starts a server that listens on this computer alone. */
 export async function startModelServer(
   rules: readonly Rule[],
   { port = 0, contextWindow = Infinity, web, billing }: ModelServerOptions = {},

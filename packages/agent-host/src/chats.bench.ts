@@ -57,7 +57,7 @@ try {
   await rm(root, { recursive: true });
 }
 
-/** Answers how long its start took. */
+/** Returns how long the run's start took. */
 async function runTurn(chatId: string): Promise<number> {
   const runId = randomUuid();
   const begun = performance.now();

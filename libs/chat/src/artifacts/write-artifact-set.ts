@@ -2,7 +2,7 @@ import { sha256Hex, VirtualPathError, assertRootedPath } from '@zorlen/core';
 import type { ToolFileSystem } from '@zorlen/filesystem';
 
 export interface ArtifactSet {
-  /** Of the call that the files come from. Never taken from the model's arguments. */
+  /** The id of the call that the files come from. Never taken from the model's arguments. */
   readonly toolCallId: string;
   /** The source of the files, or a label such as "tool-result". */
   readonly targetFile: string;
@@ -17,7 +17,7 @@ export interface ArtifactSet {
 
 export interface ArtifactReference {
   readonly name: string;
-  /** From the project folder. */
+  /** The file's path from the project folder. */
   readonly artifactPath: string;
   readonly mimeType: string;
   readonly byteLength: number;
@@ -25,7 +25,7 @@ export interface ArtifactReference {
 
 export const artifactsDirectory = '.qiv/artifacts';
 
-/** Stores what a tool has made in the project. Answers nothing unless the whole set is stored. */
+/** Stores what a tool has made in the project. Returns nothing unless the whole set is stored. */
 export async function writeArtifactSet(
   { toolCallId, targetFile, format, files }: ArtifactSet,
   recordFiles: Pick<ToolFileSystem, 'writeBinaryFile'>,
@@ -64,7 +64,7 @@ function callSlug(toolCallId: string): string {
   return `${slug}-${sha256Hex(new TextEncoder().encode(toolCallId)).slice(0, 8)}`;
 }
 
-/** All three together have to fit into one name of a folder. */
+/** The longest slug. All three together have to fit into one name of a folder. */
 const maximumSlug = 70;
 
 function slugOf(text: string): string {

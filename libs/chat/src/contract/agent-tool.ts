@@ -7,8 +7,8 @@ export interface AgentTool<Input extends z.ZodType = z.ZodType> {
   readonly description: string;
   readonly input: Input;
   /**
-   * It changes something, or tells of the files as a whole: it runs alone, after all calls before it in the answer.
-   * The others may run side by side, but no earlier than a "sequential" call that stands before them.
+   * "sequential" tools change something, or tell of the files as a whole: they run alone, after all calls before them
+   * in the answer. The others may run side by side, but no earlier than a "sequential" call that stands before them.
    */
   readonly execution: 'sequential' | 'parallel';
 }

@@ -16,9 +16,9 @@ export interface ApprovalResolution {
 }
 
 export interface Approve {
-  /** Fails with "APPROVAL_UNAVAILABLE" where nobody can be asked. */
+  /** Asks the person. Fails with "APPROVAL_UNAVAILABLE" where nobody can be asked. */
   (request: ApprovalRequest): Promise<ApprovalResolution>;
-  /** An answer that the person gave earlier in this run and that no call has used yet. To be asked first. */
+  /** Returns an answer that the person gave earlier in this run and that no call has used yet. To be asked first. */
   recall(key: string): Promise<RecalledApproval | undefined>;
 }
 

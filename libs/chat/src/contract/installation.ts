@@ -1,7 +1,9 @@
 import type { RpcClientErrorCode } from './refusals.ts';
 
 export interface InstallRequest {
-  /** Such as "three" or "three@^0.180.0". Without a version, what is declared already stays as it is. */
+  /**
+   * Packages to add, such as "three" or "three@^0.180.0". Without a version, what is declared already stays as it is.
+   */
   readonly add?: readonly string[] | undefined;
   readonly remove?: readonly string[] | undefined;
   /** The names of packages that shall have the newest versions that their ranges allow. */
@@ -33,7 +35,7 @@ export interface InstallIssue {
     | 'integrity-mismatch'
     | 'package-not-installed';
   readonly message: string;
-  /** The package's. */
+  /** The package's name. */
   readonly name?: string;
   readonly path?: string;
 }

@@ -16,7 +16,7 @@ export interface ToolInvocation {
   /** The model's id of the call. Stored results are named after it. */
   readonly toolCallId: string;
   readonly toolName: string;
-  /** As the model wrote it: nobody has checked it yet. */
+  /** The arguments as the model wrote them: nobody has checked them yet. */
   readonly input: JsonValue;
   readonly signal: AbortSignal;
   /** The tools work in this run's checkout, or in the project folder when it has none. */
@@ -27,7 +27,7 @@ export interface ToolInvocation {
   readonly approve?: Approve;
   /** Hears of progress: `content` is a `ToolProgress`. */
   readonly onUpdate?: (progress: ToolResult) => void;
-  /** Without it, results are held to the tool's own limit only. */
+  /** Without a budget, results are held to the tool's own limit only. */
   readonly resultBudget?: ResultBudget;
 }
 

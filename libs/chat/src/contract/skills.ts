@@ -6,13 +6,13 @@ export interface SkillMetadata {
   readonly resourceUri: string;
   /** Its folder. Absent when the skill is a text alone. */
   readonly path?: string;
-  /** Its "SKILL.md". */
+  /** The path of its "SKILL.md". */
   readonly skillPath?: string;
   /** "system", "qiv-store" and "legacy" are given by the application alone. */
   readonly source?: string;
   readonly version?: string;
   readonly whenToUse?: string;
-  /** Changes with the text. */
+  /** Tells versions of the skill apart: it changes with the text. */
   readonly fingerprint?: string;
   readonly enabled: boolean;
   /** Skills of the same name that this one stands before. */

@@ -52,7 +52,7 @@ export function countsOf(output: PlainRecord): TestCounts {
   return { passed, failed, ...open, skipped: having('skipped'), total };
 }
 
-/** Such as "3 passed, 1 failed, 2 skipped". */
+/** Writes the counts for people, such as "3 passed, 1 failed, 2 skipped". */
 export function formatTestModelCounts(counts: TestCounts): string {
   const { passed, failed, inconclusive, unsupported, notRun, skipped } = counts;
   const others = [

@@ -23,7 +23,7 @@ export function createFileEditDiffStats(
   };
 }
 
-/** One more than there are line feeds. */
+/** The number of pieces is one more than there are line feeds. */
 export function piecesAtLineFeeds(text: string): number {
   return text.split('\n').length;
 }

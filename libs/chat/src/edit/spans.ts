@@ -37,7 +37,7 @@ export function splice(content: string, spans: readonly Span[], text: string): s
   return [...pieces, content.slice(at)].join('');
 }
 
-/** The same, with line breaks as the content has them. */
+/** Puts the text in place of each span, with line breaks as the content has them. */
 export function replaceSpans(content: string, spans: readonly Span[], text: string): string {
   const lineBreak = commonLineBreakOf(content);
   const adapted = lineBreak === undefined ? text : text.replace(/\r\n|\r|\n/g, () => lineBreak);

@@ -1,14 +1,14 @@
 import { refuse, type EditRefusal } from './refusal.ts';
 
-/** Of the file before the edit and after it. */
+/** The largest file that can be edited, before the edit and after it. */
 export const editFileMaxBytes = 256 * 1024;
 
 /** A file as an edit is planned on it. */
 export interface TextSnapshot {
   readonly bytes: Uint8Array;
-  /** Without the byte-order mark. */
+  /** The text without its byte-order mark. */
   readonly content: string;
-  /** Whether the file begins with one. */
+  /** Whether the file begins with a byte-order mark. */
   readonly bom: boolean;
 }
 

@@ -77,11 +77,11 @@ interface Entry {
   /** Settles once changes are noticed; with false where nothing can be watched. */
   readonly watching: Promise<boolean>;
   unwatch: () => void;
-  /** The snapshot may be out of date. */
+  /** Whether the snapshot may be out of date. */
   isDirty: boolean;
   /** Grows with each notice of a change: what was read before one doesn't count. */
   epoch: number;
-  /** One save after the other. */
+  /** Runs one save after the other. */
   readonly inOrder: ReturnType<typeof createSerialQueue>;
   /** Saves that are waiting or under way. */
   pending: number;
@@ -95,7 +95,7 @@ export class MachineSettingsOwner {
   readonly #files: SettingsFiles;
   readonly #definitions: readonly ConfigurationDefinition[];
   readonly #saves = new Map<string, Promise<SettingsSettlement>>();
-  /** The one that was used last stands last. */
+  /** The folder's types of machines. The one that was used last stands last. */
   readonly #entries = new Map<string, Entry>();
   #isClosed = false;
 
@@ -334,7 +334,7 @@ export class MachineSettingsOwner {
         });
       }
       entry.isDirty = false;
-      // Of a file that is too large, no bytes are kept either.
+      // The bytes of a file that is too large aren't kept either.
       const isKnown = bytes
         ? entry.bytes !== undefined && sameBytes(bytes, entry.bytes)
         : entry.snapshot?.status === 'absent';
@@ -349,7 +349,10 @@ export class MachineSettingsOwner {
     }
   }
 
-  /** Nothing for a missing file. One byte more than settings may have tells that there are too many. */
+  /**
+   * The file's bytes, or nothing for a missing file. One byte more than settings may have tells that there are too
+   * many.
+   */
   async #readBytes(path: string): Promise<Uint8Array | undefined> {
     const chunks: Uint8Array[] = [];
     try {

@@ -192,7 +192,7 @@ const clearsWith = (
   begin: ' Clears' | ' It clears',
 ) => (remedy ? `${begin} with ${asSentence(remedyText(remedy, entry))}` : '');
 
-/** Put to the person before the agent uses a control. */
+/** The question that is put to the person before the agent uses a control. */
 export function actionQuestion(
   { label, consequence, description, outcome }: MachineAction,
   parameters: JsonValue,
@@ -319,7 +319,7 @@ export function machineListText(entries: readonly MachineDirectoryEntry[]): stri
   return ['Bound machines:', ...entries.map(listLine)].join('\n');
 }
 
-/** The machines within a refusal. */
+/** Names the machines within a refusal. */
 export const machineNames = (entries: readonly MachineDirectoryEntry[]) =>
   entries.map(({ machineId, name }) => `${machineId} (${name})`).join(', ') || 'none';
 

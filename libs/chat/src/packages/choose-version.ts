@@ -54,7 +54,7 @@ export function reusable(
   return locked.get(spec.name)?.find(({ version }) => accepts(spec, version));
 }
 
-/** "skip" leaves out a package that the others can do without. */
+/** Chooses the version for a dependency. "skip" leaves out a package that the others can do without. */
 export async function choose(
   edge: DependencyEdge,
   spec: DependencySpec,
@@ -92,7 +92,7 @@ export async function choose(
   );
 }
 
-/** What the network said stands in the cause. */
+/** Says what went wrong in a sentence. What the network said stands in the cause. */
 function sentenceOf(error: unknown): string {
   const { cause = error } = Error.isError(error) ? error : {};
   return messageOf(cause).replace(/[^.!?]$/, '$&.');

@@ -7,7 +7,7 @@ import {
 } from '@zorlen/verified-download';
 
 export interface PackageFile {
-  /** From the package's folder. */
+  /** The file's path from the package's folder. */
   readonly path: string;
   readonly bytes: Uint8Array;
 }

@@ -6,7 +6,7 @@ export type EdgeKind = 'prod' | 'dev' | 'optional' | 'peer';
 /** What a package, or the project, needs of another. */
 export interface DependencyEdge {
   readonly name: string;
-  /** As it is declared: a range, a tag, an alias. */
+  /** The version as it is declared: a range, a tag, an alias. */
   readonly raw: string;
   readonly kind: EdgeKind;
 }
@@ -20,7 +20,10 @@ export interface GraphNode {
   readonly edges: readonly ResolvedEdge[];
 }
 
-/** With a manifest, the edges of the project itself. Of two with one name, the more binding one counts. */
+/**
+ * What a package needs. With a manifest, these are the edges of the project itself. Of two with one name, the more
+ * binding one counts.
+ */
 export function edgesOf(entry: LockEntry, manifest?: PlainRecord): DependencyEdge[] {
   const edges = new Map<string, DependencyEdge>();
   const add = (dependencies: unknown, kind: EdgeKind, omitted: PlainRecord = {}) => {
@@ -48,7 +51,7 @@ interface Reach {
   readonly withoutDev: boolean;
   readonly withoutOptional: boolean;
   readonly withoutPeer: boolean;
-  /** By nothing but what is needed to run, and its peers. */
+  /** Whether there is a way by nothing but what is needed to run, and its peers. */
   readonly prod: boolean;
 }
 

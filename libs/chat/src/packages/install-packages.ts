@@ -103,7 +103,7 @@ export async function installPackages(
 
 interface ReadManifest {
   readonly record: PlainRecord;
-  /** Null when there is none yet. */
+  /** The manifest's bytes, or null when there is no manifest yet. */
   readonly bytes: Uint8Array | null;
 }
 

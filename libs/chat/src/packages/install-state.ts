@@ -2,13 +2,13 @@ import { isPlainRecord } from '@zorlen/core';
 import { readJsonIfPresent, type PackageFiles } from './package-files.ts';
 import { isInstallPath } from './package-names.ts';
 
-/** Lies among the packages, so that it goes when somebody deletes them. */
+/** The file lies among the packages, so that it goes when somebody deletes them. */
 export const installStatePath = 'node_modules/.qiv-install.json';
 
 /** Which archive each package was unpacked from: its digest, by install path. */
 export type InstallState = ReadonlyMap<string, string>;
 
-/** Whatever can't be read counts as nothing installed. */
+/** Reads what is installed. Whatever can't be read counts as nothing installed. */
 export async function readState(files: PackageFiles): Promise<InstallState> {
   const record = await readJsonIfPresent(files, installStatePath).catch(() => undefined);
   const { schemaVersion, installed } = isPlainRecord(record) ? record : {};

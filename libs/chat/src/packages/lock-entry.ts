@@ -2,7 +2,7 @@ import { isPlainRecord, type PlainRecord } from '@zorlen/core';
 
 /** One version of a package, as package-lock.json records it. */
 export interface LockEntry extends LockFlags {
-  /** Of the package itself, where it is installed under another one. */
+  /** The package's own name, where it is installed under another one. */
   readonly name?: string;
   readonly version?: string;
   /** The address of its archive. */
@@ -18,11 +18,11 @@ export interface LockEntry extends LockFlags {
   readonly os?: readonly string[];
   readonly cpu?: readonly string[];
   readonly hasInstallScript?: true;
-  /** It is a link to a folder of the project, which `resolved` names. */
+  /** Whether it is a link to a folder of the project, which `resolved` names. */
   readonly link?: boolean;
 }
 
-/** Each is present only when it holds. */
+/** What a package is there for. Each flag is present only when it holds. */
 export interface LockFlags {
   readonly dev?: true;
   readonly optional?: true;

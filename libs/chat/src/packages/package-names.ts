@@ -1,6 +1,6 @@
 import validate from 'validate-npm-package-name';
 
-/** Also older names, which the registry wouldn't give out any more. */
+/** Whether a package can have the name. Older names count too, which the registry wouldn't give out any more. */
 export function isPackageName(name: string): boolean {
   return validate(name).validForOldPackages;
 }

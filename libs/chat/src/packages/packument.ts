@@ -4,7 +4,7 @@ import type { DependencySpec } from './dependency-spec.ts';
 
 /** What the registry tells of a package. */
 export interface Packument {
-  /** By version. What stands in them is checked where it is read. */
+  /** The manifests by version. What stands in them is checked where it is read. */
   readonly versions: PlainRecord;
   readonly 'dist-tags': PlainRecord;
 }

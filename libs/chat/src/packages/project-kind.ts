@@ -5,7 +5,9 @@ export interface OtherManifest {
   readonly manifest: string;
 }
 
-/** Nothing for a project that may have packages; otherwise its language, and where that keeps its dependencies. */
+/**
+ * Returns nothing for a project that may have packages; otherwise its language, and where that keeps its dependencies.
+ */
 export async function nonNpmManifest(
   files: Pick<PackageFiles, 'readdirEntries'>,
 ): Promise<OtherManifest | undefined> {

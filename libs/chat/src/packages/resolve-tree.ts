@@ -29,7 +29,7 @@ export interface DependencyTree {
 
 /** A package at its place. What it needs is found in its own folder, or in one around it. */
 export interface TreeNode extends GraphNode {
-  /** Below "node_modules", or "" for the project. */
+  /** The place below "node_modules", or "" for the project. */
   readonly path: string;
   readonly entry: LockEntry;
   /** Where a link leads. */
@@ -53,7 +53,7 @@ class TreeResolver {
   readonly #choices: VersionChoiceOptions;
   readonly #nodes: TreeNode[] = [];
   readonly #issues: InstallIssue[] = [];
-  /** By name, who has found which package. */
+  /** Who has found which package, by its name. */
   readonly #found = new Map<string, { readonly from: TreeNode; readonly to: TreeNode }[]>();
 
   constructor(options: ResolveOptions) {
@@ -79,7 +79,7 @@ class TreeResolver {
     return { root, nodes: this.#nodes, issues: this.#issues };
   }
 
-  /** They lead to folders of the project itself, such as its workspaces, and stay as they are. */
+  /** Keeps links as they are: they lead to folders of the project itself, such as its workspaces. */
   #takeOverLinks(root: TreeNode): TreeNode[] {
     return Object.entries(this.#options.previous).flatMap(([path, entry]) => {
       const [, name] = /^node_modules\/((?:@[^/]+\/)?[^/]+)$/.exec(path) ?? [];
@@ -92,7 +92,7 @@ class TreeResolver {
     });
   }
 
-  /** Answers the packages that got a place for it. */
+  /** Finds what a package needs. Returns the packages that got a place for it. */
   async #resolveEdges(node: TreeNode, kinds: readonly EdgeKind[]): Promise<TreeNode[]> {
     const placed: TreeNode[] = [];
     for (const edge of this.#edgesOf(node)) {
@@ -122,7 +122,7 @@ class TreeResolver {
       if (edge.kind !== 'optional') this.#issues.push(unsupported(edge));
       return {};
     }
-    // As far out as it gets in nobody's way, so that others can share it.
+    // The package lies as far out as it gets in nobody's way, so that others can share it.
     const place = free.findLast((level) => !this.#isPassed(level, edge.name));
     if (!place) {
       this.#issues.push(peerConflict(node, edge, found!));

@@ -29,7 +29,7 @@ export async function writePackage(
   ]);
 }
 
-/** Of a link, the link itself goes, and not what it leads to. */
+/** The change that deletes what lies at a path. Of a link, the link itself goes, and not what it leads to. */
 export function deletionOf(path: string): ChangesetEntry {
   return { op: 'delete', path, recursive: true };
 }

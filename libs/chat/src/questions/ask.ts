@@ -18,7 +18,7 @@ const question = z
     id: z.string().min(1),
     question: z.string().min(1),
     options: z.array(option).max(20),
-    /** The place of an option. */
+    /** The place of the option that the agent recommends. */
     recommended: z.int().nonnegative().optional(),
     /** What the answer fills, where a program has asked for a typed value. */
     field: field.optional(),
@@ -39,7 +39,7 @@ const answer = z.union([
 
 const answers = z.looseObject({
   questions: z.record(z.string(), answer),
-  /** The person doesn't want to answer any of them. */
+  /** Whether the person doesn't want to answer any of them. */
   declined: z.boolean().optional(),
 });
 
@@ -48,7 +48,7 @@ const askOutcomes = ['declined', 'answered', 'defaulted', 'partial', 'cancelled'
 export const askSchema = z.looseObject({
   id: z.string().min(1),
   questions: z.array(question).min(1).max(20),
-  /** ISO 8601. Then the agent goes on with what was answered. Without it, it waits. */
+  /** When the agent goes on with what was answered, in ISO 8601. Without it, the agent waits. */
   deadline: z.iso.datetime().optional(),
   answerVersion: z.literal(2).optional(),
   answers: answers.optional(),

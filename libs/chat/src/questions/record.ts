@@ -44,7 +44,7 @@ export async function readQuestions(store: QuestionsStore, chatId: string): Prom
   return (await load(store, chatId)).record;
 }
 
-/** Adds an ask, and gives the path of the record. */
+/** Adds an ask, and returns the path of the record. */
 export async function recordAsk(store: QuestionsStore, chatId: string, ask: Ask): Promise<string> {
   const checked = askSchema.parse(ask);
   await change(store, chatId, (asks) => [...asks, { ...checked, answerVersion: 2 }]);

@@ -4,13 +4,13 @@ type Value = (Answer & { readonly value: unknown })['value'];
 
 /** An answer as the agent gets it. */
 export interface ResolvedAnswer {
-  /** Of the question. */
+  /** The question's id. */
   readonly id: string;
   readonly answer: string;
   readonly value?: Value;
   /** "recommended" when the person left the question open. */
   readonly source: 'person' | 'recommended';
-  /** The person wrote it in place of choosing an option. */
+  /** Whether the person wrote the answer in place of choosing an option. */
   readonly text?: true;
 }
 
@@ -23,7 +23,7 @@ export function isQuestionAnswerValid(question: Question, answer: Answer | undef
   return answer.text.trim() !== '' && (field === undefined || field.type === 'string');
 }
 
-/** In the order of the questions. Those without a usable answer are left out. */
+/** The answers in the order of the questions. Those without a usable answer are left out. */
 export function resolveAnswers(ask: Ask, answers: Answers | undefined): ResolvedAnswer[] {
   return ask.questions.flatMap((question): ResolvedAnswer | [] => {
     const given = answerTo(question, answers);

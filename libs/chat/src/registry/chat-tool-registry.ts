@@ -19,7 +19,7 @@ export interface ChatToolRegistryOptions {
   readonly dispatcher: RpcDispatcher;
   /** Where results are stored that are too long for the model. */
   readonly recordFilesFor: (signal: AbortSignal) => Pick<ToolFileSystem, 'writeBinaryFile'>;
-  /** Asked at each call. */
+  /** Runs commands. It is asked for at each call. */
   readonly shell?: () => ShellClient | undefined;
   readonly web?: WebResearchClient;
   readonly machines?: ToolRegistry;

@@ -34,10 +34,10 @@ const rpcNames: { readonly [Name in ToolName]?: RpcName } = {
   test_model: 'runMetrovaTests',
 };
 
-/** These name what they store after the call. */
+/** Procedures that name what they store after the call. */
 const rpcsOfCalls: ReadonlySet<string> = new Set(['exportModel', 'askQuestions']);
 
-/** Every tool but the shell, the web and the machines. */
+/** Does the work of every tool but the shell, the web and the machines. */
 export async function invokeRpcTool(
   dispatcher: RpcDispatcher,
   invocation: ToolInvocation,

@@ -23,7 +23,7 @@ function cutText(text: string, artifactPath: string): string {
   );
 }
 
-/** The first item stays, however long it is. */
+/** As many items as there is room for. The first one stays, however long it is. */
 function beginningOf(items: readonly JsonValue[]): JsonValue[] {
   let length = 0;
   const end = items.findIndex((item, index) => {

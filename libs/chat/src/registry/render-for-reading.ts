@@ -26,7 +26,7 @@ export function renderForReading(content: JsonValue): string {
   }
 }
 
-/** Scalars stay as they are. */
+/** Changes each member of a record. Other values stay as they are. */
 export function mapMembers(
   value: JsonValue,
   map: (member: JsonValue, key: string) => JsonValue,

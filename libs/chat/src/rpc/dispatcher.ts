@@ -39,11 +39,11 @@ import type {
 export interface RpcClients extends ModelClients {
   /** The project's files for one call, which ends with the signal. */
   readonly fileSystemFor: (signal: AbortSignal) => ToolFileSystem;
-  /** The same where the application keeps its own records, and what the tools have made. */
+  /** The files where the application keeps its own records, and what the tools have made. */
   readonly recordFilesFor: (signal: AbortSignal) => ToolFileSystem;
   readonly parameters?: ParametersClient | undefined;
   readonly history?: HistoryClient | undefined;
-  /** Those that come with the application. */
+  /** The skills that come with the application. */
   readonly systemSkills?: readonly SystemSkill[] | undefined;
   readonly packages?: PackagesClient | undefined;
   readonly metrova?: TestsClient | undefined;
@@ -57,7 +57,7 @@ export interface PackagesClient {
 }
 
 export interface RpcDispatcher {
-  /** Expected failures are refusals, never thrown. */
+  /** Does what a call asks for. Expected failures are refusals, never thrown. */
   dispatch(rpc: AgentToolRpc, context: RpcContext): Promise<RpcAnswer>;
 }
 
@@ -130,7 +130,9 @@ const procedures = {
 
 export type RpcName = keyof typeof procedures;
 
-/** They change the project: whoever has called one waits for its answer, to know whether the change landed. */
+/**
+ * Procedures that change the project: whoever has called one waits for its answer, to know whether the change landed.
+ */
 export const mutatingRpcNames: ReadonlySet<string> = new Set<RpcName>([
   'createFile',
   'appendFile',
@@ -157,7 +159,7 @@ export function createRpcDispatcher(clients: RpcClients): RpcDispatcher {
   };
 }
 
-/** The arguments have passed the schema of the tool that the handler is for. */
+/** Hands the project's files to a handler. The arguments have passed the schema of the tool that it is for. */
 function onFiles<Input>(handler: FileHandler<Input>): Procedure {
   return (args, { fileSystemFor }, { signal }) => handler(args as Input, fileSystemFor(signal));
 }

@@ -8,7 +8,7 @@ import type { screenshotInputSchema } from '../contract/schemas/screenshot.ts';
 
 export interface RpcContext {
   readonly signal: AbortSignal;
-  /** Where the person can be asked. */
+  /** The chat in which the person can be asked. */
   readonly chatId?: string;
   readonly onProgress?: (progress: ToolProgress) => void;
 }

@@ -15,11 +15,11 @@ export interface SystemSkillBundle {
 }
 
 export interface SkillResource {
-  /** Relative to the skill's folder. */
+  /** The path in the skill's folder. */
   readonly path: string;
   readonly sha256: string;
   readonly byteLength: number;
-  /** Where its bytes are read. */
+  /** The address where its bytes are read. */
   readonly url: string;
   readonly lineCount: number;
 }
@@ -31,7 +31,7 @@ export type SkillNode =
 export interface SkillBundleRegistry {
   readonly bundles: readonly SystemSkillBundle[];
   bundle(slug: string): SystemSkillBundle | undefined;
-  /** By the path in a view of the project. */
+  /** Finds a file or folder by its path in a view of the project. */
   node(path: string): SkillNode | undefined;
 }
 
@@ -67,7 +67,7 @@ export function createSkillBundleRegistry(
   };
 }
 
-/** The text is known already, so that nothing has to be read for it. */
+/** Keeps the text of "SKILL.md" with the file: it is known already, so that nothing has to be read for it. */
 function nodeOf({ body }: SystemSkillBundle, resource: SkillResource): SkillNode {
   const inline = new TextEncoder().encode(resource.path === skillFileName ? body : '');
   const isKnown = resource.path === skillFileName && inline.length === resource.byteLength;

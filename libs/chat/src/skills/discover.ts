@@ -17,13 +17,13 @@ interface SkillEntry {
 
 export interface FolderSkills {
   readonly skills: readonly SkillMetadata[];
-  /** Of everything in the folder: a skill of the application under such a name isn't offered. */
+  /** The names of everything in the folder: a skill of the application under such a name isn't offered. */
   readonly occupiedNames: ReadonlySet<string>;
-  /** A file stands where the folder should be. */
+  /** Whether a file stands where the folder should be. */
   readonly blocked: boolean;
 }
 
-/** Folders that can't be read, and files that are no skills, are passed over. */
+/** Finds the skills in a folder. Folders that can't be read, and files that are no skills, are passed over. */
 export async function discoverFilesystemSkills(
   { listDirectory, readFile }: SkillFiles,
   folder: string,

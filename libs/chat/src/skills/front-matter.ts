@@ -7,7 +7,7 @@ export const skillFileName = 'SKILL.md';
 
 export type FrontMatter = Readonly<Record<string, string | boolean>>;
 
-/** Flat lines of a key, a colon and a value. Without a block there are none. */
+/** Reads flat lines of a key, a colon and a value. Without a block there are none. */
 export function parseFrontmatterRecord(content: string): FrontMatter {
   const record: Record<string, string | boolean> = {};
   for (const line of blockOf(content)?.split(/\r?\n/) ?? []) {
@@ -28,7 +28,7 @@ export interface SkillPlace {
 /** The application gives these names, and a file that claims one is not believed. */
 const reservedSources: ReadonlySet<unknown> = new Set(['system', 'qiv-store', 'legacy']);
 
-/** Nothing when the text doesn't say what it is for. */
+/** Reads what a skill says of itself. Nothing when the text doesn't say what it is for. */
 export function parseSkillFrontmatter(
   content: string,
   filePath: string,

@@ -15,7 +15,7 @@ import type { SystemSkill } from './system-skill.ts';
 export interface ShippedSkills {
   readonly bundles: readonly SystemSkillBundle[];
   readonly skills: readonly SystemSkill[];
-  /** Shows them in a view of a project. */
+  /** Shows the skills in a view of a project. */
   readonly overlay: ViewOverlay;
 }
 

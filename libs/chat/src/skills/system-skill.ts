@@ -17,7 +17,7 @@ export interface SystemSkill {
   readonly name: string;
   /** The whole "SKILL.md". */
   readonly skillMarkdown: string;
-  /** Relative to the skill's folder. Absent when the skill is a text alone. */
+  /** Its files by their paths in the skill's folder. Absent when the skill is a text alone. */
   readonly files?: readonly { readonly path: string }[];
   readonly version: string;
   readonly whenToUse: string;
@@ -71,7 +71,7 @@ export function resolveSystemSkill(
   } as unknown as RpcSuccess;
 }
 
-/** People and models write the same name in many ways. */
+/** Names that people and models write in many ways become the same one. */
 export function normalizedName(name: string): string {
   return name
     .toLowerCase()

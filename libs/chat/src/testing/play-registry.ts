@@ -11,7 +11,7 @@ export interface PlayedPackage {
   readonly manifest?: object;
   /** Its other files by path. */
   readonly files?: Readonly<Record<string, string>>;
-  /** In place of a sound archive. */
+  /** What the archive holds in place of its files. */
   readonly members?: readonly TarMember[];
   readonly integrity?: string;
 }

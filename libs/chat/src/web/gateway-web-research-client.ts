@@ -37,7 +37,7 @@ const browseAnswer = z.union([
 
 export interface GatewayWebResearchOptions {
   readonly baseUrl: string;
-  /** Asked for a token at each request. */
+  /** Returns the account's token. It is asked at each request. */
   readonly auth?: (() => Promise<string | undefined> | string | undefined) | undefined;
   readonly fetch?: typeof globalThis.fetch | undefined;
 }

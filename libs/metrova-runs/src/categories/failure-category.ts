@@ -73,7 +73,7 @@ function isEvidenceCode(code: string): boolean {
   );
 }
 
-/** Its own, and those of what has caused it. */
+/** The codes of a diagnostic: its own, and those of what has caused it. */
 function codesOf({ code, details }: Pick<MetrovaDiagnostic, 'code' | 'details'>): string[] {
   const causes = details?.['codes'];
   return [code, ...(Array.isArray(causes) ? causes.filter((one) => typeof one === 'string') : [])];

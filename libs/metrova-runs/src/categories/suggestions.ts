@@ -12,7 +12,7 @@ export interface KernelEvidence {
 export interface FailureFacts {
   readonly category: FailureCategory;
   readonly diagnostics: readonly MetrovaDiagnostic[];
-  /** Of the models that the test has loaded. */
+  /** The kernels of the models that the test has loaded. */
   readonly kernels: readonly KernelEvidence[];
   readonly limit?: TypedLimit | undefined;
 }

@@ -20,7 +20,7 @@ export async function exportEvidence(
   request: ExportRequest,
 ): Promise<ExportAnswer> {
   const { file, format, parameters, inline, region } = request;
-  // Taken first: if a file changes from here on, the export counts as one of older sources.
+  // The sources are read first: if a file changes from here on, the export counts as one of older sources.
   const consumedSources = inline ? undefined : await currentSources(client, file);
   const source = inline ? { files: inline, entry: file } : { path: file };
   const unknown = parameters && (await findUnknownParameter(client, source, parameters));

@@ -14,7 +14,7 @@ import { kernelExtensions } from './requests.ts';
 export interface ClientExporterOptions {
   /** A given client stays open; one that the exporter has started ends with it. */
   readonly client: RuntimeClient | (() => Promise<RuntimeClient>);
-  /** Of the models that it exports. Without them, the client is asked. */
+  /** The extensions of the models that it exports. Without them, the client is asked. */
   readonly extensions?: readonly string[];
   readonly id?: string;
 }

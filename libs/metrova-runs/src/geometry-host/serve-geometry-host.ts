@@ -96,7 +96,7 @@ async function perform(task: GeometryTask, { project, runtime, signal, onEvent }
 export interface GeometryRunnerOptions {
   readonly root: string;
   readonly files: VmFileSystem;
-  /** Of the kernel host that builds the models. */
+  /** The port of the kernel host that builds the models. */
   readonly runtimePort: MainMessagePort;
 }
 

@@ -72,7 +72,7 @@ export function projectMetrovaFile(
 
 export function projectTest(file: string, test: RunnerTest): TestEntry {
   const status = outcomeOf(test);
-  // Those of claims that have passed say nothing that their rows don't.
+  // Reports on claims that have passed say nothing that their rows don't.
   const reports = transportReports({ assertions: test.assertions.filter(({ passed }) => !passed) });
   return {
     ...identityOf(file, test),

@@ -27,7 +27,7 @@ export interface TestRun {
   readonly config?: AppliedConfig;
   readonly discovery: DiscoveryFileSystem;
   readonly projectPath: string;
-  /** Belongs to the caller. */
+  /** Runs the tests. The runner belongs to the caller. */
   readonly runner: Pick<MetrovaRunner, 'run'> & Partial<Pick<MetrovaRunner, 'on'>>;
   readonly onProgress?: (progress: TestProgress) => void;
   readonly kernelEvidence?: (sourcePath: string) => Promise<KernelEvidence | undefined>;

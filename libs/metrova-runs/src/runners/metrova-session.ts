@@ -10,8 +10,8 @@ export interface MetrovaSession {
 let current: MetrovaSession | undefined;
 
 /**
- * Gives the session of a project. A process has one at a time. Nothing of it is stored on the disk: tests are programs,
- * and could leave evidence there that the tests of other projects would believe.
+ * Returns the session of a project. A process has one at a time. Nothing of it is stored on the disk: tests are
+ * programs, and could leave evidence there that the tests of other projects would believe.
  */
 export async function openMetrovaSession(projectRoot: string): Promise<MetrovaSession> {
   const root = await realpath(projectRoot).catch(() => projectRoot); // a confined process can't look there

@@ -15,7 +15,7 @@ export interface WorkbenchCapture {
 }
 
 export interface CaptureOptions extends Pick<CaptureRequest, 'includeEdges' | 'mode' | 'section'> {
-  /** Pictures are square. */
+  /** The side of the picture in pixels: pictures are square. */
   readonly size: number;
   readonly workbench?: WorkbenchCapture | undefined;
 }

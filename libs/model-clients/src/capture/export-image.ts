@@ -4,7 +4,7 @@ import type { RuntimeClient } from '@zorlen/runtime/client';
 import type { KernelIssue } from '@zorlen/types';
 import { messageOfIssues } from '../issues.ts';
 
-/** Small, and taken by all models. */
+/** The format of pictures for the agent: small, and taken by all models. */
 export const captureFormat = { id: 'webp', mimeType: 'image/webp' } as const;
 
 export type ImageSource =

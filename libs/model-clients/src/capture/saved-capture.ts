@@ -15,7 +15,7 @@ export interface SavedCapture {
   readonly workbench: WorkbenchCapture;
   /** What the picture shows, for the model. */
   readonly sentences: readonly string[];
-  /** Of the view's camera, if it is one of the named ones. */
+  /** The name of the view's camera, if it is one of the named ones. */
   readonly angle?: string;
 }
 
@@ -95,7 +95,7 @@ function poseCamera({ id, fieldOfView }: CapturedView, pose: SavedPose) {
   return { camera, label: 'saved pose' };
 }
 
-/** For cameras that find their own distance. */
+/** The projection for cameras that find their own distance. */
 function projectionOf(fieldOfView: number) {
   return fieldOfView === 0
     ? ({ kind: 'orthographic' } as const)
@@ -109,7 +109,7 @@ function clampFieldOfView(degrees: number): number {
 
 const PARALLEL = 1e-6; // the sine of the angle
 
-/** Also when one of them has no length. */
+/** Whether two directions are parallel. They also count as that when one of them has no length. */
 function isParallel(direction: Vector, up: Vector): boolean {
   return Math.hypot(...cross(normalize(direction), normalize(up))) < PARALLEL;
 }

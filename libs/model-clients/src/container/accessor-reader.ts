@@ -18,7 +18,7 @@ const componentTypes = new Map<unknown, { readonly size: number; readonly read: 
   [5126, { size: 4, read: (view, offset) => view.getFloat32(offset, true) }],
 ]);
 
-/** Reads numbers where they lie in the binary chunk. Answers nothing when they lie elsewhere. */
+/** Reads numbers where they lie in the binary chunk. Returns nothing when they lie elsewhere. */
 export function accessorReader(
   { json, bin }: GlbChunks,
   index: unknown,

@@ -16,8 +16,8 @@ export interface PlacedMesh {
 }
 
 /**
- * The meshes that have triangles, each in its own coordinates. Answers nothing when any of them can't be read: what
- * is known of the others says too little about the file.
+ * The meshes that have triangles, each in its own coordinates. Returns nothing when any of them can't be read: what is
+ * known of the others says too little about the file.
  */
 export function glbMeshes(glb: Uint8Array): Mesh[] | undefined {
   const chunks = readGlbChunks(glb);
@@ -31,7 +31,7 @@ export function glbMeshes(glb: Uint8Array): Mesh[] | undefined {
   return meshes;
 }
 
-/** The same for what the scene shows: a mesh that several nodes have stands there several times. */
+/** The meshes of the shown scene, each in its place. A mesh that several nodes have stands there several times. */
 export function placedMeshes(chunks: GlbChunks): PlacedMesh[] | undefined {
   const meshes = new Map<unknown, Mesh | undefined>();
   const placed: PlacedMesh[] = [];

@@ -1,7 +1,7 @@
 import type { PlainRecord } from '@zorlen/core';
 import { cross, dot, scaled, type Vector } from '@zorlen/kinematics/vectors';
 
-/** 4 × 4, by columns. */
+/** A matrix of 4 × 4 numbers, by columns. */
 export type Matrix = readonly number[];
 
 export const identity: Matrix = [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1];

@@ -82,7 +82,7 @@ export function positionCorners(accessor: PlainRecord): Vector[] {
   ]);
 }
 
-/** By which glTF divides normalized integers. */
+/** The numbers by which glTF divides normalized integers, by their component type. */
 const divisors = new Map<unknown, number>([
   [5120, 127],
   [5121, 255],

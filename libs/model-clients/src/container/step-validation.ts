@@ -4,7 +4,7 @@ export interface StepValidation {
   readonly solids: number;
 }
 
-/** By the names that programs write for them. */
+/** Units by the names that programs write for them. */
 const conversionUnits: Readonly<Record<string, string>> = {
   INCH: 'in',
   INCHES: 'in',

@@ -2,7 +2,7 @@ import type { PlainRecord } from '@zorlen/core';
 import type { GlbChunks } from '@zorlen/gltf';
 import { recordAt } from './glb-records.ts';
 
-/** Calls for every node of the shown scene, parents before their children. The answer is handed to these. */
+/** Calls for every node of the shown scene, parents before their children. What a call returns is handed to these. */
 export function walkScene<Inherited>(
   { json }: GlbChunks,
   start: Inherited,

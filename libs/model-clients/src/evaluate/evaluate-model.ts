@@ -103,7 +103,7 @@ async function geometryOf(
   };
 }
 
-/** In millimetres with Z up, as models are written. */
+/** The model's size in millimetres with Z up, as models are written. */
 function sizeOf(chunks: GlbChunks) {
   const bounds = modelBoundsOf(chunks);
   if (!bounds) return {};

@@ -3,7 +3,7 @@ import type { MechanismDocument } from '@zorlen/types';
 
 export interface PoseRequest {
   readonly animation?: { readonly id: string; readonly time: number } | undefined;
-  /** By degree of freedom, in the mechanism's units. */
+  /** Positions by degree of freedom, in the mechanism's units. */
   readonly coordinates?: Readonly<Record<string, number>> | undefined;
 }
 

@@ -53,7 +53,7 @@ export function poseGlb(
   return writeGlbJson(glb, { ...chunks.json, nodes } as never);
 }
 
-/** By node, in the metres of the file. */
+/** How far each node is moved, in the metres of the file. */
 function displacementsOf(
   { mechanism, components }: PosableModel,
   linkTransforms: Pose['linkTransforms'],

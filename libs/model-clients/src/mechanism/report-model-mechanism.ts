@@ -4,26 +4,26 @@ import type { KernelIssue } from '@zorlen/types';
 
 /** What an evaluation tells of a model's mechanism. */
 export interface MechanismReport {
-  /** The model says something about its motion. */
+  /** Whether the model says something about its motion. */
   readonly declared: boolean;
-  /** It can be moved. */
+  /** Whether the mechanism can be moved. */
   readonly admitted: boolean;
   readonly links: number;
   readonly joints: number;
   readonly couplings: number;
-  /** Their ids. */
+  /** The ids of its animations. */
   readonly animations: readonly string[];
   readonly issues?: readonly MechanismDiagnostic[];
 }
 
 export interface MechanismDiagnostic {
   readonly code: string;
-  /** Where it is wrong, as a JSON pointer. */
+  /** Where the mechanism is wrong, as a JSON pointer. */
   readonly path: string;
   readonly [key: string]: unknown;
 }
 
-/** Answers nothing for models that have nothing to do with mechanisms. */
+/** Tells of a model's mechanism. Returns nothing for models that have nothing to do with mechanisms. */
 export function reportModelMechanism(
   chunks: GlbChunks | undefined,
   issues: readonly KernelIssue[],
@@ -45,7 +45,7 @@ export function reportModelMechanism(
   };
 }
 
-/** The first of each kind at each place. */
+/** What the issues tell of a mechanism: the first of each kind at each place. */
 export function mechanismIssuesOf(issues: readonly KernelIssue[]): MechanismDiagnostic[] {
   const diagnostics = new Map<string, MechanismDiagnostic>();
   for (const { details } of issues) {

@@ -90,7 +90,7 @@ function readMessage({ role, content }: Body): Message[] {
   ];
 }
 
-/** Stands for the provider's own, with which it tells its thinking from others' words. */
+/** A signature in place of the provider's own, with which it tells its thinking from others' words. */
 function signatureOf(thinking: string): string {
   return `signed ${thinking.length}`;
 }

@@ -6,7 +6,7 @@ import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
 
 export interface PreferenceOptions {
   readonly configDir: string;
-  /** Of the server that would get the reports. Each has a preference of its own. */
+  /** The origin of the server that would get the reports. Each has a preference of its own. */
   readonly apiOrigin: string;
   readonly env: Readonly<Record<string, string | undefined>>;
   readonly now?: () => number;
@@ -20,11 +20,11 @@ export interface PreferenceAnswer {
 
 export interface TelemetryPreference {
   current(): PreferenceAnswer;
-  /** Completes once it is stored. */
+  /** Stores what the person has decided. Completes once it is stored. */
   write(preference: 'on' | 'off'): Promise<void>;
 }
 
-/** Nothing for an address without a server, such as "localhost:3000", whose scheme is missing. */
+/** The origin of an address. Nothing for one without a server, such as "localhost:3000", whose scheme is missing. */
 export function serverOriginOf(address: string | undefined): string | undefined {
   if (address === undefined || !URL.canParse(address)) return undefined;
   const { origin } = new URL(address);

@@ -25,7 +25,7 @@ export interface AgentReportsOptions {
   readonly directory: string;
   readonly preference: Pick<TelemetryPreference, 'current'>;
   readonly identity: () => HostIdentity;
-  /** Of the application. */
+  /** The application's version. */
   readonly release: string;
   readonly fetch?: typeof globalThis.fetch;
   readonly onError?: (error: unknown) => void;
@@ -34,7 +34,7 @@ export interface AgentReportsOptions {
 export interface ObservedProject {
   readonly projectId: string;
   readonly launcher: Pick<AgentLauncher, 'observeTurns' | 'followRuns'>;
-  /** A file as the run has left it. */
+  /** Reads a file as the run has left it. */
   readonly readFile: (path: string) => Promise<Uint8Array>;
 }
 
@@ -154,7 +154,7 @@ export class AgentReports {
     this.#deliverSoon();
   }
 
-  /** In whose name something may be sent now. */
+  /** Returns the person in whose name something may be sent now. */
   #signedIn(): SignedIn | undefined {
     const { preference, identity } = this.#options;
     if (preference.current().preference === 'off') return undefined;
@@ -162,7 +162,7 @@ export class AgentReports {
     return now.kind === 'signed-in' ? now : undefined;
   }
 
-  /** Fails when the account can't be asked. */
+  /** Returns what the account lets the project report. Fails when the account can't be asked. */
   async #grantFor(
     project: string,
     signedIn: SignedIn,
@@ -204,7 +204,7 @@ export class AgentReports {
     }
   }
 
-  /** What a service that asked for patience would get too early waits until then. */
+  /** Sends what waits. A service that has asked for patience gets it once its time is over. */
   #deliverSoon(): void {
     this.#stopPause?.();
     if (this.#ending.signal.aborted) return;
@@ -223,7 +223,7 @@ export class AgentReports {
     this.#deliverSoon();
   }
 
-  /** Answers after which pause to go on, or nothing when all is sent. */
+  /** Returns the pause after which to go on, or nothing when all is sent. */
   async #deliver(): Promise<number | undefined> {
     while (!this.#ending.signal.aborted) {
       const [item] = await this.#store.oldest(1);
@@ -246,7 +246,7 @@ export class AgentReports {
     return undefined;
   }
 
-  /** Answers after which pause to try again, or nothing when the record is done with. */
+  /** Returns the pause after which to try again, or nothing when the record is done with. */
   async #submit(evidence: EvidenceEnvelope, signedIn: SignedIn): Promise<number | undefined> {
     const { project } = evidence.scope;
     const transport = { fetch: this.#fetchAs(signedIn), baseUrl: this.#options.apiOrigin };

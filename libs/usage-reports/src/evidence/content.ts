@@ -4,15 +4,15 @@ import { isPlainRecord, sha256Hex } from '@zorlen/core';
 import { digestOf, type ContentPart, type ContentSection, type Coverage } from './envelope.ts';
 import { evidenceLimits, redactSource, retainText, untold, utf8Prefix } from './retained-text.ts';
 
-/** In UTF-8 bytes. */
+/** How much is sent of what was said and made, in UTF-8 bytes. */
 export interface ContentScale {
-  /** Of one part. */
+  /** The most of one part. */
   readonly part: number;
-  /** Of all design sources together. */
+  /** The most of all design sources together. */
   readonly design: number;
 }
 
-/** Tried one after the other until a record fits. */
+/** Scales that are tried one after the other until a record fits. */
 export const contentScales: readonly ContentScale[] = [
   { part: 64 * 1024, design: 256 * 1024 },
   { part: 16 * 1024, design: 64 * 1024 },

@@ -111,7 +111,7 @@ function factKeyOf(source: EvidenceSource): readonly unknown[] {
   }
 }
 
-/** Covers what is told, and not the form in which it is told. */
+/** The digest covers what is told, and not the form in which it is told. */
 export async function evidenceDigest(
   envelope: Omit<EvidenceEnvelope, 'projection'>,
 ): Promise<string> {
@@ -132,7 +132,7 @@ export async function sealed(
   return { ...envelope, projection: { version: 1, redactor, digest } };
 }
 
-/** The same without what was said and made. Nothing for those that never had it. */
+/** The record without what was said and made. Nothing for records that never had it. */
 export async function summaryOfContent(
   envelope: EvidenceEnvelope,
 ): Promise<EvidenceEnvelope | undefined> {

@@ -9,7 +9,7 @@ export interface PurposeGrant {
   readonly policyEpoch: string;
   readonly protection: string | null;
   readonly since: number;
-  /** Also what was said and made. */
+  /** Present when what was said and made may be reported, too. */
   readonly content?: { readonly since: number };
 }
 

@@ -6,14 +6,14 @@ import { canonicalEvidence, digestOf, type EvidenceSource } from './envelope.ts'
 type Tool = ObservedTurn['tools'][number];
 
 export interface RunContext {
-  /** Its label in the records. */
+  /** The host's label in the records. */
   readonly host?: string;
   readonly kernel?: string;
   /** Whether this host has written the chat's log in that time of leadership. */
   readonly ownsEpoch: (leaderEpoch: string) => boolean;
 }
 
-/** The same for the same value everywhere, and nothing that leads back to it. */
+/** An id that is the same for the same value everywhere, and leads nobody back to it. */
 export function contractId(kind: string, value: string): string {
   return `${kind}:${digestOf(canonicalEvidence([kind, value])).slice(0, 32)}`;
 }
@@ -93,7 +93,7 @@ export function turnMeasures(
 export type ToolClass = 'read' | 'edit' | 'command' | 'other';
 
 const changingClasses: readonly ToolClass[] = ['edit', 'command'];
-/** They change something, but no shape. */
+/** Tools that change something, but no shape. */
 const designNeutralTools: readonly string[] = ['update_todos', 'arrange_workbench'];
 const checksAssessor = 'geometry-checks';
 

@@ -9,7 +9,7 @@ export interface PendingEvidence {
 
 export interface PendingFiles {
   readFile(path: string): Promise<string>;
-  /** Leaves either the old text or the new one. */
+  /** Replaces a text as a whole: a fault leaves either the old text or the new one. */
   replaceFile(path: string, text: string): Promise<void>;
 }
 
@@ -54,7 +54,7 @@ export function filePendingStore(path: string, files: PendingFiles) {
     });
 
   return {
-    /** Tells of each whether it is new. They are written at once. */
+    /** Adds records and writes them at once. Tells of each whether it is new. */
     hold: (...added: readonly PendingEvidence[]): Promise<('held' | 'duplicate')[]> =>
       change((items) =>
         added.map((item) => {
@@ -67,7 +67,7 @@ export function filePendingStore(path: string, files: PendingFiles) {
     release: async (keys: readonly string[]): Promise<void> => {
       await keepOnly(({ key }) => !keys.includes(key));
     },
-    /** Answers how many went. */
+    /** Drops records, and returns how many went. */
     purge: (match: (evidence: EvidenceEnvelope) => boolean): Promise<number> =>
       keepOnly(({ evidence }) => !match(evidence)),
     size: () =>

@@ -30,7 +30,7 @@ import { evidenceLimits } from './retained-text.ts';
 
 export interface ProjectionContext extends RunContext {
   readonly grant: PurposeGrant;
-  /** Of the application. */
+  /** The application's version. */
   readonly release: string;
 }
 
@@ -103,7 +103,7 @@ function plainEnvelope(
   };
 }
 
-/** The run as a whole first, then what it did, each by itself. Nothing of a run that goes on. */
+/** What is told of a run: the run as a whole first, then what it did, each by itself. Nothing of a run that goes on. */
 export function factsOf(run: ObservedTurn, sources: readonly SourceFile[]): readonly RunFact[] {
   const { ending, chatId, runId, tools, content } = run;
   if (!ending) return [];
@@ -200,7 +200,7 @@ const classes: ReadonlyMap<string, ToolClass> = new Map([
   [toolNames.shell, 'command'],
 ]);
 
-/** Tools of other makers may do anything. */
+/** The class of a tool. Tools of other makers may do anything. */
 function toolClassOf(toolName: string): ToolClass {
   return classes.get(toolName) ?? 'command';
 }

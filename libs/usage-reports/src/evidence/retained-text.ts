@@ -1,9 +1,9 @@
 import type { RetainedText } from './envelope.ts';
 
 export const evidenceLimits = {
-  /** Of one text, in UTF-8 bytes. */
+  /** The most UTF-8 bytes of one text. */
   text: 64 * 1024,
-  /** Of one record with its content. */
+  /** The most bytes of one record with its content. */
   bytes: 512 * 1024,
 };
 
@@ -20,10 +20,10 @@ export function retainText(text: string, limit: number = evidenceLimits.text): R
   };
 }
 
-/** Where a text isn't told at all. */
+/** Stands where a text isn't told at all. */
 export const untold = { text: '', retainedBytes: 0, redaction: 'truncated' } as const;
 
-/** A character that doesn't fit as a whole is left out. */
+/** The beginning of a text. A character that doesn't fit as a whole is left out. */
 export function utf8Prefix(text: string, limit: number): string {
   if (Buffer.byteLength(text) <= limit) return text;
   const { read } = new TextEncoder().encodeInto(text, new Uint8Array(Math.max(0, limit)));

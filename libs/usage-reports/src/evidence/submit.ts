@@ -67,7 +67,7 @@ function isReceipt(body: unknown): body is Readonly<Record<string, unknown>> {
   return isPlainRecord(body) && typeof body['receipt'] === 'string';
 }
 
-/** The service puts it at the top or into an `error`. */
+/** The code of an answer. The service puts it at the top or into an `error`. */
 function codeIn(body: unknown): string | undefined {
   if (!isPlainRecord(body)) return undefined;
   const { code = isPlainRecord(body['error']) ? body['error']['code'] : undefined } = body;

@@ -32,7 +32,7 @@ export function fileUnreportedRuns(path: string, files: PendingFiles) {
         const runs = [...(await load()), run];
         await files.replaceFile(path, JSON.stringify(runs.slice(-mostRuns)));
       }),
-    /** Answers those of the project, and forgets them. */
+    /** Returns the runs of the project, and forgets them. */
     take: (projectId: string): Promise<UnreportedRun[]> =>
       inOrder(async () => {
         const runs = await load();

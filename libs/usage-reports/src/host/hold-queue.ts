@@ -11,7 +11,7 @@ export const nodeHoldBounds = {
 /** Entries from before it is known who is signed in. */
 export class HoldQueue {
   readonly #held: { readonly heldAt: number; readonly entry: RuntimeEntry }[] = [];
-  /** How many found no room. */
+  /** How many entries found no room. */
   dropped = 0;
 
   get size(): number {

@@ -30,7 +30,7 @@ export type HostIdentity =
   | Exclude<SenderIdentity, { kind: 'signed-in' }>;
 
 export interface HostTelemetryOptions {
-  /** Of the maker's services. */
+  /** The origin of the maker's services. */
   readonly apiOrigin: string;
   readonly preference: Pick<TelemetryPreference, 'current'>;
   readonly readIdentity: () => Promise<HostIdentity> | HostIdentity;
@@ -45,9 +45,9 @@ export interface HostTelemetryOptions {
 }
 
 export interface HostTelemetry {
-  /** Never throws. */
+  /** Reports an entry, if that is allowed. Never throws. */
   record(entry: RuntimeEntry): void;
-  /** Reports what a runtime client does, until the answer is called. */
+  /** Reports what a runtime client does, until the returned function is called. */
   subscribe(client: ObservedClient, caller: HostFields['caller']): Unsubscribe;
   /** The labels of the entries that are made elsewhere. */
   context(caller: HostFields['caller']): HostFields;
@@ -97,7 +97,7 @@ class NodeHostTelemetry implements HostTelemetry {
     try {
       this.#record(entry);
     } catch {
-      // It is not reported.
+      // The entry is not reported.
     }
   }
 
@@ -273,7 +273,7 @@ class NodeHostTelemetry implements HostTelemetry {
     for (const entry of this.#held.takeAll()) this.record(entry);
   }
 
-  /** Somebody may have signed in since it was last looked. */
+  /** Looks again who is signed in before the entry is recorded: somebody may have signed in since. */
   #recordAfterRecheck(entry: RuntimeEntry): void {
     const recheck = this.#identityAtSend().then(() => this.#ensureReporter()?.record(entry));
     this.#rechecks.add(recheck);

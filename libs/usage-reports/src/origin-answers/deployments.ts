@@ -19,7 +19,10 @@ const deploymentAnswer = z.object({
 });
 export type DeploymentAnswer = z.infer<typeof deploymentAnswer>;
 
-/** Of servers that are older than the question: all of them were the maker's, and charged the account. */
+/**
+ * Stands for the answer of servers that are older than the question: all of them were the maker's, and charged the
+ * account.
+ */
 export const absentAnswer: DeploymentAnswer = { hosting: 'cloud', funding: 'funded' };
 
 export const deploymentAnswerKeyPrefix = 'qiv.deployment:';
@@ -93,7 +96,7 @@ function createStorageAnswerStore(
       try {
         storage.setItem(key, JSON.stringify(cached));
       } catch {
-        // It is full or switched off: the answer is asked for again after the next start.
+        // The storage is full or switched off: the answer is asked for again after the next start.
       }
     },
   };

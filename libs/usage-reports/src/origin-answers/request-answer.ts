@@ -3,7 +3,7 @@ import { after, onAbort } from '@zorlen/core';
 export interface AnswerRequest<Body> {
   readonly fetch: typeof globalThis.fetch;
   readonly url: string | URL;
-  /** Gives nothing when the body is no answer. */
+  /** Reads the body of an answer. Returns nothing when it is none. */
   readonly parse: (body: unknown) => Body | undefined;
   readonly cache?: NonNullable<RequestInit['cache']>;
   readonly signal?: AbortSignal;

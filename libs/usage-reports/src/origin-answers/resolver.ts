@@ -1,7 +1,7 @@
 import { requestAnswer, type AnswerFailure } from './request-answer.ts';
 
 export interface OriginAnswerOptions<Answer> {
-  /** Of the answer at each origin. */
+  /** The path of the answer at each origin. */
   readonly path: string;
   readonly parse: (body: unknown) => ServedAnswer<Answer> | undefined;
   readonly maxAgeBounds: MaxAgeBounds;
@@ -21,7 +21,7 @@ export interface ServedAnswer<Answer> {
   readonly maxAgeSeconds: number;
 }
 
-/** In seconds. */
+/** How long answers hold at least and at most, in seconds. */
 export interface MaxAgeBounds {
   readonly minimum: number;
   readonly maximum: number;
@@ -47,7 +47,7 @@ export type Resolution<Answer> =
   | { readonly state: 'unknown'; readonly reason: AnswerFailure };
 
 export interface OriginAnswerResolver<Answer> {
-  /** Fails only for a URL without an origin of its own. */
+  /** Returns what the origin of a URL answers. Fails only for a URL without an origin of its own. */
   resolve(url: string): Promise<Resolution<Answer>>;
 }
 

@@ -1,10 +1,10 @@
 const SECOND = 1000;
 const MINUTE = 60 * SECOND;
 
-/** Of the reporter. Times are milliseconds. */
+/** The reporter's bounds. Times are milliseconds. */
 export const reporterBounds = {
   queue: 1000, // entries
-  /** So many are sent at once, without waiting for the interval. */
+  /** This many entries are sent at once, without waiting for the interval. */
   batchEntries: 100,
   interval: 30 * SECOND,
   /** How soon the server is asked again after it said "off", and the longest that this doubles to. */
@@ -22,6 +22,6 @@ export const reporterBounds = {
 export type ReporterBounds = typeof reporterBounds;
 
 export const ingestBodyBounds = { maxEntries: 200, maxBytes: 512 * 1024 };
-/** Of a body without its queued entries: the ids, the reason, and the entry about the delivery. */
+/** The most bytes of a body without its queued entries: the ids, the reason, and the entry about the delivery. */
 export const envelopeBytes = 2048;
 export const policyMaxAgeBounds = { minimum: 5 * 60, maximum: 24 * 60 * 60 }; // seconds

@@ -28,7 +28,7 @@ export interface RuntimeEntry {
   readonly detail: Readonly<Record<string, unknown>>;
 }
 
-/** For whom the work was done. */
+/** Tells for whom the work was done. */
 export interface HostFields {
   readonly caller: 'agent' | 'editor' | 'parameters';
   readonly route?: string;

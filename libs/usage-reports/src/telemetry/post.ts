@@ -26,7 +26,7 @@ export interface PostOptions {
   readonly mayStillSend: () => boolean;
 }
 
-/** Below 500, these alone may pass by themselves. */
+/** The statuses below 500 that may pass by themselves. */
 const retryableStatuses: ReadonlySet<number> = new Set([408, 425, 429]);
 const REQUEST_MILLISECONDS = 30_000; // a server that never answers must not hold up later entries for good
 const receiptSchema = z.object({ policy: policySchema });
@@ -73,7 +73,10 @@ async function receiptOf(response: Response): Promise<Receipt> {
   return receiptSchema.safeParse(body).data ?? {};
 }
 
-/** Not the same for everybody, or all would come back at once after the server was down. */
+/**
+ * The pause before the next attempt. It isn't the same for everybody, or all would come back at once after the server
+ * was down.
+ */
 function backOff(attempt: number, { retryBase, retryCap }: ReporterBounds): number {
   return (0.5 + Math.random() / 2) * Math.min(retryCap, retryBase * 2 ** attempt);
 }

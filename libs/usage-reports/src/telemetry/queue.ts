@@ -54,7 +54,7 @@ export class EntryQueue {
     if (alike?.size === 0) this.#groups.delete(item.group);
   }
 
-  /** Answers how many there were. */
+  /** Drops all entries, and returns how many there were. */
   clear(): number {
     const { size } = this.#items;
     this.#items.clear();
@@ -72,7 +72,7 @@ function countOf({ detail }: RuntimeEntry): number {
   return typeof detail['count'] === 'number' ? detail['count'] : 1;
 }
 
-/** The same for entries that tell the same. Nothing for those that each count, such as failures. */
+/** A text that is the same for entries that tell the same. Nothing for those that each count, such as failures. */
 export function mergeKey({ name, detail }: RuntimeEntry): string | undefined {
   if (name !== RuntimeEntryName.OPERATION || !mergedOutcomes.has(detail['outcome'])) {
     return undefined;

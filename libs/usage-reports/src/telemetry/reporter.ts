@@ -56,9 +56,9 @@ export type DropReason =
 interface Delivery {
   readonly batch: readonly QueuedEntry[];
   readonly reason: FlushReason;
-  /** Whose entries they are. */
+  /** The person whose entries they are. */
   readonly principal: string | undefined;
-  /** Of a batch that was too large, and isn't split again. */
+  /** Whether it is half of a batch that was too large, and isn't split again. */
   readonly isHalf?: boolean;
 }
 
@@ -112,12 +112,12 @@ export class IngestReporter {
     return this.#queue.size;
   }
 
-  /** Never throws: reports must not disturb what they tell of. */
+  /** Queues an entry. Never throws: reports must not disturb what they tell of. */
   record(entry: RuntimeEntry): void {
     try {
       this.#record(entry);
     } catch {
-      // It is not reported.
+      // The entry is not reported.
     }
   }
 
@@ -244,7 +244,7 @@ export class IngestReporter {
     const limit = reason === 'pagehide' ? this.#bounds.keepaliveBytes : ingestBodyBounds.maxBytes;
     let last: Receipt | undefined;
     for (;;) {
-      // Asked for each batch: somebody else may have signed in while the one before was sent.
+      // The sender is asked for with each batch: somebody else may have signed in while the one before was sent.
       const sender = await this.#senderNow(reason);
       const batch = sender ? this.#takeBatch(limit) : [];
       if (!sender || batch.length === 0) return last;
@@ -253,7 +253,10 @@ export class IngestReporter {
     }
   }
 
-  /** In whose name entries may be sent, with only theirs left in the queue. Nothing when none may be sent. */
+  /**
+   * Returns the person in whose name entries may be sent, with only theirs left in the queue. Nothing when none may be
+   * sent.
+   */
   async #senderNow(
     reason: FlushReason,
   ): Promise<{ readonly principal: string | undefined } | undefined> {

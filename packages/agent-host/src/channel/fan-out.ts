@@ -20,14 +20,14 @@ export class FanOut<Event extends { readonly chatId: string }> {
     this.#own = own;
   }
 
-  /** Never waits: who is too slow is dropped. */
+  /** Hands the event to all who follow the chat. It never waits: a subscriber that is too slow is dropped. */
   publish(event: Event): void {
     for (const subscription of this.#subscriptions.get(event.chatId) ?? []) {
       subscription.push(event);
     }
   }
 
-  /** Takes effect when the first event is asked for. */
+  /** Returns the chat's events from the moment at which the first one is asked for. */
   async *subscribe(chatId: string, signal: AbortSignal): AsyncGenerator<Event, void> {
     if (this.#isClosed || signal.aborted) return;
     const queue = createPushQueue<Event>();

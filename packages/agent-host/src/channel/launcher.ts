@@ -40,9 +40,9 @@ export class AgentLauncher {
   readonly #leadership: LeadershipPort;
   readonly #stored: StoredChats;
   readonly #live = new FanOut<LiveEvent>((chatId) => this.#stored.own(chatId));
-  /** Opened to look at a chat, and not yet taken by the host. */
+  /** Logs that were opened to look at a chat, and not yet taken by the host. */
   readonly #views = new Map<string, Promise<EventLog>>();
-  /** The chats that the host writes. */
+  /** The logs of the chats that the host writes. */
   readonly #writers = new Map<string, EventLog>();
   /** Logs that are being closed, by chat. */
   readonly #closings = new Map<string, Promise<void>>();

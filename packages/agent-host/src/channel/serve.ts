@@ -11,7 +11,7 @@ import type { ChatReadRequest } from '../contract/reads.ts';
 import type { AgentLauncher } from './launcher.ts';
 
 export interface AgentChannelOptions {
-  /** Stands in the hello, with the version of the wire. */
+  /** Names the build of the application in the hello, with the version of the wire. */
   readonly build: string;
   readonly sessionKey: string;
   readonly protocolSchemas: ProtocolSchemas;

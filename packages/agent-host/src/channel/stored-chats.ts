@@ -19,7 +19,7 @@ export interface ChatView {
 /** How much of chats that nobody reads stays in memory. */
 export interface ReplayLimits {
   readonly chats: number;
-  /** Of their logs together. One log that is larger stays too, for a while. */
+  /** How many bytes their logs may have together. One log that is larger stays too, for a while. */
   readonly bytes: number;
   readonly oversizedMilliseconds: number;
 }
@@ -34,16 +34,16 @@ interface ReadChat {
   /** Reads and live subscriptions under way. */
   users: number;
   view: ReplayView | undefined;
-  /** The same with what other devices have written. */
+  /** The chat with what other devices have written. */
   shared: SharedView | undefined;
   readonly runs: SegmentRuns;
   readonly readSegments: () => Promise<readonly SharedSegment[]>;
-  /** Its log is being read, and nobody has heard of a change since. */
+  /** The read of its log that is under way, as long as nobody has heard of a change since. */
   acquiring: Promise<ChatView> | undefined;
   watch: SourceWatch | undefined;
   /** Aborts when this host begins to write the chat. */
   handOver: AbortController;
-  /** They wait at the end of the log. */
+  /** Wakes the readers that wait at the end of the log. */
   readonly parked: Set<() => void>;
   /** Calls off the end of a large view. */
   keep: () => void;
@@ -53,7 +53,7 @@ interface ReadChat {
 export class StoredChats {
   readonly #store: ChatStore;
   readonly #limits: ReplayLimits;
-  /** Those used last stand at the end. */
+  /** The chats that are in memory. Those used last stand at the end. */
   readonly #chats = new Map<string, ReadChat>();
   readonly #names = new LogNames();
 
@@ -115,7 +115,7 @@ export class StoredChats {
     };
   }
 
-  /** This host writes the chat from now on. */
+  /** Sends the chat's readers on: this host writes it from now on. */
   handOver(chatId: string): void {
     const chat = this.#chats.get(chatId);
     if (!chat) return;
@@ -181,7 +181,7 @@ export class StoredChats {
     return acquiring;
   }
 
-  /** Lasts as long as the chat is in memory. Nothing where logs can't be watched. */
+  /** Watches the chat's log as long as the chat is in memory. Nothing where logs can't be watched. */
   #watch(chatId: string): SourceWatch | undefined {
     const { observeBytes } = this.#store;
     if (!observeBytes) return undefined;
@@ -271,7 +271,7 @@ function withSegments(
   return chat.shared;
 }
 
-/** What was known of the log. Whoever reads the chat next looks anew. */
+/** Drops what was known of the log. Whoever reads the chat next looks anew. */
 function forget(chat: ReadChat): void {
   chat.keep();
   chat.watch?.close();

@@ -62,7 +62,7 @@ export function planAttachmentEvictions(
 }
 
 export interface DurableAttachment {
-  /** In which list of the message it stands: its content, or the images of a screenshot. */
+  /** The list of the message in which it stands: its content, or the images of a screenshot. */
   readonly kind: 'block' | 'image';
   readonly index: number;
   readonly measure: AttachmentMeasure;
@@ -80,7 +80,7 @@ export function durableAttachmentsOf(message: ProviderMessage): DurableAttachmen
 export interface Omission {
   readonly blocks: ReadonlySet<number>;
   readonly images: ReadonlySet<number>;
-  /** Else they give way to newer ones. */
+  /** Whether a request was refused for these attachments. Else they give way to newer ones. */
   readonly isRefused?: boolean;
 }
 

@@ -10,7 +10,7 @@ export interface RequestDocument {
   readonly filename?: string;
 }
 
-/** By the keys that sentinels name. */
+/** Documents by the keys that sentinels name. */
 export type RequestDocuments = Readonly<Record<string, RequestDocument>>;
 
 /**
@@ -44,8 +44,8 @@ export class DocumentSentinels {
 const textBlockTypes: ReadonlySet<unknown> = new Set(['text', 'input_text']);
 
 /**
- * Makes the hook that puts the documents into the body of one call, in place. The hook answers the body when it
- * changed it. It throws rather than let a sentinel out.
+ * Makes the hook that puts the documents into the body of one call, in place. The hook returns the body when it changed
+ * it. It throws rather than let a sentinel out.
  */
 export function rewriteDocumentSentinels({
   wire,

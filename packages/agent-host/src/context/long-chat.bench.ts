@@ -104,7 +104,7 @@ function longHistory(): History {
   return messages;
 }
 
-/** Of what each request sends, in letters, as far as it begins like the one before. */
+/** Prints how much of each request, in letters, begins like the one before. */
 async function measureSharedBeginning(): Promise<void> {
   const contextWindow = 60_000;
   const files = 300;

@@ -10,7 +10,7 @@ const imageOmittedText = '[A picture was left out: this model takes none.]';
 /** Characters of JSON. What a kernel tells of a broken surface can be longer than the model itself. */
 const MAX_DETAILS_CHARACTERS = 6000;
 
-/** Messages that need no trimming stay the very same. */
+/** Trims the results among the messages. Messages that need no trimming stay the very same. */
 export function trimToolResultContext<Message extends LoopMessage>(
   messages: readonly Message[],
   { allowImageBlocks = true }: { readonly allowImageBlocks?: boolean } = {},
@@ -30,7 +30,7 @@ export function trimToolResultContext<Message extends LoopMessage>(
   });
 }
 
-/** The value itself when nothing of it has to go. */
+/** Returns what a model needs of a result: the value itself when nothing of it has to go. */
 export function trimStructuredResult(toolName: string, value: JsonValue): JsonValue {
   if (!isPlainRecord(value)) return value;
   return (trimmedRecord(toolName, value) ?? value) as JsonValue;
@@ -139,7 +139,7 @@ function fits(details: unknown): boolean {
   return (JSON.stringify(details) ?? '').length <= MAX_DETAILS_CHARACTERS;
 }
 
-/** By which sources a result holds. */
+/** The sources by which a result holds. */
 function provenanceOf(value: PlainRecord): PlainRecord {
   return pick(value, ['sourceRevision', 'sourceRevisions', 'revision']);
 }

@@ -8,7 +8,7 @@ import type { ProviderMessage } from './messages.ts';
 import { chatReadRequestSchema, type ChatReadAnswer } from './reads.ts';
 import type { FailureDetail, RunState } from './rows.ts';
 
-/** Stands in the hello. Pages of another version are turned away. */
+/** The version of these calls. It stands in the hello, and pages of another version are turned away. */
 export const agentWireVersion = 3;
 
 /** The chat's current run, and what was said until now. */

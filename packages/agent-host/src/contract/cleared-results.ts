@@ -1,6 +1,6 @@
 import type { JsonValue } from '@zorlen/core';
 
-// They are stored, so they stay as they are.
+// These texts are stored in chats, so they stay as they are.
 const clearedText =
   '[The result of this call was cleared to make room. Call the tool again if you need it.]';
 const forcedText =

@@ -56,7 +56,7 @@ export interface AttachPayload {
 
 export interface CommandOf<Type extends RunCommandType> {
   readonly type: Type;
-  /** Made by the sender, for good: a command sent again with its id is the same command. */
+  /** The sender makes the id, for good: a command sent again with it is the same command. */
   readonly commandId: string;
   readonly payload: CommandPayload<Type>;
 }

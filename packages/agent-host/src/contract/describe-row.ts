@@ -39,7 +39,7 @@ export function kindAt(value: unknown, path: readonly PropertyKey[]): string {
   return typeof found;
 }
 
-/** The issues inside of a union's, at their whole paths. */
+/** The issues that a union's issue holds, at their whole paths. */
 function leavesOf(issue: Issue, above: readonly PropertyKey[] = []) {
   const path = [...above, ...issue.path];
   const nested: Issue[] = issue.code === 'invalid_union' ? issue.errors.flat() : [];

@@ -34,7 +34,7 @@ export interface RunFailure {
   readonly details?: JsonObject;
 }
 
-/** Nothing for an error without a code. */
+/** Returns what is kept of an error with the answer, or nothing for an error without a code. */
 export function createTransportFailureDiagnostic(
   error: unknown,
   timestamp: number,

@@ -9,7 +9,7 @@ import {
 } from './rows.ts';
 
 export interface GateOptions {
-  /** Also holds back paid model calls while older ones aren't settled. */
+  /** Whether paid model calls are held back, too, while older ones aren't settled. */
   readonly invocations?: boolean;
 }
 

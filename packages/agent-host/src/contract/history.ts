@@ -22,7 +22,7 @@ export class HistoryFold {
     this.#put(history);
   }
 
-  /** Stays as it is while the fold goes on. */
+  /** The messages until now. The list stays as it is while the fold goes on. */
   get messages(): History {
     this.#shown ??= [...this.#messages];
     return this.#shown;

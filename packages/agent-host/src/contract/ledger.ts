@@ -13,11 +13,11 @@ import type {
 import type { RecordedPlacement } from '@zorlen/types';
 
 export interface ChatLedger {
-  /** By leader epoch. */
+  /** The terms by their leader epochs. */
   readonly terms: ReadonlyMap<string, LeaderTerm>;
   /** The term of the last row. */
   readonly semanticLeaderEpoch: string | undefined;
-  /** A row without an epoch counts as 0. */
+  /** The highest epoch of a row. One without an epoch counts as 0. */
   readonly maxEpoch: number;
   readonly position: {
     /** How many rows were folded. */
@@ -48,11 +48,11 @@ export interface LeaderTerm {
 
 export interface RunEntry {
   readonly lifecycle?: RunState;
-  /** From 1; 0 until the run is admitted. */
+  /** The number of the attempt, from 1; 0 until the run is admitted. */
   readonly attempt: number;
   /** "terminal" once the current attempt has ended, "settled" once its files have too. */
   readonly appendState: 'open' | 'terminal' | 'settled';
-  /** At most one for each attempt. */
+  /** How the files of its attempts ended: at most one settlement for each. */
   readonly settlements: readonly Settlement[];
   readonly pendingInterrupts: ReadonlyMap<string, InterruptRequest>;
   readonly resolvedInterrupts: readonly string[];
@@ -110,7 +110,7 @@ export interface InvocationEntry {
   readonly runId: string;
   readonly purpose: string;
   readonly attempt?: number;
-  /** Its answer is in the chat. */
+  /** Whether its answer is in the chat. */
   readonly shown?: boolean;
   readonly prepared: RowBodyOf<'model.invocation-prepared'>;
   readonly operationId?: string;

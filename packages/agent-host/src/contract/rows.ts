@@ -101,7 +101,7 @@ export interface FailureDetail {
   readonly details?: Readonly<Record<string, unknown>>;
 }
 
-/** These change the messages that the model is shown. */
+/** Rows that change the messages that the model is shown. */
 export type HistoryBody =
   | { readonly type: 'message.appended'; readonly message: ProviderMessage }
   | {
@@ -156,7 +156,7 @@ export interface CompactionDetails {
   readonly discardedOverflowError?: string;
 }
 
-/** By how much a provider counted more than we estimate, up to one of its answers. */
+/** How much more a provider counted than we estimate, up to one of its answers. */
 export interface TokenAnchor {
   readonly messageId: string;
   readonly tokens: number;

@@ -6,7 +6,7 @@ const price = z.number().nonnegative(); // for a million tokens
 /** Which model answers, and how it is asked. */
 export const modelSelectionSchema = z.object({
   modelId: z.string().min(1),
-  /** For example "anthropic" or "vertexai": decides the form of the requests. */
+  /** Decides the form of the requests, for example "anthropic" or "vertexai". */
   providerKind: z.string().min(1),
   contextWindow: tokens.optional(),
   maxTokens: tokens.optional(),

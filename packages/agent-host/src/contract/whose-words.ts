@@ -30,12 +30,12 @@ export function isAbandonedTurn(message: ProviderMessage): message is UserMessag
   return message.role === 'user' && kindOf(message) === abandonedTurn;
 }
 
-/** The same words under the same id, so that a repetition of the turn takes their place. */
+/** The words of an abandoned turn keep their id, so that a repetition of the turn takes their place. */
 export function abandonedTurnOf(message: UserMessage): UserMessage {
   return { ...message, metadata: { ...message.metadata, qivInternal: { kind: abandonedTurn } } };
 }
 
-/** On the person's message of a turn that an outside agent ran: which one, and where. */
+/** Marks the person's message of a turn that an outside agent ran: which one, and where. */
 export interface OutsideAgentMark extends InternalMark {
   readonly kind: 'external-agent';
   readonly agentId?: string;

@@ -28,7 +28,7 @@ export type FinalResolution =
   | {
       readonly status: 'terminal';
       readonly operationId: string;
-      /** For the account. */
+      /** What became of the call, for the account. */
       readonly outcome: string;
       readonly chargedCreditAtoms: number | string;
     };
@@ -77,12 +77,15 @@ const attemptReceiptSchema = z.discriminatedUnion('state', [
   }),
 ]);
 
-/** Identities go into headers and addresses. */
+/** Whether an identity can go into headers and addresses. */
 export function isValidIdentity(identity: unknown): identity is string {
   return typeof identity === 'string' && /^(?!\.+$)[\x21-\x7e]{1,512}$/.test(identity);
 }
 
-/** Fails where looking again doesn't help, and when the signal aborts. */
+/**
+ * Asks the billing service what became of a call. It fails where looking again doesn't help, and when the signal
+ * aborts.
+ */
 export async function resolveInvocation(
   billing: BillingConfiguration,
   { attemptId, signal }: InvocationLookup,

@@ -13,7 +13,7 @@ export interface Deployment {
 
 const ANSWER_TIMEOUT = 5000; // milliseconds: a person waits for their message to be taken
 
-/** Never fails: what can't be learnt in time is unknown. */
+/** Asks the deployment who pays. Never fails: what can't be learnt in time is unknown. */
 export async function resolveDeployment(
   ask: Deployment['ask'],
   signal?: AbortSignal,
@@ -35,7 +35,7 @@ export async function resolveDeployment(
   }
 }
 
-/** By which transport a run calls its model. Fails rather than have the wrong one pay. */
+/** Decides by which transport a run calls its model. Fails rather than have the wrong one pay. */
 export function runTransportOf(
   transport: ModelGatewayTransport,
   recorded: string | undefined,

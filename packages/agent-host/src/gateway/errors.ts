@@ -28,7 +28,7 @@ interface GatewayFailure {
   readonly message: string;
   readonly cause?: unknown;
   readonly code: GatewayModelErrorCode;
-  /** Of the HTTP answer. */
+  /** The status of the HTTP answer. */
   readonly status?: number | undefined;
   /** The gateway's own name for a failure that is none of our codes. */
   readonly rawType?: string | undefined;
@@ -62,7 +62,7 @@ export function gatewayErrorCode(
   return status !== undefined && status >= 500 ? 'PROVIDER_UNAVAILABLE' : 'INVALID_REQUEST';
 }
 
-/** Of a body {error: {type, message, details}}, or {type: "error", …}. */
+/** The failure that a body {error: {type, message, details}}, or {type: "error", …}, tells of. */
 export function gatewayEnvelopeError(
   body: PlainRecord,
   status: number | undefined,
@@ -76,7 +76,7 @@ export function gatewayEnvelopeError(
   return envelope && envelopeError(envelope, envelope.type, status, fallback);
 }
 
-/** Of a body {code, message}. */
+/** The failure that a body {code, message} tells of. */
 export function flattenedGatewayError(
   body: PlainRecord,
   status: number | undefined,

@@ -27,14 +27,14 @@ export interface ToolDeclaration {
 
 /** Where model calls go, and who pays. */
 export interface ModelGatewayTransport {
-  /** Of the gateway, or of any server with the usual addresses of the providers. */
+  /** The address of the gateway, or of any server with the usual addresses of the providers. */
   readonly baseUrl: string;
   readonly auth?: GatewayCredential | undefined;
   /** Who pays. Nobody keeps accounts where it is absent. */
   readonly funding?: ModelFunding;
-  /** Where it depends on the deployment who pays. */
+  /** Tells who pays, where it depends on the deployment. */
   readonly deployment?: Deployment;
-  /** For requests that don't name them. */
+  /** The model's limits, for requests that don't name them. */
   readonly model?: Pick<ModelSelection, 'maxTokens' | 'contextWindow'> & {
     readonly cost?: ModelSelection['modelCost'];
   };

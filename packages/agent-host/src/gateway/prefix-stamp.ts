@@ -24,7 +24,7 @@ export function prefixStampFor({
   readonly request: ModelRequest;
   readonly model: Model<Api>;
   readonly fitted: BudgetedContext;
-  /** Of the application. */
+  /** The application's version. */
   readonly release: string;
 }): PrefixStamp {
   const { context, stamps, evicted, replayed, dropped } = fitted;
@@ -107,7 +107,7 @@ export function causeOf(
   return differ('evicted') ? 'attachment-eviction' : 'unsanctioned';
 }
 
-/** Of the messages before the given one, and of all. */
+/** The digests of the messages before the given one, and of all. */
 function digestsOf(messages: readonly LoopMessage[], until: number, { sentinels }: ModelRequest) {
   const hash = createHash('sha256').update(`${prefixCodecEpoch}`);
   let before: string | undefined;

@@ -71,7 +71,7 @@ export function gatewayContextFor(request: ModelRequest, model: Model<Api>): Sta
   };
 }
 
-/** Fitted to the attachments that a request can hold. */
+/** The context of a request, fitted to the attachments that it can hold. */
 export function budgetedContextFor(request: ModelRequest, model: Model<Api>): BudgetedContext {
   const stamped = gatewayContextFor(request, model);
   const { context, omitted } = fitAttachmentBudget(
@@ -101,7 +101,7 @@ export function replayInterruptedCalls(history: History): History {
   });
 }
 
-/** Tool names by call id, up to the next words of anyone. */
+/** The answered tools' names by call id, up to the next words of anyone. */
 function answeredAfter(history: History, index: number): ReadonlyMap<string, string> {
   const answered = new Map<string, string>();
   for (let next = index + 1; next < history.length; next += 1) {
@@ -130,7 +130,7 @@ function isOfOtherModel(answer: LoopAnswer, { api, provider, id }: Model<Api>): 
   return answer.api !== api || answer.provider !== provider || answer.model !== id;
 }
 
-/** Only the model that had a thought can read it as one, so others get its words. Answers how many there were. */
+/** Only the model that had a thought can read it as one, so others get its words. Returns how many there were. */
 function tellThoughts(answer: LoopAnswer): number {
   const before = answer.content;
   answer.content = before.flatMap((block): LoopAnswer['content'] => {

@@ -26,7 +26,7 @@ export function collectThoughtSignatures() {
   };
 }
 
-/** Makes the hook that puts the signatures into the body of one call. It answers the body when it changed it. */
+/** Makes the hook that puts the signatures into the body of one call. It returns the body when it changed it. */
 export function restoreThoughtSignatures(
   messages: readonly Message[],
 ): (payload: unknown) => unknown {

@@ -25,10 +25,10 @@ export interface ModelCall {
   readonly transport: ModelGatewayTransport;
   readonly request: ModelRequest;
   readonly chatId: string;
-  /** Of the application. */
+  /** The application's version. */
   readonly release: string;
   readonly signal: AbortSignal;
-  /** Under which the call stands in the chat, when an account pays for it. */
+  /** The id under which the call stands in the chat, when an account pays for it. */
   readonly attemptId?: string;
 }
 
@@ -157,7 +157,7 @@ async function* observed(
   }
 }
 
-/** Shorter ones are made up for servers that want none, and may be words of the failure. */
+/** Shorter keys aren't hidden: they are made up for servers that want none, and may be words of the failure. */
 const SHORTEST_SECRET = 8;
 
 /** Clients and servers quote the key that they refuse, and the failure is kept in the chat. */

@@ -265,7 +265,7 @@ test('an outside agent asks while it runs', async () => {
   await decide('i2');
   expect(chat.rows().at(-1)).toMatchObject({ state: 'running', attempt: 1 });
 
-  // It must not pass for one of our tools, whose next call would then find itself allowed.
+  // The question must not pass for one of our tools, whose next call would then find itself allowed.
   const payload = { approvalKey: 'k', approvalTool: 'shell', approvalCall: 'c', path: 'a.ts' };
   const request = { prompt: 'i3', payload };
   turn.report({ type: 'approvalRequested', interruptId: 'i3', request });

@@ -29,7 +29,7 @@ export interface QivAgentHostOptions {
   readonly openEventLog: (chatId: string) => Promise<EventLog>;
   readonly engines: TurnEngines;
   readonly attachments: ChatAttachments;
-  /** Without it, only images that providers take are taken. */
+  /** Converts images. Without it, only those that providers take are taken. */
   readonly openImageConverter?: OpenImageConverter | undefined;
   /** Places turns on checkouts. Without it, agents work in the project folder itself. */
   readonly placement?: TurnPlacementPort | undefined;
@@ -38,12 +38,12 @@ export interface QivAgentHostOptions {
   readonly clock?: ActorOptions<typeof chatRunMachine>['clock'] | undefined;
 }
 
-/** In milliseconds. */
+/** How long the host waits, in milliseconds. */
 export interface HostDelays {
   readonly closingWait: number;
   /** How long a command waits for what other devices have written. */
   readonly segmentRefresh: number;
-  /** Between two publications of a chat whose run goes on. */
+  /** The pause between two publications of a chat whose run goes on. */
   readonly heartbeat: number;
 }
 
@@ -146,7 +146,9 @@ export class QivAgentHost {
     });
   }
 
-  /** Whether it would have an agent work in a chat that rests here. One that is opened for it looks itself. */
+  /**
+   * Whether the command would have an agent work in a chat that rests here. A chat that is opened for it looks itself.
+   */
   #startsAgent({ type, commandId, payload }: ChatCommand): boolean {
     const { chatId, outcome } = payload as CommandPayload<'resolve-interrupt'>;
     const isApproval = type === 'resolve-interrupt' && outcome === 'approved';
@@ -359,7 +361,7 @@ export class QivAgentHost {
     return deferredDriver(build(), report);
   }
 
-  /** With what the run was started. */
+  /** Returns with what the run was started. */
   async #admissionOf(chat: HostedChat, runId: string) {
     const rows = await chat.rows();
     const row = admittedRowOf(rows, runId);

@@ -60,7 +60,7 @@ export async function appendChatRows({ log, ...chat }: ChatRows): Promise<{
 
 type Stamping = Omit<ChatRows, 'log'>;
 
-/** One at a time, since each has a run and a command of its own. */
+/** Stamps the rows one at a time, since each has a run and a command of its own. */
 function stampAll({ ledger, leaderEpoch, recordedAt, rows }: Stamping): ChatLogRow[] {
   const fold = createFold(ledger);
   return rows.map(({ runId, body, commandId = commandOf(body) }) => {

@@ -11,17 +11,17 @@ export const attachmentLimits = {
   maxBytes: 3_750_000,
   maxInputBytes: maxUploadBytes,
   maxPixels: 128 * 1024 * 1024,
-  /** Of a PDF: its base64 has to fit a request. */
+  /** The largest PDF: its base64 has to fit a request. */
   maxDocumentBytes: 17_000_000,
 } as const;
 
 /** Shows through where an image that becomes a JPEG is transparent. */
 export const attachmentImageBackground = '#ffffff';
 
-/** They are stored as they are when they are small enough. */
+/** Images of these formats are stored as they are when they are small enough. */
 const passThroughFormats: ReadonlySet<ImageFormat> = new Set(['jpeg', 'png', 'webp']);
 
-/** Answers the bytes of the converted image. */
+/** Returns the bytes of the converted image. */
 export type TranscodeImage = (request: {
   readonly from: ImageFormat;
   readonly to: 'jpeg';
@@ -48,7 +48,7 @@ export interface StoredAttachment {
   readonly status: 'stored';
   readonly mediaType: string;
   readonly bytes: Uint8Array;
-  /** Of the bytes that were given. */
+  /** The format of the bytes that were given. */
   readonly format: ImageFormat | 'pdf';
   readonly converted: boolean;
 }
@@ -63,13 +63,16 @@ export interface RefusedAttachment {
     | 'animated'
     | 'unsupported-format'
     | 'transcode-failed';
-  /** For the person who gave the file. */
+  /** Tells the person who gave the file what is wrong with it. */
   readonly message: string;
   readonly format?: ImageFormat | 'pdf';
   readonly cause?: unknown;
 }
 
-/** Never fails. Without a converter, only what fits already is taken. */
+/**
+ * Takes a file as providers can read it, or refuses it. Never fails. Without a converter, only what fits already is
+ * taken.
+ */
 export async function normalizeImageAttachment({
   bytes,
   transcode,

@@ -63,7 +63,7 @@ export async function prepareAdmission(
 export interface ResumedRun {
   readonly runId: string;
   readonly message: UserMessage;
-  /** If it wasn't known before. */
+  /** Who pays for the run, if it wasn't known before. */
   readonly billingMode?: BillingMode | undefined;
 }
 
@@ -89,7 +89,7 @@ export function prepareResume(
   };
 }
 
-/** The last answer came whole, and only its end wasn't written. */
+/** Whether the last answer came whole, and only its end wasn't written. */
 function isAnswered(history: History): boolean {
   const last = history.at(-1);
   return (

@@ -113,7 +113,9 @@ export class RunOperations {
     return chat.history();
   }
 
-  /** Nothing when the chat has no run now, or another than the one that is named. */
+  /**
+   * Returns the run once it is admitted. Nothing when the chat has no run now, or another than the one that is named.
+   */
   async waitForAdmission(chatId: string, runId?: string): Promise<RunSnapshot | undefined> {
     this.#assertOpen();
     const pending = this.#admissions.get(chatId);
@@ -136,7 +138,7 @@ export class RunOperations {
     return this.describeRun(chatId);
   }
 
-  /** Asks the person, and gives their answer. */
+  /** Asks the person, and returns their answer. */
   async interrupt({
     commandId = randomUuid(),
     ...question
@@ -189,7 +191,7 @@ export class RunOperations {
       throw refusalOf(answer, 'The cancel was refused.');
   }
 
-  /** Nothing in a chat without runs. */
+  /** Returns how the current run stands. Nothing in a chat without runs. */
   async describeRun(chatId: string): Promise<RunSnapshot | undefined> {
     this.#assertOpen();
     const chat = this.#host.chatOf(chatId);

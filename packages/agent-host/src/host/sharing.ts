@@ -33,7 +33,7 @@ interface SharedChat {
   pullAskedAt: number;
   /** The last answer: whether copies of other devices are fetched. */
   pulls: boolean;
-  /** Rows were written since the last publication began. */
+  /** Whether rows were written since the last publication began. */
   hasNews: boolean;
   callOff: (() => void) | undefined;
 }
@@ -57,7 +57,7 @@ export class ChatSharing {
     this.#heartbeat = options.heartbeat ?? HEARTBEAT_INTERVAL;
   }
 
-  /** The chat has new rows. They are published now, or together with those that follow soon. */
+  /** Notes that the chat has new rows. They are published now, or together with those that follow soon. */
   noteRows(chatId: string, runId: string): void {
     if (!this.#options.placement?.publish || this.#isClosed) return;
     const chat = this.#chatOf(chatId);

@@ -13,7 +13,7 @@ import {
   type AdmittedAttachment,
 } from './image-admission.ts';
 
-/** Started for the first image that needs it. */
+/** Starts the converter for the first image that needs it. */
 export type OpenImageConverter = () => Promise<
   Required<Pick<AdmissionRequest, 'transcode' | 'transcodeSources'>>
 >;

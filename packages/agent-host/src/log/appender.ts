@@ -10,7 +10,7 @@ import type { ForeignRun } from './segments.ts';
 
 /** The file of a log, as its one writer uses it. */
 export interface LogStorage {
-  /** The bytes from there on, in pieces that hold until the next one is asked for. */
+  /** The bytes from that place on, in pieces that hold until the next one is asked for. */
   read(from: number): AsyncIterable<Uint8Array>;
   /** Settles once the bytes are durable. A refusal with "LOG_FENCED" tells that another writer has the log. */
   append(bytes: Uint8Array, expectedLength: number): Promise<void>;

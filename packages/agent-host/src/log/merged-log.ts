@@ -57,7 +57,7 @@ export class MergedView {
   readonly #segments: readonly SharedSegment[];
   readonly #runs: SegmentRuns;
   readonly #add: ReturnType<typeof loadLog>['add'];
-  /** Of the last row, in milliseconds since the epoch. */
+  /** The time of the last row, in milliseconds since the epoch. */
   readonly #latest: number;
 
   constructor(own: ReadableLog, segments: readonly SharedSegment[], runs: SegmentRuns) {

@@ -25,20 +25,20 @@ export interface ObservedTurn {
   readonly turnId: string | undefined;
   readonly isOutsideAgent: boolean;
   readonly termination: 'completed' | 'failed' | 'cancelled' | 'unknown';
-  /** On which the turn began. */
+  /** The revision on which the turn began. */
   readonly revision?: string;
   /** The model calls that an account paid for. */
   readonly invocations: readonly ObservedInvocation[];
   readonly tools: readonly ObservedTool[];
   /** How the history was changed, other than by what was said. */
   readonly transformations: readonly ObservedTransformation[];
-  /** What the run waited for. One that lasts has no end. */
+  /** What the run waited for. An interval that lasts has no end. */
   readonly intervals: readonly ObservedInterval[];
   readonly ending?: ObservedEnding;
-  /** As which the turn was saved. */
+  /** The revision as which the turn was saved. */
   readonly finalRevision?: string;
   readonly filesChanged: number;
-  /** Of the chat, before this one. */
+  /** How many turns the chat had before this one. */
   readonly priorTurns: number;
   readonly content?: {
     readonly prompt: ProviderMessage['content'] | undefined;
@@ -98,7 +98,7 @@ export interface ObservedEnding {
 }
 
 export interface ObservationOptions {
-  /** Also tells what was said, and what the tools were called with and answered. */
+  /** Whether to tell what was said, too, and what the tools were called with and answered. */
   readonly content?: boolean;
 }
 
@@ -153,7 +153,7 @@ interface Draft {
   revision?: string;
   finalRevision?: string;
   readonly invocations: Mutable<ObservedInvocation>[];
-  /** By call. */
+  /** The tools' work by call. */
   readonly tools: Map<string, ToolDraft>;
   readonly transformations: ObservedTransformation[];
   readonly closed: ObservedInterval[];

@@ -12,7 +12,7 @@ export interface ObservedCheck {
   readonly requirements: readonly string[];
 }
 
-/** Nothing when the content is no result of tests. */
+/** Returns what a run of tests has found. Nothing when the content is no result of tests. */
 export function checkOf(content: unknown): ObservedCheck | undefined {
   if (!isPlainRecord(content) || !Array.isArray(content.tests)) return undefined;
   const tests = content.tests.filter(isPlainRecord);

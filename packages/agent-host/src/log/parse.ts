@@ -11,7 +11,7 @@ export interface ParsedLog {
   readonly rows: readonly LoggedRow[];
   /** Where the whole lines begin that are no rows. */
   readonly quarantined: readonly number[];
-  /** Up to the end of the last line that was taken, readable or not. */
+  /** The length of the log up to the end of the last line that was taken, readable or not. */
   readonly validByteLength: number;
   /** The last line lacks its line feed. */
   readonly needsSeparator: boolean;

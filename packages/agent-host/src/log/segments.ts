@@ -23,7 +23,7 @@ export interface ParsedSegment {
   readonly bytes: Uint8Array;
   readonly rows: readonly LoggedRow[];
   readonly events: readonly Row[];
-  /** Without a last line that is still being written. */
+  /** The length of the log without a last line that is still being written. */
   readonly validByteLength: number;
 }
 
@@ -198,7 +198,7 @@ export class SegmentRuns {
     );
   }
 
-  /** By this computer's clock: that of the other device may be hours off. */
+  /** When the run was last heard of by this computer's clock: that of the other device may be hours off. */
   sighted(
     { deviceId, runId, tip }: FoldedRun,
     receivedAt: number | undefined,

@@ -1,4 +1,4 @@
-// Between the messages that a chat stores and those of the agent loop.
+// Converts between the messages that a chat stores and those of the agent loop.
 
 import type { AgentMessage } from '@earendil-works/pi-agent-core';
 import type {
@@ -138,15 +138,15 @@ function toToolOutput(
   };
 }
 
-/** Nothing when the loop itself made the result, such as for arguments that don't fit. */
+/** Returns what we keep with a result. Nothing when the loop itself made it, such as for arguments that don't fit. */
 export function resultDetailsOf({ details }: ToolResultMessage): ResultDetails | undefined {
   const isOurs = isPlainRecord(details) && Object.hasOwn(details, 'content');
   return isOurs ? (details as unknown as ResultDetails) : undefined;
 }
 
 /**
- * Nothing for tool inputs: the loop finds them in the calls of the answer. Of outside agents, whose tools the model
- * doesn't have, only the words are left.
+ * Returns a stored message as the loop has it. Nothing for tool inputs: the loop finds them in the calls of the answer.
+ * Of outside agents, whose tools the model doesn't have, only the words are left.
  */
 export function fromProviderMessage(
   message: ProviderMessage,
@@ -242,7 +242,7 @@ export function toolContent(content: JsonValue): (TextContent | ImageContent)[] 
   return screenshotContent(content) ?? [{ type: 'text', text }];
 }
 
-/** The loop's own results are stored as they are. */
+/** Whether the content is a result of the loop's own. These are stored as they are. */
 function isLoopContent(content: unknown): content is (TextContent | ImageContent)[] {
   const isBlock = (block: unknown) =>
     isPlainRecord(block) &&

@@ -19,7 +19,7 @@ export class MessageIdentities {
     return this.#ids.get(message);
   }
 
-  /** Made on the first request. */
+  /** The id of the stored message, made on the first request. */
   id(message: AgentMessage): string {
     return this.#ids.getOrInsertComputed(message, this.#createId);
   }

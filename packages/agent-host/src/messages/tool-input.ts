@@ -56,7 +56,7 @@ function foldBracketedKeys(input: Fields): Fields {
   return others;
 }
 
-/** Nothing when the path is fine as it is, or leads out of the project. */
+/** Returns the path as the project writes it. Nothing when it is fine as it is, or leads out of the project. */
 function repairedPath(path: unknown): string | undefined {
   if (typeof path !== 'string') return undefined;
   const rest = path.replace(/^\/(?!\/)/, '');

@@ -13,12 +13,12 @@ function answer(
   return { type: 'answer', answer: { commandId, generation: ledger.maxEpoch, ...outcome } };
 }
 
-/** The command's rows are in the log. */
+/** The answer once the command's rows are in the log. */
 export function durable(context: Answering, commandId: string): RunEffect {
   return answer(context, commandId, { status: 'applied', effect: 'durable' });
 }
 
-/** They were there before. */
+/** The answer when the command's rows were in the log before. */
 export function replayed(context: Answering, commandId: string): RunEffect {
   return answer(context, commandId, { status: 'replayed', effect: 'durable' });
 }
@@ -36,7 +36,7 @@ export function refused(
   return answer(context, commandId, { status: 'refused', effect, ...reason });
 }
 
-/** The chat has no room for the command, or the machine no time. */
+/** The refusal when the chat has no room for the command, or the machine no time. */
 export function liveRefusal(
   context: Answering,
   commandId: string,

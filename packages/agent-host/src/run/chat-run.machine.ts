@@ -17,13 +17,13 @@ import { settling } from './settling.ts';
 import { act, command, on } from './table.ts';
 
 export const defaultDelays = {
-  /** A chat at rest lets go of what it holds. */
+  /** After this time, a chat at rest lets go of what it holds. */
   idleEviction: 300_000,
-  /** A driver that was asked to stop. */
+  /** How long a driver may take that was asked to stop. */
   driverStopBound: 30_000,
-  /** Before the files of an attempt are saved again. */
+  /** The pause before the files of an attempt are saved again. */
   cutRetry: 1000,
-  /** The port's part in settling an attempt, once it has answered. */
+  /** How long the port may take for its part in settling an attempt, once it has answered. */
   settlementBound: 60_000,
 }; // milliseconds
 

@@ -15,7 +15,7 @@ export interface RunInput {
 }
 
 export interface RunContext extends RunInput {
-  /** Taken from the log alone. */
+  /** What the log tells of the chat, and nothing else. */
   readonly ledger: ChatLedger;
   /** The attempts whose files the placement port still held when the log was opened. */
   readonly held: readonly TurnKey[];
@@ -30,7 +30,7 @@ export interface RunContext extends RunInput {
   /** Commands that have to wait until the machine can decide on them. */
   readonly waiting: readonly RunCommand[];
   readonly settle: SettlingAttempt | undefined;
-  /** Settlements that the port told, which it does once. By attempt. */
+  /** The settlements that the port has told, by attempt. It tells each once. */
   readonly published: ReadonlyMap<string, TurnSettlementRow>;
   /** Why the machine ends. */
   readonly cause: EndCause | undefined;

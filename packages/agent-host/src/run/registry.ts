@@ -61,12 +61,12 @@ export class ChatRunRegistry {
     return actor && isActive(actor) ? actor : undefined;
   }
 
-  /** Another host leads the chat now. */
+  /** Whether another host leads the chat now. */
   isFenced(chatId: string): boolean {
     return this.#fenced.has(chatId);
   }
 
-  /** This host leads the chat. Its next machine writes under the term. */
+  /** Notes that this host leads the chat. Its next machine writes under the term. */
   reserveTerm(chatId: string, term: string): void {
     this.#fenced.delete(chatId);
     this.#terms.set(chatId, term);
@@ -313,7 +313,7 @@ function isActive(actor: ChatRunActor): boolean {
 
 const beforeServing = ['opening', 'reconciling', { idle: 'orphaned' }, 'settling', 'closing'];
 
-/** The chat can be asked, also while it tries again to save the files of an attempt. */
+/** Whether the chat can be asked. It can while it tries again to save the files of an attempt. */
 function isServing(snapshot: ReturnType<ChatRunActor['getSnapshot']>): boolean {
   if (snapshot.status !== 'active') return true;
   const matches = (state: unknown) => snapshot.matches(state as never);

@@ -81,7 +81,7 @@ const whileReserving = {
   }),
 };
 
-/** The rows of the command are on their way, and may land after the answer. */
+/** The refusal of a command whose rows are on their way, and may land after the answer. */
 function inDoubt(refusal: RunEffect): RunEffect {
   if (refusal.type !== 'answer') return refusal;
   return { ...refusal, answer: { ...refusal.answer, effect: 'unknown' } };

@@ -34,7 +34,7 @@ export const redeliverWaiting = act(({ waiting }): Step => {
 /** Rows of others only bring the ledger up to date. */
 export const takeLedger = on('rowsCommitted', { step: takeRows });
 
-/** Where nothing is under way that would have to end first. */
+/** Ends the machine at once, where nothing is under way that would have to end first. */
 export const closeAtOnce = {
   ...on('close', { step: () => ({ context: { cause: 'close' } }), to: 'closing' }),
   ...on('relinquish', { step: () => ({ context: { cause: 'relinquish' } }), to: 'closing' }),
@@ -106,7 +106,7 @@ const choice = {
   ),
 };
 
-/** The current run needs a driver, and there is none. */
+/** Whether the current run needs a driver, and there is none. */
 function isOrphaned(ledger: ChatLedger): boolean {
   const run = currentRunOf(ledger);
   return run?.lifecycle !== undefined && !hasEnded(run);

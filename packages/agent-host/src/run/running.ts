@@ -459,7 +459,7 @@ export const fencing = {
     ...wait,
     ...driverEnded,
     ...on('rowsCommitted', { step: takeDelivered }),
-    // Also when the port's answer was lost: it is asked again when the files are settled.
+    // The end is recorded also when the port's answer was lost: it is asked again when the files are settled.
     ...on('abandoned', { when: isOwnAttempt, to: 'recording' }),
     ...on('close', { step: ({ cause }) => ({ context: { cause: cause ?? 'close' } }) }),
     ...on('relinquish', { step: () => ({ context: { cause: 'relinquish' } }), to: 'closing' }),

@@ -89,7 +89,7 @@ const backingOff = {
   },
 };
 
-/** Another writer, or an earlier machine, may have recorded it. */
+/** Whether the log has the settlement already. Another writer, or an earlier machine, may have recorded it. */
 function isRecorded({ ledger, settle }: RunContext): boolean {
   const { runId, attempt } = settle!.key;
   return isSettled(ledger.runs.get(runId) ?? emptyRunEntry, attempt);

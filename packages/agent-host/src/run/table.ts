@@ -27,7 +27,7 @@ export function on<Type extends RunEvent['type']>(
   return Object.fromEntries([types].flat().map((type) => [type, rows.map(transitionOf)]));
 }
 
-/** The same for commands. One whose rows are in the log is answered so and does nothing more. */
+/** Rows for commands. A command whose rows are in the log is answered so, and does nothing more. */
 export function command<Type extends RunCommandType>(
   types: Type | readonly Type[],
   ...rows: readonly Row<EventOf<Type>>[]
@@ -96,7 +96,7 @@ export function isAwaited({ pending }: RunContext, { key }: Keyed): boolean {
   return pending !== undefined && key === pending;
 }
 
-/** Another writer owns the log now, or nobody knows what it holds. It has to be opened anew. */
+/** Whether another writer owns the log now, or nobody knows what it holds. The log has to be opened anew then. */
 export function isFence(context: RunContext, event: EventOf<'appendRefused'>): boolean {
   const { code } = event;
   return isAwaited(context, event) && (code === 'LOG_FENCED' || code === 'LOG_POISONED');
@@ -106,7 +106,7 @@ export function takeRows(context: RunContext, { ledger }: EventOf<'rowsCommitted
   return { context: { ledger: furtherLedger(context, ledger) } };
 }
 
-/** The same for the rows that the machine waits for. */
+/** Takes the rows that the machine waits for, and ends the wait. */
 export function takeAwaited(context: RunContext, { ledger }: EventOf<'rowsCommitted'>): Step {
   return { context: { ledger: furtherLedger(context, ledger), pending: undefined } };
 }

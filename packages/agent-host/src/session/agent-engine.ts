@@ -8,15 +8,15 @@ import { systemClock, type SessionClock } from './next-within.ts';
 import { systemPrompt } from './texts/system-prompt.ts';
 
 export interface AgentEngineOptions {
-  /** Looked up for each turn. Nothing when no gateway is set. */
+  /** The way to the models, looked up for each turn. Nothing when no gateway is set. */
   readonly transport: () => ModelGatewayTransport | undefined;
-  /** Of the application. */
+  /** The application's version. */
   readonly release: string;
   /** All tools that there are, in the order in which models are told of them. */
   readonly definitions: readonly ProviderFacingTool[];
-  /** Runs them for turns that work in the project folder itself. */
+  /** Runs the tools for turns that work in the project folder itself. */
   readonly tools: ToolRegistry;
-  /** Those that the agent can read where the run works. */
+  /** The skills that the agent can read where the run works. */
   readonly skillsFor?: (runId: string) => Promise<readonly SkillMetadata[]>;
   readonly clock?: SessionClock;
 }

@@ -79,7 +79,9 @@ class CallApproval {
     if (this.#used !== undefined) await this.#markAs('released', this.#used);
   }
 
-  /** Never answers: the run ends its attempt with the question, and the call is made again later. */
+  /**
+   * Asks the person, and never returns: the run ends its attempt with the question, and the call is made again later.
+   */
   async #ask({ key, prompt, payload }: ApprovalRequest): Promise<never> {
     const { toolName, toolCallId, signal } = this.#invocation;
     signal.throwIfAborted();
@@ -105,7 +107,7 @@ class CallApproval {
     if (!found) return undefined;
     const { asked, resolution } = found;
     this.#recalled.add(`${runId}/${asked.interruptId}`);
-    // Before the tool acts: after a kill, the same action must not happen again unasked.
+    // The answer is spent before the tool acts: after a kill, the same action must not happen again unasked.
     await this.#markAs('spent', asked.interruptId);
     this.#used = asked.interruptId;
     return { payload: asked.payload, resolution: resolution! };

@@ -22,7 +22,7 @@ export function inCallOrder<Message extends LoopMessage>(messages: readonly Mess
   });
 }
 
-/** Without a copy of the rest: most results stand close by, and chats are long. */
+/** Searches without a copy of the rest: most results stand close by, and chats are long. */
 function findFrom<Item>(
   items: readonly Item[],
   start: number,

@@ -19,7 +19,7 @@ type Outcome =
 
 interface StartedCall {
   readonly toolName: string;
-  /** Never fails. */
+  /** What the tool answered. The promise never fails. */
   readonly result: Promise<Outcome>;
 }
 
@@ -33,7 +33,7 @@ export interface EarlyToolsOptions {
 /** Runs tools that only look while the model still writes the rest of its answer. */
 export class EarlyTools {
   readonly #options: EarlyToolsOptions;
-  /** By tool call id, until the loop asks for the result. */
+  /** The calls that were started by their ids, until the loop asks for the result. */
   readonly #started = new Map<string, StartedCall>();
 
   constructor(options: EarlyToolsOptions) {
@@ -55,7 +55,7 @@ export class EarlyTools {
     }));
   }
 
-  /** Its input stands in the chat already. */
+  /** Whether the call was started. Its input stands in the chat then. */
   isStarted(toolCallId: string): boolean {
     return this.#started.has(toolCallId);
   }

@@ -14,7 +14,7 @@ export class EventRows {
   readonly #record: SessionRecord;
   readonly #createId: () => string;
   readonly #committedMessageIds = new Set<string>();
-  /** By tool call id. */
+  /** The outputs that were written, by tool call id. */
   readonly #toolOutputs = new Map<string, ToolOutputMessage>();
   readonly #toolInputIds = new Map<string, string>();
 
@@ -23,7 +23,9 @@ export class EventRows {
     this.#createId = createId;
   }
 
-  /** Events of other kinds leave nothing in the chat. */
+  /**
+   * Writes what the agent loop tells of calls, results and messages. Events of other kinds leave nothing in the chat.
+   */
   appendAgentEvent(event: AgentEvent): void {
     switch (event.type) {
       case 'tool_execution_start':

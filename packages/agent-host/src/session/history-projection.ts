@@ -44,12 +44,14 @@ export class HistoryProjection {
     };
   }
 
-  /** Nothing for messages that the loop has made since. */
+  /**
+   * Returns the stored form of a message that the loop was given. Nothing for messages that the loop has made since.
+   */
   storedFormOf(message: LoopMessage): ProviderMessage | undefined {
     return this.#stored.get(message);
   }
 
-  /** Nothing for the inputs of tools, which stand in the answers, and for the work of outside agents. */
+  /** Returns nothing for the inputs of tools, which stand in the answers, and for the work of outside agents. */
   #convert(stored: ProviderMessage): ShownMessage | undefined {
     if (stored.role === 'tool-input') return undefined;
     return this.#shown.getOrInsertComputed(stored, () => {

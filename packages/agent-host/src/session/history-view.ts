@@ -20,7 +20,7 @@ export interface HistoryViewOptions {
 export class HistoryView {
   readonly documents: Record<string, RequestDocument> = {};
   readonly #options: HistoryViewOptions;
-  /** By the stored messages themselves, since another may take the place of one under its id. */
+  /** What was read, by the stored messages themselves, since another may take the place of one under its id. */
   readonly #materialized = new WeakMap<ProviderMessage, Materialization>();
   readonly #warnedPaths = new Set<string>();
 

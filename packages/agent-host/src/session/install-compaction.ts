@@ -21,11 +21,11 @@ import type { ModelCallMiddleware, ModelStream } from './model-call-middleware.t
 
 /** The chat as it is sent next. */
 export interface ProjectedHistory {
-  /** As the chat keeps it. */
+  /** The history as the chat keeps it. */
   readonly history: History;
-  /** The same as the model is shown it. */
+  /** The messages of the history as the model is shown them. */
   readonly messages: readonly ShownMessage[];
-  /** What stands between them and in no history. */
+  /** Messages that stand between them and in no history. */
   readonly others: readonly LoopMessage[];
   /** All of it, in order. */
   readonly sent: readonly LoopMessage[];
@@ -70,7 +70,7 @@ export function installCompaction({
     }
   };
 
-  /** Gives the messages to go on with. The next call tells of a failure, in the place of the model. */
+  /** Returns the messages to go on with. The next call tells of a failure, in the place of the model. */
   const prepare = async (lane: CompactionLane, signal: AbortSignal): Promise<LoopMessage[]> => {
     const projected = await projectHistory();
     try {

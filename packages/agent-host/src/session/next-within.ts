@@ -2,7 +2,7 @@ import { CodedError } from '@zorlen/core';
 
 /** Hands in the time, so that tests need not wait for it. */
 export interface SessionClock {
-  /** Milliseconds. The current time when absent. */
+  /** The time in milliseconds. The current time when absent. */
   now?(): number;
   setTimeout(task: () => void, milliseconds: number): unknown;
   clearTimeout(timer: unknown): void;
@@ -31,7 +31,7 @@ export async function nextWithin<Event>({
   readonly iterator: AsyncIterator<Event>;
   readonly bound: StallBound;
   readonly onStall: () => void;
-  /** Spent at most once. */
+  /** Whether the stream has had its further chance. It gets one at most. */
   readonly rearm: { used: boolean };
 }): Promise<IteratorResult<Event>> {
   const now = (): number => clock.now?.() ?? Date.now();

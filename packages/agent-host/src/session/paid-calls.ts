@@ -19,7 +19,7 @@ import type { SessionRecord } from './record.ts';
 /** "generation" for the answers of a turn. Others are asked for beside them, and wait for nothing. */
 export type CallPurpose = 'generation' | 'compaction';
 
-/** Comes with the model's answer. */
+/** Names the operation of a paid call. It comes with the model's answer. */
 export interface BindingMark extends InternalMark {
   readonly kind: 'billing-invocation';
   readonly attemptId: string;
@@ -40,7 +40,9 @@ export class PaidCalls {
     this.#options = options;
   }
 
-  /** Settles the calls before it, and writes down that one is about to be made. Gives the id under which to send it. */
+  /**
+   * Settles the calls before it, and writes down that one is about to be made. Returns the id under which to send it.
+   */
   async prepareInvocation({
     purpose,
     modelId,

@@ -38,7 +38,7 @@ export interface RecentSkillStore {
   remove?(chatId: string, skillName: string): Promise<void>;
 }
 
-/** Those that are still as the model has read them. */
+/** Returns the skills that are still as the model has read them. */
 export async function resolveRecentSkills({
   store,
   chatId,

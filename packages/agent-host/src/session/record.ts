@@ -15,9 +15,9 @@ export interface SessionRecord {
   saved(): Promise<void>;
   /** All rows, with those that are being written. */
   events(): Promise<readonly (ChatLogRow | OpaqueRow)[]>;
-  /** Fails with "HISTORY_INVALID" when rows can't be applied. */
+  /** The messages that the model is shown. Fails with "HISTORY_INVALID" when rows can't be applied. */
   history(): Promise<History>;
-  /** Nothing is written from now on, not even what waits: the chat belongs to another host. */
+  /** Ends the writing, also of what waits: the chat belongs to another host. */
   close(): void;
 }
 

@@ -7,13 +7,13 @@ import { callsOf } from '../contract/tool-calls.ts';
 import { isCheckpoint } from '../messages/conversion.ts';
 import { interruptRecoveryText } from './texts/interrupt-recovery.ts';
 
-/** The earlier one counts when two are as frequent. */
+/** Why calls were interrupted. The earlier cause counts when two are as frequent. */
 const interruptCauses = ['USER_INTERRUPTED', 'CLIENT_DISCONNECTED', 'STREAM_ERROR'] as const;
 export type InterruptCause = (typeof interruptCauses)[number];
 
 const DIGEST_LENGTH = 16; // hex digits: enough to tell the interruptions of one chat apart
 
-/** Nothing when the last answer came to its end, or the model was told already. */
+/** Returns the reminder for the model. Nothing when the last answer came to its end, or the model was told already. */
 export function createInterruptRecoveryMessage({
   messages,
   timestamp,

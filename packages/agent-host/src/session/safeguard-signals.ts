@@ -4,7 +4,7 @@ import type { AgentMessage } from '@earendil-works/pi-agent-core';
 import { toolNames } from '@zorlen/chat/contract';
 import { canonicalJson, isPlainRecord } from '@zorlen/core';
 
-/** The same for the same call, however the model orders its arguments. */
+/** A text that is the same for the same call, however the model orders its arguments. */
 export function callSignatureOf(
   toolName: string,
   args: unknown,
@@ -35,9 +35,9 @@ export function emptyResult(toolName: string, value: unknown): boolean {
 
 export interface Verification {
   readonly outcome: 'failed' | 'passed';
-  /** That the run covered. */
+  /** The files that the run covered. */
   readonly files: readonly string[];
-  /** No file was named, so all were run. */
+  /** Whether no file was named, so that all were run. */
   readonly coversAll: boolean;
 }
 

@@ -29,7 +29,7 @@ const EMPTY_SEARCHES = 6; // one after the other
 const FAILURES = 5; // of one file, or of the tests
 const ANSWERS_AFTER_NUDGE = 3; // that make the call again all the same
 
-/** After one of these, the same call may well have another result. */
+/** Tools that change something. After one of these, the same call may well have another result. */
 const changingTools: ReadonlySet<string> = new Set([
   toolNames.createFile,
   toolNames.editFile,
@@ -39,11 +39,11 @@ const changingTools: ReadonlySet<string> = new Set([
   toolNames.prepareKernel,
 ]);
 
-/** For one attempt of a run. */
+/** Watches one attempt of a run. */
 export class Safeguards {
   /** Tells the nudges of a chat apart. */
   readonly #attempt: string;
-  /** By the signature of a call: its last result, and how often it came. */
+  /** The last result of each call by its signature, and how often it came. */
   readonly #repeats = new Map<string, { readonly result: string; readonly count: number }>();
   readonly #changes = new Set<string>();
   /** The calls that the model was told of, and how many answers have made them again since. */
@@ -108,7 +108,10 @@ export class Safeguards {
     return undefined;
   }
 
-  /** Machines are asked again and again while they work. */
+  /**
+   * Counts how often a call had the same result. Machines aren't counted: they are asked again and again while they
+   * work.
+   */
   #countRepeat(signature: string, toolName: string, { content }: ToolResultMessage): number {
     if (isMachineTool(toolName)) return 0;
     const result = digestOf(JSON.stringify(content));

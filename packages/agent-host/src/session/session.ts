@@ -67,13 +67,13 @@ import { committedSystemPrompt, turnContextRow, type ContextMessages } from './t
 export interface SessionOptions {
   readonly turn: Turn;
   readonly transport: ModelGatewayTransport;
-  /** Of the application. */
+  /** The application's version. */
   readonly release: string;
   readonly systemPrompt: string;
   readonly registry: ToolRegistry;
   /** All tools that there are, in the order in which models are told of them. */
   readonly definitions: readonly SessionTool[];
-  /** Those that the agent can read where it works. */
+  /** The skills that the agent can read where it works. */
   readonly skills?: () => Promise<readonly SkillMetadata[]>;
   readonly recalled?: RecalledApprovals;
   readonly clock?: SessionClock;
@@ -99,7 +99,7 @@ export class AgentSession {
   readonly #projection: HistoryProjection;
   readonly #compaction: ReturnType<typeof installCompaction>;
   readonly #safeguards: Safeguards;
-  /** Nothing when no account pays for them. */
+  /** Keeps the paid calls. Nothing when no account pays for them. */
   readonly #paidCalls: PaidCalls | undefined;
   #knownCallIds = new Set<string>();
   #resultBudget: ReturnType<typeof createResultBudget>;
@@ -195,7 +195,7 @@ export class AgentSession {
     return this.#stopping.signal;
   }
 
-  /** Writes what the turn begins with, and gives the messages that the model gets. Nothing when it was stopped. */
+  /** Writes what the turn begins with, and returns the messages that the model gets. Nothing when it was stopped. */
   async #begin(): Promise<LoopMessage[] | undefined> {
     const { turn } = this.#options;
     if (this.#signal.aborted) return undefined;

@@ -49,7 +49,7 @@ export function pumpAnswer(options: PumpOptions): AssistantMessageEventStream {
 class AnswerPump {
   readonly #options: PumpOptions;
   readonly #output: AssistantMessageEventStream;
-  /** The answer is shown and stored under it. */
+  /** The id under which the answer is shown and stored. */
   readonly #messageId: string;
   readonly #ownCallIds = new Map<number, string>();
   readonly #timings = new Map<number, ReasoningTiming>();

@@ -8,16 +8,19 @@ import { userMessageSchema, type ProviderMessage, type UserMessage } from '../co
 import type { OwnAgentConfiguration } from '../contract/run-configuration.ts';
 import type { ChatLogRow, OpaqueRow } from '../contract/rows.ts';
 
-/** With what a turn was begun. It is kept in the chat, so that a resumed turn begins with the same. */
+/** What a turn was begun with. It is kept in the chat, so that a resumed turn begins with the same. */
 export interface TurnContext extends ContextMessages {
   readonly systemPrompt: string;
   readonly configuration: OwnAgentConfiguration;
 }
 
 export interface ContextMessages {
-  /** In front of the person's message. */
+  /** The messages in front of the person's own. */
   readonly initialMessages: readonly UserMessage[];
-  /** The same once a summary stands before it, which may have taken along what the model had read. */
+  /**
+   * The messages in front of the person's own once a summary stands before them. It may have taken along what the model
+   * had read.
+   */
   readonly postCompactionMessages: readonly UserMessage[];
 }
 
@@ -39,14 +42,14 @@ export function committedSystemPrompt(
 }
 
 export interface CommittedTurn {
-  /** The person's message. */
+  /** The id of the person's message. */
   readonly anchorId: string;
   readonly context: ContextMessages;
-  /** Of the summaries that were written while the turn's run went on. */
+  /** The ids of the summaries that were written while the turn's run went on. */
   readonly summaryIds: readonly string[];
 }
 
-/** In the order in which the turns were begun first. */
+/** Returns the turns in the order in which they were begun first. */
 export function committedTurnContexts(
   rows: readonly (ChatLogRow | OpaqueRow)[],
 ): readonly CommittedTurn[] {

@@ -14,14 +14,14 @@ import { createSegmentsReader } from './read-segments.ts';
 
 /** Where the chats of a project are kept. */
 export interface ChatStore {
-  /** Stands in the rows that admit a run. */
+  /** How durable rows are here, as the rows tell that admit a run. */
   readonly durability: string;
   readonly attachments: ChatAttachments;
   /** The bytes of a chat's log, for readers. Nothing when there is none. */
   readBytes(chatId: string): Promise<Uint8Array | undefined>;
   /** Whether the person has deleted the chat for good. */
   purged?(chatId: string): Promise<boolean>;
-  /** Until the answer is called or the signal aborts. */
+  /** Tells of changes of a chat's log, until the returned function is called or the signal aborts. */
   observeBytes?(
     chatId: string,
     observer: LogObserver & { readonly signal: AbortSignal },

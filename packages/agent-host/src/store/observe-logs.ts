@@ -2,9 +2,9 @@ import { createSerialQueue, isAtOrBelow } from '@zorlen/core';
 import { chatsDirectory, type EndWatch, type WatchEvent, type WatchRequest } from '@zorlen/types';
 
 export interface LogObserver {
-  /** The log may have changed. */
+  /** Called when the log may have changed. */
   readonly onChange: () => void;
-  /** Nothing is heard of it any more. */
+  /** Called when nothing is heard of the log any more. */
   readonly onError: (error: unknown) => void;
 }
 
@@ -39,7 +39,7 @@ export function createLogObservation(watch: WatchFiles) {
       }
     });
 
-  /** `path` is rooted in the project. Settles once changes are heard; the answer ends that. */
+  /** `path` is rooted in the project. Settles once changes are heard; the returned function ends that. */
   return async (path: string, observer: LogObserver): Promise<() => void> => {
     const observed = { ...observer, path };
     observers.add(observed);

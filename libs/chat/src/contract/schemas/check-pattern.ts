@@ -21,7 +21,7 @@ function faultOf(pattern: string): string | undefined {
       ? 'Inline flags such as (?i) are not JavaScript regex syntax. Remove them and pass caseSensitive: false for a case-insensitive search.'
       : `The pattern is not a valid JavaScript regular expression: ${messageOf(error)}.`;
   }
-  // Some that pass still run for minutes, which is why the search can be stopped.
+  // Some patterns that pass still run for minutes, which is why the search can be stopped.
   return isSafe(pattern)
     ? undefined
     : 'The regex pattern may cause catastrophic backtracking. Remove nested quantifiers such as (a+)+ or reduce the number of repeated groups; plain alternation such as foo|bar is fine.';

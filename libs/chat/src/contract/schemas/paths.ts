@@ -5,7 +5,7 @@ export const targetFile = z
   .min(1)
   .describe('The file, as a path from the project folder, such as "parts/bracket.kcl".');
 
-/** The folder itself when absent. */
+/** A folder, or the project folder itself when absent. */
 export const folder = z
   .string()
   .optional()

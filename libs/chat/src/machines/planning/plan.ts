@@ -14,7 +14,7 @@ export interface JobPlan {
   readonly artifact: MachineArtifactReference;
   readonly configuration: JsonObject;
   readonly program: MachineProgramSummary;
-  /** The agent named it, and the machine can't tell. */
+  /** The plate that the agent has named, where the machine can't tell it. */
   readonly statedPlate?: string;
   readonly machinePreferences?: MachinePreferences;
   readonly warnings?: readonly PlanWarning[];

@@ -20,7 +20,7 @@ const slicingSchema = z.strictObject({
   printer: z.string().optional(),
   process: z.string().optional(),
   filaments: z.record(z.string(), z.string()).optional(),
-  /** By the keys of the slicer that slices for the machine. */
+  /** Settings by the keys of the slicer that slices for the machine. */
   settings: z.record(z.string(), z.union([settingValue, z.array(settingValue)])).optional(),
   material: z
     .strictObject({
@@ -43,7 +43,10 @@ export const slicingPreferences = defineConfiguration({
   ui: { version: 1 },
 });
 
-/** Told with a plan, so that the agent can tell a saved choice from its own. */
+/**
+ * What the person has saved for the machine. It is told with a plan, so that the agent can tell a saved choice from its
+ * own.
+ */
 export interface MachinePreferences {
   readonly path: string;
   readonly typeId: string;

@@ -9,7 +9,7 @@ import { asksFor, chosenSetup, type ChosenSetup, type LoadedSlot } from './setup
 /** The exports that make what a machine takes, by the ending of its programs. */
 const sliceFormats = ['gcode.3mf', 'gcode'] as const;
 
-/** In what a model is sliced for the machine. */
+/** The format in which a model is sliced for the machine. */
 export function sliceFormatOf({ name, descriptor }: MachineDirectoryEntry): string {
   const { jobs } = descriptor.capabilities;
   const accepts = jobs.type === 'supported' ? jobs.accepts : [];
@@ -31,7 +31,7 @@ export interface PrintRequest {
   readonly targetFile: string;
   readonly applied: AppliedChoices;
   readonly preferences: SlicingPreferences | undefined;
-  /** It is installed, and slices for this printer. */
+  /** Whether Bambu Studio is installed, and slices for this printer. */
   readonly bambuStudio: boolean;
   readonly plates: readonly string[];
   /** Finds Bambu Studio's preset for a filament. Absent when the agent has named the filaments. */
@@ -41,7 +41,7 @@ export interface PrintRequest {
 
 export interface FilamentPreset {
   readonly name: string;
-  /** By the tray's number, when the person has saved it. */
+  /** The preset by the tray's number, when the person has saved it. */
   readonly saved: JsonObject;
 }
 
@@ -220,7 +220,7 @@ export function bambuHints(
   };
 }
 
-/** Millimetres. */
+/** The nozzle's diameter in millimetres. */
 function nozzleDiameterOf({ descriptor }: MachineDirectoryEntry): number | undefined {
   const [nozzle] = descriptor.capabilities.components.flatMap(({ nozzles = [] }) => nozzles);
   const value = nozzle?.diameter.value;

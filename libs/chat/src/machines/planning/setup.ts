@@ -10,7 +10,7 @@ import type { SlicingPreferences } from './preferences.ts';
 /** A slot with a material that is known. */
 export interface LoadedSlot {
   readonly address: SlotAddress;
-  /** As the printer numbers it; nothing for a feeder that has no numbers. */
+  /** The number that the printer gives the slot; nothing for a feeder that has no numbers. */
   readonly tray: number | undefined;
   readonly materialId: string;
   readonly profileId?: string;
@@ -114,7 +114,7 @@ export interface ChosenSetup {
   readonly configure: (slots: readonly LoadedSlot[]) => JsonObject;
 }
 
-/** With what and on what the machine would print now. */
+/** Decides with what and on what the machine would print now. */
 export function chosenSetup(
   machine: MachineDirectoryEntry,
   {

@@ -18,7 +18,7 @@ export interface ModelParameters {
 
 export interface ParametersClient {
   read(entry: string, signal: AbortSignal): Promise<ModelParameters>;
-  /** Settles with what is saved then. A refusal is thrown. */
+  /** Changes saved values, and settles with what is saved then. A refusal is thrown. */
   apply(
     entry: string,
     operation: ParameterOperation,

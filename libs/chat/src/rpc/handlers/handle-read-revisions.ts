@@ -8,16 +8,16 @@ export type HistoryInput = z.infer<typeof historyInputSchema>;
 /** The history of a project, for reading only. */
 export interface HistoryClient {
   describe(): Promise<HistoryPlace>;
-  /** The latest first. */
+  /** The revisions, the latest first. */
   log(options: { readonly branch?: string; readonly limit?: number }): Promise<HistoryRow[]>;
-  /** Without an older revision, what the newer one has changed itself. */
+  /** What has changed between two revisions. Without an older one, what the newer one has changed itself. */
   diff(from: string | undefined, to: string): AsyncIterable<object> | Promise<Iterable<object>>;
-  /** Without an id, the conflict that waits on the current branch. */
+  /** A revision with a conflict. Without an id, the one that waits on the current branch. */
   conflict(revisionId: string | undefined): Promise<HistoryConflict | undefined>;
 }
 
 interface HistoryPlace {
-  /** As the person's own history tells it. */
+  /** Where the project stands, in the words of the person's own history. */
   readonly line: string;
   readonly branch?: string;
   readonly branches: readonly { readonly name: string; readonly revisionId: string }[];
@@ -41,7 +41,7 @@ export interface HistoryConflict {
 
 interface ConflictFile {
   readonly path: string;
-  /** One side has to be taken whole. */
+  /** Whether one side has to be taken whole. */
   readonly chooseOne: boolean;
   readonly base?: string;
   readonly ours?: string;

@@ -28,7 +28,7 @@ export async function handleUseSkill(
     : readSkill(skill, files);
 }
 
-/** The same answer for a skill of the project. */
+/** Answers for a skill of the project as for one of the application. */
 async function readSkill(skill: SkillMetadata, files: ToolFileSystem): Promise<RpcSuccess> {
   const { name, path, skillPath, ...facts } = skill;
   const content = new TextDecoder().decode(await files.readBinaryFile(skillPath!));

@@ -1,7 +1,7 @@
 import { CodedError } from '@zorlen/core';
 import { braceExpand, Minimatch } from 'minimatch';
 
-/** Of one pattern in braces: each is matched by itself. */
+/** The most alternatives that braces may give one pattern: each is matched by itself. */
 const maximumAlternatives = 1000;
 
 /**

@@ -43,16 +43,16 @@ export interface CompactionRequest {
   readonly lane: CompactionLane;
   /** The history as the chat keeps it. */
   readonly history: History;
-  /** The same as the model is shown it. */
+  /** The messages of the history as the model is shown them. */
   readonly messages: readonly ShownMessage[];
-  /** Goes with it on every call: instructions, tools, and what is put in front of turns. */
+  /** What goes along with the history on every call: instructions, tools, and what is put in front of turns. */
   readonly others: readonly LoopMessage[];
-  /** With what a provider refused the history, which then must get shorter whatever we count. */
+  /** The provider's words when it refused the history, which then must get shorter whatever we count. */
   readonly overflowError?: string | undefined;
   readonly signal: AbortSignal;
 }
 
-/** Beside the answer, the estimate of a text may be somewhat too low. */
+/** The least room for the answer, and for texts that take somewhat more than we estimate. */
 const LEAST_RESERVE = 16_000;
 const MOST_RECENT = 20_000;
 /** A turn that begins near the limit would be interrupted, and what providers remember is mostly gone by then. */
@@ -143,7 +143,7 @@ export class Compaction {
     return true;
   }
 
-  /** Nothing when there is nothing old enough to be summarized. */
+  /** Decides what is summarized and what is kept. Nothing when there is nothing old enough to be summarized. */
   #cut(messages: readonly ShownMessage[]): Cut | undefined {
     const cutoff = tokenBudgetCutoff(messages, this.#keepRecentTokens);
     const surviving = new Set(keepContext(messages).messages);
@@ -225,7 +225,7 @@ export class Compaction {
     return { text: texts.filter(Boolean).join('\n\n'), attempts: MOST_ATTEMPTS, usage: null };
   }
 
-  /** The details stand on the first row only. */
+  /** Writes that the results were cleared. The details stand on the first row only. */
   #writeCleared(cleared: readonly ClearedResult[], details: CompactionDetails | undefined): void {
     const { identities, append } = this.#options;
     for (const [index, { original, replacement }] of cleared.entries()) {
@@ -291,7 +291,7 @@ function tooLong(details: CompactionDetails): HostCompactionError {
   return new HostCompactionError('CONTEXT_TOO_LONG', message, details);
 }
 
-/** The transport keeps it with the answer. */
+/** The code of the failed call, which the transport keeps with the answer. */
 function failureCodeOf({ answer }: SummaryError): string | undefined {
   return answer.diagnostics?.map(({ error }) => codeOf(error)).find(Boolean);
 }

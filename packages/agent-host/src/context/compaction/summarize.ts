@@ -21,10 +21,10 @@ export interface SummaryRequest {
   /** What an earlier summary said, which stood before them. */
   readonly previousSummary?: string | undefined;
   readonly complete: CompleteOnce;
-  /** Of the model that is asked. */
+  /** The most tokens that the model can answer with. */
   readonly maxTokens: number;
   readonly reserveTokens: number;
-  /** The conversation may take so many. What is too long is cut. */
+  /** How long the conversation may be. What is too long is cut. */
   readonly maxCharacters: number;
   readonly signal: AbortSignal;
 }

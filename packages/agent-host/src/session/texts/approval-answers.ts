@@ -6,7 +6,7 @@ import type { ChatLogRow, OpaqueRow } from '../../contract/rows.ts';
 
 export interface ApprovalAnswersOptions {
   readonly timestamp: number;
-  /** The run won't go on: its answers are told at the beginning of the next one. */
+  /** Whether the run won't go on. Its answers are told at the beginning of the next one. */
   readonly ended?: boolean;
 }
 
@@ -29,7 +29,7 @@ export function answersSincePause(
   return last && approvalAnswers(before, last.runId, { timestamp, ended: true });
 }
 
-/** Of the answers since the run was last going. Nothing when there are none. */
+/** Tells the answers since the run was last going. Nothing when there are none. */
 export function approvalAnswers(
   rows: readonly (ChatLogRow | OpaqueRow)[],
   runId: string,

@@ -15,7 +15,7 @@ export function interruptRecoveryText({
   interrupted,
 }: {
   readonly cause: InterruptCause;
-  /** Calls. */
+  /** How many calls were completed. */
   readonly completed: number;
   readonly interrupted: number;
 }): string {

@@ -19,7 +19,7 @@ export function failingFileText(path: string, times: number): string {
   return `Your last ${times} calls on ${path} failed. Read the file as it is now before you go on, and check the path and the text that you give.`;
 }
 
-/** For the person. */
+/** Tells the person why the run has ended. */
 export function stoppedText(toolName: string): string {
   return `The agent kept repeating the same call (${toolName}) without getting further, so Qiv stopped it. Tell it how to go on.`;
 }

@@ -6,7 +6,10 @@ import type { RecentSkill } from '../recent-skills.ts';
 import type { ContextMessages } from '../turn-context.ts';
 import { reminderText } from './reminder.ts';
 
-/** They stand in the row of each turn, and are sent with each call after a summary. */
+/**
+ * How long the texts of skills may be together. They stand in the row of each turn, and are sent with each call after a
+ * summary.
+ */
 const MAX_RECENT_CHARACTERS = 30_000;
 
 export function skillMessages({
