@@ -1,5 +1,5 @@
 import { bridge } from '@zorlen/desktop-shell/page';
-import { createBrowserBridge } from './browser-bridge.ts';
+import { createBrowserBridge } from '@zorlen/page-channels';
 import { exposePageBridge } from './page-bridge.ts';
 import { exposeRuntimeBridge } from './runtime-bridge.ts';
 

@@ -4,8 +4,8 @@ import {
   recoveryActionChannel,
   recoveryChangeChannel,
   recoveryStateChannel,
-} from './recovery-channels.ts';
-import type { RecoveryAction, RecoveryState } from './recovery-channels.ts';
+} from '@zorlen/page-channels';
+import type { RecoveryAction, RecoveryState } from '@zorlen/page-channels';
 
 /** All that the recovery page can do, as the global `qivRecovery`. */
 export interface QivRecovery {

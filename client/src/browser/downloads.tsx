@@ -1,5 +1,5 @@
 import { useSignal } from '@preact/signals';
-import type { DownloadState } from '../../../src/preload/browser-channels.ts';
+import type { DownloadState } from '@zorlen/page-channels';
 import type { BrowserState } from './state.ts';
 
 const endings = {

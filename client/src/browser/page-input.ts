@@ -1,4 +1,4 @@
-import type { ViewInput } from '../../../src/preload/browser-bridge.ts';
+import type { ViewInput } from '@zorlen/page-channels';
 
 const buttons = ['left', 'middle', 'right', 'back', 'forward'] as const;
 

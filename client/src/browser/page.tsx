@@ -1,6 +1,6 @@
 import { useSignal } from '@preact/signals';
+import type { OpenList } from '@zorlen/page-channels';
 import { useEffect, useRef } from 'preact/hooks';
-import type { OpenList } from '../../../src/preload/browser-bridge.ts';
 import { showContextMenu } from '../menu/context-menu.tsx';
 import { Scope } from '../scope.ts';
 import { isComposing, keyInput, mouseInput, wheelInput } from './page-input.ts';

@@ -1,6 +1,6 @@
 import { useSignal } from '@preact/signals';
+import type { TabState } from '@zorlen/page-channels';
 import { useEffect, useMemo, useRef } from 'preact/hooks';
-import type { TabState } from '../../../src/preload/browser-channels.ts';
 import type { PanelProps } from '../panels.ts';
 import { BrowserMenu } from './browser-menu.tsx';
 import { Downloads } from './downloads.tsx';

@@ -1,6 +1,6 @@
 import { signal } from '@preact/signals';
 import { createSerialQueue, randomUuid } from '@zorlen/core';
-import type { OpenList, ViewInput, ViewNotice } from '../../../src/preload/browser-bridge.ts';
+import type { OpenList, ViewInput, ViewNotice } from '@zorlen/page-channels';
 import type { Scope } from '../scope.ts';
 import type { BrowserState } from './state.ts';
 

@@ -1,6 +1,5 @@
 import { computed, signal } from '@preact/signals';
-import type { QivBrowser } from '../../../src/preload/browser-bridge.ts';
-import type { BrowserSnapshot } from '../../../src/preload/browser-channels.ts';
+import type { BrowserSnapshot, QivBrowser } from '@zorlen/page-channels';
 import { reasonOf } from '../reason-of.ts';
 import type { Scope } from '../scope.ts';
 

@@ -1,6 +1,6 @@
 import { computed, signal } from '@preact/signals';
 import type { ModelSelection } from '@zorlen/agent-host/contract';
-import type { ModelList } from '../../../src/preload/request-channels.ts';
+import type { ModelList } from '@zorlen/page-channels';
 
 const chosenKey = 'qiv.model';
 

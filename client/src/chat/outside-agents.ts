@@ -1,7 +1,7 @@
 import { computed, signal } from '@preact/signals';
 import type { OutsideAgentConfiguration } from '@zorlen/agent-host/contract';
 import { isPlainRecord } from '@zorlen/core';
-import type { OutsideAgent } from '../../../src/preload/request-channels.ts';
+import type { OutsideAgent } from '@zorlen/page-channels';
 
 export type { OutsideAgent };
 /** One setting of an agent, such as its model. */

@@ -1,4 +1,4 @@
-import type { ModelList } from '../../../src/preload/request-channels.ts';
+import type { ModelList } from '@zorlen/page-channels';
 
 const example = `[{
   "modelId": "its-name",

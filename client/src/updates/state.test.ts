@@ -1,5 +1,5 @@
+import type { UpdateNews } from '@zorlen/page-channels';
 import { afterEach, expect, test, vi } from 'vitest';
-import type { UpdateNews } from '../../../src/preload/update-channels.ts';
 import { closeNotice, notice } from '../notice/state.ts';
 import { followUpdates } from './state.ts';
 

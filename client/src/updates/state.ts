@@ -1,5 +1,5 @@
 import { signal } from '@preact/signals';
-import type { UpdateNews, UpdateRequest } from '../../../src/preload/update-channels.ts';
+import type { UpdateNews, UpdateRequest } from '@zorlen/page-channels';
 import { showNotice } from '../notice/state.ts';
 import { reasonOf } from '../reason-of.ts';
 

@@ -1,4 +1,4 @@
-import type { UpdateNews } from '../../../src/preload/update-channels.ts';
+import type { UpdateNews } from '@zorlen/page-channels';
 import { Menu, MenuEntry } from '../menu/menu.tsx';
 import { requestUpdate, updateNews } from './state.ts';
 

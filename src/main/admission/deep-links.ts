@@ -1,4 +1,4 @@
-import type { HostHandOff } from '../../preload/request-channels.ts';
+import type { HostHandOff } from '@zorlen/page-channels';
 
 /** What a link of the application's own scheme asks for. */
 export type DeepLink =

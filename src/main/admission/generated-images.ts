@@ -3,7 +3,7 @@ import { realpath, stat } from 'node:fs/promises';
 import { basename, dirname, extname, isAbsolute, join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { liesWithin } from '@zorlen/filesystem/location';
-import type { GeneratedImage } from '../../preload/request-channels.ts';
+import type { GeneratedImage } from '@zorlen/page-channels';
 
 const imageExtensions: ReadonlySet<string> = new Set(['.gif', '.jpeg', '.jpg', '.png', '.webp']);
 const MAX_IMAGE_BYTES = 32 * 1024 * 1024;

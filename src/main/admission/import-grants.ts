@@ -1,8 +1,8 @@
 import { lstat, realpath } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { randomUuid } from '@zorlen/core';
+import type { ImportChoice } from '@zorlen/page-channels';
 import type { PublishedImportGrant } from '@zorlen/services-frames';
-import type { ImportChoice } from '../../preload/request-channels.ts';
 
 /** What pages may import: exactly the files and folders that a person chose, each for the page that asked. */
 export interface ImportGrants {

@@ -1,6 +1,6 @@
 import { realpath, stat } from 'node:fs/promises';
 import { basename, isAbsolute } from 'node:path';
-import type { ImportChoice } from '../../preload/request-channels.ts';
+import type { ImportChoice } from '@zorlen/page-channels';
 
 /** Files that a person opened with the application, until a page imports them. */
 export interface OpenFileQueue {

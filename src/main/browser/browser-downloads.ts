@@ -1,6 +1,6 @@
 import { fileNameOf, randomUuid } from '@zorlen/core';
 import type { Dialogs, WebDownload } from '@zorlen/desktop-shell';
-import type { DownloadState } from '../../preload/browser-channels.ts';
+import type { DownloadState } from '@zorlen/page-channels';
 
 const MAX_RECORDS = 100;
 const MAX_NAME_CHARACTERS = 512;

@@ -7,10 +7,9 @@ import { eventually } from '@zorlen/core/testing';
 import type { MessageBox, ShellPort, WebDownload, WebView } from '@zorlen/desktop-shell';
 import { createMemoryShell } from '@zorlen/desktop-shell/memory';
 import type { MemoryShell, MemoryWindow } from '@zorlen/desktop-shell/memory';
+import { createBrowserBridge } from '@zorlen/page-channels';
+import type { BrowserSnapshot, QivBrowser } from '@zorlen/page-channels';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
-import { createBrowserBridge } from '../../preload/browser-bridge.ts';
-import type { QivBrowser } from '../../preload/browser-bridge.ts';
-import type { BrowserSnapshot } from '../../preload/browser-channels.ts';
 import { browserAddress } from './browser-address.ts';
 import { installBrowserHost } from './browser-host.ts';
 

@@ -5,18 +5,14 @@ import {
   browserCommandChannel,
   browserSnapshotChannel,
   browserViewChannel,
-} from '../../preload/browser-channels.ts';
-import type {
-  BrowserPreview,
-  BrowserRequest,
-  BrowserSnapshot,
-} from '../../preload/browser-channels.ts';
+} from '@zorlen/page-channels';
+import type { BrowserPreview, BrowserRequest, BrowserSnapshot } from '@zorlen/page-channels';
+import { browserCommandSchema } from '@zorlen/page-channels/browser-commands';
+import type { ReadCommand } from '@zorlen/page-channels/browser-commands';
 import { browserAddress, webAddress } from './browser-address.ts';
 import { BrowserDownloads } from './browser-downloads.ts';
 import { BrowserProfile } from './browser-profile.ts';
 import { BrowserTab } from './browser-tab.ts';
-import { browserCommandSchema } from './commands.ts';
-import type { ReadCommand } from './commands.ts';
 import { runPageAction } from './page-action.ts';
 import { askForPage } from './page-questions.ts';
 

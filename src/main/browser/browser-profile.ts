@@ -1,9 +1,9 @@
 import { readFileSync } from 'node:fs';
 import { createSerialQueue, isPlainRecord } from '@zorlen/core';
 import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
-import type { BrowserVisit } from '../../preload/browser-channels.ts';
-import { browserSettingsSchema } from './commands.ts';
-import type { BrowserSettings } from './commands.ts';
+import type { BrowserVisit } from '@zorlen/page-channels';
+import { browserSettingsSchema } from '@zorlen/page-channels/browser-commands';
+import type { BrowserSettings } from '@zorlen/page-channels/browser-commands';
 
 const MAX_VISITS = 200;
 

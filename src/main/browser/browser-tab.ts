@@ -1,8 +1,8 @@
 import { messageOf, randomUuid } from '@zorlen/core';
 import type { WebView } from '@zorlen/desktop-shell';
-import type { BrowserVisit, TabState } from '../../preload/browser-channels.ts';
+import type { BrowserVisit, TabState } from '@zorlen/page-channels';
+import type { ReadCommand } from '@zorlen/page-channels/browser-commands';
 import { webAddress } from './browser-address.ts';
-import type { ReadCommand } from './commands.ts';
 
 /** What a tab needs of the host. */
 export interface TabSurroundings {

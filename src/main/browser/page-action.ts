@@ -1,8 +1,8 @@
 import type { Shell, WebView } from '@zorlen/desktop-shell';
 import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
+import type { ReadCommand } from '@zorlen/page-channels/browser-commands';
 import { webAddress } from './browser-address.ts';
 import type { BrowserTab } from './browser-tab.ts';
-import type { ReadCommand } from './commands.ts';
 
 export async function runPageAction(
   tab: BrowserTab,

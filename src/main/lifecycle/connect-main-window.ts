@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { waitAtMost } from '@zorlen/core';
-import { writeBootstrap } from '../../preload/bootstrap-argument.ts';
-import type { BootstrapArgument } from '../../preload/bootstrap-argument.ts';
+import { writeBootstrap } from '@zorlen/page-channels';
+import type { BootstrapArgument } from '@zorlen/page-channels';
 import type { LaunchEnd } from '../health/launch-record.ts';
 import { createRecoveryHooks } from '../recovery/recovery-hooks.ts';
 import type { RecoveryHooks } from '../recovery/recovery-hooks.ts';

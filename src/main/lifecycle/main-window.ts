@@ -1,6 +1,6 @@
 import { messageOf } from '@zorlen/core';
 import type { Shell, ShellWindow } from '@zorlen/desktop-shell';
-import { pageLoadedChannel } from '../../preload/lifecycle-channels.ts';
+import { pageLoadedChannel } from '@zorlen/page-channels';
 import { forwardRendererDiagnostics } from '../diagnostics/renderer-diagnostics.ts';
 import { readWindowState, writeWindowState } from '../window-state.ts';
 import { createPageRecovery } from './page-recovery.ts';

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { eventually } from '@zorlen/core/testing';
+import { createPageRequests } from '@zorlen/page-channels';
 import { beforeEach, test } from 'vitest';
 import { createMemoryShell } from '@zorlen/desktop-shell/memory';
 import type { MemoryWindow } from '@zorlen/desktop-shell/memory';
-import { createPageRequests } from '../../preload/request-bridge.ts';
 import { createOutsideRequests } from './outside-requests.ts';
 import type { OutsideRequestOptions } from './outside-requests.ts';
 

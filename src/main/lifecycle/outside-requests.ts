@@ -1,6 +1,6 @@
 import type { ShellWindow } from '@zorlen/desktop-shell';
 import type { DiagnosticsLog } from '@zorlen/diagnostics-log';
-import { hostHandOffChannel, navigateChannel } from '../../preload/request-channels.ts';
+import { hostHandOffChannel, navigateChannel } from '@zorlen/page-channels';
 import { deepLinkScheme, parseDeepLink } from '../admission/deep-links.ts';
 import type { DeepLink } from '../admission/deep-links.ts';
 import type { OpenFileQueue } from '../admission/open-files.ts';

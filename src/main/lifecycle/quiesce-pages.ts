@@ -1,7 +1,7 @@
 import { isPlainRecord } from '@zorlen/core';
 import type { Shell, ShellWindow } from '@zorlen/desktop-shell';
-import { quiesceChannel, quiescedChannel } from '../../preload/lifecycle-channels.ts';
-import type { QuiesceRequest } from '../../preload/lifecycle-channels.ts';
+import { quiesceChannel, quiescedChannel } from '@zorlen/page-channels';
+import type { QuiesceRequest } from '@zorlen/page-channels';
 
 export interface QuiesceOptions {
   readonly shell: Pick<Shell, 'on'>;

@@ -12,10 +12,9 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createMemoryShell } from '@zorlen/desktop-shell/memory';
+import { createPageRequests } from '@zorlen/page-channels';
+import type { PageRequests, QuickLookRequest } from '@zorlen/page-channels';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { createPageRequests } from '../../preload/request-bridge.ts';
-import type { PageRequests } from '../../preload/request-bridge.ts';
-import type { QuickLookRequest } from '../../preload/request-channels.ts';
 import { createProjectRootRegistry } from '../admission/roots.ts';
 import { answerQuickLook } from '../requests/quick-look.ts';
 import { parseDisplayName } from './checks.ts';

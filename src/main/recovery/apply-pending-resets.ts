@@ -2,7 +2,7 @@ import { lstatSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } 
 import { basename, dirname, join } from 'node:path';
 import type { StoredPages } from '@zorlen/desktop-shell';
 import type { DiagnosticsLog } from '@zorlen/diagnostics-log';
-import type { ResettableStore } from '../../preload/recovery-channels.ts';
+import type { ResettableStore } from '@zorlen/page-channels';
 import { storeResetSignal } from '../diagnostics/desktop-signals.ts';
 import { errnoOf } from '../diagnostics/errno.ts';
 import type { DesktopSignal } from '../diagnostics/error-reporting.ts';

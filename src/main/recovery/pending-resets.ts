@@ -1,8 +1,8 @@
 import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { isPlainRecord } from '@zorlen/core';
-import { resettableStores } from '../../preload/recovery-channels.ts';
-import type { ResettableStore } from '../../preload/recovery-channels.ts';
+import { resettableStores } from '@zorlen/page-channels';
+import type { ResettableStore } from '@zorlen/page-channels';
 import { replaceFileSync } from '../replace-file.ts';
 
 /** Has the store moved aside at the next start. Gives all stores of which that is asked. */

@@ -1,6 +1,6 @@
 import { isPlainRecord } from '@zorlen/core';
-import { resettableStores, simpleRecoveryActions } from '../../preload/recovery-channels.ts';
-import type { RecoveryAction } from '../../preload/recovery-channels.ts';
+import { resettableStores, simpleRecoveryActions } from '@zorlen/page-channels';
+import type { RecoveryAction } from '@zorlen/page-channels';
 
 /** What the recovery page asks for, or nothing when it isn't one of its actions. */
 export function parseRecoveryAction(value: unknown): RecoveryAction | undefined {

@@ -1,4 +1,4 @@
-import type { RecoveryUpdate } from '../../preload/recovery-channels.ts';
+import type { RecoveryUpdate } from '@zorlen/page-channels';
 import type { Updater } from '../updates/status.ts';
 
 /** What a person can do about an update where the application's own page doesn't work. */

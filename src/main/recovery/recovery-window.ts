@@ -4,8 +4,8 @@ import {
   recoveryActionChannel,
   recoveryChangeChannel,
   recoveryStateChannel,
-} from '../../preload/recovery-channels.ts';
-import type { RecoveryAction, RecoveryState } from '../../preload/recovery-channels.ts';
+} from '@zorlen/page-channels';
+import type { RecoveryAction, RecoveryState } from '@zorlen/page-channels';
 import { readPendingResets, requestReset } from './pending-resets.ts';
 import { parseRecoveryAction } from './recovery-action.ts';
 import type { RecoveryHooks } from './recovery-hooks.ts';

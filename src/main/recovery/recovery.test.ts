@@ -11,15 +11,15 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterEach, beforeEach, describe, test } from 'vitest';
-import type { PageBridge } from '@zorlen/desktop-shell';
-import { createMemoryShell } from '@zorlen/desktop-shell/memory';
 import {
   recoveryActionChannel,
   recoveryChangeChannel,
   recoveryStateChannel,
-} from '../../preload/recovery-channels.ts';
-import type { RecoveryState } from '../../preload/recovery-channels.ts';
+} from '@zorlen/page-channels';
+import type { RecoveryState } from '@zorlen/page-channels';
+import { afterEach, beforeEach, describe, test } from 'vitest';
+import type { PageBridge } from '@zorlen/desktop-shell';
+import { createMemoryShell } from '@zorlen/desktop-shell/memory';
 import { applyPendingResets } from './apply-pending-resets.ts';
 import { pendingResetsFile, readPendingResets, requestReset } from './pending-resets.ts';
 import { parseRecoveryAction } from './recovery-action.ts';

@@ -1,8 +1,8 @@
 import { isPlainRecord } from '@zorlen/core';
 import type { Shell, ShellWindow } from '@zorlen/desktop-shell';
 import type { DiagnosticsLog } from '@zorlen/diagnostics-log';
-import { agentHostAttachChannel, agentHostDetachChannel } from '../../preload/request-channels.ts';
-import type { AgentHostOwnership } from '../../preload/request-channels.ts';
+import { agentHostAttachChannel, agentHostDetachChannel } from '@zorlen/page-channels';
+import type { AgentHostOwnership } from '@zorlen/page-channels';
 import type { ProjectRootRegistry } from '../admission/roots.ts';
 import type { ServicesBroker } from '../brokers/services/services.ts';
 

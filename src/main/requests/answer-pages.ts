@@ -2,11 +2,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { Shell } from '@zorlen/desktop-shell';
 import type { DiagnosticsLog } from '@zorlen/diagnostics-log';
-import {
-  generatedImageChannel,
-  modelsChannel,
-  outsideAgentsChannel,
-} from '../../preload/request-channels.ts';
+import { generatedImageChannel, modelsChannel, outsideAgentsChannel } from '@zorlen/page-channels';
 import { readGeneratedImage } from '../admission/generated-images.ts';
 import type { ImportGrants } from '../admission/import-grants.ts';
 import type { ProjectRootRegistry } from '../admission/roots.ts';

@@ -4,7 +4,7 @@ import { isPlainRecord } from '@zorlen/core';
 import type { Shell, ShellWindow } from '@zorlen/desktop-shell';
 import type { DiagnosticsLog } from '@zorlen/diagnostics-log';
 import { liesWithin, realPathOf } from '@zorlen/filesystem/location';
-import { chooseDirectoryChannel, directoryGrantsChannel } from '../../preload/request-channels.ts';
+import { chooseDirectoryChannel, directoryGrantsChannel } from '@zorlen/page-channels';
 import type { ImportGrants } from '../admission/import-grants.ts';
 import type { ProjectRootRegistry } from '../admission/roots.ts';
 

@@ -1,7 +1,7 @@
 import { isPlainRecord } from '@zorlen/core';
 import type { Shell } from '@zorlen/desktop-shell';
-import { computeControlChannel } from '../../preload/request-channels.ts';
-import type { ComputeControlRequest } from '../../preload/request-channels.ts';
+import { computeControlChannel } from '@zorlen/page-channels';
+import type { ComputeControlRequest } from '@zorlen/page-channels';
 import type { ProjectRootRegistry } from '../admission/roots.ts';
 import type { ComputeStores } from '../brokers/compute-hold.ts';
 import type { ServicesBroker } from '../brokers/services/services.ts';

@@ -3,7 +3,7 @@ import {
   chooseImportChannel,
   openedFilesChannel,
   releaseImportsChannel,
-} from '../../preload/request-channels.ts';
+} from '@zorlen/page-channels';
 import type { ImportGrants } from '../admission/import-grants.ts';
 import type { OpenFileQueue } from '../admission/open-files.ts';
 

@@ -1,5 +1,5 @@
 import type { Shell, ShellWindow } from '@zorlen/desktop-shell';
-import { kernelPreparationChannel, prepareKernelChannel } from '../../preload/request-channels.ts';
+import { kernelPreparationChannel, prepareKernelChannel } from '@zorlen/page-channels';
 import type { NativeKernels } from '../native-kernels/native-kernels.ts';
 
 export interface KernelPreparationOptions {

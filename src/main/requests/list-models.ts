@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { codeOf, messageOf } from '@zorlen/core';
-import type { ModelList } from '../../preload/request-channels.ts';
+import type { ModelList } from '@zorlen/page-channels';
 
 /** The models that the person has listed, read anew each time. */
 export async function listModels(userData: string, hasGateway: boolean): Promise<ModelList> {

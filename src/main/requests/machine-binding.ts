@@ -1,7 +1,7 @@
 import { codeOf, messageOf } from '@zorlen/core';
 import type { Shell } from '@zorlen/desktop-shell';
+import { machineBindingChannel } from '@zorlen/page-channels';
 import { machineBindingSchema } from '@zorlen/services-frames';
-import { machineBindingChannel } from '../../preload/request-channels.ts';
 import type { ServicesBroker } from '../brokers/services/services.ts';
 
 export interface MachineBindingOptions {

@@ -1,6 +1,6 @@
 import type { Shell } from '@zorlen/desktop-shell';
+import { permissionsChannel } from '@zorlen/page-channels';
 import { permissionRequestSchema } from '@zorlen/services-frames';
-import { permissionsChannel } from '../../preload/request-channels.ts';
 import type { ServicesBroker } from '../brokers/services/services.ts';
 
 const PERMISSION_MILLISECONDS = 10_000; // it reads or writes one small file

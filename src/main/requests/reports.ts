@@ -1,9 +1,9 @@
 import type { Shell } from '@zorlen/desktop-shell';
+import { reportsChannel } from '@zorlen/page-channels';
+import type { ReportsAnswer } from '@zorlen/page-channels';
 import { defaultConfigDirectory } from '@zorlen/revisions/config-folder';
 import { nodeTelemetryPreference, serverOriginOf } from '@zorlen/usage-reports/preference';
 import { z } from 'zod';
-import { reportsChannel } from '../../preload/request-channels.ts';
-import type { ReportsAnswer } from '../../preload/request-channels.ts';
 
 const request = z.enum(['on', 'off']).optional();
 

@@ -11,12 +11,12 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
+import { createPageRequests } from '@zorlen/page-channels';
+import type { PageRequests } from '@zorlen/page-channels';
 import { afterEach, beforeEach, describe, test } from 'vitest';
 import type { MessageBox } from '@zorlen/desktop-shell';
 import { createMemoryShell } from '@zorlen/desktop-shell/memory';
 import type { MemoryShell, MemoryWindow } from '@zorlen/desktop-shell/memory';
-import { createPageRequests } from '../../preload/request-bridge.ts';
-import type { PageRequests } from '../../preload/request-bridge.ts';
 import { createImportGrants } from '../admission/import-grants.ts';
 import { createOpenFileQueue } from '../admission/open-files.ts';
 import { createProjectRootRegistry } from '../admission/roots.ts';

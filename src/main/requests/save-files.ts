@@ -4,8 +4,8 @@ import { dirname, extname, isAbsolute, join } from 'node:path';
 import { assertRootedPath, fileNameOf, isPlainRecord } from '@zorlen/core';
 import type { Shell, ShellWindow } from '@zorlen/desktop-shell';
 import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
-import { saveFilesChannel } from '../../preload/request-channels.ts';
-import type { SaveFilesRequest } from '../../preload/request-channels.ts';
+import { saveFilesChannel } from '@zorlen/page-channels';
+import type { SaveFilesRequest } from '@zorlen/page-channels';
 
 export interface SaveRequestOptions {
   readonly shell: Pick<Shell, 'dialogs' | 'handle'>;

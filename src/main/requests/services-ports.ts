@@ -5,11 +5,8 @@ import {
   rendererServicesConcerns,
   servicesConnectChannel,
   servicesPortTag,
-} from '../../preload/request-channels.ts';
-import type {
-  RendererServicesConcern,
-  ServicesPortAnswer,
-} from '../../preload/request-channels.ts';
+} from '@zorlen/page-channels';
+import type { RendererServicesConcern, ServicesPortAnswer } from '@zorlen/page-channels';
 import type { ProjectRootRegistry } from '../admission/roots.ts';
 import type { GeometryBroker } from '../brokers/geometry/geometry-broker.ts';
 import { ServicesQuiescingError } from '../brokers/services/services.ts';

@@ -1,7 +1,6 @@
 import { createMemoryShell } from '@zorlen/desktop-shell/memory';
+import { createPageRequests, type PageRequests, terminalOpenChannel } from '@zorlen/page-channels';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { createPageRequests, type PageRequests } from '../../preload/request-bridge.ts';
-import { terminalOpenChannel } from '../../preload/request-channels.ts';
 import { ServicesQuiescingError } from '../brokers/services/services.ts';
 import { registerTerminalRelay } from './terminals.ts';
 

@@ -1,6 +1,6 @@
 import type { Shell, ShellWindow } from '@zorlen/desktop-shell';
-import { updateNewsChannel, updatesChannel } from '../../preload/update-channels.ts';
-import type { UpdateNews } from '../../preload/update-channels.ts';
+import { updateNewsChannel, updatesChannel } from '@zorlen/page-channels';
+import type { UpdateNews } from '@zorlen/page-channels';
 import type { Updater } from '../updates/status.ts';
 
 /** Lets pages see how it goes with updates, and ask for one. */

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { eventually } from '@zorlen/core/testing';
+import type { UpdateNews } from '@zorlen/page-channels';
 import { describe, test } from 'vitest';
-import type { UpdateNews } from '../../preload/update-channels.ts';
 import { startPlatformUpdateController } from './controller.ts';
 import type { UpdateBackend, UpdateControllerOptions } from './controller.ts';
 import { UpdateClockError } from './identity/descriptor.ts';

@@ -1,6 +1,6 @@
 import { messageOf } from '@zorlen/core';
 import type { DiagnosticsLog } from '@zorlen/diagnostics-log';
-import type { UpdateNews } from '../../preload/update-channels.ts';
+import type { UpdateNews } from '@zorlen/page-channels';
 import { UpdateClockError } from './identity/descriptor.ts';
 import { isNewerVersion } from './identity/release.ts';
 import { StatusPublisher } from './publisher.ts';

@@ -1,4 +1,4 @@
-import type { UpdateNews, UpdatePhase, UpdateStatus } from '../../preload/update-channels.ts';
+import type { UpdateNews, UpdatePhase, UpdateStatus } from '@zorlen/page-channels';
 
 export interface PublisherOptions {
   onNews?(news: UpdateNews): void;

@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { isPlainRecord, messageOf } from '@zorlen/core';
 import type { DiagnosticsLog } from '@zorlen/diagnostics-log';
-import type { UpdateNews } from '../../preload/update-channels.ts';
+import type { UpdateNews } from '@zorlen/page-channels';
 import { isOnline, onResume } from './computer-state.ts';
 import { startPlatformUpdateController } from './controller.ts';
 import type { UpdateBackend, UpdateControllerOptions } from './controller.ts';

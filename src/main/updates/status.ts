@@ -1,4 +1,4 @@
-import type { UpdateNews, UpdatePhase } from '../../preload/update-channels.ts';
+import type { UpdateNews, UpdatePhase } from '@zorlen/page-channels';
 
 /** A release that is newer than this copy. */
 export interface UpdateOffer {

@@ -1,6 +1,6 @@
 import { after, every } from '@zorlen/core';
 import type { DiagnosticsLog } from '@zorlen/diagnostics-log';
-import type { UpdatePhase } from '../../preload/update-channels.ts';
+import type { UpdatePhase } from '@zorlen/page-channels';
 
 type TriggerReason = 'online' | 'resume';
 

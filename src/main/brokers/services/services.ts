@@ -2,6 +2,7 @@ import { messageOf } from '@zorlen/core';
 import type { Shell, ShellPort } from '@zorlen/desktop-shell';
 import type { DiagnosticsLog } from '@zorlen/diagnostics-log';
 import { realPathOf } from '@zorlen/filesystem/location';
+import type { AgentHostOwnership } from '@zorlen/page-channels';
 import type {
   MachineBinding,
   MainToServicesFrame,
@@ -11,7 +12,6 @@ import type {
   ServicesControlFrame,
   ServicesToMainFrame,
 } from '@zorlen/services-frames';
-import type { AgentHostOwnership } from '../../../preload/request-channels.ts';
 import type { SuiteProject } from '../geometry/job.ts';
 import { HostProcess } from '../host-process.ts';
 import type { RuntimeConnection } from '../runtime.ts';

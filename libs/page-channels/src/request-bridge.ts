@@ -1,6 +1,6 @@
 import { CodedError, randomUuid } from '@zorlen/core';
 import type { Unsubscribe } from '@zorlen/core';
-import type { PageBridge } from '@zorlen/desktop-shell';
+import type { PageBridge } from '@zorlen/desktop-shell/page';
 import type { ComputeStoreControl } from '@zorlen/runtime/compute';
 import type {
   MachineBinding,

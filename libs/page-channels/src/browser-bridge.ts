@@ -1,5 +1,5 @@
 import type { Unsubscribe } from '@zorlen/core';
-import type { PageBridge } from '@zorlen/desktop-shell';
+import type { PageBridge } from '@zorlen/desktop-shell/page';
 import {
   browserCommandChannel,
   browserSnapshotChannel,

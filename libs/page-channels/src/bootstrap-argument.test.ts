@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
-import { readBootstrap, writeBootstrap } from '../../preload/bootstrap-argument.ts';
+import { readBootstrap, writeBootstrap } from './bootstrap-argument.ts';
 
 const defaults = { env: {}, homeRoot: '', runtimeKernelIds: [], firstRun: false };
 

@@ -1,4 +1,4 @@
-import type { BrowserCommand, BrowserSettings } from '../main/browser/commands.ts';
+import type { BrowserCommand, BrowserSettings } from './browser-commands.ts';
 
 export const browserCommandChannel = 'qiv:browser-command';
 export interface BrowserRequest {

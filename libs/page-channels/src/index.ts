@@ -1,0 +1,81 @@
+export { readBootstrap, writeBootstrap } from './bootstrap-argument.ts';
+export type { BootstrapArgument } from './bootstrap-argument.ts';
+export { createBrowserBridge } from './browser-bridge.ts';
+export type { OpenList, QivBrowser, ViewInput, ViewNotice } from './browser-bridge.ts';
+export {
+  browserCommandChannel,
+  browserSnapshotChannel,
+  browserViewChannel,
+} from './browser-channels.ts';
+export type {
+  BrowserPreview,
+  BrowserRequest,
+  BrowserSnapshot,
+  BrowserVisit,
+  DownloadState,
+  TabState,
+} from './browser-channels.ts';
+export { pageLoadedChannel, quiesceChannel, quiescedChannel } from './lifecycle-channels.ts';
+export type { QuiesceRequest, QuiescedReply } from './lifecycle-channels.ts';
+export type { QivPage } from './qiv-page.ts';
+export {
+  recoveryActionChannel,
+  recoveryChangeChannel,
+  recoveryStateChannel,
+  resettableStores,
+  simpleRecoveryActions,
+} from './recovery-channels.ts';
+export type {
+  RecoveryAction,
+  RecoveryState,
+  RecoveryUpdate,
+  ResettableStore,
+} from './recovery-channels.ts';
+export { createPageRequests } from './request-bridge.ts';
+export type { PageRequests } from './request-bridge.ts';
+export {
+  agentHostAttachChannel,
+  agentHostDetachChannel,
+  chooseDirectoryChannel,
+  chooseImportChannel,
+  computeControlChannel,
+  directoryGrantsChannel,
+  generatedImageChannel,
+  hostHandOffChannel,
+  kernelPreparationChannel,
+  machineBindingChannel,
+  modelsChannel,
+  navigateChannel,
+  openedFilesChannel,
+  outsideAgentsChannel,
+  permissionsChannel,
+  prepareKernelChannel,
+  quickLookChannel,
+  releaseImportsChannel,
+  rendererServicesConcerns,
+  reportsChannel,
+  saveFilesChannel,
+  servicesConnectChannel,
+  servicesPortTag,
+  terminalOpenChannel,
+  terminalPortTag,
+} from './request-channels.ts';
+export type {
+  AgentHostOwnership,
+  ComputeControlRequest,
+  GeneratedImage,
+  HostHandOff,
+  ImportChoice,
+  ModelList,
+  OutsideAgent,
+  QuickLookAnswer,
+  QuickLookRequest,
+  RendererServicesConcern,
+  ReportsAnswer,
+  SaveFilesRequest,
+  ServicesPortAnswer,
+  TerminalAnswer,
+  TerminalRefusal,
+} from './request-channels.ts';
+export { updateNewsChannel, updatesChannel } from './update-channels.ts';
+export type { UpdateNews, UpdatePhase, UpdateRequest, UpdateStatus } from './update-channels.ts';
