@@ -208,7 +208,28 @@ const folderLayers: Record<string, (string | string[])[]> = {
     'rpc',
     'registry',
   ],
-  src: ['preload', ['main', 'utility']],
+  'packages/desktop-shell/src': [
+    'system',
+    'wire',
+    'ports',
+    'pages',
+    'browser',
+    'web',
+    ['page', 'dialogs', 'utilities'],
+    'memory',
+  ],
+  'libs/desktop-services-host/src': [
+    'packages',
+    'admission',
+    'files',
+    'bundling',
+    'project-host',
+    'geometry',
+    'machines',
+    'tools',
+    'shell',
+    'agent',
+  ],
   'src/main': [
     'diagnostics',
     'health',
@@ -293,13 +314,24 @@ function fencesOf({ folder, manifest }: (typeof packages)[number]): ImportFence[
   ];
 }
 
+// Each package has its code in `src`, so a relative path into another `src` leaves the package.
+const otherPackages: ImportFence = {
+  regex: '^\\.\\./(?:.*/)?src/',
+  message: 'It is part of another package: import what that offers by its name.',
+};
+
+const otherProcesses: ImportFence = {
+  regex: '^(?:\\.\\./)+(?:main|preload|utility)/',
+  message: 'Main process, pages and utilities stand apart. What they share belongs in a package.',
+};
+
 const TESTS = ['**/*.{test,bench}.{ts,tsx}', '**/{fixtures,testing}/**'];
 const DEEPEST = 4; // folders below a row's folder; oxlint matches each depth by a pattern of its own
 
 /** The fences of one folder of `folderLayers`, for files at each depth, whose imports are relative. */
 function orderFolders(source: string, rows: readonly (string | string[])[]) {
   const owner = packages.find(({ folder }) => `${folder}/` === `${source}/`.replace(/src\/$/, ''));
-  const outer = owner ? fencesOf(owner) : [];
+  const outer = [...(owner ? fencesOf(owner) : [otherProcesses]), otherPackages];
   return rows.flatMap((row, level) => {
     const above = rows.slice(level + 1).flat();
     if (above.length === 0) return [];
@@ -324,10 +356,19 @@ const restrictImports = (patterns: readonly ImportFence[]) => ({
 });
 
 const importRules = [
-  ...packages.map((one) => ({
-    files: [`${one.folder}/src/**/*.{ts,tsx}`],
-    rules: restrictImports(fencesOf(one)),
-  })),
+  ...packages.flatMap((one) => {
+    const files = [`${one.folder}/src/**/*.{ts,tsx}`];
+    const fences = fencesOf(one);
+    return [
+      { files, rules: restrictImports(fences) },
+      { files, excludeFiles: TESTS, rules: restrictImports([...fences, otherPackages]) },
+    ];
+  }),
+  {
+    files: ['src/**/*.ts'],
+    excludeFiles: TESTS,
+    rules: restrictImports([otherProcesses, otherPackages]),
+  },
   ...Object.entries(folderLayers).flatMap(([source, rows]) => orderFolders(source, rows)),
 ];
 

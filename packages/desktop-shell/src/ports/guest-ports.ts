@@ -1,5 +1,5 @@
 import type { Channel, ShellPort } from '../contract.ts';
-import { refuseOtherPrograms } from '../utilities/refuse-other-programs.ts';
+import { refuseOtherPrograms } from './refuse-other-programs.ts';
 import { encodeFrame } from '../wire/frames.ts';
 import { LateLink } from '../wire/links.ts';
 import type { Invitation } from './invitation.ts';
