@@ -71,9 +71,9 @@ export type CurveRecord =
   | {
       readonly kind: 'ellipse';
       readonly placement: Placement;
-      /** Along `x_dir`. */
+      /** The radius along `x_dir`. */
       readonly radius1: number;
-      /** Along `y_dir`. */
+      /** The radius along `y_dir`. */
       readonly radius2: number;
     }
   | ({ readonly kind: 'bspline' } & NurbsCurveRecord);
@@ -108,7 +108,7 @@ export type SurfaceRecord = { readonly uv_domain: UVDomain } & (
   | {
       readonly kind: 'cone';
       readonly placement: Placement;
-      /** At the placement's origin. */
+      /** The radius at the placement's origin. */
       readonly radius: number;
       readonly semi_angle_deg: number;
     }
@@ -150,7 +150,7 @@ export interface DumpLoop {
   readonly outer: boolean;
   /** The edges in order around the face, the region that the face belongs to on the left: [index, runs forward]. */
   readonly edges: readonly (readonly [edge: number, forward: boolean])[];
-  /** For a loop that is one point. */
+  /** The vertex of a loop that is one point. */
   readonly vertex: number | null;
 }
 
@@ -166,7 +166,7 @@ export interface DumpUse {
 export interface DumpFace {
   readonly uses: readonly DumpUse[];
   readonly uv_domain: UVDomain;
-  /** With geometry only. */
+  /** The surface of the face, where geometry was asked for. */
   readonly surface?: SurfaceRecord;
 }
 
@@ -175,7 +175,7 @@ export interface DumpEdge {
   readonly v1: number;
   /** The range of the edge on its curve. */
   readonly interval: readonly [number, number];
-  /** With geometry only. */
+  /** The curve of the edge, where geometry was asked for. */
   readonly curve?: CurveRecord;
 }
 
@@ -242,7 +242,7 @@ export interface FaceHit {
   readonly face: number;
   readonly t: number;
   readonly point: Point;
-  /** The outward one. */
+  /** The outward normal. */
   readonly normal: Point;
 }
 
@@ -308,7 +308,7 @@ export interface EdgeContinuityRecord {
 }
 
 export interface FaceCurvatureRecord {
-  /** The larger one; positive where the face curves away from its outward normal. */
+  /** The larger curvature; positive where the face curves away from its outward normal. */
   readonly k1: number;
   readonly k2: number;
   readonly d1: Point;
@@ -323,7 +323,7 @@ export type PartItem = readonly [
   curve: CurveId | null,
   name: string | null,
   color: Rgb | null,
-  /** −1 for a body or a free edge. */
+  /** Which wire an edge belongs to; −1 for a body or a free edge. */
   wire: number,
   folds: readonly number[] | null,
 ];
@@ -347,7 +347,7 @@ export interface TessellationOptions {
   readonly chord_height_tolerance: number;
   readonly curve_angle_tolerance_deg?: number;
   readonly surface_angle_tolerance_deg?: number;
-  /** 0 for no limit. */
+  /** The longest side of a triangle; 0 for no limit. */
   readonly max_edge_length?: number;
 }
 
@@ -362,7 +362,7 @@ export interface TraceEntry {
 export interface RuntimeCalls {
   clear_kernel_trace(): void;
   kernel_trace(): readonly TraceEntry[];
-  /** In seconds from now; 0 takes it away. */
+  /** Sets the deadline in seconds from now; 0 takes it away. */
   set_deadline(seconds: number): void;
   deadline_passed(): boolean;
 }
@@ -381,7 +381,7 @@ export interface CurveCalls {
   /** `copy_curve` gives a curve to own, also of one that belongs to a body. */
   copy_curve(curve: CurveId): CurveId;
   create_line_segment(start: Point, end: Point): CurveId;
-  /** Around z, from +X, counterclockwise. */
+  /** A circle around z, from +X, counterclockwise. */
   create_circle(centre: Point, radius: number): CurveId;
   create_ellipse(centre: Point, xRadius: number, yRadius: number): CurveId;
   create_canonical_curve(
@@ -391,10 +391,10 @@ export interface CurveCalls {
     weights: readonly number[] | null,
     degree: number,
   ): CurveId;
-  /** Between two angles of the ellipse. */
+  /** The arc between two angles of the ellipse. */
   ellipse_arc(ellipse: CurveId, start: number, end: number): CurveId;
   trimmed_curve(curve: CurveId, from: number, to: number): CurveId;
-  /** In place. */
+  /** Turns the curve round in place. */
   reverse_curve(curve: CurveId): void;
   /** Turns the curve in place, by degrees. */
   rotate(curve: CurveId, point: Point, axis: Point, angle: number): void;
@@ -403,7 +403,10 @@ export interface CurveCalls {
   transform(curve: CurveId, placement: Placement): void;
   /** Curves that run end to end, as one B-spline. */
   join_curves(curves: readonly CurveId[]): CurveId;
-  /** Longer by a distance: mode 0 goes on like the curve's own polynomial, 1 straight, 2 with the bend at its end. */
+  /**
+   * The curve made longer by a distance: mode 0 goes on like the curve's own polynomial, 1 straight, 2 with the bend at
+   * its end.
+   */
   extend_curve(curve: CurveId, distance: number, atStart: boolean, mode: number): CurveId;
   /** Lines and arcs that follow the curve end to end, and how far the two are apart. */
   lines_and_arcs(
@@ -426,7 +429,7 @@ export interface CurveCalls {
     startDirection: readonly number[],
     endDirection: readonly number[],
   ): readonly [curve: CurveId, miss: number];
-  /** Around z from +X, rising from the origin: within 1e-4 mm. Its radius runs evenly from one to the other. */
+  /** A helix around z from +X, rising from the origin: within 1e-4 mm. Its radius runs evenly from one to the other. */
   create_helix(
     origin: Point,
     height: number,
@@ -442,7 +445,7 @@ export interface CurveCalls {
   offset_curve_3d(curve: CurveId, distance: number, reference: Point, tolerance: number): CurveId;
   /** The same curve as a B-spline of at least this degree. */
   elevated_curve(curve: CurveId, degree: number): CurveId;
-  /** In place: B-splines of one degree over the same knots. */
+  /** Turns the curves in place into B-splines of one degree over the same knots. */
   make_curves_compatible(curves: readonly CurveId[]): void;
   /** The curve through points, given as x, y and z one after the other, with a direction at each. */
   interpolate_tangents(
@@ -450,7 +453,7 @@ export interface CurveCalls {
     directions: readonly number[],
     degree: number,
   ): readonly [CurveId];
-  /** The same with fewer control points, near the points, and how far it lies off them. */
+  /** A curve near such points, with fewer control points, and how far it lies off them. */
   approximate_tangents(
     points: readonly number[],
     directions: readonly number[],
@@ -557,7 +560,7 @@ export interface TopologyCalls {
   brep_face_count(brep: BrepId): number;
   brep_edge_count(brep: BrepId): number;
   brep_vertex_count(brep: BrepId): number;
-  /** −1 for those of other bodies. */
+  /** The faces' numbers in the body, −1 for faces of other bodies. */
   face_indices(brep: BrepId, faces: readonly KernelFace[]): readonly number[];
   edge_indices(brep: BrepId, edges: readonly KernelEdge[]): readonly number[];
   vertex_indices(brep: BrepId, vertices: readonly KernelVertex[]): readonly number[];
@@ -570,7 +573,7 @@ export interface TopologyCalls {
   brep_bounding_box(brep: BrepId, tight: boolean): BoxNumbers;
   face_bounding_box(face: KernelFace, tight: boolean): BoxNumbers;
 
-  /** Borrowed: it lives as long as the body. */
+  /** The surface is borrowed: it lives as long as the body. */
   face_surface(face: KernelFace): SurfaceId;
   face_uv_domain(face: KernelFace): UVDomain;
   /** Whether the surface's own normal points out of the body. */
@@ -582,11 +585,11 @@ export interface TopologyCalls {
   face_edges(face: KernelFace): readonly KernelEdge[];
   face_vertices(face: KernelFace): readonly KernelVertex[];
 
-  /** Borrowed. An edge of a body runs along its curve. */
+  /** The curve is borrowed. An edge of a body runs along it. */
   edge_curve(edge: KernelEdge): CurveId;
   edge_parameter_range(edge: KernelEdge): readonly [number, number];
   edge_vertices(edge: KernelEdge): readonly [start: KernelVertex, end: KernelVertex];
-  /** Each face once. */
+  /** The faces that meet in the edge, each once. */
   edge_faces(edge: KernelEdge): readonly KernelFace[];
   edge_tolerance(edge: KernelEdge): number;
   vertex_point(vertex: KernelVertex): Point;
@@ -601,7 +604,7 @@ export interface MeasureCalls {
     face: KernelFace,
     accuracy: number,
   ): { readonly area: number; readonly center: Point };
-  /** Those of the faces, told by their numbers, whose rim crosses the seam of their surface, and along which parameter. */
+  /** The faces, by their numbers, whose rim crosses the seam of their surface, and along which parameter. */
   seam_problems(
     brep: BrepId,
     faces: readonly number[],
@@ -614,7 +617,7 @@ export interface MeasureCalls {
     to: number,
     seed: number,
   ): NearestPair & { readonly gain: number };
-  /** At distance 0 where the bodies touch or overlap. */
+  /** Where the bodies are nearest to each other: at distance 0 where they touch or overlap. */
   nearest_bodies(a: BrepId, b: BrepId): NearestPair;
   /** In a cavity, a point is outside. */
   classify_points(brep: BrepId, points: readonly Point[], tolerance: number): readonly PointPlace[];
@@ -624,7 +627,7 @@ export interface MeasureCalls {
   ): readonly [point: Point, parameter: number, distance: number];
   /** Degrees around the outside at the middle of each edge: above 180 where it is convex, null where none can be told. */
   edge_angles(brep: BrepId, edges: readonly KernelEdge[]): readonly (number | null)[];
-  /** The same at several places along each edge; nothing where none can be told. */
+  /** The angles of `edge_angles` at several places along each edge; no angles where none can be told. */
   edge_outer_angles(
     brep: BrepId,
     edges: readonly KernelEdge[],
@@ -661,17 +664,17 @@ export interface BodyCalls {
   void_shells(brep: BrepId): readonly (readonly BrepId[])[];
   /** For each cell of material new solids of the shells that bound it, the outer one first. */
   region_shells(brep: BrepId): readonly (readonly BrepId[])[];
-  /** In place, by an affine matrix given column by column. */
+  /** Moves the body in place, by an affine matrix given column by column. */
   transform_brep(brep: BrepId, columns: readonly number[]): void;
   /** A new body with planes, cylinders, cones, spheres and tori for free-form faces that are some, or null. */
   recognize_analytics(brep: BrepId, tolerance: number): BrepId | null;
   /** A new body whose faces are NURBS surfaces. */
   brep_to_nurbs(brep: BrepId): BrepId;
-  /** In place. */
+  /** Repairs the body in place. */
   heal_brep(brep: BrepId): void;
   stitch_into_shell(brep: BrepId, tolerance?: number): StitchResult;
   stitch_into_solid(brep: BrepId, tolerance?: number): StitchResult;
-  /** The same, told in full. A sheet that closes becomes a solid. */
+  /** Sews like the two calls above, and tells in full what it did. A sheet that closes becomes a solid. */
   stitch_faces(brep: BrepId, tolerance: number): SewingRecord;
 
   /** Gives each face and edge a tag; with `keep`, only those that carry none. */
@@ -823,7 +826,7 @@ export interface PrimitiveCalls {
   create_sphere(centre: Point, radius: number): BrepId;
   create_partial_sphere(centre: Point, radius: number, start: number, arc: number): BrepId;
   create_torus(centre: Point, majorRadius: number, minorRadius: number): BrepId;
-  /** On a square base. */
+  /** A pyramid on a square base. */
   create_pyramid(base: Point, length: number, height: number): BrepId;
 }
 
@@ -854,7 +857,7 @@ export interface ExtensionCalls {
     edges: readonly KernelEdge[],
     continuity: number,
   ): BrepId;
-  /** The same past all sides and straight, for cutting tools. */
+  /** A new sheet of the face grown straight past all sides, for cutting tools. */
   extended_sheet(face: KernelFace, distance: number): BrepId;
   /** A new sheet of the same faces with their front behind. */
   flip_faces(brep: BrepId): BrepId;
@@ -917,17 +920,17 @@ export interface SheetCalls {
 
 /** `operations/fit-surface.ts`: new sheets of one bicubic face. */
 export interface FitCalls {
-  /** Through the points of a grid, given row by row: at least four rows and columns. */
+  /** A sheet through the points of a grid, given row by row: at least four rows and columns. */
   create_surface_from_ordered_points(
     points: readonly Point[],
     rows: number,
     columns: number,
   ): BrepId;
-  /** Near them, with fewer control points. */
+  /** A sheet near such points, with fewer control points. */
   create_surface_from_points(points: readonly Point[], rows: number, columns: number): BrepId;
   /**
-   * Near scattered points, given as x, y and z one after the other, with that many control points along u and v: 0 for
-   * as many as the points can settle. With more smoothing, up to 1, the sheet bends less between them.
+   * A sheet near scattered points, given as x, y and z one after the other, with that many control points along u and
+   * v: 0 for as many as the points can settle. With more smoothing, up to 1, the sheet bends less between them.
    */
   fit_surface(
     coordinates: readonly number[],
@@ -1020,7 +1023,7 @@ export interface DrawingCalls {
     unused: false,
     tangentEdges: boolean,
   ): readonly [seen: readonly CurveId[], behind: readonly CurveId[]];
-  /** The same lines, whatever stands before them. */
+  /** The lines of `hidden_lines`, whatever stands before them. */
   project_brep_onto_plane(brep: BrepId, origin: Point, normal: Point): readonly CurveId[];
   /**
    * A new body without faces: the edges where faces turn away from somebody who looks along the direction. Edges that
@@ -1059,13 +1062,13 @@ export interface RoundRecord {
   readonly comment?: string;
   /** The place of an edge in the list of edges. */
   readonly edge?: number;
-  /** A corner. */
+  /** The corner that failed. */
   readonly vertex?: Point;
 }
 
 /** `operations/rounds.ts`. */
 export interface RoundCalls {
-  /** In place. Where it fails, the body stays as it was. */
+  /** Rounds the edges in place. Where that fails, the body stays as it was. */
   round_edges(brep: BrepId, edges: readonly KernelEdge[], request: RoundRequest): RoundRecord;
   /** For each edge a new sheet: the round that it would get. */
   fillet_preview(brep: BrepId, edges: readonly KernelEdge[], radius: number): readonly BrepId[];
@@ -1081,7 +1084,7 @@ export interface FaceEditRecord {
   readonly error: string | null;
   /** The place of the face concerned among the given faces, with the added ones after them, or −1. */
   readonly face: number;
-  /** The one that it meets. */
+  /** The face that it meets. */
   readonly other: KernelFace | null;
   /** Rounds between the given faces, which were edited with them. */
   readonly added: readonly KernelFace[];
@@ -1119,19 +1122,19 @@ export interface FaceEditCalls {
 
 /** A face that rounds an edge or a corner. */
 export interface BlendRecord {
-  /** Where it runs smoothly into its neighbours, across its bend. */
+  /** The edges where the face runs smoothly into its neighbours, across its bend. */
   readonly rails: readonly KernelEdge[];
-  /** Where it meets them at an angle. */
+  /** The edges where the face meets its neighbours at an angle. */
   readonly sharp: readonly KernelEdge[];
   readonly edges: number;
   readonly radius: number;
-  /** Whether it took material away. */
+  /** Whether the round took material away. */
   readonly convex: boolean;
 }
 
 /** `operations/defeature.ts`. */
 export interface DefeatureCalls {
-  /** Null for a face that is no round. Faces meet smoothly within `tangency` degrees. */
+  /** What a face rounds, or null for one that is no round. Faces meet smoothly within `tangency` degrees. */
   blend_info(face: KernelFace, tangency: number): BlendRecord | null;
   /**
    * A new body without groups of faces, or null where the gap doesn't close. The faces around them grow over it, or
@@ -1190,8 +1193,9 @@ export interface SweepCalls {
   /** A new body of the solids that flat faces sweep along a vector. */
   extrude_faces(brep: BrepId, vector: Point): BrepId;
   /**
-   * The same along their normal, with walls that lean inward by `taper` degrees, or outward where it is negative. The
-   * walls are planes and cones, and meet in sharp corners. It fails where one of them would vanish on the way.
+   * A new body of the solids that flat faces sweep along their normal, with walls that lean inward by `taper` degrees,
+   * or outward where it is negative. The walls are planes and cones, and meet in sharp corners. It fails where one of
+   * them would vanish on the way.
    */
   draft_sweep(brep: BrepId, amount: number, taper: number): BrepId;
   /** A new body that a chain of curves sweeps along a unit vector: with `cap_ends` the solid of a closed one, else a sheet. */
@@ -1225,8 +1229,9 @@ export interface SkinCalls {
     cap: boolean,
   ): BrepId;
   /**
-   * The same with conditions at its ends: a direction, or a face that the skin continues smoothly (then the direction is
-   * empty). Also tells by how many radians it misses them. With `closed` it runs on from the last section to the first.
+   * A new body as by `create_skin_primitive`, with conditions at its ends: a direction, or a face that the skin
+   * continues smoothly (then the direction is empty). Also tells by how many radians it misses them. With `closed` it
+   * runs on from the last section to the first.
    */
   skin(
     curves: readonly CurveId[],
@@ -1270,8 +1275,8 @@ export interface PathSweepCalls {
     anchor: number | null,
   ): BrepId;
   /**
-   * The same for a profile in the xy plane whose origin goes on the path and whose x axis is told at places along it:
-   * three numbers for each parameter. It stands across the path.
+   * A new body that a profile in the xy plane sweeps, whose origin goes on the path and whose x axis is told at places
+   * along it: three numbers for each parameter. It stands across the path.
    */
   oriented_sweep(
     curves: readonly CurveId[],
@@ -1298,7 +1303,7 @@ export type SpacePiece = {
       readonly kind: 'twist';
       readonly origin: Point;
       readonly axis: Point;
-      /** At a right angle to the axis. */
+      /** A direction at a right angle to the axis. */
       readonly mid: Point;
       readonly period: number;
     }
@@ -1345,7 +1350,7 @@ export interface DeformationSpec extends SpaceMapSpec {
 }
 
 export interface DeformationReport {
-  /** Whether some were fitted, and how far those lie off the map. */
+  /** Whether some faces were fitted to the map, so that they lie off it by up to `max_error`. */
   readonly faces_approximated: boolean;
   readonly edges_approximated: boolean;
   readonly max_error: number;
@@ -1473,7 +1478,7 @@ export interface RayCalls {
     reach: number,
     tolerance: number,
   ): readonly FaceHit[];
-  /** Exact, with the help of the body's mesh, which knows the face of each triangle. */
+  /** The first hits of all rays, exact with the help of the body's mesh, which knows the face of each triangle. */
   body_first_hits(
     brep: BrepId,
     vertices: Float64Array,

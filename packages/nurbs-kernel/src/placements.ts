@@ -7,7 +7,7 @@ export type Matrix = readonly number[];
 
 export const identity: Matrix = [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1];
 
-/** `second` after `first`. */
+/** The map that does `second` after `first`. */
 export function composed(second: Matrix, first: Matrix): Matrix {
   return Array.from({ length: 16 }, (_, at) => {
     const row = at - (at % 4);

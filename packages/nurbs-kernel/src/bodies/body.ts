@@ -26,7 +26,7 @@ import { Prototype } from './prototype.ts';
 /** What is known of a body's faces and edges beside their geometry. */
 export interface Marks {
   readonly tags: TopologyTags;
-  /** By face, or null where no face has a colour or a name of its own. */
+  /** Colours and names by face, or null where no face has any of its own. */
   readonly attributes: readonly FaceAttributes[] | null;
 }
 
@@ -90,13 +90,13 @@ export class Body {
     this.marks = marks;
   }
 
-  /** Everything at its place. */
+  /** The body's data, with everything at its place. */
   get data(): BodyData {
     this.#data ??= placeData(this.prototype.data, this.placement);
     return this.#data;
   }
 
-  /** Every item has at least one, so that it is found again in what becomes of the body. */
+  /** The tags of all items. Each item has at least one, so that it is found again in what becomes of the body. */
   get tags(): ItemTags {
     const { tags } = this.marks;
     if (typeof tags !== 'number') return completed(tags);

@@ -32,7 +32,7 @@ export function boxOfBody(data: BodyData): Box {
   ]);
 }
 
-/** The same for one face. */
+/** A box that holds one face, and may be larger, too. */
 export function boxOfFace(data: BodyData, index: number): Box {
   const face = data.faces[index]!;
   return joinBoxes([boxOfRim(data, face), boxOfPoints(bulgeOf(face.surface))]);
@@ -109,7 +109,7 @@ export function bulgeOf(surface: Surface): readonly Vector[] {
   }
 }
 
-/** Both ways along each axis. */
+/** Unit vectors both ways along each axis. */
 export const directions: readonly Vector[] = [
   [1, 0, 0],
   [-1, 0, 0],

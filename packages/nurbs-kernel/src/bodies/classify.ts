@@ -33,7 +33,7 @@ const isNear = ([low, high]: Box, point: Vector, gap: number) =>
 
 const edgeBoxes = new WeakMap<BodyData, readonly Box[]>();
 
-/** A vertex rather than its edges, and an edge rather than its faces. */
+/** The item that a point lies on: a vertex rather than its edges, and an edge rather than its faces. */
 function itemAt(data: BodyData, point: Vector, tolerance: number): PointPlace | undefined {
   const { vertices, edges, faces } = data;
   const facesNearby = faceBoxesOf(data).flatMap((box, face) =>
@@ -88,7 +88,7 @@ function cellAt(data: BodyData, point: Vector, [low, high]: Box): PointPlace {
   return cell === undefined ? OUTSIDE : ['inside', -1, cell];
 }
 
-/** No two parallel, and none along an axis, where models have their faces. */
+/** Directions of rays: no two parallel, and none along an axis, where models have their faces. */
 const DIRECTIONS: readonly Vector[] = Array.from({ length: 12 }, (_, index) => {
   const height = 1 - (2 * index + 1) / 12;
   const turn = 2.399963229728653 * index + 0.7; // the golden angle spreads them over the ball

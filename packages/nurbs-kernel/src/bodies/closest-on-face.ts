@@ -39,7 +39,7 @@ const GRID = 8;
 
 const grids = new WeakMap<FaceData, readonly (readonly [u: number, v: number])[]>();
 
-/** Of some places all over the face, the nearest. */
+/** The nearest of some places all over the face. */
 function nearestPlace(face: FaceData, target: Vector): readonly [u: number, v: number] {
   const places = grids.getOrInsertComputed(face, () => {
     const region = regionOf(face);

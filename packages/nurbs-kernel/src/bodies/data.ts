@@ -5,7 +5,7 @@ import type { Vector } from '../vectors.ts';
 /** A body as plain data. Its items are numbered as in the kernel's calls. */
 export interface BodyData {
   readonly vertices: readonly VertexData[];
-  /** Those without length, such as the tip of a cone, come last: only loops know them, and no caller. */
+  /** Edges without length, such as the tip of a cone, come last: only loops know them, and no caller. */
   readonly edges: readonly EdgeData[];
   readonly faces: readonly FaceData[];
   /** Faces that were joined along their edges. */
@@ -24,17 +24,17 @@ export interface EdgeData {
   readonly start: number;
   readonly end: number;
   readonly tolerance: number;
-  /** Its number from 0 in OpenCascade's map of the shape, which counts edges without length among the others. */
+  /** The edge's number from 0 in OpenCascade's map of the shape, which counts edges without length among the others. */
   readonly nativeIndex: number;
 }
 
 export interface FaceData {
-  /** Without bounds of its own: the loops tell what is used of it. */
+  /** The surface without bounds of its own: the loops tell what is used of it. */
   readonly surface: Surface;
   /** Whether the surface's own normal points out of the body. */
   readonly natural: boolean;
   readonly tolerance: number;
-  /** The outer one first. */
+  /** The outer loop comes first. */
   readonly loops: readonly LoopData[];
 }
 
@@ -53,6 +53,6 @@ export interface CoEdge {
 export interface ShellData {
   /** `natural` tells whether the surface's own normal points out of the solid, or to the front of the sheet. */
   readonly faces: readonly { readonly face: number; readonly natural: boolean }[];
-  /** Which solid it bounds, counted from 0, or −1 for a sheet. */
+  /** Which solid the shell bounds, counted from 0, or −1 for a sheet. */
   readonly solid: number;
 }

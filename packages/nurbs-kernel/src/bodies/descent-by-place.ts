@@ -53,7 +53,7 @@ function middleOf({ faces }: BodyData, face: number): Vector {
 }
 
 function isInPlace(old: Curve, now: Curve, ofAnyKind: boolean): boolean {
-  // Off the middle, where edges may have been joined.
+  // A place off the middle, where edges may have been joined.
   const placeOn = (curve: Curve) => pointOn(curve, curve.from + 0.4 * (curve.to - curve.from));
   return (
     (ofAnyKind || old.kind === now.kind) &&

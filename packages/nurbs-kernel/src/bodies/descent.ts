@@ -10,7 +10,7 @@ export interface Ancestors {
   readonly edges: (edge: number) => readonly number[];
 }
 
-/** For bodies on the way to a new one, which gets tags of its own in the end. */
+/** The tags of bodies on the way to a new one, which gets its own in the end. */
 export const noTags = Object.freeze({ faces: [], edges: [] });
 
 /** The marks of a new body: each item has the tags of all that it descends from, and the first colour and name. */

@@ -105,9 +105,9 @@ interface PlaceOnCurve extends PointOfBody {
 }
 
 /**
- * From a place on a curve on to where it is nearest. The distance to the nearest point grows along the
- * curve like the distance to that point alone, so its slope is known everywhere, and what is left is to
- * find where the slope changes its sign.
+ * Goes from a place on a curve on to where the curve is nearest. The distance to the nearest point grows along the
+ * curve like the distance to that point alone, so its slope is known everywhere, and what is left is to find where the
+ * slope changes its sign.
  */
 function nearestAlong(
   data: BodyData,
@@ -187,7 +187,9 @@ function facesOf(oc: OpenCascadeInstance, { shape }: Body): TopoDS_Shape {
 // Where surfaces only just touch, their nearest points are known to no more than this.
 const TOUCHING = 1e-9;
 
-/** From one body to the other and back until nothing is gained: native distances are rough in their last digits. */
+/**
+ * Goes from one body to the other and back until nothing is gained: native distances are rough in their last digits.
+ */
 function settle({ bodies }: Kernel, a: BrepId, b: BrepId, start: Vector): NearestPair {
   const [one, other] = [bodies.get(a), bodies.get(b)];
   let onA = nearestOf(one.data, start);

@@ -79,7 +79,7 @@ function placesOn({ from, to }: Curve, samples: number): number[] {
   return Array.from({ length: samples }, (_, at) => from + ((to - from) * (at + 0.5)) / samples);
 }
 
-/** Degrees around the outside: 270 on the edge of a box. */
+/** The angle around the outside, in degrees: 270 on the edge of a box. */
 function outerAngle(curve: Curve, at: number, one: EdgeUse, other: EdgeUse): number {
   const along = unit(derivativesOn(curve, at, 1)[1]!);
   const outward = normalAt(one, at);
@@ -95,7 +95,7 @@ export function normalAt({ face, use }: EdgeUse, at: number): Vector {
   return face.natural ? normal : scaled(normal, -1);
 }
 
-/** Square to the edge and along the face, which lies on the left of its loops. */
+/** The direction square to the edge and along the face, which lies on the left of its loops. */
 function intoFace({ face, use }: EdgeUse, at: number, along: Vector): Vector {
   const [u, v] = pointOn(use.uv, at);
   const left = cross(normalOfSurface(face.surface, u, v), along);

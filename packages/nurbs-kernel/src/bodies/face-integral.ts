@@ -54,8 +54,8 @@ export function integrateFace(
 }
 
 /**
- * By the theorem of Green: along the rim, what lies between it and a line of constant v. The outer integral adapts
- * itself, the inner one has a rule that is exact.
+ * Integrates by the theorem of Green: along the rim, what lies between it and a line of constant v. The outer integral
+ * adapts itself, the inner one has a rule that is exact.
  */
 function integrateAlongRim(
   { surface, loops }: FaceData,
@@ -94,7 +94,7 @@ function integrateAlongRim(
   return { sums, errors };
 }
 
-/** Those of extruded curves: the other surfaces with an exact rule have none. */
+/** The knots of extruded curves: the other surfaces with an exact rule have none. */
 function knotsAlong(surface: Surface, uv: Curve): Knots {
   if (surface.kind !== 'extrusion') return { u: [], v: [] };
   const [low, high] = boxOfCurve(uv);

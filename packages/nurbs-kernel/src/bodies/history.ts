@@ -68,7 +68,7 @@ function followers(history: History, item: TopoDS_Shape, among: IndexedShapeMap)
   return numbers;
 }
 
-/** From what each old item became, what each new one was. */
+/** Tells what each new item was, from what each old one became. */
 function inverted(followers: readonly (readonly number[])[]): Map<number, number[]> {
   const ancestors = new Map<number, number[]>();
   for (const [old, now] of followers.entries()) {

@@ -28,7 +28,7 @@ function found<Item>(item: Item | null | undefined, kind: string): Item {
 
 /** How the items of a body hang together, by their numbers. */
 export interface Adjacency {
-  /** Each face once, the one that the edge was met on first. */
+  /** The faces that meet in each edge. A face that uses the edge twice is there once. */
   readonly facesOfEdge: readonly (readonly number[])[];
   readonly edgesOfVertex: readonly (readonly number[])[];
   /** Edges that one face uses twice. */

@@ -8,7 +8,7 @@ const kernel = (await createKernelModule()) as unknown as KernelCalls & {
 };
 const { create_box, create_cylinder, create_cone, create_sphere, create_torus } = kernel;
 
-/** The same numbers at every run, from 0 to 1. */
+/** Random numbers from 0 to 1, the same at every run. */
 function createRandom() {
   let state = 1;
   return () => (state = (state * 16807) % 2147483647) / 2147483647;

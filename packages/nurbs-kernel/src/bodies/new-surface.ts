@@ -12,7 +12,7 @@ import type { FacePlan } from './text/write-shape.ts';
 /** What becomes of a face, and of the edges and corners that move with it, which are told by their numbers. */
 export interface FaceChange {
   readonly surface: Surface;
-  /** Without, edges have the u and v that they had on the old surface. */
+  /** Without new loops, edges have the u and v that they had on the old surface. */
   readonly loops?: FaceData['loops'];
   readonly curves?: ReadonlyMap<number, Curve>;
   readonly points?: ReadonlyMap<number, Vector>;

@@ -7,7 +7,7 @@ let lastId = 0;
 
 /** A shape in its own frame, that a body and its rigid copies have in common: what is found out once holds for all. */
 export class Prototype {
-  /** Never given to another one. */
+  /** A number that no other prototype ever gets. */
   readonly id = (lastId += 1);
   readonly oc: OpenCascadeInstance;
   readonly #shape: TopoDS_Shape;
@@ -24,7 +24,7 @@ export class Prototype {
     this.#data = data;
   }
 
-  /** It must not be deleted, nor changed save for its mesh. */
+  /** The shape, which must not be deleted, nor changed save for its mesh. */
   get shape(): TopoDS_Shape {
     return this.#shape;
   }

@@ -81,7 +81,7 @@ function splineBetween(
   if (from < to && !isClosed) return { ...whole, from, to };
   if (!near(first, last))
     throw invalidInput('the ends of an edge do not lie on its curve in order');
-  // It runs through the place where the closed curve starts.
+  // The stretch runs through the place where the closed curve starts.
   return { ...whole, periodic: true, from, to: to + (high - low) };
 }
 

@@ -23,7 +23,7 @@ export interface EdgeData {
   readonly same_sense: boolean;
 }
 
-/** Its face is on the left of the edges, for someone who stands on the outside. */
+/** The loop's face is on the left of the edges, for someone who stands on the outside. */
 export type LoopData =
   | {
       readonly edges: readonly (readonly [edge: number, forward: boolean])[];
@@ -77,7 +77,7 @@ export type SurfaceData =
   | ({ readonly kind: 'cylinder' | 'sphere'; readonly radius: number } & Placed)
   | ({
       readonly kind: 'cone';
-      /** At the origin. */
+      /** The radius at the origin. */
       readonly radius: number;
       readonly semi_angle: number;
     } & Placed)

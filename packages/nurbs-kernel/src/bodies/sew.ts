@@ -68,8 +68,8 @@ export function sew(oc: OpenCascadeInstance, body: Body, tolerance = SEWING_TOLE
 }
 
 /**
- * The same, with a solid where the faces close. What touches already is sewn first, so that small edges aren't lost to a
- * wide tolerance without need.
+ * A copy of the body that is sewn as by `sew`, with a solid where the faces close. What touches already is sewn first,
+ * so that small edges aren't lost to a wide tolerance without need.
  */
 export function sewInSteps(
   oc: OpenCascadeInstance,

@@ -25,7 +25,10 @@ export interface ArcPiece {
   readonly end: Vector;
 }
 
-/** Of a stretch between two corners: what is shorter is taken as it comes, so that the search has an end. */
+/**
+ * A share of the stretch between two corners: pieces that are shorter are taken as they come, so that the search has an
+ * end.
+ */
 const SHORTEST = 1 / 4096;
 const SAMPLES = 32;
 

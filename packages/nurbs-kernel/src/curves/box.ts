@@ -46,7 +46,7 @@ function turningPlaces(curve: Curve): number[] {
   }
 }
 
-/** Those that can reach beyond the samples of the curve. */
+/** The turning places of a spline that can reach beyond the samples of the curve. */
 function splineTurns(curve: Curve, axis: 0 | 1 | 2): number[] {
   const { places, points } = samplesOf(curve);
   const [low, high] = boxOfPoints(points);

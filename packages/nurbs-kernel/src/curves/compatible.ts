@@ -3,7 +3,7 @@ import { elevate } from './join.ts';
 import { nurbsFormOf } from './nurbs-form.ts';
 import { fromWeighted, polesOver, toWeighted } from './refine.ts';
 
-/** Of the range: knots that lie nearer together are taken for one. */
+/** A share of the range: knots that lie nearer together are taken for one. */
 const SAME_KNOT = 1e-9;
 
 /** The same curves as splines of one degree over one row of knots, which runs from 0 to 1. */

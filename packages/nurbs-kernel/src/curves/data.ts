@@ -51,14 +51,14 @@ export interface Hyperbola extends Stretch {
   readonly minor: number;
 }
 
-/** Also Bézier curves and parabolas, which it holds exactly and with the same parameter. */
+/** A B-spline, also in place of Bézier curves and parabolas, which it holds exactly and with the same parameter. */
 export interface BsplineCurve extends Stretch {
   readonly kind: 'bspline';
   readonly degree: number;
   /** Each knot as often as its multiplicity: `poles.length + degree + 1` of them. */
   readonly knots: readonly number[];
   readonly poles: readonly Vector[];
-  /** One for each pole, or null where all are 1. */
+  /** One weight for each pole, or null where all are 1. */
   readonly weights: readonly number[] | null;
   /**
    * Whether the parameter goes round: one outside the knots' range stands for the same place a

@@ -24,7 +24,7 @@ export interface EndTarget {
   readonly direction: Vector | null;
 }
 
-/** Of the polynomial below. */
+/** The degree of `blend`. */
 const BLEND_DEGREE = 5;
 
 /** Goes from 0 to 1, and is so flat at both ends that the curve keeps its bend there. */

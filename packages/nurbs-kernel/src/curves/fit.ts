@@ -58,7 +58,7 @@ function fitWith(
   };
 }
 
-/** Within each span, off the places that the curve was laid through. */
+/** Places within each span where a fit is checked, off those that the curve was laid through. */
 export function checkPlaces(knots: readonly number[]): number[] {
   const distinct = [...new Set(knots)];
   return distinct.slice(1).flatMap((end, index) => {

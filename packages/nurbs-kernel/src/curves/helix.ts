@@ -6,7 +6,7 @@ import { fitCurve } from './fit.ts';
 const MAX_DEVIATION = 5e-5; // mm
 const SPANS_PER_TURN = 4;
 
-/** Around z from +X, rising from `origin`. The radius runs evenly from one to the other. */
+/** A helix around z from +X, rising from `origin`. The radius runs evenly from one to the other. */
 export function helix(
   origin: Vector,
   height: number,

@@ -4,7 +4,7 @@ import { breaksBetween } from './breaks.ts';
 import type { Curve } from './data.ts';
 import { derivativesOn } from './evaluate.ts';
 
-/** Negative where `to` lies before `from`. */
+/** The length between two parameters, negative where `to` lies before `from`. */
 export function lengthBetween(curve: Curve, from: number, to: number): number {
   const speed = constantSpeedOf(curve);
   if (speed !== undefined) return speed * (to - from);

@@ -48,7 +48,7 @@ export function arcNet(from: number, to: number): ArcNet {
 export interface ArcNet {
   readonly places: readonly (readonly [x: number, y: number])[];
   readonly weights: readonly number[];
-  /** For degree 2. */
+  /** The knots of a spline of degree 2. */
   readonly knots: readonly number[];
 }
 

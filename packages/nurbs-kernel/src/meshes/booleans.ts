@@ -75,7 +75,7 @@ function withExactPoints(rough: Manifold, { points }: PolygonMesh, origin: Vecto
   });
 }
 
-/** In the order of the library's own mesh. */
+/** The exact points, in the order of the library's own mesh. */
 function exactPointsOf(manifold: Manifold, origin: Vector): Float64Array {
   let points = new Float64Array();
   manifold

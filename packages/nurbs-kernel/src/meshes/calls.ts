@@ -47,7 +47,7 @@ export function meshCalls(
     },
     poly_arrays(poly, wantsNormals) {
       const { points, polygons, normals } = polys.get(poly);
-      // Copies, as callers change theirs, and the mesh may serve other bodies too.
+      // These are copies, since callers change theirs, and the mesh may serve other bodies too.
       return {
         points: points.slice(),
         faces: polygons.slice(),

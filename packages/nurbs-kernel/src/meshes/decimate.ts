@@ -66,7 +66,7 @@ export function compact(
   return { vertices: used, triangles: triangles.map((point) => numbers[point]!) };
 }
 
-/** 1 for each point that has to stay. */
+/** Marks each point that has to stay with a 1. */
 function sharpCorners(vertices: Float64Array, triangles: Uint32Array, angle: number): Uint8Array {
   const count = vertices.length / 3;
   const least = Math.cos((angle * Math.PI) / 180);

@@ -76,7 +76,7 @@ function flatRegions(
     const origin = pointOf(vertices, corners[3 * seed]!);
     const up = unit(normals[seed]!);
     const isFlat = (triangle: number) =>
-      // One without area leans nowhere: it belongs to whatever plane its corners lie in.
+      // A triangle without area leans nowhere: it belongs to whatever plane its corners lie in.
       dot(normals[triangle]!, up) >= 0.999 * areas[triangle]! - tolerance ** 2 &&
       [0, 1, 2].every((corner) => {
         const point = pointOf(vertices, corners[3 * triangle + corner]!);
@@ -150,7 +150,7 @@ function loopsOf(next: Map<number, number[]>): number[][] {
   return loops;
 }
 
-/** Positive where the loop runs counterclockwise around the normal. */
+/** Twice the area of a loop, positive where it runs counterclockwise around the normal. */
 function turnOf(vertices: Float64Array, loop: CornerLoop, normal: Vector): number {
   const origin = pointOf(vertices, loop[0]!);
   const spokes = loop.map((point) => subtract(pointOf(vertices, point), origin));

@@ -72,7 +72,7 @@ function triangulate(points: readonly Vector[]): number[] {
   if (points.length <= MAX_EXACT) return leastArea(points);
   const flat = flatFilling(points);
   if (flat) return flat;
-  // Cut across where it is narrowest, as long as both parts are worth it.
+  // The polygon is cut across where it is narrowest, as long as both parts are worth it.
   const count = points.length;
   const least = Math.floor(count / 3);
   let [from, to, shortest] = [0, least, Infinity];
@@ -132,7 +132,7 @@ function costOf(a: Vector, b: Vector, c: Vector, size: number): number {
   return area + 1e-6 * longest ** 2; // of equal ones the more compact
 }
 
-/** Null where the polygon isn't flat, or crosses itself. */
+/** The triangles of a flat polygon, or null where it isn't flat, or crosses itself. */
 function flatFilling(points: readonly Vector[]): number[] | null {
   let normal: Vector = [0, 0, 0];
   const [origin] = points as [Vector, ...Vector[]];

@@ -55,7 +55,7 @@ function withFilling(
   return { triangles: all, sources: allSources, new_vertices: new Float64Array() };
 }
 
-/** Those that have three different corners, and aren't there twice or folded onto each other. */
+/** The triangles that have three different corners, and aren't there twice or folded onto each other. */
 function usefulTriangles(corners: Uint32Array): Int32Array {
   const keys = new Int32Array(corners.length);
   for (let at = 0; at < corners.length; at += 3) {
@@ -75,7 +75,7 @@ type Triple = [number, number, number];
 
 interface Piece {
   readonly triangles: readonly number[];
-  /** Those that face the other way than the first. */
+  /** The triangles that face the other way than the first. */
   readonly turned: ReadonlySet<number>;
 }
 

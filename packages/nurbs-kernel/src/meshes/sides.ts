@@ -7,9 +7,9 @@ import { numberPlaces } from './weld.ts';
 export const endOf = (triangles: ArrayLike<number>, side: number): number =>
   triangles[side % 3 === 2 ? side - 2 : side + 1]!;
 
-/** For a side that no other triangle shares. */
+/** The partner of a side that no other triangle shares. */
 export const BORDER = -1;
-/** For a side that more than two share, or that has no length. */
+/** The partner of a side that more than two triangles share, or that has no length. */
 const CROWDED = -2;
 
 /** For each side the one of another triangle between the same points. */

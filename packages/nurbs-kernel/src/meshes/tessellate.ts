@@ -19,7 +19,7 @@ export interface Fineness {
   readonly chordHeight: number;
   /** Degrees between neighbouring normals. */
   readonly angle: number;
-  /** 0 for no limit. */
+  /** The longest side of a triangle; 0 for no limit. */
   readonly maxEdge: number;
 }
 

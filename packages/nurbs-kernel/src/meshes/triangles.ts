@@ -10,7 +10,7 @@ export const pointOf = (vertices: Float64Array, point: number): Vector => [
   vertices[3 * point + 2]!,
 ];
 
-/** As long as twice the triangle's area. */
+/** A normal of the triangle, as long as twice its area. */
 export function crossOf(vertices: Float64Array, triangles: Uint32Array, triangle: number): Vector {
   const [a, b, c] = [0, 1, 2].map((corner) =>
     pointOf(vertices, triangles[3 * triangle + corner]!),

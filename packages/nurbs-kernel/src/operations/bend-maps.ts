@@ -120,7 +120,9 @@ export function unrollMap(frame: Frame, radius: number): SpaceMap {
   };
 }
 
-/** In millimetres, and for angles in radians: what models and files make of places that are meant to be equal. */
+/**
+ * How far places that are meant to be equal may lie apart in models and files: in millimetres, for angles in radians.
+ */
 const CLOSE = 1e-7;
 
 export const areParallel = (a: Vector, b: Vector) => norm(cross(a, b)) <= CLOSE;

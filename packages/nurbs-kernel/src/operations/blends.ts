@@ -10,7 +10,7 @@ import { isSmooth } from './refit/rough-edit.ts';
 
 /** A face that rounds an edge or a corner, by the numbers of its edges. */
 export interface Blend {
-  /** Where it runs smoothly into its neighbours, across its bend. */
+  /** The edges where the face runs smoothly into its neighbours, across its bend. */
   readonly rails: readonly number[];
   readonly sharp: readonly number[];
   readonly edges: number;
@@ -18,7 +18,7 @@ export interface Blend {
   readonly convex: boolean;
 }
 
-/** Null for a face that is no round: it is flat, or no neighbour runs smoothly into it. */
+/** What a face rounds, or null for one that is no round: it is flat, or no neighbour runs smoothly into it. */
 export function blendOf(data: BodyData, index: number, tangency: number): Blend | null {
   const face = data.faces[index]!;
   if (face.surface.kind === 'plane') return null;
@@ -68,7 +68,7 @@ function isAcrossBend(face: FaceData, curve: Curve, uv: Curve): boolean {
   return across! > 0 && across! >= own! * (1 - 1e-6);
 }
 
-/** Positive where the face rounds an edge off, negative where it fills one in. */
+/** How the face bends most: positive where it rounds an edge off, negative where it fills one in. */
 function mainBend(face: FaceData): number {
   const { surface } = face;
   const [u, v] = regionOf(face).middle;

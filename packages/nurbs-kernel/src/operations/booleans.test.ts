@@ -8,7 +8,7 @@ const { UNION, INTERSECTION, DIFFERENCE } = enumerations.BooleanOp;
 const volumeOf = (brep: number) =>
   kernel.brep_face_count(brep) > 0 ? kernel.brep_measure(brep, 1e-8).volume : 0;
 
-/** Turned by an angle around x, then by the same around z, and shifted. */
+/** Turns the body by an angle around x, then by the same around z, and shifts it. */
 function place(brep: number, angle: number, shift: readonly number[]): number {
   const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
   const x = [cos, sin, 0, 0];

@@ -50,9 +50,9 @@ export function combine(
 }
 
 /**
- * Also makes one of faces that continue each other, and of edges. Where a ball or a ring is cut, OpenCascade may join
- * the pieces of its seams to nonsense: of 25 rings cut by rings, 13 came out inside out. So these are compared with the
- * result as it was before, and less is joined where they differ.
+ * Combines two bodies, and makes one of faces that continue each other, and of edges. Where a ball or a ring is cut,
+ * OpenCascade may join the pieces of its seams to nonsense: of 25 rings cut by rings, 13 came out inside out. So these
+ * are compared with the result as it was before, and less is joined where they differ.
  */
 function combineAndSimplify(
   oc: OpenCascadeInstance,

@@ -90,7 +90,7 @@ interface Place {
   readonly point: Vector;
 }
 
-/** From near a contour the short way to where the normal is square to the view. */
+/** Goes from near a contour the short way to where the normal is square to the view. */
 function onContour(surface: Surface, near: Vector, towardsViewer: Vector): Place {
   let { u, v } = closestOnSurface(surface, near);
   for (let round = 0; round < 20; round += 1) {
@@ -113,7 +113,7 @@ const SAMPLES = 24;
 
 /** A contour along a line of constant u or v is exactly that: of a ring that is seen along its axis, a circle. */
 function alongSurface(surface: Surface, rough: Curve, placeAt: (t: number) => Place): Curve | null {
-  // Off the ends, where contours may cross and the way to one of them is lost.
+  // Places off the ends, where contours may cross and the way to one of them is lost.
   const places = Array.from({ length: SAMPLES }, (_, at) =>
     placeAt(rough.from + ((at + 0.5) / SAMPLES) * (rough.to - rough.from)),
   );

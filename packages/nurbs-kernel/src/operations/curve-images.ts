@@ -21,13 +21,13 @@ import type { SpaceMap } from './piece-maps.ts';
 /** How exact images are to be. */
 export interface Exactness {
   readonly tolerance: number;
-  /** Of images that are polynomials. */
+  /** The highest degree of images that are polynomials. */
   readonly maxDegree: number;
 }
 
 export interface CurveImage {
   readonly curve: Curve;
-  /** How far a fitted one lies off the map, else 0. */
+  /** How far a fitted image lies off the map, else 0. */
   readonly error: number;
   readonly isFitted: boolean;
 }
@@ -66,14 +66,14 @@ export function imageOfCurve(
   return { curve: fitted, error, isFitted: true };
 }
 
-/** Of a curve that is one polynomial; else infinite. */
+/** The degree of a curve that is one polynomial; else infinite. */
 function polynomialDegree(curve: Curve): number {
   if (curve.kind === 'line') return 1;
   if (curve.kind !== 'bspline' || curve.weights) return Infinity;
   return breaksBetween(curve, curve.from, curve.to).length === 2 ? curve.degree : Infinity;
 }
 
-/** Evenly spread over the range of a parameter. */
+/** Shares of a range, evenly spread. */
 const SHARES = Array.from({ length: 17 }, (_, at) => at / 16);
 
 function lineThrough(samples: readonly Vector[], tolerance: number): Line | null {

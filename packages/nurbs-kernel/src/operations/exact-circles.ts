@@ -49,7 +49,9 @@ function planWithCircles(data: BodyData): BodyPlan | undefined {
 const isRound = (surface: Surface): surface is Cylinder | Cone =>
   surface.kind === 'cylinder' || surface.kind === 'cone';
 
-/** Coarser than what such a spline is off by, and finer than anybody measures. */
+/**
+ * How far a spline may lie off its circle: coarser than what such splines are off by, and finer than anybody measures.
+ */
 const NEAR = 1e-6;
 const STEPS = 16;
 

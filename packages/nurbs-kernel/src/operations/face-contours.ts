@@ -45,7 +45,7 @@ export function faceContoursOf(
 
 const TURN = 2 * Math.PI;
 
-/** Along a cylinder or a cone, at the two angles where the normal is square to the view. */
+/** The contours along a cylinder or a cone, at the two angles where the normal is square to the view. */
 function straightContours(
   face: FaceData,
   surface: Cylinder | Cone,

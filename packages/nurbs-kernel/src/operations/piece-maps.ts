@@ -16,9 +16,9 @@ import { latticeMap } from './lattice-map.ts';
 
 /** What a piece does to points, and to surfaces that keep a simple form. */
 export interface SpaceMap {
-  /** Of a piece that only turns and shifts. */
+  /** The matrix of a piece that only turns and shifts. */
   readonly placement: Matrix | null;
-  /** Of a piece that is a polynomial in x, y and z. */
+  /** The degree of a piece that is a polynomial in x, y and z. */
   readonly degree?: number;
   pointAt(point: Vector): Vector;
   /** The image of a surface, `near` being a point of the face, or null where it has no simple form. */

@@ -57,7 +57,7 @@ export function planPlanarFaces(given: readonly Curve[], normal?: Vector): BodyP
 export function longestAxisFirst(curve: Curve): Curve {
   if (curve.kind !== 'ellipse' || curve.major >= curve.minor) return curve;
   const { x, y, major, minor, from, to } = curve;
-  // A whole one may start anywhere. An arc's range must not begin below 0.
+  // A whole ellipse may start anywhere. An arc's range must not begin below 0.
   const isWhole = to - from >= 2 * Math.PI - 1e-12;
   const start = isWhole ? 0 : wrapInto(from - Math.PI / 2, 0, 2 * Math.PI);
   const turned = { x: y, y: scaled(x, -1), major: minor, minor: major };
@@ -82,7 +82,7 @@ export function windingOf(points: readonly Vector[]): Vector {
   return sum;
 }
 
-/** Its end is left out: the next curve starts there. */
+/** Points along the curve without its end, where the next curve starts. */
 function pointsAlong(curve: Curve): Vector[] {
   if (curve.kind === 'line') return [pointOn(curve, curve.from)];
   const breaks = breaksBetween(curve, curve.from, curve.to);

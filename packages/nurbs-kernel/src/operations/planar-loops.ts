@@ -13,7 +13,7 @@ import { distance, type Vector } from '../vectors.ts';
 
 export interface PlanarLoop {
   readonly curves: readonly Curve[];
-  /** Positive where it runs counterclockwise. */
+  /** Positive where the loop runs counterclockwise. */
   readonly area: number;
   readonly box: Box;
 }

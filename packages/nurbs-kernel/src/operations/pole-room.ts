@@ -6,7 +6,7 @@ import { evaluateSurface, pointOnSurface } from '../surfaces/evaluate.ts';
 import { elevatedAlong, refinedAlong, splineOver } from '../surfaces/rows.ts';
 import { norm } from '../vectors.ts';
 
-/** Across what is moved on a face, or across its narrow side; surfaces with more take long to measure. */
+/** Spans across what is moved on a face, or across its narrow side; surfaces with more take long to measure. */
 export const SPANS = 24;
 const MAX_SPANS = 96;
 

@@ -163,7 +163,7 @@ function bevel(
   return maker.IsDone() ? resultOf(oc, source, maker) : { status: 'SM_ERR_NO_RESULT' };
 }
 
-/** The caller frees it. */
+/** OpenCascade's edge for an edge of the body. The caller frees it. */
 function nativeEdge({ prototype }: Body, index: number) {
   const { nativeIndex } = prototype.data.edges[index]!;
   return prototype.oc.TopoDS.Edge(prototype.nativeEdges.FindKey(nativeIndex + 1));
@@ -173,7 +173,10 @@ function nativeEdge({ prototype }: Body, index: number) {
 class Contours {
   readonly #source: Body;
   readonly #maker: RoundMaker | BevelMaker;
-  /** By the native number of the edge. To ask the maker for each edge takes longer than the rounding. */
+  /**
+   * The contour of each edge, by the edge's native number. To ask the maker for each edge takes longer than the
+   * rounding.
+   */
   readonly #contours = new Map<number, { readonly contour: number; readonly place: number }>();
   #known = 0;
 
@@ -196,7 +199,7 @@ class Contours {
     return this.#contours.get(this.#source.data.edges[edge]!.nativeIndex);
   }
 
-  /** Reads those that were added. */
+  /** Reads the contours that were added. */
   update(): void {
     while (this.#known < this.#maker.NbContours()) {
       this.#known += 1;

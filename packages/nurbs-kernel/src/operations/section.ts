@@ -55,7 +55,7 @@ function meetingOf(oc: OpenCascadeInstance, one: TopoDS_Shape, other: TopoDS_Sha
   }
 }
 
-/** The same as edges, which belong to the caller. */
+/** These curves as edges, which belong to the caller. */
 export function sectionOf(
   oc: OpenCascadeInstance,
   one: TopoDS_Shape,

@@ -92,7 +92,7 @@ function rollBall(
 /** How far a ball has come, from 0 to 1, and where it is then. */
 type Way = (share: number) => Meeting;
 
-/** Each with one of the two faces, and with u or v. */
+/** The parameters of a place on the ball's way: each belongs to one of the two faces, and is its u or its v. */
 const PARAMETERS = [
   ['a', 0, 'u'],
   ['a', 1, 'v'],

@@ -146,7 +146,10 @@ function thickenSmooth(oc: OpenCascadeInstance, sheet: Body, by: number): Body {
   return enclose(oc, faces);
 }
 
-/** The same with faces that are extended, or cut back, until they meet again in sharp edges. */
+/**
+ * The solid between a sheet and the same at a distance, with faces that are extended, or cut back, until they meet
+ * again in sharp edges.
+ */
 function thickenSharp(oc: OpenCascadeInstance, sheet: Body, by: number): Body {
   using stack = new DisposableStack();
   const owned = (body: Body) => stack.adopt(body, (made) => made.release());

@@ -53,7 +53,7 @@ function courseFromFace(
     const normal = normalOfSurface(surface, on.u, on.v);
     return { point, normal, aside: unit(cross(normal, along)) };
   };
-  // Away from the face at the start of the skin, into it at the end.
+  // The direction leads away from the face at the start of the skin, and into it at the end.
   const isStart = section === 0;
   const neighbour = isStart ? 1 : section - 1;
   const { point, aside } = placeOn(0, 0.37);

@@ -28,7 +28,7 @@ interface Outline {
   readonly curves: readonly Curve[];
   readonly isClosed: boolean;
   readonly middle: Vector;
-  /** Around which it runs counterclockwise; zero for a straight one. */
+  /** The direction around which the section runs counterclockwise; zero for a straight one. */
   readonly normal: Vector;
 }
 
@@ -50,7 +50,7 @@ export function matchSections(given: readonly (readonly Curve[])[]): (readonly C
     throw invalidInput('the sections must be all closed or all open');
   }
   const aligned: Outline[] = [];
-  // The one with most corners tells the others where to start.
+  // The outline with most corners tells the others where to start.
   const lead = outlines.reduce(
     (best, { curves }, i) => (curves.length > outlines[best]!.curves.length ? i : best),
     0,
@@ -111,7 +111,7 @@ function follow(outline: Outline, neighbour: Outline, step: 1 | -1): Outline {
     const against = distance(start, last) + distance(end, first);
     return against < along * (1 - 1e-6) ? turnedRound(outline) : outline;
   }
-  // Both look the same way along the skin. Where it leaves sideways, nobody can tell.
+  // Both outlines look the same way along the skin. Where it leaves them sideways, nobody can tell.
   const chord = scaled(subtract(outline.middle, neighbour.middle), step);
   const [here, there] = [outline, neighbour].map(({ normal }) => dot(normal, unit(chord)));
   const isAgainst = Math.min(Math.abs(here!), Math.abs(there!)) > 1e-6 && here! * there! < 0;

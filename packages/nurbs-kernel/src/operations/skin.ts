@@ -17,11 +17,14 @@ import { bandsThrough, columnOf, placesOf } from './skin-surfaces.ts';
 /** Faces through rows of sections. */
 export interface SkinPlan {
   /**
-   * Each a row of curves: the curves at one place in all sections make one face. Curves that run end to end have faces
-   * that share an edge; several outlines follow one another.
+   * Each section is a row of curves: the curves at one place in all sections make one face. Curves that run end to end
+   * have faces that share an edge; several outlines follow one another.
    */
   readonly sections: readonly (readonly Curve[])[];
-  /** Of the surfaces across the sections, at most. With 1 there are faces of their own between two sections. */
+  /**
+   * The highest degree that the surfaces get across the sections. With 1 there are faces of their own between two
+   * sections.
+   */
   readonly degree: number;
   /**
    * The surfaces' parameter at each section, rising; of a closed skin also the one at its end. By default it rises as

@@ -57,7 +57,7 @@ export function imageOfSurface(
   return flat ? exact(flat) : { surface: fitted, isTurned: false, isFitted: !isExact };
 }
 
-/** Of a surface that is one polynomial along u and along v; else infinite. */
+/** The degrees of a surface that is one polynomial along u and along v; else infinite. */
 function polynomialDegrees(surface: Surface, u: Range, v: Range): [u: number, v: number] {
   if (surface.kind === 'plane') return [1, 1];
   const isOne =

@@ -21,7 +21,7 @@ import { knotsFor } from './skin-surfaces.ts';
  * d change along the path: 12 numbers, which are splines. So the surface that any spline sweeps has poles of that form.
  */
 
-/** The 12 numbers. */
+/** The 12 numbers at one place of the path. */
 export type Pose = readonly number[];
 
 /** A stretch of a motion without sudden bends, with a pose for each pole of its splines. */
@@ -39,7 +39,10 @@ const TOLERANCE = 1e-5; // mm
 /** A frame that follows a path and turns about it as little as can be. */
 export type CarriedAxes = (t: number) => { readonly x: Vector; readonly z: Vector };
 
-/** By double reflection. At the start of the path x lies as near to the given axis as it can. */
+/**
+ * Carries the axes along a path by double reflection. At the start of the path x lies as near to the given axis as it
+ * can.
+ */
 export function carryAxes(path: Curve, xAtStart: Vector): CarriedAxes {
   const { from, to } = path;
   const spans = path.kind === 'bspline' ? new Set(path.knots).size : 4;

@@ -35,7 +35,9 @@ export function swingCalls({ oc, bodies, curves }: Kernel): SwingCalls {
   };
 }
 
-/** Exact: its poles are products of those of both curves. u runs along the outline, and v along the profile. */
+/**
+ * The exact surface: its poles are products of those of both curves. u runs along the outline, and v along the profile.
+ */
 function swungSurface(outline: Curve, profile: Curve, reach: number): BsplineSurface {
   const [around, upward] = [nurbsFormOf(outline), nurbsFormOf(profile)];
   const poles = around.poles.flatMap(([x, y]) =>

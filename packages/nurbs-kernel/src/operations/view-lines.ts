@@ -16,9 +16,9 @@ import { SMOOTH } from './rough-view.ts';
 /** What a drawing shows of a body: one curve, as it is in space and as it is seen. */
 export interface ViewLine {
   readonly source: Curve;
-  /** In the view, where z is 0. */
+  /** The curve in the view, where z is 0. */
   readonly image: Curve;
-  /** From a parameter of the image to that of the source. */
+  /** Turns a parameter of the image into that of the source. */
   readonly toSource: (t: number) => number;
   /** Whether a face turns away from the viewer here, and not just ends. */
   readonly isContour: boolean;
@@ -27,7 +27,7 @@ export interface ViewLine {
 export interface View {
   /** A unit vector. */
   readonly towardsViewer: Vector;
-  /** From space to the view, without the height. */
+  /** The map from space to the view, without the height. */
   readonly flatten: Matrix;
   /** The body's size, which tolerances go by. */
   readonly size: number;
@@ -148,7 +148,7 @@ function edgeOnLines(
   return lines;
 }
 
-/** The same of a spline: one line for each stretch on which it doesn't turn back. */
+/** A spline that is seen from its side: one line for each stretch on which it doesn't turn back. */
 function splineOnLines(
   source: Curve,
   image: BsplineCurve,

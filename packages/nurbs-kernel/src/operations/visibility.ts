@@ -38,7 +38,10 @@ export function partVisible(
   return { seen: curvesOf(true), behind: curvesOf(false) };
 }
 
-/** Mostly one piece. Only a curve may also hide itself without passing another line. */
+/**
+ * The pieces of an image between two places where others pass it: mostly one. Only a curve may also hide itself without
+ * passing another line.
+ */
 function piecesBetween(
   isSeen: (t: number) => boolean,
   line: number,
@@ -46,7 +49,7 @@ function piecesBetween(
   from: number,
   to: number,
 ): Piece[] {
-  // Off the middle, where symmetric parts have their next edge.
+  // Places off the middle, where symmetric parts have their next edge.
   const shares = image.kind === 'line' ? [0.4937] : [0.07, 0.4937, 0.94];
   const places = shares.map((share) => from + share * (to - from));
   const pieces: Piece[] = [];
@@ -90,7 +93,8 @@ function isVisible(
     const straight = view(point);
     if (straight !== 'touching') return straight === 'free';
   }
-  // Beside it: a contour's own face ends the view on one side, and so may an edge that stands exactly before this one.
+  // The places beside it count: a contour's own face ends the view on one side, and so may an edge that stands exactly
+  // before this one.
   const [, [dx, dy]] = derivativesOn(image, t, 1) as [Vector, Vector];
   const [x, y] = [flatten.slice(0, 3), flatten.slice(4, 7)] as unknown as [Vector, Vector];
   const aside = unit(combine([0, 0, 0], -dy, x, dx, y));

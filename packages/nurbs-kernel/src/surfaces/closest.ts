@@ -52,7 +52,8 @@ export function refineOnSurface(
       (stuckV || c > 0) &&
       (stuckU || stuckV || a * c - b * b > 1e-12 * sizes[0] * sizes[1]);
     if (!leadsDown) {
-      // Bent towards the point more than its distance allows: what is left without the bends still leads down.
+      // The surface is bent towards the point more than its distance allows: what is left without the bends still leads
+      // down.
       [a, b, c] = [sizes[0], b && dot(at.u, at.v), sizes[1]];
     }
     a += damping * sizes[0] + 1e-300;

@@ -4,7 +4,7 @@ import { evaluateSurface, normalOfSurface } from './evaluate.ts';
 
 export interface SurfaceCurvature {
   readonly point: Vector;
-  /** The larger one: positive where the surface curves away from the normal. */
+  /** The larger curvature: positive where the surface curves away from the normal. */
   readonly k1: number;
   readonly k2: number;
   readonly d1: Vector;

@@ -87,7 +87,7 @@ export interface Revolution extends Ranges {
   readonly axis: Vector;
 }
 
-/** Also Bézier surfaces. */
+/** A B-spline surface, also in place of Bézier surfaces. */
 export interface BsplineSurface extends Ranges {
   readonly kind: 'bspline';
   readonly degreeU: number;
@@ -97,7 +97,7 @@ export interface BsplineSurface extends Ranges {
   readonly knotsV: readonly number[];
   /** Row after row: the pole i along u and j along v stands at i · (poles along v) + j. */
   readonly poles: readonly Vector[];
-  /** One for each pole, or null where all are 1. */
+  /** One weight for each pole, or null where all are 1. */
   readonly weights: readonly number[] | null;
   /** Whether a parameter outside the knots' range goes round, as on curves. */
   readonly periodicU: boolean;

@@ -366,7 +366,7 @@ function evaluateOffset(surface: OffsetSurface, u: number, v: number, order: 1 |
     v: add(on.v, turned(add(cross(on.uv, on.v), cross(on.u, on.vv)))),
   };
   if (order === 1) return { ...first, uu: ZERO, uv: ZERO, vv: ZERO };
-  // The second ones would need the basis' third: differences serve curvatures and searches well enough.
+  // The second derivatives would need the basis' third: differences serve curvatures and searches well enough.
   const [stepU, stepV] = [surface.u, surface.v].map(
     ([from, to]) => 1e-5 * Math.min(1, Number.isFinite(to - from) ? to - from : 1),
   ) as [number, number];

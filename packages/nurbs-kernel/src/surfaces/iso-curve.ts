@@ -44,7 +44,7 @@ export function isoCurveOf(
     from,
     to,
   });
-  /** Around the frame's axis: at a distance from it and a height along it. */
+  /** A circle around the frame's axis, at a distance from it and a height along it. */
   const around = ({ origin, x, y, z }: Frame, radius: number, height: number) =>
     circle(add(origin, scaled(z, height)), x, y, radius);
   switch (surface.kind) {

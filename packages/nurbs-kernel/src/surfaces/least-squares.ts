@@ -12,7 +12,7 @@ export interface PlacedPoint {
 }
 
 const DEGREE = 3;
-/** Of bending, even where none is asked for: it settles what no point tells. */
+/** The weight of bending even where none is asked for: it settles what no point tells. */
 const LEAST_SMOOTHING = 1e-9;
 
 /**

@@ -12,7 +12,7 @@ export interface Line {
 }
 
 export interface Crossing {
-  /** Along the line, from its origin. */
+  /** How far along the line the crossing lies from the line's origin. */
   readonly t: number;
   readonly u: number;
   readonly v: number;
@@ -52,7 +52,7 @@ const PARALLEL = 1e-12;
 
 function rootsOfRound(surface: Cylinder | Cone | Sphere, line: Line): number[] {
   const { origin, z } = surface.frame;
-  // From the place nearest to the surface's middle, so that a start far away costs no digits.
+  // Distances count from the place nearest to the surface's middle, so that a start far away costs no digits.
   const shift = dot(subtract(origin, line.origin), line.direction);
   const from = subtract(pointAlong(line, shift), origin);
   const along = line.direction;
@@ -71,7 +71,7 @@ function rootsOfRound(surface: Cylinder | Cone | Sphere, line: Line): number[] {
   return quadraticRoots(a, b, c).map((t) => t + shift);
 }
 
-/** Of a·t² + 2·b·t + c. A line that only touches has one root, also where rounding leaves it just beside. */
+/** The roots of a·t² + 2·b·t + c. A line that only touches has one root, also where rounding leaves it just beside. */
 function quadraticRoots(a: number, b: number, c: number): number[] {
   if (Math.abs(a) < PARALLEL) return Math.abs(b) < PARALLEL ? [] : [-c / (2 * b)];
   const square = b * b - a * c;
@@ -82,7 +82,7 @@ function quadraticRoots(a: number, b: number, c: number): number[] {
   return [far / a, c / far];
 }
 
-/** By Newton's steps from each patch that the line comes near. */
+/** Searches by Newton's steps from each patch that the line comes near. */
 function searchCrossings(surface: Surface, line: Line, u: Range, v: Range): Crossing[] {
   const found: Crossing[] = [];
   for (const patch of patchesOf(surface, u, v)) {

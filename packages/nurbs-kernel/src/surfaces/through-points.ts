@@ -25,7 +25,7 @@ export function splineThroughGrid(grid: readonly (readonly Vector[])[]): Bspline
   return splineThroughPlaces(grid, [DEGREE, DEGREE], [knotsAround(us), knotsAround(vs)], [us, vs]);
 }
 
-/** The one that comes near the points with half as many control points along each side. */
+/** The spline that comes near the points with half as many control points along each side. */
 export function splineNearGrid(grid: readonly (readonly Vector[])[]): BsplineSurface {
   const [us, vs] = placesOfGrid(grid);
   const points = grid.flatMap((row, i) =>
@@ -158,7 +158,7 @@ function isLayered(
   return cells >= 3 && thick.length > full.length / 2;
 }
 
-/** Across the plane that the points lie along. */
+/** The normal of the plane that the points lie along. */
 function normalOfPoints(points: readonly Vector[]): Vector {
   const total = points.reduce((sum, point) => combine(sum, 1, point, 0, point), [
     0, 0, 0,

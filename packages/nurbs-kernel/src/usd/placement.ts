@@ -64,7 +64,7 @@ function aroundAxis(axis: string, angle: number): Matrix {
   return turn([half, x!, y!, z!]);
 }
 
-/** Of a unit quaternion, its real part first. */
+/** The turn of a unit quaternion, its real part first. */
 function turn([w, x, y, z]: readonly [number, number, number, number]): Matrix {
   return [
     1 - 2 * (y * y + z * z),

@@ -73,7 +73,7 @@ class Composer {
     return [...this.#notes];
   }
 
-  /** That of the root, or where it tells none, of the first layer that does. */
+  /** The unit of the root, or where it tells none, of the first layer that does. */
   get unit(): number {
     const told = this.#layers.values().map(({ metadata }) => metadata['metersPerUnit']);
     const unit = told.find((value) => typeof value === 'number' && value > 0);

@@ -259,7 +259,7 @@ function outerFirst(loops: readonly LoopData[]): readonly LoopData[] {
   return [outer, ...loops.filter((loop) => loop !== outer)];
 }
 
-/** Of a polygon through places on the loop in u and v; negative where it runs clockwise. */
+/** The area of a polygon through places on the loop in u and v; negative where it runs clockwise. */
 function roughAreaIn(loop: LoopData): number {
   const steps = 8; // a circle that is one edge must not shrink to a point
   const places = loop.flatMap(({ uv, forward }) =>

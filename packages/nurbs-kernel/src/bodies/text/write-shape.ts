@@ -11,7 +11,7 @@ export interface BodyPlan {
   /** Edges without length have no curve in space, but one on each face. */
   readonly edges: readonly Omit<EdgeData, 'nativeIndex'>[];
   readonly faces: readonly FacePlan[];
-  /** None for faces that only lie beside each other: OpenCascade merges flat ones when they are loose. */
+  /** No shells for faces that only lie beside each other: OpenCascade merges flat ones when they are loose. */
   readonly shells: readonly ShellPlan[];
 }
 
@@ -162,7 +162,7 @@ function placesOnFaces({ edges, faces }: BodyPlan): PlaceOnFace[][] {
   return places;
 }
 
-/** Without the curve's ends, which belong to edges. */
+/** The text of a curve without its ends, which belong to edges. */
 function curveText(curve: Curve, dimensions: 2 | 3): string {
   const text = (vector: Vector) => vector.slice(0, dimensions).join(' ');
   const axes = (centre: Vector, x: Vector, y: Vector) =>

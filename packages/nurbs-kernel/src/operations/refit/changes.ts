@@ -60,7 +60,7 @@ export function offsetBy(face: FaceData, outward: number): Change | Refusal {
 
 const shiftBy = ([x, y, z]: Vector): Matrix => [1, 0, 0, x, 0, 1, 0, y, 0, 0, 1, z, 0, 0, 0, 1];
 
-/** At a distance along the surface's own normal, over the same u and v. */
+/** The surface at a distance along its own normal, over the same u and v. */
 function parallelOf(
   surface: Exclude<Surface, { kind: 'plane' }>,
   distance: number,
@@ -118,7 +118,7 @@ function isSquareTo(curve: Curve, direction: Vector): boolean {
   return Math.max(...heights) - Math.min(...heights) <= 1e-9 * Math.max(1, Math.abs(heights[0]!));
 }
 
-/** 1, or −1 after a mirroring. */
+/** The hand of a frame: 1, or −1 after a mirroring. */
 const handOf = ({ x, y, z }: Frame): number => Math.sign(dot(cross(x, y), z));
 
 /** OpenCascade refuses cones whose radius at the origin is 0 or less, so the origin moves up or down the axis. */

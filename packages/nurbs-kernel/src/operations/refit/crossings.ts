@@ -91,10 +91,10 @@ function layersBehind(data: BodyData, index: number): number {
   return 1;
 }
 
-/** None along an axis, where models have their edges. */
+/** Turns of rays, in radians: none leads along an axis, where models have their edges. */
 const TURNS = [0.7, 2.9, 5.1, 1.6, 4.2];
 
-/** Null for a ray that meets an edge, or runs along a face. */
+/** The layers that a ray leaves, or null for one that meets an edge, or runs along a face. */
 function layersAlong(data: BodyData, ray: Line, reach: readonly [number, number]): number | null {
   let layers = 0;
   for (const { face, natural } of data.shells.flatMap(({ faces }) => faces)) {

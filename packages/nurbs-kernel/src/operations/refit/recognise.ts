@@ -4,7 +4,10 @@ import { fitCurve } from '../../curves/fit.ts';
 import { combine, cross, distance, dot, norm, subtract, unit, type Vector } from '../../vectors.ts';
 
 const SAMPLES = 12;
-/** Of the curve's size: far above what places along it are off by, and far below what anybody measures. */
+/**
+ * A share of the curve's size, by which places may lie off it: far above what places along it are off by, and far below
+ * what anybody measures.
+ */
 const SAME = 1e-9;
 
 /**

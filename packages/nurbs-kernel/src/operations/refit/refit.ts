@@ -33,15 +33,15 @@ export interface RoughEdge {
   readonly end: number;
   readonly shape:
     | { readonly kind: 'settled'; readonly curve: Curve }
-    /** It is a stretch of this curve, which lines and arcs may leave at their ends. */
+    /** The edge is a stretch of this curve, which lines and arcs may leave at their ends. */
     | { readonly kind: 'along'; readonly curve: Curve }
-    /** It runs where its faces meet, near this curve, or near where its points went. */
+    /** The edge runs where its faces meet, near this curve, or near where its points went. */
     | {
         readonly kind: 'meeting';
         readonly near: Curve;
         readonly image?: ((point: Vector) => Vector) | undefined;
       }
-    /** The tip of a cone, or the pole of a ball. */
+    /** The edge is the tip of a cone, or the pole of a ball. */
     | { readonly kind: 'tip' };
 }
 

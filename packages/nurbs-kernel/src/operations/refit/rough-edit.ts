@@ -27,7 +27,7 @@ export interface Tear {
 export interface Loose {
   readonly vertices: ReadonlySet<number>;
   readonly edges: ReadonlySet<number>;
-  /** How far from there they may be. */
+  /** How far from there the items may be. */
   readonly reach: number;
 }
 

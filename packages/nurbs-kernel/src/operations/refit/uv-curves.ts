@@ -94,7 +94,7 @@ function bendsOf(
   );
 }
 
-/** Both ends stay. */
+/** Leaves out breaks that lie too near to others. Both ends stay. */
 function withoutSlivers(breaks: readonly number[], least: number): number[] {
   const kept = [breaks[0]!];
   for (const at of breaks.slice(1, -1)) {
