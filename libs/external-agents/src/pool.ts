@@ -227,7 +227,7 @@ function baseOf({ chatId, cwd, capabilityExpiresAt }: SlotBase): SlotBase {
 }
 
 export interface SessionPoolOptions extends PoolLimits {
-  /** In milliseconds, for which a session waits for another turn. */
+  /** Milliseconds for which a session waits for another turn. */
   readonly idleTimeout: number;
   readonly openSession: (acquire: Acquire, tell: (event: SessionEvent) => void) => SessionActor;
 }

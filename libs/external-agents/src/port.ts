@@ -34,7 +34,7 @@ import { createCallbackLogic, qivMcpServerName, type TurnSeams } from './session
 import { publishSystemSkills } from './skills.ts';
 
 export interface ExternalAgentPortOptions {
-  /** Those that can be started now. */
+  /** The agents that can be started now. */
   readonly agents: () => readonly AcpAdapter[];
   readonly workspaceRoot: string;
   /** The files of a folder in which turns work. */
@@ -51,7 +51,7 @@ export interface ExternalAgentPortOptions {
   readonly createId?: () => string;
   readonly now?: () => number;
   readonly onFrame?: FrameTap;
-  /** Of the agents. Otherwise they get that of this process. */
+  /** The environment of the agents. Otherwise they get that of this process. */
   readonly environment?: NodeJS.ProcessEnv;
   /** In milliseconds. */
   readonly idleTimeout?: number;
@@ -89,7 +89,7 @@ const acpCapabilityRenewalMargin = 2 * 60 * 60 * 1000;
 /** Has outside agents run the turns of a project's chats. */
 export function createAcpExternalAgentPort(options: ExternalAgentPortOptions): ExternalAgentPort {
   const { workspaceRoot, createId = randomUuid, now = Date.now, mcp } = options;
-  /** By the ids of their requests. */
+  /** The turns at work, by the ids of their requests. */
   const turns = new Map<string, { readonly turn: Turn; readonly signal: AbortSignal }>();
   const warned = new Set<string>();
   const tokens = new Map<string, string>();
@@ -139,7 +139,7 @@ export function createAcpExternalAgentPort(options: ExternalAgentPortOptions): E
     throw new CodedError('EXTERNAL_AGENT_UNAVAILABLE', message);
   }
 
-  /** The same turn with the files that its message names. */
+  /** The turn's message with the files that it names. */
   async function materializedTurn(turn: Turn): Promise<UserMessage> {
     const { key, chat, message } = turn;
     const { messages, absent, malformed } = await materializeAttachments(
@@ -245,7 +245,7 @@ export function createAcpExternalAgentPort(options: ExternalAgentPortOptions): E
       if (capability) tokens.set(requestId, capability.token);
       signal.throwIfAborted();
       const session = `${chatId}:${agentId}`;
-      // One that is open all the same knows only what the person has taken back.
+      // A session that is open all the same knows only what the person has taken back.
       if (!record) pool.retire(session);
       driver.requestId = requestId;
       return await pool.run({
@@ -290,7 +290,7 @@ export function createAcpExternalAgentPort(options: ExternalAgentPortOptions): E
 
 /** The part of a turn that the agent host talks to. */
 class RunningTurn implements TurnDriver {
-  /** Once the pool has the turn. */
+  /** Known once the pool has the turn. */
   requestId: string | undefined;
   readonly #pool: SessionPool;
   readonly #ended = new AbortController();
@@ -318,7 +318,7 @@ class RunningTurn implements TurnDriver {
     this.#answers.delete(interruptId);
   }
 
-  /** The agent host refuses it for outside agents. */
+  /** Does nothing: the agent host refuses to steer outside agents. */
   steer(): void {}
 
   abort(): void {

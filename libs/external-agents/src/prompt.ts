@@ -26,7 +26,7 @@ const handoffHeader =
   'Earlier turns of this chat that this session has not seen (run by Qiv, or on another device), oldest first:\n\n';
 const handoffCharacters = 24_000; // about 6000 tokens
 
-/** Nothing when the person's message is empty. */
+/** The prompt for a turn, or undefined when the person's message is empty. */
 export function promptBlocksOf(
   turn: PromptedTurn,
   first: boolean,
@@ -142,7 +142,7 @@ function messageText({ content }: ProviderMessage): string | undefined {
   return texts.join('').trim() || undefined;
 }
 
-/** Without half a letter at the cut. */
+/** The end of a text, without half a letter at the cut. */
 function tailOf(text: string, length: number): string {
   return text.slice(-length).replace(/^[\uDC00-\uDFFF]/, '');
 }

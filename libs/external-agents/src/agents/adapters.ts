@@ -21,7 +21,7 @@ export interface AcpRefusal {
     | 'CLI_NOT_FOUND'
     | 'CLI_TOO_OLD'
     | 'EXTERNAL_AGENT_UNAVAILABLE';
-  /** For logs: it may name files of the person. */
+  /** The reason, for logs alone: it may name files of the person. */
   readonly message: string;
 }
 

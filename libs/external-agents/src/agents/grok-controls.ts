@@ -76,7 +76,7 @@ export function grokPermissionMetadata(mode: unknown): JsonObject {
 
 export const grokPermissionNotification = `_${grokNamespace}/set_permission_mode`;
 
-/** Nothing when there is no option to choose a model by. */
+/** The options with the models that Grok reports. Undefined when there is no option to choose a model by. */
 export function withGrokModels(
   options: readonly SessionConfigOption[],
   reported: unknown,

@@ -11,7 +11,7 @@ export interface LocateOptions {
 
 export interface LocateFileSystem {
   isExecutableFile(path: string): boolean;
-  /** Nothing for folders that can't be read. */
+  /** Empty for folders that can't be read. */
   listDirectory(path: string): readonly string[];
 }
 

@@ -6,7 +6,7 @@ import type { AcpAdapter } from './adapters.ts';
 import { grokPermissionsId } from './grok-controls.ts';
 
 export type OptionValue = string | boolean;
-/** By the ids of the options. */
+/** The values that are set, by the ids of their options. */
 export type Configuration = Readonly<Record<string, OptionValue>>;
 
 type SelectOption = SessionConfigOption & { readonly type: 'select' };

@@ -6,7 +6,7 @@ export interface AcpAgentProfile {
   readonly displayName: string;
   /** The maker's program. */
   readonly cli?: string;
-  /** Make the program itself speak the protocol. Without them, the adapter package does. */
+  /** Arguments that make the program itself speak the protocol. Without them, the adapter package does. */
   readonly args?: readonly string[];
   readonly package?: string;
   readonly version?: string;
@@ -15,7 +15,7 @@ export interface AcpAgentProfile {
   /** Where the program may lie outside the PATH. "~" is the home folder, "*" any entry of a folder. */
   readonly fallbackExecutables?: Readonly<Partial<Record<NodeJS.Platform, readonly string[]>>>;
   readonly minimumCliVersion?: string;
-  /** Have the program sign the person in. */
+  /** Arguments that have the program sign the person in. */
   readonly loginArgs?: readonly string[];
   readonly defaultModePreference?: readonly string[];
   readonly models?: readonly AgentModel[];

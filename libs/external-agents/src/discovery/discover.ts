@@ -10,7 +10,7 @@ import { probeAcpAgentModels } from './probe-models.ts';
 import { probeAcpAgents, type VersionProbeOptions } from './probe-versions.ts';
 
 export interface DiscoverOptions extends ResolveOptions, VersionProbeOptions {
-  /** Without it, agents have the models that their profiles name. */
+  /** Whether agents are asked for their models. Otherwise they have those that their profiles name. */
   readonly probeModels?: boolean;
   /** In milliseconds. */
   readonly modelProbeTimeout?: number;
@@ -23,7 +23,7 @@ export async function discoverAcpAgents(options: DiscoverOptions = {}): Promise<
   const startable = resolved.agents.filter(
     ({ cli, executablePath }) => cli === undefined || executablePath !== undefined,
   );
-  // Side by side, so that an agent that is slow to tell its models isn't taken for a broken program.
+  // Both run side by side, so that an agent that is slow to tell its models isn't taken for a broken program.
   const [probed, withModels] = await Promise.all([
     probeAcpAgents(resolved, options),
     probeModels
@@ -50,13 +50,13 @@ export interface RefusedAgent {
   readonly id: string;
   readonly displayName: string;
   readonly models: readonly [];
-  /** The code. */
+  /** The code of why it can't be started. */
   readonly refusal: string;
-  /** Mends it, in a terminal. */
+  /** The command that mends it, for a terminal. */
   readonly fixCommand?: string;
 }
 
-/** Those that can be started come first. */
+/** Describes the agents to pages. Those that can be started come first. */
 export function externalAgentDescriptors(
   { agents, refused }: AcpDiscovery,
   profiles: readonly AcpAgentProfile[] = acpAgentProfiles,

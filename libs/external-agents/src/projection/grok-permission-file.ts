@@ -14,7 +14,7 @@ export interface GrokPermissionLocation {
   readonly home: string;
   /** The name of the project's folder there. */
   readonly directory: string;
-  /** That of the working folder, where it lies inside a repository. */
+  /** The name for the working folder, where that lies inside a repository. */
   readonly legacy?: string;
 }
 
@@ -91,7 +91,7 @@ function sessionFolderName(path: string): string {
   return encodeURIComponent(path);
 }
 
-/** Never fails. */
+/** What the file allows now. Never fails. */
 export async function snapshot(
   { home, directory, legacy }: GrokPermissionLocation,
   signal: AbortSignal,
@@ -103,7 +103,7 @@ export async function snapshot(
   return read ?? { state: 'unknown' };
 }
 
-/** Nothing when it takes too long. The operation then ends for nobody. */
+/** Gives up waiting after a while, with undefined; nobody hears how the operation ends then. */
 export async function bounded<Result>(
   operation: (signal: AbortSignal) => Promise<Result>,
   signal: AbortSignal,

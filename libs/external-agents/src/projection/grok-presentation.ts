@@ -11,7 +11,7 @@ export interface GrokActivity {
 }
 
 export interface GrokSubagent {
-  /** Of its session. */
+  /** The id of its session. */
   readonly id: string;
   readonly attemptId?: string;
   /** "unobserved" when the turn ended first. */

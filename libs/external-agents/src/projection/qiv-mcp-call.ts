@@ -23,7 +23,7 @@ interface CallUpdate {
 
 const grokToolDescriptor = 'x.ai/tool';
 
-/** Nothing for calls of other tools. */
+/** The update's call in that form, or undefined for calls of other tools. */
 export function normalizedQivMcpCall(
   { rawInput, _meta }: CallUpdate,
   serverName: string | undefined,

@@ -105,7 +105,7 @@ interface Chunk {
 
 interface OpenToolCall {
   readonly toolName: string;
-  /** The chat's own. */
+  /** The chat's own id of the call. */
   readonly callId: string;
   readonly qivMcp: QivMcpCall | undefined;
   update: ToolCallUpdate;
@@ -548,7 +548,7 @@ function toolContentOf({ content }: ToolCallUpdate): unknown {
   return content?.map((item) => (item.type === 'content' ? item.content : item));
 }
 
-/** It stands in the result already. */
+/** Leaves out the content, which stands in the result already. */
 function withoutContent(facts: CallFacts): CallFacts {
   const { content: _, ...others } = facts;
   return others as CallFacts;
@@ -603,7 +603,7 @@ function isPersistentChoice(
   return isRead && isPlainRecord(chosen) && chosen.requestedScope === 'persistent';
 }
 
-/** In the form in which the chat counts tokens: what this turn has used. */
+/** What this turn has used, in the form in which the chat counts tokens. */
 function usageMetadata(usage: SessionUsage, prior: SessionUsage | undefined): JsonObject {
   const used = (name: keyof SessionUsage) => Math.max(0, (usage[name] ?? 0) - (prior?.[name] ?? 0));
   return {

@@ -15,9 +15,9 @@ export interface Elicitation {
 export interface ElicitationField {
   readonly key: string;
   readonly kind: 'text' | 'number' | 'boolean' | 'list';
-  /** Of the options, in their order. */
+  /** The values of the options, in their order. */
   readonly values: readonly (string | boolean)[];
-  /** Takes what the person writes in place of choosing. */
+  /** The property that takes what the person writes in place of choosing. */
   readonly textKey?: string;
 }
 
@@ -80,7 +80,7 @@ export function companionOf(property: unknown): string | undefined {
   return typeof questionId === 'string' ? questionId : undefined;
 }
 
-/** Nothing for forms that the chat can't show. */
+/** The form as questions of the chat, or undefined where the chat can't show it. */
 export function elicitationOf(
   request: CreateElicitationRequest,
   id: string,

@@ -10,7 +10,7 @@ export interface LoginOffer {
     readonly id: string;
     readonly name: string;
     readonly description?: string;
-    /** For a terminal. */
+    /** The command that signs in from a terminal. */
     readonly terminalCommand?: string;
   }[];
 }
@@ -116,7 +116,7 @@ function terminalCommandOf(
   return commandLineOf([program, ...(further.length > 0 ? further : own)], platform);
 }
 
-/** As a person can paste it: into PowerShell on Windows, elsewhere into any shell. */
+/** The command line as a person can paste it: into PowerShell on Windows, elsewhere into any shell. */
 function commandLineOf(words: readonly string[], platform: NodeJS.Platform): string {
   const isPlain = (word: string) => /^[\w@%+=:,./~-]+$/.test(word);
   if (platform !== 'win32') {

@@ -13,7 +13,7 @@ export interface SessionFiles {
 
 export interface ReadParameters {
   readonly path: string;
-  /** From 1. */
+  /** The first line, counted from 1. */
   readonly line?: unknown;
   /** The number of lines. */
   readonly limit?: unknown;
@@ -111,7 +111,7 @@ export async function writeSessionTextFile(
   files: Pick<SessionFiles, 'writeFile'>,
   { path, content }: { readonly path: string; readonly content: string },
 ): Promise<void> {
-  // An encoder makes nothing of it, and the file would be emptied.
+  // An encoder makes nothing of other values, and the file would be emptied.
   if (typeof (content as unknown) !== 'string') {
     throw new CodedError('VALIDATION_ERROR', `The content for ${path} must be a text.`);
   }

@@ -65,10 +65,10 @@ import {
 /** One turn of a chat, lent a session. */
 export interface LentTurn {
   readonly requestId: string;
-  /** That the chat asks for. */
+  /** The model that the chat asks for. */
   readonly model?: string | undefined;
   readonly configuration: Configuration;
-  /** The chat's last one with this agent. */
+  /** The chat's last session with this agent. */
   readonly record?: AcpSessionRecord | undefined;
   /** The prompt for a session that has seen the chat up to its own last turn, or nothing of it when it is new. */
   prompt(session: {
@@ -150,7 +150,7 @@ class AcpSession implements SessionActor {
   #grokAutoAvailable = false;
   #grokModels: unknown;
   #grokStop: Stop | undefined;
-  /** Grok was last told to plan. */
+  /** Whether Grok was last told to plan. */
   #isPlanning = false;
   #priorUsage: SessionUsage | undefined;
   #limit: UsageLimit | undefined;
@@ -422,7 +422,7 @@ class AcpSession implements SessionActor {
     for (const params of early) if (isOfSession(params, sessionId)) this.#present(params.update);
   }
 
-  /** With what Qiv adds to the options of some agents. */
+  /** The agent's options, with what Qiv adds to those of some agents. */
   #shownOptions(
     options: readonly SessionConfigOption[],
     selection?: Configuration,
@@ -708,7 +708,7 @@ class AcpSession implements SessionActor {
   }
 }
 
-/** What they tell concerns the session as a whole. */
+/** Updates that concern the session as a whole. */
 const ofSession: ReadonlySet<string> = new Set([
   'plan',
   'plan_update',

@@ -58,7 +58,7 @@ export interface CallbackInput {
   readonly presentation: SessionPresentation;
   readonly priorUsage?: SessionUsage | undefined;
   readonly permissionReadback: boolean;
-  /** Of a session that was opened for the turn. */
+  /** The record of a session that was opened for the turn. */
   readonly opening?: { readonly record: AcpSessionRecord; readonly notice?: string | undefined };
   /** What the session shows of itself, kept from turn to turn. */
   readonly sessionMessage: SessionMessage;

@@ -6,7 +6,7 @@ export interface AdmissionRefusalReport {
   readonly actor?: HostActor['kind'];
 }
 
-/** The same authority; its refusals are told besides. */
+/** Wraps an authority, and tells its refusals besides. */
 export function observeAdmissionRefusals(
   authority: HostAdmissionAuthority,
   onRefusal: (report: AdmissionRefusalReport) => void,

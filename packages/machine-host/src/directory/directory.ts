@@ -84,7 +84,7 @@ export class MachineDirectory {
   readonly #ring: { readonly sequence: number; readonly event: MachineDirectoryEvent }[] = [];
   #position = 0;
   #revision = 0;
-  /** By machine and component: when its value moved last. */
+  /** When the value of a component moved last, by machine and component. */
   readonly #movements = new Map<string, Map<string, number>>();
   #movement = 0;
   readonly #shutdown = new AbortController();

@@ -24,7 +24,7 @@ export type MachineFeeds = {
 
 export interface MachinesChannelOptions {
   readonly port: ChannelPort;
-  /** Throws what may not be asked. */
+  /** Throws for an operation that the session may not ask for. */
   readonly admit: (operation: string) => HostAdmission;
   readonly answers: MachineAnswers;
   readonly feeds: MachineFeeds;

@@ -61,7 +61,7 @@ export interface JobsHost {
   /** Every bound machine as it is shown. */
   entries(): readonly MachineDirectoryEntry[];
   entry(machineId: string): MachineDirectoryEntry | undefined;
-  /** Nothing while the machine isn't connected. */
+  /** Undefined while the machine isn't connected. */
   session(machineId: string): MachineSession | undefined;
   /** The driver of a bound machine. */
   driver(

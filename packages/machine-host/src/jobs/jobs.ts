@@ -49,9 +49,9 @@ export function createNodeMachineJobs(host: JobsHost): MachineJobs {
 class NodeMachineJobs implements MachineJobs {
   readonly #host: JobsHost;
   readonly #jobs = new Map<string, MachineJob>();
-  /** By the ids of their transfers and starts. */
+  /** The ids of jobs, by those of their transfers and starts. */
   readonly #byOperation = new Map<string, string>();
-  /** The ids of those that machines may still report about. */
+  /** The ids of jobs that machines may still report about. */
   readonly #followed = new Set<string>();
   /** The latest preparation of each job. */
   readonly #records = new Map<string, PreparedJobRecord>();
@@ -382,7 +382,7 @@ class NodeMachineJobs implements MachineJobs {
       readonly kind: 'transfer' | 'start';
       readonly operationId: string;
       readonly intent: JsonValue;
-      /** Nothing when the machine is gone. */
+      /** Returns undefined when the machine is gone. */
       readonly send: () => Promise<MachineReceipt> | undefined;
     },
   ): Promise<MachineOperationReceipt> {

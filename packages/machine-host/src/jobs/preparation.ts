@@ -41,7 +41,7 @@ export interface ProgramForMachine {
 
 export interface SettledPreparation {
   readonly preparation: JobPreparation;
-  /** With what follows from the program and the form's own defaults. */
+  /** The person's settings, with what follows from the program and the form's own defaults. */
   readonly configuration: JsonValue;
 }
 

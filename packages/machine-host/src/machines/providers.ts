@@ -11,7 +11,7 @@ import { MachineError } from '../machine-error.ts';
 /** The drivers that this host has. */
 export class Providers {
   readonly list: readonly MachineProvider[];
-  /** What others are told of them. */
+  /** What others are told of the drivers. */
   readonly described: readonly MachineProviderDescriptor[];
   readonly #definitions = new Map<string, Promise<MachineDefinition>>();
 
@@ -65,7 +65,7 @@ const hasSchema = (configuration: { readonly schema?: unknown } | undefined) =>
 export interface BindingNeeds {
   /** A person has to enter the machine's access code. */
   readonly code: boolean;
-  /** Their certificates are pinned. */
+  /** The machine's services whose certificates are pinned. */
   readonly services: NonNullable<MachineProvider['manifest']['connection']['services']>;
 }
 

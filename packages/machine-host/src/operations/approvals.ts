@@ -11,7 +11,7 @@ interface Approval {
   readonly decision: 'approve' | 'deny';
   readonly inputDigest: string;
   readonly approvedBy: MachineRequester;
-  /** Of a clock that nobody can set back. */
+  /** When the approval ends, by a clock that nobody can set back. */
   readonly deadline: number;
 }
 

@@ -10,7 +10,7 @@ export interface ConnectedSession {
 /** A machine that a person bound, as the host has it in work. */
 export interface BoundMachine {
   record: MachineRecord;
-  /** Nothing when this version has no driver for it. */
+  /** Undefined when this version has no driver for the machine. */
   readonly provider: MachineProvider | undefined;
   readonly journal: MachineJournal;
   connected?: ConnectedSession | undefined;

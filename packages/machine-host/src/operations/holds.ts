@@ -11,7 +11,7 @@ export interface HeldControl {
   readonly machineId: string;
   readonly actor: HostActor;
   readonly running: RunningHold;
-  /** Milliseconds after which it ends unless it is renewed. */
+  /** Milliseconds after which the hold ends unless it is renewed. */
   readonly lease: number;
   /** Aborts when the page that holds it has gone. */
   readonly page: AbortSignal;

@@ -39,7 +39,7 @@ export class MachineJournal {
   readonly #options: JournalOptions;
   #log: OperationsLog;
   #operations = new Map<string, MachineOperation>();
-  /** Those whose effect isn't proven yet. */
+  /** Operations whose effect isn't proven yet. */
   readonly unproven = new Set<MachineOperation>();
 
   constructor(log: OperationsLog, options: JournalOptions) {
@@ -77,7 +77,7 @@ export class MachineJournal {
     return this.#operations.get(operationId);
   }
 
-  /** The latest ones, newest first. */
+  /** The latest operations, newest first. */
   recent(): MachineOperationRecord[] {
     return [...this.#operations.values()]
       .toSorted((first, second) => (first.updatedAt < second.updatedAt ? 1 : -1))

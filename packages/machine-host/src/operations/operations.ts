@@ -141,7 +141,7 @@ export class MachineOperations {
     return { status: 'approved', operationId, expiresAt };
   }
 
-  /** Goes out before anything else is done, whatever state the machine's log is in. */
+  /** Sends the stop before anything else is done, whatever state the machine's log is in. */
   async stop(input: Input<'stop'>, caller: Admitted): Result<'stop'> {
     assertCurrent(caller);
     const start = performance.now();
@@ -406,7 +406,7 @@ interface AdmittedControl {
   readonly label: string;
   readonly confirms: 'observation' | 'acknowledgement';
   readonly approval?: { readonly approvedBy: MachineRequester; readonly consume: () => void };
-  /** Of a hold. */
+  /** Milliseconds after which a hold ends unless it is renewed. */
   readonly lease?: number;
   readonly bound?: number;
 }

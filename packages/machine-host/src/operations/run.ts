@@ -118,7 +118,7 @@ export class OperationRunner {
     if (known) return repeated(known, { kind, inputDigest }) ?? refuse(idConflict);
     if (!machine.journal.isUsable) return refuse(corruptLog);
 
-    // One at a time from the check to the sending, so that none is checked against what another changes.
+    // Operations go one at a time from the check to the sending, so that none is checked against what another changes.
     return queue(`machine:${machineId}`, async () => {
       const admitted = await request.admit();
       if ('code' in admitted) return refuse(admitted);

@@ -16,7 +16,7 @@ export interface SettlingOptions extends Pick<OperationRunnerOptions, 'queue' | 
 /** Finds out what became of commands whose effect isn't proven yet. */
 export class Settling {
   readonly #options: SettlingOptions;
-  /** In work, with whether they are to be visited once more. */
+  /** Operations that are being looked at, with whether they need another look afterwards. */
   readonly #visiting = new Map<MachineOperation, { again: boolean }>();
   readonly #toLookUp = new Set<MachineOperation>();
   readonly #stop: () => void;
@@ -30,7 +30,9 @@ export class Settling {
     this.#stop();
   }
 
-  /** Compares with what the machines report; of these, their drivers are asked besides. */
+  /**
+   * Compares unproven operations with what the machines report, and asks the drivers about those that `lookUp` names.
+   */
   settleAll(lookUp: 'none' | 'confirming' | 'all'): void {
     if (this.#options.isClosed()) return;
     for (const machine of this.#options.machines()) {

@@ -14,7 +14,7 @@ type Entries = Record<string, z.infer<typeof entry>>;
 
 const vaultFile = z.union([
   z.strictObject({ v: z.literal(2), entries: z.record(z.string(), entry) }),
-  /** As the first version wrote it. */
+  /** The file as the first version wrote it. */
   z.strictObject({ secrets: z.record(z.string(), z.string()) }),
 ]);
 

@@ -16,7 +16,7 @@ export interface SecretVault {
   /** Never reads the secret itself. */
   facts(name: string): Promise<SecretFacts | undefined>;
   write(name: string, secret: string, description: SecretDescription): Promise<void>;
-  /** Whether there was one. */
+  /** Tells whether there was a secret. */
   remove(name: string): Promise<boolean>;
 }
 

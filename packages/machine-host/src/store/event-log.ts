@@ -58,7 +58,7 @@ class FileEventLog<Event> implements MachineEventLog<Event> {
   #file: FileHandle;
   #byteLength: number;
   #length: number;
-  /** Kept until they were replayed once. */
+  /** What was read when the log was opened, kept until it is replayed. */
   #recovered: readonly LogRecord<Event>[] | undefined;
   /** Events that came while others were being written. They share the next write. */
   #waiting: { readonly event: Event; readonly done: PromiseWithResolvers<void> }[] = [];

@@ -15,7 +15,7 @@ export interface RtspProxyOptions {
 }
 
 export interface RtspProxy {
-  /** On the loopback address. */
+  /** The port on the loopback address that the program connects to. */
   readonly port: number;
   close(): Promise<void>;
 }

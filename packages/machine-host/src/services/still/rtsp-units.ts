@@ -72,7 +72,7 @@ export function headerValues(headers: readonly string[], name: string): string[]
   });
 }
 
-/** The same headers with one of them set anew, at its place or at the end. */
+/** Sets one header anew, at its place or at the end. */
 export function withHeader(headers: readonly string[], name: string, value: string): string[] {
   const isOther = (line: string) =>
     line.slice(0, line.indexOf(':')).trim().toLowerCase() !== name.toLowerCase();
