@@ -31,7 +31,7 @@ export interface HeldTurn {
 }
 
 interface PlacementRequest {
-  /** The same for each repetition of one request. */
+  /** Repetitions of a request have the same id. */
   readonly requestId: string;
 }
 

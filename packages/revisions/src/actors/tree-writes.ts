@@ -168,7 +168,7 @@ export function createTreeWrites(options: TreeWritesOptions) {
 
     /**
      * Takes a branch from its head to the revision that is built from its files, together with the files of its checkout if
-     * it has one. Answers that revision, and the tree that its checkout has then.
+     * it has one. Returns that revision, and the tree that its checkout has then.
      */
     async advance({ branch, head, build, publish, what, signal }: BranchAdvance) {
       let revisionId = '';

@@ -9,7 +9,7 @@ import { publishFailureMessage, refusalBody, registerProjectFailureMessage } fro
 import { moveOf, pageOf, type RemoteMove } from './moves.ts';
 
 export interface CloudAccount {
-  /** Such as "https://api.example.org". */
+  /** The address of the cloud, such as "https://api.example.org". */
   readonly origin: string;
   /** Absent while nobody is signed in. */
   readonly token?: string | undefined;

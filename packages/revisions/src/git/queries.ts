@@ -131,7 +131,7 @@ async function prefetchCommits(
     const bodies = await readObjects(store, listed.split('\n').filter(Boolean), 'commit');
     for (const [id, body] of bodies) commits.set(id, decodeCommit(body));
   } catch {
-    // Such as a head that the store lacks.
+    // The store may lack a head. Then the walk reads the commits one by one.
   }
   return commits;
 }

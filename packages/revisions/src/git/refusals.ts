@@ -31,7 +31,7 @@ export function gitStderrRefusal(stderr: string): StderrRefusal {
 const gitHookSideband =
   /^(?:[-=*#~_|+]+|(?:Counting|Compressing|Enumerating|Resolving|Total|Finding)\b.*|hooks?\/?\S*:.*)$/i;
 
-/** Such as "GIT_LFS_QUOTA_EXCEEDED" or "GH001: Large files detected." */
+/** A line for programs, such as "GIT_LFS_QUOTA_EXCEEDED" or "GH001: Large files detected." */
 const refusalCodeLine = /^[A-Z][A-Z0-9]*(?:_[A-Z0-9]+)+\b|^[A-Z]+\d+:/;
 
 function statusOf(stderr: string): number | undefined {

@@ -82,7 +82,7 @@ export async function walkRevisionLog<Entry>(
   return entries;
 }
 
-/** Of the revisions whose parents aren't read yet, the latest that is not older than the given time. */
+/** The latest revision whose parents aren't read yet, unless it is older than the given time. */
 function latestOf(
   unread: ReadonlySet<string>,
   known: ReadonlyMap<string, WalkNode<unknown>>,

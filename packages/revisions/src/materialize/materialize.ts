@@ -59,7 +59,7 @@ export async function materializeTree(options: Materialization): Promise<string[
 }
 
 /**
- * Puts back what an earlier replacement had changed before it was interrupted. Answers whether there was one. Once the
+ * Puts back what an earlier replacement had changed before it was interrupted. Returns whether there was one. Once the
  * checkout stands at another revision, the replacement was complete, or the person has gone on with their own Git.
  */
 export async function repairTornCheckout({

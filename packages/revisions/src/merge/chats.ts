@@ -31,7 +31,7 @@ export function assertChatTree(tree: ImmutableRevisionTree): void {
   throw new RevisionPortError('UNSUPPORTED_OPERATION', message);
 }
 
-/** Of a chat that somebody has deleted, only that fact is left. */
+/** Merges two copies of a chat. Of one that somebody has deleted, only that fact is left. */
 export function mergeChats(
   base: ImmutableRevisionTree,
   ours: ImmutableRevisionTree,
