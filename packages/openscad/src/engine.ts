@@ -37,13 +37,13 @@ export interface RenderOptions {
 }
 
 export interface RenderResult {
-  /** Y up and in metres. */
+  /** The model as GLB, with y up and in metres. */
   readonly bytes: Uint8Array;
   readonly is2d: boolean;
   readonly echo?: string;
-  /** Of the surface, in square millimetres. */
+  /** The area of the surface, in square millimetres. */
   readonly area: number;
-  /** Cubic millimetres. */
+  /** The volume, in cubic millimetres. */
   readonly volume: number;
   readonly triangleCount: number;
   readonly vertexCount: number;
@@ -162,7 +162,7 @@ export class OpenScadEngine {
     };
   }
 
-  /** What it held can't even be freed any more. */
+  /** Forgets the failed kernel with what it held, which can't even be freed any more. */
   #forgetKernel(): void {
     abandonGeometryKernel();
     this.#kernel = undefined;

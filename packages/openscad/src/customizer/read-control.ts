@@ -4,7 +4,7 @@ import type { ParameterValue } from './read-customizer.ts';
 export interface Control {
   readonly kind: 'dropdown' | 'slider' | 'checkbox' | 'text' | 'number' | 'vector';
   readonly options?: readonly ControlOption[];
-  /** Of a vector. */
+  /** How many numbers a vector has. */
   readonly length?: number;
   readonly maxLength?: number;
   readonly min?: number;

@@ -7,7 +7,7 @@ import type { Dynamics, Names, Scope } from './scope.ts';
 /** The arguments of a call, ready to run. */
 export interface CompiledArguments {
   readonly list: readonly CompiledArgument[];
-  /** Those that set special variables for what is called. */
+  /** The arguments that set special variables for what is called. */
   readonly special: readonly CompiledArgument[];
   readonly at: Position;
 }
@@ -91,7 +91,7 @@ export interface CompiledParameters {
   readonly initial: readonly (Compiled | undefined)[];
 }
 
-/** Adds them to the names of what is called. What they are at first is found where that is defined. */
+/** Adds the parameters to the names of what is called. What they are at first is found where that is defined. */
 export function compileParameters(
   parameters: readonly Parameter[],
   inner: Names,

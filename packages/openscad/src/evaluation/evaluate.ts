@@ -97,7 +97,7 @@ function givenValues(parameters: ReadonlyMap<string, string>, at: number): State
   }));
 }
 
-/** Mostly JSON, whose texts know other escapes than those of the language. */
+/** Reads a value of the caller's. Most are JSON, whose texts know other escapes than those of the language. */
 function parseGivenValue(text: string): Expression {
   try {
     const value = JSON.parse(text) as Literal | null;

@@ -123,7 +123,7 @@ function compileVariable(name: string, at: Position, names: Names, run: Run): Co
   };
 }
 
-/** Of the module that the place stands in, whatever is being called. */
+/** Counts the children of the module that the place stands in, whatever is being called. */
 function compileChildCount(reportUnknown: () => void): Compiled {
   return ({ call }) => {
     if (call === undefined) reportUnknown();

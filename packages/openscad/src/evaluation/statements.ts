@@ -50,7 +50,7 @@ export class Block {
     return scope;
   }
 
-  /** Runs them in a scope that has the parameters of a module already. */
+  /** Runs the assignments in a scope that has the parameters of a module already. */
   assign(scope: Scope): void {
     for (const { name, slot, value } of this.#assignments) {
       setVariable(scope, name, slot, value(scope));

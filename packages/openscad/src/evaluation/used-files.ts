@@ -57,7 +57,7 @@ export class UsedFiles {
     return used;
   }
 
-  /** From here on texts may name it. */
+  /** Adds the font to those that texts may name from here on. */
   #useFont({ path, at }: FileStatement): undefined {
     const { files, fonts, report } = this.#run;
     const bytes = files.data(path, at);

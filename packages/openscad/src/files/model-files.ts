@@ -5,7 +5,7 @@ import type { ParsedSource, ParsedSources } from './source-files.ts';
 export interface GivenFiles {
   /** The rooted path of the source that is rendered. */
   readonly entryPath: string;
-  /** By rooted path. */
+  /** The texts of sources, by rooted path. */
   readonly files: ReadonlyMap<string, string>;
   readonly binaryFiles: ReadonlyMap<string, Uint8Array>;
 }

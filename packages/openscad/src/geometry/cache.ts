@@ -57,7 +57,7 @@ export function freeGeometry(geometry: Geometry): void {
   else geometry.solid.delete();
 }
 
-/** Also has the library compute what it has put off until now. */
+/** How much memory the geometry takes. This also has the library compute what it has put off until now. */
 function sizeOf(geometry: Geometry): number {
   return geometry.dimension === 2
     ? geometry.outline.numVert() * BYTES_PER_POINT

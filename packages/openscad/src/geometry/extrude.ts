@@ -95,7 +95,7 @@ function sidesBetween(
         const [a, b] = [first + index, first + ((index + 1) % length)];
         const [c, d] = [b + count, a + count];
         const excess = distance(corners[a]!, corners[c]!) - distance(corners[b]!, corners[d]!);
-        // Of equal ones that which bulges outwards.
+        // Of equal diagonals, the one that bulges outwards is taken.
         if (Math.abs(excess) < 1e-9 ? twist > 0 : excess < 0) {
           triangles.push(a, b, c, a, c, d);
         } else {

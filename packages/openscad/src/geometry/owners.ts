@@ -7,7 +7,7 @@ export interface Owner {
   readonly at: Position;
   readonly parent: Owner | undefined;
   readonly children: readonly Owner[];
-  /** The same for the same call in a later render, as far as the model keeps its order. */
+  /** The call's name among all others. It stays the same in later renders, as far as the model keeps its order. */
   readonly key: string;
 }
 

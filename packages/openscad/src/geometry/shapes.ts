@@ -20,9 +20,9 @@ export type Shape = ShapeFacts &
 
 interface ShapeFacts {
   readonly id: number;
-  /** Of what it is made by: "cube", "difference" or a module of the model. */
+  /** What the shape is made by: "cube", "difference" or a module of the model. */
   readonly name: string;
-  /** Nothing where there is no geometry at all. */
+  /** Undefined where there is no geometry at all. */
   readonly dimension: Dimension | undefined;
   /** All of it has one colour and comes from one module. */
   readonly isUniform: boolean;

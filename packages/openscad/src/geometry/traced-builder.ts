@@ -9,7 +9,7 @@ export interface Origin {
   /** The shape that was marked: "cube" or "difference". */
   readonly name: string;
   readonly owner: Owner | undefined;
-  /** Nothing where the model gives none. */
+  /** Undefined where the model gives no colour. */
   readonly color: Color | undefined;
 }
 

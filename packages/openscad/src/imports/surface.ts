@@ -34,7 +34,7 @@ function readNumbers(bytes: Uint8Array): number[][] {
   return rows.map((line) => line.split(/[\s,]+/).map(Number));
 }
 
-/** By the brightness, as people see it. */
+/** Reads heights from the brightness of a picture, as people see it. */
 function readPicture(
   { width, height, channels, depth, data }: DecodedPng,
   isInverted: boolean,

@@ -54,7 +54,7 @@ export interface FunctionExpression {
   readonly kind: 'function';
   readonly parameters: readonly Parameter[];
   readonly body: Expression;
-  /** As it is written, which is what `echo` shows of a function. */
+  /** The function as it is written, which is what `echo` shows of it. */
   readonly text: string;
   readonly at: Position;
 }

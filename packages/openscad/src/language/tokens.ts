@@ -22,7 +22,7 @@ export type Token = {
 export interface Comment {
   readonly start: number;
   readonly end: number;
-  /** Without the marks around it. */
+  /** The comment without the marks around it. */
   readonly text: string;
   readonly isBlock: boolean;
 }

@@ -15,14 +15,14 @@ import { textModules } from './text.ts';
 
 /** A module of the language that makes a shape, by itself or from its children. */
 export interface BuiltInModule {
-  /** In the order in which arguments without a name are taken. */
+  /** The names of the parameters, in the order in which arguments without a name are taken. */
   readonly parameters: readonly string[];
   make(request: ModuleRequest): Shape | undefined;
 }
 
 /** What a module of the language is given. */
 export interface ModuleRequest extends GivenArguments {
-  /** Shapes of one dimension. */
+  /** The shapes of the children, all of one dimension. */
   children(): readonly Shape[];
   /** A special variable, as what is called sees it. */
   special(name: string): Value;

@@ -58,7 +58,7 @@ function circlePoints(radius: number, sides: number): Point2[] {
   });
 }
 
-/** By default it is what lies within an odd number of the paths, whichever way round they go. */
+/** The shape that paths enclose: by default what lies within an odd number of them, whichever way round they go. */
 export function outlineFrom(
   kernel: GeometryKernel,
   paths: Point2[][],

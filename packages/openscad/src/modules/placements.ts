@@ -72,7 +72,7 @@ function rotationOf(request: ModuleRequest): Matrix {
     : eulerRotation(0, 0, angle);
 }
 
-/** Around x first, then y, then z. */
+/** The rotation around x first, then y, then z. */
 function eulerRotation(x: number, y: number, z: number): Matrix {
   const [sx, cx] = [sinDegrees(x), cosDegrees(x)];
   const [sy, cy] = [sinDegrees(y), cosDegrees(y)];

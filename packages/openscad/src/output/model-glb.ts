@@ -108,7 +108,7 @@ function countBodies(bodies: readonly Body[]): ReadonlyMap<Owner, number> {
   return counts;
 }
 
-/** By the module that made nothing else, or by the one statement. */
+/** Names a body by the module that made nothing else, or by the one statement. */
 function nameOf({ owner, surfaces }: Body, counts: ReadonlyMap<Owner, number>): string {
   if (owner !== undefined && counts.get(owner) === 1) return owner.name;
   const names = new Set(

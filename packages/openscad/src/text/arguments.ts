@@ -2,7 +2,7 @@ import { numberAt, textAt, type GivenArguments } from '../values/read-values.ts'
 import type { FontBook, FoundFont } from './font-book.ts';
 import type { TextLayout } from './layout.ts';
 
-/** Of `text` and `textmetrics` alike. */
+/** The parameters of `text` and `textmetrics` alike. */
 export const textParameters = [
   'text',
   'size',

@@ -63,7 +63,7 @@ function isShift(places: number): boolean {
   return places >= 0 && places < 64;
 }
 
-/** With 64 bits, where JavaScript's own operators have 32. */
+/** Calculates with 64 bits, where JavaScript's own operators have 32. */
 function onWholeNumbers(
   left: number,
   right: number,

@@ -3,7 +3,7 @@ import { formatNumber, isList, isTrue, kindOf, type Value } from './values.ts';
 // How modules and functions of the language take their arguments: what doesn't fit is told, and counts as left out.
 
 export interface GivenArguments {
-  /** By the names of the parameters; what the call leaves out is missing. */
+  /** The arguments by the names of the parameters; what the call leaves out is missing. */
   readonly values: Readonly<Record<string, Value>>;
   warn(message: string): void;
 }

@@ -12,7 +12,7 @@ export const presetLayerHeights: Readonly<Record<string, number>> = {
 
 export interface BambuPlate {
   readonly id: string;
-  /** As Bambu Studio names it, in its settings and in the programs that it writes. */
+  /** The name that Bambu Studio gives the plate, in its settings and in the programs that it writes. */
   readonly name: string;
 }
 

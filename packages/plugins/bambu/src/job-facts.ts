@@ -41,7 +41,7 @@ export interface BambuSliceFacts {
   readonly printerModel?: string;
   /** Millimetres. */
   readonly nozzleDiameter?: number;
-  /** As the slicer names it. */
+  /** The plate, as the slicer names it. */
   readonly bedType?: string;
   /** How far its objects reach from the plate's corner, in millimetres. */
   readonly reach?: number;

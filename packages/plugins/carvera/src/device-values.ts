@@ -53,9 +53,9 @@ export const carveraCommands = {
   release: 'M490.2',
   measureTool: 'M491',
   pairProbe: 'M471',
-  /** Downwards from where it is, until the probe touches something. The mill then tells where that was. */
+  /** Moves the probe down from where it is, until it touches something. The mill then tells where that was. */
   probeDown: (distance: number, feed: number) => `G38.2 Z-${distance} F${feed}`,
-  /** A percentage of the feed that programs ask for. */
+  /** Sets a percentage of the feed that programs ask for. */
   feedRate: (percentage: number) => `M220 S${percentage}`,
   spindleOn: (speed: number) => `M3 S${speed}`,
   spindleOff: 'M5',

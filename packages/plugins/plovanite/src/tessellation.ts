@@ -64,7 +64,7 @@ function chordAngleOf(tolerance: number, diameter: number): number {
 /** The language's own resolution, with whatever the model sets. */
 export const scriptResolution: EngineTessellation = { requested: 'script' };
 
-/** Equal for what renders alike, whatever it was called. */
+/** A key that is equal for what renders alike, whatever it was called. */
 export function resolutionKey({
   segments,
   linearTolerance,

@@ -79,7 +79,7 @@ async function measured<Result>(
   return result;
 }
 
-/** 80 mm high, with twelve twisted ribs. */
+/** A vase, 80 mm high, with twelve twisted ribs. */
 function vaseOf(triangles: number): TriangleMesh {
   const around = 400;
   const up = Math.round(triangles / around / 2);

@@ -21,7 +21,7 @@ export function readFilamentColors(gcode: Uint8Array): string[] {
   return colors.length === entries.length ? colors : []; // a gap would shift the later filaments
 }
 
-/** Without the last line, which the window's end may cut. */
+/** The window without its last line, which may be cut. */
 function wholeLines(window: Uint8Array): Uint8Array {
   return window.subarray(0, window.lastIndexOf(0x0a) + 1);
 }

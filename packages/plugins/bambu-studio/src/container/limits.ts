@@ -16,5 +16,5 @@ export const maximumFilamentColors = 64;
 export const configScanBytes = MEBIBYTE;
 /** 64 lines of comments take far less. */
 export const producerScanBytes = 64 * 1024;
-/** Each may unpack to a thousand times as much. */
+/** How many packed bytes are unpacked at a time. They may become a thousand times as many. */
 export const producerPushBytes = 1024;

@@ -18,7 +18,7 @@ import { unpackMember, zipMembers, type ZipMember } from './zip-members.ts';
 export interface SlicedContainer {
   /** The program of the first plate. */
   readonly gcode: Uint8Array;
-  /** As the container has it, in lower case. Whether it is right, `md5Verified` tells. */
+  /** The program's MD5 as the container has it, in lower case. Whether it is right, `md5Verified` tells. */
   readonly recordedMd5?: string;
   readonly md5Verified: boolean;
   /** The slicer's name of the build plate, such as "textured_plate". */

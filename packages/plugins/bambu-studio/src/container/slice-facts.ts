@@ -4,7 +4,7 @@ import { maximumFilamentColors } from './limits.ts';
 /** What a program's settings say of the printer that it is for. */
 export interface SliceFacts {
   readonly filamentTypes: readonly string[];
-  /** In millimetres, as the nozzle. */
+  /** The filaments' diameters in millimetres, like the nozzle's. */
   readonly filamentDiameters: readonly number[];
   readonly printerModel?: string;
   readonly nozzleDiameter?: number;

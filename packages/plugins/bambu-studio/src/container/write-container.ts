@@ -12,7 +12,7 @@ export interface ContainerContent {
   readonly gcode: Uint8Array;
   /** The slicer's version, as its container states it. */
   readonly clientVersion?: string;
-  /** Those that the program uses, by their place in its settings, from 1. */
+  /** The filaments that the program uses, by their place in its settings, from 1. */
   readonly filaments: readonly UsedFilament[];
   /** What stands where: `bed_type`, `bbox_objects`, each with its `name` and its `bbox`. */
   readonly plate?: JsonObject;

@@ -10,10 +10,10 @@ export interface BambuPresetSummary {
   readonly kind: PresetKind;
   readonly source: 'system' | 'user';
   readonly settingId?: string;
-  // Printers
+  // Only presets of printers have these:
   readonly printerModel?: string;
   readonly nozzleDiameter?: number;
-  // Processes and filaments; without any, the preset suits all printers
+  // Only presets of processes and filaments have these. Without a list of printers, the preset suits all.
   readonly compatiblePrinters?: readonly string[];
   readonly layerHeight?: number;
   readonly filamentId?: string;
@@ -29,9 +29,9 @@ export interface BambuStudioCatalog {
 }
 
 export interface CatalogFilter {
-  /** A preset's name. */
+  /** The name of a printer's preset. */
   readonly printer?: string | undefined;
-  /** Such as "X1C". */
+  /** The printer's short name, such as "X1C". */
   readonly model?: string | undefined;
   readonly nozzleDiameter?: number | undefined;
 }
@@ -85,7 +85,10 @@ interface NamedPreset extends Pick<BambuPresetSummary, 'kind' | 'name' | 'source
   readonly own: JsonObject;
 }
 
-/** Nothing for a preset whose parents are missing: another version of the program may have had them. */
+/**
+ * Tells what a preset is for, or nothing where its parents are missing: another version of the program may have had
+ * them.
+ */
 function summarize(
   library: BambuPresetLibrary,
   { own, ...named }: NamedPreset,

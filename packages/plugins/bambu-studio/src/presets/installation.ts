@@ -8,12 +8,15 @@ export interface BambuStudioInstallation {
   readonly executable: string;
   /** Has the folder "profiles". */
   readonly resourcesDir: string;
-  /** The person's own: has the folders "system" and "user". */
+  /** The person's own folder, which has the folders "system" and "user". */
   readonly dataDir?: string;
   readonly version?: string;
 }
 
-/** It opens a window's libraries first, which takes a while on a cold disk. */
+/**
+ * Milliseconds for the program to tell its version: it opens a window's libraries first, which takes a while on a cold
+ * disk.
+ */
 const versionProbeTimeout = 30_000;
 
 /** Returns the first installation that lies where this system keeps programs. */
@@ -99,7 +102,7 @@ export async function readVersion(executable: string): Promise<string | undefine
 }
 
 export async function probeVersion(executable: string): Promise<string | undefined> {
-  // It leaves files where it is started.
+  // The program leaves files where it is started.
   const folder = await mkdtemp(join(tmpdir(), 'qiv-bambu-studio-version-'));
   try {
     const output = await new Promise<string | undefined>((resolve) => {

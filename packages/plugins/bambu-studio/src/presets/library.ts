@@ -10,7 +10,7 @@ import {
 
 export interface BambuPresetLibrary {
   readonly system: PresetMaps;
-  /** The person's own. */
+  /** The person's own presets. */
   readonly user: PresetMaps;
   /** The preset's values with all that it inherits. */
   resolve(kind: PresetKind, name: string): JsonObject;

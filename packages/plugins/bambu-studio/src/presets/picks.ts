@@ -11,7 +11,7 @@ export interface BambuMaterialHint {
 }
 
 export interface BambuStudioHints {
-  /** Such as "X1C". */
+  /** The printer's short name, such as "X1C". */
   readonly model: string;
   readonly nozzleDiameter?: number | undefined;
   readonly preset?: string | undefined;
@@ -32,7 +32,7 @@ export type NamedPresets = {
 };
 
 const defaultNozzleDiameter = 0.4;
-/** It came with every printer of the last years. */
+/** This plate came with every printer of the last years. */
 const defaultPlate = 'textured-pei';
 
 /** What is named stays; the rest is chosen for the printer and what is loaded. */

@@ -15,7 +15,7 @@ const readBatch = 64;
 
 const systemPresets = new Map<string, Promise<PresetMaps>>();
 
-/** The newest of those that came with the program and those that it has fetched since. */
+/** Loads the presets that came with the program, or newer ones that it has fetched since. */
 export async function loadSystemPresets(install: BambuStudioInstallation): Promise<PresetMaps> {
   const { resourcesDir, dataDir } = install;
   const roots = [join(resourcesDir, 'profiles'), ...(dataDir ? [join(dataDir, 'system')] : [])];

@@ -4,7 +4,7 @@ import { describeAll, type ScopedPresets } from './describe.ts';
 import { rawSettingOf } from './descriptors.ts';
 import { shapeLike } from './single-values.ts';
 
-/** By the keys of preset files; lists for settings with a value for each extruder. */
+/** Settings by the keys of preset files, with lists for settings with a value for each extruder. */
 export type BambuSettings = Readonly<Record<string, unknown>>;
 
 /** Writes the settings as preset files have them, each for the preset that owns it. */

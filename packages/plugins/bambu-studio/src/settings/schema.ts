@@ -7,9 +7,9 @@ import { percentPattern } from './single-values.ts';
 export interface BambuSettingsDescription {
   /** JSON Schema, draft 7. */
   readonly schema: JsonObject;
-  /** By scope, group and key. */
+  /** The settings' values by scope, group and key. */
   readonly values: Readonly<Record<string, Readonly<Record<string, JsonObject>>>>;
-  /** Those that have a setting here. */
+  /** The groups that have a setting here. */
   readonly groups: readonly BambuOptionGroup[];
 }
 

@@ -5,7 +5,7 @@ import type {
   SettingType,
 } from './descriptors.ts';
 
-/** As preset files have it. */
+/** What preset files have in place of an unset value. */
 export const nil = 'nil';
 
 export const percentPattern = /^-?(?:\d+\.?\d*|\.\d+)%$/;
@@ -120,7 +120,7 @@ function encodeFitting(descriptor: BambuSettingDescriptor, value: unknown): stri
   return fits ? value : undefined;
 }
 
-/** In the form in which the preset has the setting. */
+/** Puts a value into the form in which the preset has the setting. */
 export function shapeLike(
   raw: RawSetting,
   descriptor: BambuSettingDescriptor,

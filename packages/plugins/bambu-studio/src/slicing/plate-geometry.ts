@@ -8,7 +8,7 @@ export interface PlateRect {
   readonly maxY: number;
 }
 
-/** Around corners such as "256x0". Gives nothing for what has no area. */
+/** The rectangle around corners such as "256x0". Gives nothing for what has no area. */
 export function presetRect(points: JsonValue | undefined): PlateRect | undefined {
   if (!Array.isArray(points)) return undefined;
   const corners = points.flatMap((point) => {

@@ -7,9 +7,9 @@ import { stlFootprint } from './stl.ts';
 
 export interface PlateMeasurement {
   readonly tower: PlateRect;
-  /** Around all objects. */
+  /** The rectangle around all objects. */
   readonly arranged: PlateRect;
-  /** As the settings have them. */
+  /** The tower's place as the settings have it. */
   readonly towerX: JsonValue | undefined;
   readonly towerY: JsonValue | undefined;
 }

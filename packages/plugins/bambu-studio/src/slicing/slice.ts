@@ -15,7 +15,7 @@ import { run } from './run.ts';
 import { moveStl } from './stl.ts';
 
 export interface SlicePart {
-  /** Binary, in millimetres. */
+  /** A binary STL file, in millimetres. */
   readonly stl: Uint8Array;
   /** "#RRGGBB" */
   readonly color?: string | undefined;
@@ -84,7 +84,7 @@ export function checkedPlate({
 interface WrittenPresets {
   readonly machine: JsonObject;
   readonly process: JsonObject;
-  /** One for each colour. */
+  /** One filament for each colour. */
   readonly filaments: readonly JsonObject[];
 }
 

@@ -19,7 +19,7 @@ const printerScreenRemedy: MachineRemedy = {
   instruction: 'The printer’s screen tells what to do.',
 };
 
-/** By the third word of a diagnosis, from 1. */
+/** Severities by the third word of a diagnosis, from 1. */
 const hmsSeverities: readonly (Pick<MachineAlert, 'severity'> & { readonly phrase: string })[] = [
   { severity: 'fatal', phrase: 'reported a fault that stops the printer' },
   { severity: 'serious', phrase: 'reported a serious problem' },

@@ -15,7 +15,7 @@ export interface BambuReply {
   readonly body: Members;
 }
 
-/** Nothing for what is no reply, such as a report. */
+/** Reads a reply. Returns undefined for other messages, such as reports. */
 export function parseBambuReply(bytes: Uint8Array): BambuReply | undefined {
   const message = parseMessage(bytes);
   return message && replyOf(message);

@@ -12,7 +12,7 @@ export interface BambuModelFacts {
     readonly displayName: string;
     readonly family: string;
   };
-  /** Of each axis, in millimetres. */
+  /** How far each axis moves, in millimetres. */
   readonly travel: number;
   /** The axis that moves the bed. */
   readonly bedAxis: 'y' | 'z';
@@ -22,7 +22,7 @@ export interface BambuModelFacts {
   /** The most AMS units that it takes. */
   readonly amsUnits: number;
   readonly hardenedNozzle: boolean;
-  /** Closed, with a thermometer and fans of its own. */
+  /** Whether the printer is closed, with a thermometer and fans of its own. */
   readonly hasChamber: boolean;
   /** Whether a slot's material can be set while it prints. */
   readonly editsDuringRun: boolean;

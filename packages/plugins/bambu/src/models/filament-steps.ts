@@ -4,7 +4,7 @@ export interface FilamentChangeFacts {
   readonly model: BambuModel;
   /** Something is in the nozzle already. */
   readonly isLoaded: boolean;
-  /** Nothing: the filament only comes out. */
+  /** The slot that the filament comes from; undefined where it only comes out of the nozzle. */
   readonly target: number | undefined;
 }
 

@@ -117,7 +117,7 @@ export const filamentParameters = {
 } as const;
 
 export interface ManifestOptions {
-  /** Of every control. */
+  /** What is proven of every control. */
   readonly qualification: MachineQualification;
   readonly qualifications: MachineDriverManifest['qualifications'];
   readonly isSimulated: boolean;

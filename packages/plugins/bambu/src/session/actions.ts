@@ -49,7 +49,7 @@ interface Plan {
   readonly isShown?: (status: BambuPrinterStatus, entry: BambuLedgerEntry) => boolean;
   /** What the session keeps in mind from then on. */
   readonly remember?: () => void;
-  /** Undoes that when the printer refuses. */
+  /** Undoes `remember` when the printer refuses. */
   readonly forget?: () => void;
   readonly activityId?: string;
 }

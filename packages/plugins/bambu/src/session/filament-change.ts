@@ -45,7 +45,7 @@ const ANSWER_MILLISECONDS = 5000; // the printer still shows the question for a 
 /** What was asked for, for the change that begins next. */
 export interface RequestedChange {
   readonly operationId: string;
-  /** Nothing: unloading. */
+  /** The slot to load from; undefined to unload. */
   readonly slot: number | undefined;
   /** Milliseconds since 1970. */
   readonly askedAt: number;

@@ -44,7 +44,7 @@ function hashOf(text: string): number {
 }
 
 export interface Wait {
-  /** Without one, only the status ends the wait. */
+  /** The id that the command was sent with. Without one, only the status ends the wait. */
   readonly sequence?: string;
   readonly isSettled?: () => boolean;
   readonly signal: AbortSignal;

@@ -81,7 +81,7 @@ export class BambuPrinter {
   /** The latest status was taken in, or something else that reports tell of has changed. */
   readonly changes = new Topic<void>({ name: 'bambu status' });
   readonly ledger = new BambuLedger(this.changes);
-  /** Nothing until the first report. */
+  /** Undefined until the first report. */
   status: BambuPrinterStatus | undefined;
   statusAt: string | undefined;
   version: BambuVersion | undefined;
@@ -202,7 +202,7 @@ export class BambuPrinter {
     this.#ask(bambuCalibrationTableRequest(ownSequence, this.nozzleDiameter));
   }
 
-  /** Reads only; without an answer, the report does without. */
+  /** Asks what changes nothing; without an answer, the report does without. */
   #ask(question: CommandMessage): void {
     void this.options.link.publish(question).catch(() => undefined);
   }

@@ -193,7 +193,7 @@ const level = (ratio: number | undefined): ComponentValue | undefined =>
 
 const MAX_SHOWN_PROFILES = 64;
 
-/** Numbered, since people choose one by its number. */
+/** The printer's profiles, with their numbers, since people choose one by its number. */
 function profiles(rows: BambuPrinter['table']['rows']): ComponentValue | undefined {
   if (rows.length === 0) return undefined;
   const values = rows.slice(0, MAX_SHOWN_PROFILES).map(({ index, name, pressureAdvance }) => ({

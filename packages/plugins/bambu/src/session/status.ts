@@ -55,13 +55,13 @@ export interface BambuPrinterStatus extends Maybe<{
   bed: number;
   bedTarget: number;
   chamber: number;
-  /** From 0 to 1. */
+  /** The fan's speed from 0 to 1. */
   partFan: number;
   auxiliaryFan: number;
   chamberFan: number;
 }> {
   readonly alerts: readonly MachineAlert[];
-  /** By slot number. */
+  /** What the slots hold, by slot number. */
   readonly materials: ReadonlyMap<number, BambuTrayMaterial>;
   readonly materialUnits: ReadonlyMap<number, BambuMaterialUnit>;
 }

@@ -50,7 +50,7 @@ function traysFor({ type, color }: Wanted, trays: readonly BambuTrayMaterial[]) 
 export const isSameMaterial = (one: string | undefined, other: string) =>
   one?.toLowerCase() === other.toLowerCase();
 
-/** From 0 to 3; nothing when a colour doesn't read. */
+/** How far two colours lie apart, from 0 to 3; undefined when one doesn't read. */
 export function colorDistance(
   left: string | undefined,
   right: string | undefined,

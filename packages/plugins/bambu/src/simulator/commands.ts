@@ -6,7 +6,7 @@ import type { BambuSimulator } from './simulator.ts';
 
 export interface Outcome {
   readonly failure?: string;
-  /** Of the answer, besides its result. */
+  /** What the answer has besides its result. */
   readonly fields?: JsonObject;
 }
 

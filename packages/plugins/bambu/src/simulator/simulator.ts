@@ -58,7 +58,7 @@ export interface SimulatedCalibration {
   readonly startedAt: number;
   readonly duration: number;
   ended: boolean;
-  /** As the command sent them. */
+  /** The filaments to measure, as the command sent them. */
   readonly filaments: readonly JsonObject[];
 }
 

@@ -3,7 +3,7 @@ export interface CarveraBroadcast {
   readonly name: string;
   readonly address: string;
   readonly port: number;
-  /** Another application holds it. */
+  /** Whether another application holds the mill. */
   readonly busy: boolean;
 }
 

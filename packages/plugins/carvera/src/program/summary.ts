@@ -11,11 +11,11 @@ import { highestFeed } from '../device-values.ts';
 export interface CarveraProgram {
   /** All lines of the file, as the mill counts them; none when nothing is in them. */
   readonly lines: number;
-  /** From the work zero, in millimetres. */
+  /** How far the program reaches from the work zero, in millimetres. */
   readonly extents: Extents;
   /** Where moves in machine coordinates reach. */
   readonly machineExtents: Extents;
-  /** In the order in which they are asked for. */
+  /** The tools in the order in which they are asked for. */
   readonly tools: readonly number[];
   readonly spindleSpeed?: number;
   /** Millimetres a minute. */

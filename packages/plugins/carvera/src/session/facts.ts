@@ -17,7 +17,7 @@ export interface CarveraRun {
   /** How many lines it has. */
   readonly lines?: number;
   readonly startedAt: number;
-  /** Qiv ended it. */
+  /** How Qiv ended the run. */
   endedBy?: 'stop' | 'cancel';
   /** Who paused it from Qiv. */
   pausedBy?: 'person' | 'agent';
@@ -29,7 +29,7 @@ export interface PendingStart {
   readonly name: string;
   readonly lines: number;
   readonly procedure: Procedure;
-  /** Nobody waits for it any more. */
+  /** Nobody waits for the start any more. */
   isUnconfirmed: boolean;
 }
 

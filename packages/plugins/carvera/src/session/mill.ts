@@ -107,7 +107,7 @@ export class CarveraMill {
     await this.#stream.write(frame);
   }
 
-  /** All of them go in one frame, so that nothing comes in between. */
+  /** Sends all lines in one frame, so that nothing comes in between. */
   send(lines: readonly string[]): Promise<void> {
     return this.write(carveraCommand(lines));
   }
@@ -201,7 +201,7 @@ export class CarveraMill {
       if (this.#stream !== stream) this.connection = 'disconnected';
       return;
     }
-    // It took the link and says nothing: it serves one application at a time, and that is another one.
+    // The mill took the link and says nothing: it serves one application at a time, and that is another one.
     this.connection = 'occupied';
     if (this.#stream === stream) this.#stream = undefined;
     await stream.close().catch(() => undefined);

@@ -83,7 +83,9 @@ function boundsOf({ extents: { x, y } }: CarveraProgram) {
 
 const LONGEST_NAME = 48;
 
-/** With a part of its digest, so that no other program of the same name on the mill is overwritten. */
+/**
+ * Names the program with a part of its digest, so that no other program of the same name on the mill is overwritten.
+ */
 function remoteNameOf(artifact: MachineArtifactReference): string {
   const [, stem = '', ending = ''] = /^(.*?)(\.[^.]*)?$/.exec(fileNameOf(artifact.path)) ?? [];
   const plain = (text: string) => text.replaceAll(/[^\w .-]/g, '_');

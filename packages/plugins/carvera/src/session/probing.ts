@@ -11,7 +11,7 @@ const FEED = 100;
 const LIFT = 5;
 const LONGEST = (2 * 60_000 * REACH) / FEED; // milliseconds
 
-/** Down as far as the probe may have to go, and never out of the travel. */
+/** The lines that move the probe down as far as it may have to go, and never out of the travel. */
 export function probingLines({ status }: CarveraMill): readonly string[] {
   const room = Math.floor((status?.machine.z ?? 0) - softMinimum.z);
   const reach = Math.min(REACH, Math.max(1, room));

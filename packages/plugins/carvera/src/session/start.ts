@@ -31,7 +31,7 @@ export async function startJob(mill: CarveraMill, start: JobStart): Promise<Mach
     isMissing ||= /not found|can(?:no|')t open/i.test(line);
   });
   try {
-    // In one frame, so that no stop comes between them and the program starts all the same.
+    // The lines go in one frame, so that no stop comes between them and the program starts all the same.
     const { programModes, play } = carveraCommands;
     await mill.send([programModes, workOffsetIn(submission), play(remoteName)]);
     await mill.waitFor(() => hasBegun() || isMissing || hasHalted(), START_MILLISECONDS);

@@ -125,7 +125,7 @@ export function createCarveraSimulator(options: CarveraSimulatorOptions = {}) {
     }
   }
 
-  /** In the units that the mill reports in. */
+  /** The status in the units that the mill reports in. */
   function reported(): CarveraStatus {
     const { machine, work, tool, ...status } = controller.status;
     return {

@@ -11,13 +11,13 @@ type Settings = ReadonlyMap<number, number>;
 
 export const isHomingOn = (settings: Settings) => ((settings.get(22) ?? 0) & 1) === 1;
 
-/** From the controller's report units to millimetres. */
+/** The factor from the controller's report units to millimetres. */
 export const reportScale = (settings: Settings) =>
   settings.get(13) === 1 ? MILLIMETRES_PER_INCH : 1;
 
 /**
- * In machine coordinates. An axis that homes to its lower end begins there with 0, or counts up to 0: that
- * depends on how the firmware was built, so `home`, the position after homing, tells.
+ * How far the axes reach, in machine coordinates. An axis that homes to its lower end begins there with 0, or counts up
+ * to 0: that depends on how the firmware was built, so `home`, the position after homing, tells.
  */
 export function grblTravel(settings: Settings, home?: Position): Travel | undefined {
   const towardsLowerEnd = settings.get(23) ?? 0;

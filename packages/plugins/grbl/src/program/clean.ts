@@ -10,5 +10,5 @@ export function toolOf(line: string): number | undefined {
 }
 export const withoutTool = (line: string) => line.replace(tool, '');
 export const movesAxes = (line: string) => /[XYZ][+-]?[\d.]/.test(line);
-/** Router or coolant. "M30" ends the program. */
+/** Whether the line switches the router or the coolant on. "M30" doesn't: it ends the program. */
 export const switchesOn = (line: string) => /M0?[3478](?!\d)/.test(line);

@@ -12,7 +12,7 @@ import { changesBit, movesAxes, toolOf, withoutBitChange } from './clean.ts';
 
 export interface GrblProgram {
   readonly refused: readonly { readonly line: number; readonly reason: string }[];
-  /** Those that pause the job. A bit that is asked for before the first move is taken as fitted. */
+  /** The changes that pause the job. A bit that is asked for before the first move is taken as fitted. */
   readonly toolChanges: readonly { readonly line: number; readonly tool: number | undefined }[];
   /** The work coordinate systems that the program itself chooses. */
   readonly workOffsets: readonly { readonly line: number; readonly name: string }[];
@@ -49,7 +49,7 @@ export function readGrblProgram(text: string, name: string): GrblProgram {
         : (faultOfLine(read, path) ?? path.follow(read));
     if (error !== undefined) refused.push({ line, reason: reasonOf(error, words) });
     if (isLifted && /Z/.test(words)) {
-      // These go to a place of the machine, wherever Z stands.
+      // G28, G30 and G53 go to a place of the machine, wherever Z stands.
       const isRelative = !path.isAbsolute && !/G(?:28|30|53)(?!\d)/.test(words);
       if (error === undefined && isRelative) refused.push({ line, reason: relativeAfterChange });
       isLifted = false;

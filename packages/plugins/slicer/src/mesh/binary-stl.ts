@@ -21,7 +21,7 @@ export function writeBinaryStl({ positions, indices }: TriangleMesh): Uint8Array
   return stl;
 }
 
-/** Zero for a triangle without an area. */
+/** The unit normal, or zero for a triangle without an area. */
 function normalOf(p: Float32Array, q: Float32Array, r: Float32Array): number[] {
   const [ux, uy, uz] = [q[0]! - p[0]!, q[1]! - p[1]!, q[2]! - p[2]!];
   const [vx, vy, vz] = [r[0]! - p[0]!, r[1]! - p[1]!, r[2]! - p[2]!];

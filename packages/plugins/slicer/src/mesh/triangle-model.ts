@@ -4,10 +4,10 @@ import { concatBytes } from '@zorlen/core';
 import { weld } from '@zorlen/gltf';
 import { readModel } from '@zorlen/gltf-plugin/read-model';
 
-/** In millimetres with Z up; equal positions have one index. */
+/** A mesh in millimetres with Z up; equal positions have one index. */
 export interface TriangleMesh {
   readonly positions: Float32Array;
-  /** Three for each triangle, seen counter-clockwise from outside. */
+  /** Three indices for each triangle, seen counter-clockwise from outside. */
   readonly indices: Uint32Array;
 }
 

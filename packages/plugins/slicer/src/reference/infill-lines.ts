@@ -46,7 +46,7 @@ interface Scanline {
   readonly crossings: number[];
 }
 
-/** From the lowest to the highest, each with the places where it crosses a contour. */
+/** Lines from the lowest to the highest, each with the places where it crosses a contour. */
 function scanlines(contours: readonly (readonly PlanePoint[])[], spacing: number): Scanline[] {
   let minY = Infinity;
   let maxY = -Infinity;

@@ -4,7 +4,7 @@ const TRAVEL_SPEED = 150;
 /** Spindles are slow. */
 const RISING_SPEED = 10;
 const RETRACTION_SPEED = 35;
-/** Enough for direct extruders, and little enough for their gears. */
+/** Enough filament to pull back for direct extruders, and little enough for their gears. */
 const RETRACTION = 0.8;
 /** How far the nozzle rises before it crosses what is printed. */
 const HOP = 0.4;
@@ -18,7 +18,7 @@ export class PrintHead {
   width = 0;
   layerHeight = 0;
   filamentLength = 0;
-  /** Of the moves so far, without their accelerations. */
+  /** How long the moves so far take, without their accelerations. */
   seconds = 0;
   readonly lines: string[] = [];
   readonly min: [number, number, number] = [Infinity, Infinity, Infinity];
@@ -75,7 +75,7 @@ export class PrintHead {
     }
   }
 
-  /** Before ways on which the nozzle would ooze. */
+  /** Pulls the filament back, before ways on which the nozzle would ooze. */
   retract(): void {
     if (this.#isRetracted || this.filamentLength === 0) return;
     this.lines.push(`G1 E-${RETRACTION}${this.#feedFor(RETRACTION_SPEED)}`);
@@ -83,7 +83,7 @@ export class PrintHead {
     this.#isRetracted = true;
   }
 
-  /** Before ways that lead across what is printed. */
+  /** Lifts the nozzle, before ways that lead across what is printed. */
   raise(isNewLayer = false): void {
     if (this.#isRaised && !isNewLayer) return;
     const raised = Math.max(this.z, Math.min(this.z + HOP, this.#highest));
@@ -118,7 +118,7 @@ export class PrintHead {
   }
 }
 
-/** Without trailing zeros, which would be a tenth of the program. */
+/** The number without trailing zeros, which would be a tenth of the program. */
 export function formatNumber(value: number, decimals: number): string {
   const unit = 10 ** decimals;
   return String(Math.round(value * unit) / unit + 0); // -0 becomes 0

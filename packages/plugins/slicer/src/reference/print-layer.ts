@@ -54,7 +54,7 @@ interface Island {
   readonly sparse: Region;
 }
 
-/** One after the other, so that the nozzle crosses the gaps between them only once. */
+/** The islands of a layer, printed one after the other, so that the nozzle crosses the gaps between them only once. */
 function splitIslands({ outline, walls, solid, sparse }: Layer): Island[] {
   const outers = outline
     .filter((contour) => Clipper.area(contour) > 0)

@@ -2,7 +2,7 @@ import { Clipper } from 'clipper2-ts';
 import type { TriangleMesh } from '../mesh/triangle-model.ts';
 import { PER_MM, unite, type Contour, type Point, type Region } from './region.ts';
 
-/** Finer than a printer shows. */
+/** How far a simplified outline may stray: less than a printer shows. */
 const SIMPLIFIED_BY = 0.005 * PER_MM;
 
 /** Cuts the mesh at heights that only rise from call to call. */

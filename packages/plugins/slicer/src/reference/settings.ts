@@ -14,10 +14,10 @@ export interface ReferenceSettings {
   readonly nozzleTemperature: number;
   readonly bedTemperature: number;
   readonly material: string;
-  /** Of the fan that cools the print, from 0 to 1. */
+  /** The speed of the fan that cools the print, from 0 to 1. */
   readonly cooling: number;
   readonly printerModel: string | undefined;
-  /** The slicers' own name of it. */
+  /** The plate's name, as the slicers know it. */
   readonly plate: string | undefined;
   readonly buildVolume: Size;
 }
@@ -116,7 +116,7 @@ function assertPrintable(settings: ReferenceSettings): void {
     throw new SlicerSettingError(`The setting ${name} must lie between ${range}; it is ${value}.`);
   }
   for (const text of [settings.material, settings.printerModel ?? '', settings.plate ?? '']) {
-    // They stand in comments of the program, where another line would be a command.
+    // These names stand in comments of the program, where another line would be a command.
     if (/[\p{Cc}\p{Zl}\p{Zp};]/u.test(text)) {
       throw new SlicerSettingError(`The setting ${JSON.stringify(text)} must be a plain name.`);
     }

@@ -14,7 +14,7 @@ export const layerHeightPattern = /^\s*Z(?:_HEIGHT)?:\s*(\d+\.?\d*|\.\d+)\s*$/;
 export const typePattern = /^\s*(?:FEATURE|TYPE):\s*(.+?)\s*$/;
 export const headerEstimatePattern = /total estimated time:\s*((?:\d+(?:\.\d+)?\s*[dhms]\s*)+)/i;
 
-/** The first that applies. */
+/** The first label that matches tells the kind. */
 const kindsOfLabels: readonly (readonly [label: RegExp, kind: FeatureKind])[] = [
   [/^outer wall$/, 'outer-wall'],
   [/^(?:inner wall|overhang wall|floating vertical shell)$/, 'inner-wall'],

@@ -59,7 +59,7 @@ export function cutArc(ends: ArcEnds, words: Words, record: number): Position[] 
   });
 }
 
-/** With its direction. Where the ends are one point, the arc is whole circles. */
+/** The arc's angle, with its direction. Where the ends are one point, the arc is whole circles. */
 function sweepOf(
   { start, end, isClockwise }: ArcEnds,
   center: { readonly x: number; readonly y: number },

@@ -46,7 +46,7 @@ export function parseGcode(program: Uint8Array | string): Toolpath {
 }
 
 const PIECE_BYTES = 256 * 1024;
-/** Of dense programs; the others leave room. */
+/** What a segment takes in dense programs; the others leave room. */
 const BYTES_PER_SEGMENT = 28;
 
 /** Reads a program piece by piece, so that a page can go on meanwhile. */

@@ -15,7 +15,7 @@ export function invalidRecord(record: number, problem: string): ToolpathParseErr
   return new ToolpathParseError('TOOLPATH_INVALID_RECORD', record, problem);
 }
 
-/** By letter; nothing for a letter without a number. */
+/** Numbers by letter; undefined for a letter without a number. */
 export type Words = Partial<Record<string, number | undefined>>;
 
 const wordPattern = /^[A-Z](?:[-+]?(?:\d+\.?\d*|\.\d+))?$/i;

@@ -16,7 +16,7 @@ export type FeatureKind = (typeof featureKinds)[number];
 
 /** A print program as its nozzle moves. Lengths are millimetres, times seconds. */
 export interface Toolpath {
-  /** Longer than `segmentCount`. */
+  /** The segments' values. These lists are longer than `segmentCount`. */
   readonly columns: ToolpathColumns;
   readonly segmentCount: number;
   readonly layers: readonly ToolpathLayer[];
@@ -35,7 +35,7 @@ export interface ToolpathLayer {
   segmentCount: number;
   readonly startTime: number;
   endTime: number;
-  /** No comment announced it. */
+  /** No comment announced the layer. */
   implicit: boolean;
 }
 
@@ -61,13 +61,13 @@ export interface HeaderEstimate {
 
 /** One entry for each segment, and room for more. */
 export interface ToolpathColumns {
-  /** x, y, z of its start, then of its end. */
+  /** x, y and z of the segment's start, then of its end. */
   readonly positions: Float32Array;
   readonly kinds: Uint8Array;
   readonly layers: Uint32Array;
-  /** How long it takes. */
+  /** How long the segment takes. */
   readonly times: Float32Array;
-  /** Of filament, negative where it is pulled back. */
+  /** How much filament is pushed out, negative where it is pulled back. */
   readonly extrusion: Float32Array;
   /** Millimetres a minute, as programs have them. */
   readonly feedrates: Float32Array;
@@ -76,7 +76,7 @@ export interface ToolpathColumns {
   readonly heights: Float32Array;
   /** Cubic millimetres of filament. */
   readonly volumes: Float32Array;
-  /** When it begins. */
+  /** When the segment begins. */
   readonly starts: Float32Array;
   /** 1 where comments tell what is printed, else 0. */
   readonly confidence: Uint8Array;
