@@ -92,7 +92,7 @@ async function measureSaves(where: string, path: string): Promise<void> {
   print(`from a save on the disk to the new picture, ${where}`, median(times));
 }
 
-/** From the last key in the editor to the picture, less the time that the model itself takes. */
+/** Measures from the last key in the editor to the picture, less the time that the model itself takes. */
 async function measureTyping(path: string): Promise<void> {
   await app.click(`#files [title="${basename(path)}"]`);
   const times: number[] = [];

@@ -11,13 +11,13 @@ export interface ZooProxyTokenOptions {
   readonly proxyUrl: string;
   /** The account service, which gives the tokens. */
   readonly apiUrl: string;
-  /** Of the person who is signed in now. */
+  /** Returns the token of the person who is signed in now. */
   readonly sessionToken: () => string | undefined;
   readonly refreshInterval?: number;
 }
 
 export interface ZooProxyTokenSource {
-  /** Call it when somebody may have signed in or out. Settles when a new session has its first token, or none. */
+  /** Has to be called when somebody may have signed in or out. Settles when a new session has its token, or none. */
   update(): Promise<void>;
   dispose(): void;
 }
@@ -34,7 +34,7 @@ export function createZooProxyTokenSource({
   sessionToken,
   refreshInterval = REFRESH_MILLISECONDS,
 }: ZooProxyTokenOptions): ZooProxyTokenSource {
-  /** Whose token it is, once that was asked. */
+  /** The session that the token was asked for, once that was done. */
   let minted: { readonly session: string | undefined } | undefined;
   let published: string | undefined;
   let stopRefreshing = () => {};

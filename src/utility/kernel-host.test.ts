@@ -19,7 +19,7 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, maxRetries: 5 });
 });
 
-/** Whoever runs it gets another box. */
+/** The model is another box each time that it runs. */
 const stage = {
   'box.js': `
     const { cuboid } = require('@jscad/modeling').primitives;
@@ -73,7 +73,7 @@ function startHosts({ connection }: ComputeStore) {
   };
 }
 
-/** In metres. */
+/** Returns the width of a model in metres. */
 function widthOf(glb: Uint8Array): number {
   return readGlbJson(glb).accessors![0]!.max![0]!;
 }

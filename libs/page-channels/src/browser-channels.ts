@@ -3,11 +3,11 @@ import type { BrowserCommand, BrowserSettings } from './browser-commands.ts';
 export const browserCommandChannel = 'qiv:browser-command';
 export interface BrowserRequest {
   readonly command: BrowserCommand;
-  /** Of the screen that shows the page. */
+  /** The ratio of the screen that shows the page. */
   readonly pixelRatio: number;
 }
 
-/** Brings a snapshot after each change. */
+/** This channel brings a snapshot after each change. */
 export const browserSnapshotChannel = 'qiv:browser-snapshot';
 
 /** What the in-app browser has for a window. */
@@ -16,15 +16,15 @@ export interface BrowserSnapshot {
   readonly activeTabId?: string | undefined;
   readonly downloads: readonly DownloadState[];
   readonly settings: BrowserSettings;
-  /** The last page first. */
+  /** The pages that were visited, the last one first. */
   readonly history: readonly BrowserVisit[];
-  /** Only in the answer to "capture-preview", and only if the tab stayed at its page. */
+  /** The picture is only in the answer to "capture-preview", and only if the tab stayed at its page. */
   readonly preview?: BrowserPreview;
 }
 
 export interface TabState {
   readonly id: string;
-  /** Empty before the first page. */
+  /** The address is empty before the first page. */
   readonly url: string;
   readonly title: string;
   readonly isLoading: boolean;
@@ -40,7 +40,7 @@ export interface DownloadState {
   readonly id: string;
   readonly name: string;
   readonly received: number;
-  /** 0 where the site doesn't tell. */
+  /** The size in bytes, or 0 where the site doesn't tell it. */
   readonly total: number;
   readonly state: 'progressing' | 'completed' | 'cancelled' | 'interrupted';
 }
@@ -56,5 +56,5 @@ export interface BrowserPreview {
   readonly dataUrl: string;
 }
 
-/** Brings the id of a lease and the port on which its tab is shown. */
+/** This channel brings the id of a lease and the port on which its tab is shown. */
 export const browserViewChannel = 'qiv:browser-view';

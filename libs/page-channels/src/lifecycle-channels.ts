@@ -4,7 +4,7 @@ export const pageLoadedChannel = 'qiv:page-loaded';
 /** Asks a page to save what it holds, because the application is about to end. */
 export const quiesceChannel = 'qiv:quiesce';
 export interface QuiesceRequest {
-  /** Tells the replies to this attempt from late ones. */
+  /** The id tells the replies to this attempt from late ones. */
   readonly attemptId: string;
 }
 

@@ -4,7 +4,7 @@ import type { PageRequests } from './request-bridge.ts';
 /** What the application offers to the page's scripts, as the global `qivPage`. */
 export interface QivPage extends PageRequests {
   readonly bootstrap: BootstrapArgument;
-  /** While it is held, closing the window asks the page to save first. */
+  /** While a page holds the window, closing it asks the page to save first. */
   holdWindow(hold: boolean): void;
   /** Saves what the page holds before the application ends; answers whether it gave up on something. */
   onQuiesce(save: () => Promise<boolean>): void;

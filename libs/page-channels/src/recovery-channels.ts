@@ -35,7 +35,7 @@ export interface RecoveryUpdate {
   readonly canCheck: boolean;
   /** An update can be installed now. */
   readonly canInstall: boolean;
-  /** Told while an update is going to be installed by itself. */
+  /** The words about an update that is going to be installed by itself. */
   readonly autoInstall?: string;
 }
 

@@ -13,7 +13,7 @@ export const agentHostDetachChannel = 'qiv:detach-agent-host';
 export interface AgentHostOwnership {
   readonly workspaceRoot: string;
   readonly projectId: string;
-  /** Chosen by the page, another one for each of its holds. */
+  /** The page chooses another id for each of its holds. */
   readonly attachmentId: string;
 }
 
@@ -45,7 +45,7 @@ export interface TerminalOpenRequest {
   readonly requestId: string;
   readonly projectRoot: string;
 }
-/** For the person, as the terminal itself tells of one. */
+/** The reason for the person, as the terminal itself tells of one. */
 export interface TerminalRefusal {
   readonly code: string;
   readonly message: string;
@@ -101,24 +101,24 @@ export interface SaveFilesRequest {
 
 export const generatedImageChannel = 'qiv:generated-image';
 export interface GeneratedImage {
-  /** For people: the file's name with that of its folder. */
+  /** The file's name with that of its folder, to be shown to people. */
   readonly path: string;
   readonly bytes: Uint8Array;
 }
 
-/** Which models the agent can be asked to use. */
+/** This channel lists the models that the agent can be asked to use. */
 export const modelsChannel = 'qiv:models';
 export interface ModelList {
   readonly models: readonly ModelSelection[];
   /** The file in which the person lists them. */
   readonly path: string;
-  /** Why the file can't be used, for people. */
+  /** The reason why the file can't be used, to be shown to people. */
   readonly problem?: string;
   /** Whether there is a server that answers for them. */
   readonly hasGateway: boolean;
 }
 
-/** Which coding agents of other makers there are on this computer, and why others can't be started. */
+/** This channel lists the coding agents of other makers on this computer, and why some can't be started. */
 export const outsideAgentsChannel = 'qiv:outside-agents';
 export type OutsideAgent = ExternalAgentDescriptor;
 
@@ -141,7 +141,7 @@ export interface QuickLookRequest {
   readonly action?: 'close';
   readonly path?: string;
   readonly bytes?: Uint8Array;
-  /** Stands above the preview in place of the file's name. */
+  /** The title above the preview, in place of the file's name. */
   readonly displayName?: string;
 }
 export type QuickLookAnswer =

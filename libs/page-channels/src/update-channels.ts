@@ -15,13 +15,13 @@ export type UpdatePhase =
 
 /** How it goes with updates. */
 export interface UpdateStatus {
-  /** Rises by one with each. */
+  /** The number rises by one with each status. */
   readonly revision: number;
   readonly phase: UpdatePhase;
-  /** Of the release on offer, with the page that tells of it. */
+  /** The version of the release on offer. `releasePage` tells of it. */
   readonly version?: string;
   readonly releasePage?: string;
-  /** For a download by hand, where there is one. */
+  /** The page for a download by hand, where there is one. */
   readonly downloadPage?: string;
   readonly detail?: string;
   /** Why this copy can't be updated until a person does something. */
@@ -33,7 +33,7 @@ export interface UpdateNews extends UpdateStatus {
   readonly message: string;
   /** The update is going to be installed as soon as it is ready. */
   readonly installsWhenReady: boolean;
-  /** Which part of the release is downloaded, in hundredths. */
+  /** The part of the release that is downloaded already, in hundredths. */
   readonly progress?: number;
 }
 

@@ -12,7 +12,7 @@ export interface QuestionRow {
   readonly failed?: string;
   /** The code of a failure that has none of its own. Without it, codes aren't sent. */
   readonly failureCode?: string;
-  /** Its request ids are counted under this name. */
+  /** The question's request ids are counted under this name. */
   readonly countedAs: string;
   /** Why there is no answer when none came in time. */
   readonly late: string;

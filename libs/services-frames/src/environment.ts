@@ -1,7 +1,7 @@
 /** What the main process tells a services host when it forks it. Everything else comes in frames. */
 export interface ServicesHostEnvironment {
   readonly QIV_COMPILE_CACHE_DIR?: string;
-  /** Without it the host keeps no log. */
+  /** The folder of the log. Without it the host keeps none. */
   readonly QIV_DESKTOP_LOG_DIR?: string;
   /** Where the host keeps the locks of the project folders that it writes; it lies in none of them. */
   readonly QIV_AUTHORITY_DIR?: string;

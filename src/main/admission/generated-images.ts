@@ -22,7 +22,7 @@ export async function readGeneratedImage(path: unknown, home: string): Promise<G
   if (!entry.isFile() || entry.size === 0 || entry.size > MAX_IMAGE_BYTES) {
     throw new Error('Generated image is missing or exceeds the size limit.');
   }
-  // It may have grown. One byte too many tells.
+  // The file may have grown. One byte too many tells.
   const bytes = await buffer(createReadStream(file, { end: MAX_IMAGE_BYTES }));
   if (bytes.length > MAX_IMAGE_BYTES) throw new Error('Generated image exceeds the size limit.');
   const parent = dirname(file);

@@ -15,7 +15,7 @@ export interface ImportGrants {
 }
 
 export interface ImportGrantOptions {
-  /** Told the whole list after each change. */
+  /** Hears the whole list after each change. */
   publish(grants: readonly PublishedImportGrant[]): void;
   readonly maxGrants: number;
 }
@@ -46,7 +46,7 @@ export function createImportGrants({ publish, maxGrants }: ImportGrantOptions): 
   };
 }
 
-/** By this the services host sees that something else took the place of what was chosen. */
+/** The identity shows the services host when something else took the place of what was chosen. */
 async function identityOf(
   path: string,
   kind: PublishedImportGrant['kind'],

@@ -13,7 +13,7 @@ export interface OpenFileQueue {
 
 export interface OpenFileOptions {
   readonly maxFiles: number;
-  /** With their dots, in lower case. */
+  /** The endings with their dots, in lower case. */
   readonly extensions: readonly string[];
   readonly maxBytes: number;
   grant(path: string, owner: string): Promise<ImportChoice>;

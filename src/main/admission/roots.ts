@@ -7,9 +7,9 @@ import { replaceFileSync } from '../replace-file.ts';
 /** The folders that a person chose to work in. Each covers everything below it. */
 export interface ProjectRootRegistry {
   admit(directory: string): void;
-  /** False when the folder was not admitted; throws when that can't be remembered, and nothing changes. */
+  /** Returns false when the folder was not admitted. Throws when that can't be remembered, and nothing changes. */
   revoke(directory: string): boolean;
-  /** As they were admitted, in that order. */
+  /** The folders as they were admitted, in that order. */
   roots(): string[];
   isTrusted(directory: string): boolean;
   /** The one path by which hosts and stores know a trusted folder, however it was reached. */
@@ -17,9 +17,9 @@ export interface ProjectRootRegistry {
 }
 
 export interface ProjectRootOptions {
-  /** Without it the folders are trusted until the application ends. */
+  /** The file that keeps the folders. Without it they are trusted until the application ends. */
   readonly storePath?: string;
-  /** Told where a store went that could not be understood. */
+  /** Hears where a store went that could not be understood. */
   onQuarantine?(path: string): void;
 }
 
@@ -46,7 +46,7 @@ export function createProjectRootRegistry({
       try {
         store?.save([...roots]);
       } catch {
-        // It stays trusted until the application ends.
+        // The folder stays trusted until the application ends.
       }
     },
     revoke(directory) {

@@ -15,7 +15,7 @@ export interface ComputeStoresOptions {
 
 export interface ComputeHold {
   readonly connection: ComputeStoreConnection<ShellPort>;
-  /** Counts once, however often it is called. */
+  /** A release counts once, however often it is called. */
   release(): void;
 }
 

@@ -6,7 +6,7 @@ const MAX_REQUEST_ID_CHARACTERS = 128;
 
 export interface RuntimePortRequest {
   readonly requestId: string;
-  /** As the page sent it: `sanitizeForkContext` reads it. */
+  /** The context as the page sent it: `sanitizeForkContext` reads it. */
   readonly context: unknown;
 }
 

@@ -73,7 +73,7 @@ export function createForkResolution({
 
 interface KernelForkResolverOptions {
   readonly registry: Pick<ProjectRootRegistry, 'canonical'>;
-  /** Whoever names no project works in this one. */
+  /** The project for whoever names none. */
   readonly defaultRoot: string;
 }
 

@@ -4,7 +4,7 @@ import type { Confinement, Shell, Utility } from '@zorlen/desktop-shell';
 
 const STDERR_TAIL_CHARACTERS = 4096;
 
-/** With what a host is started. A kernel host that waits serves whoever would start it equally. */
+/** What a host is started with. A kernel host that waits serves whoever would start it equally. */
 export interface HostStart {
   readonly entry: string;
   readonly env: Readonly<Record<string, string>>;
@@ -45,13 +45,13 @@ export class HostProcess {
     return this.#stderrTail;
   }
 
-  /** Whether it ended because nobody wanted it any more. */
+  /** Whether the process ended because nobody wanted it any more. */
   get released(): boolean {
     return this.#released;
   }
 
   /**
-   * Ends it because nobody wants it any more. With a grace it learns that by the end of its parent port,
+   * Ends the process because nobody wants it any more. With a grace it learns that by the end of its parent port,
    * and can finish what it does.
    */
   release(graceMilliseconds = 0): void {

@@ -4,11 +4,11 @@ import type { Confinement } from '@zorlen/desktop-shell';
 
 export interface KernelHostFolders {
   readonly compileCache: string;
-  /** Without it the host keeps no log. */
+  /** The folder of the log. Without it the host keeps none. */
   readonly logs?: string;
 }
 
-/** With its own packages, which kernels load when a model needs them. */
+/** The program's folder has its packages, too, which kernels load when a model needs them. */
 const program = fileURLToPath(new URL('../../..', import.meta.url));
 
 /**

@@ -47,7 +47,7 @@ export interface KernelHostOptions {
   resolveFork(context: ForkContext): ForkResolution;
   onUtilityExit?(exit: HostExitRecord & { readonly hostId: string }): void;
   onUtilityStderr?(output: { readonly hostId: string; readonly chunk: string }): void;
-  /** Told every error that has no caller to go to. */
+  /** Hears every error that has no caller to go to. */
   reportError(error: unknown): void;
 }
 
@@ -59,10 +59,10 @@ export interface LiveHost {
   exceeded?: ResourceLimitRecord;
 }
 
-/** More would take the memory that their models need. */
+/** More hosts would take the memory that their models need. */
 const MAX_LIVE_HOSTS = 16;
 
-/** For storing the last results, which it does after its answers. A host that is stuck takes all of it. */
+/** The time that a host has to store its last results, after its answers. One that is stuck takes all of it. */
 const RELEASE_MILLISECONDS = 2000;
 
 /** What a resolution may tell a host through its environment; everything else goes over ports. */
@@ -145,7 +145,7 @@ export class KernelHosts {
     }
   }
 
-  /** Settles when all of them have ended. */
+  /** Settles when all hosts have ended. */
   async releaseAll(): Promise<void> {
     this.#spares.release();
     const processes = Array.from(this.#live.values(), ({ process }) => process);

@@ -21,14 +21,14 @@ const ephemeral: ForkResolution = {
 
 interface PlayedHost extends UtilityStage {
   readonly frames: unknown[];
-  /** It computes, and hears nothing. */
+  /** The host computes, and hears nothing. */
   isStuck: boolean;
 }
 
 interface Stage {
   readonly shell: MemoryShell;
   readonly broker: RuntimeBroker;
-  /** In the order of their forks, spares included. */
+  /** The hosts in the order of their forks, spares included. */
   readonly hosts: readonly PlayedHost[];
   readonly errors: readonly string[];
   openPage(): Promise<PlayedPage>;

@@ -4,7 +4,7 @@ import { isPlainRecord } from '@zorlen/core';
 const MAX_ENTRIES = 16;
 const MAX_CHARACTERS = 16 * 1024;
 
-/** On a record these would change what it is, not what it holds. */
+/** Keys that would change what a record is, not what it holds. */
 const refusedKeys: ReadonlySet<string> = new Set(['__proto__', 'constructor', 'prototype']);
 
 /** Reads a page's context, of text alone. `what` names it in the refusals. */

@@ -35,16 +35,16 @@ export function installBrowserHost(options: BrowserHostOptions): void {
 /** A window that has used the browser. */
 interface Owner {
   readonly window: ShellWindow;
-  /** In the order in which they were opened. */
+  /** The tabs in the order in which they were opened. */
   readonly tabs: Map<string, BrowserTab>;
   activeTabId: string | undefined;
-  /** Of the screen that shows the window, as its page told last. */
+  /** The ratio of the screen that shows the window, as its page told last. */
   pixelRatio: number;
 }
 
 const MAX_PREVIEW_PIXELS = 1600;
 
-/** These change nothing that pages know. */
+/** Commands that change nothing that pages know. */
 const quietCommands = new Set(['snapshot', 'viewport', 'capture-preview']);
 
 class BrowserHost {
@@ -223,7 +223,7 @@ class BrowserHost {
     try {
       owner.window.post(browserSnapshotChannel, this.#snapshotOf(owner));
     } catch (error) {
-      // Its page is gone, and asks for a snapshot when it is back.
+      // The window's page is gone, and asks for a snapshot when it is back.
       this.#log.log('info', 'browser.page-gone', messageOf(error));
     }
   }

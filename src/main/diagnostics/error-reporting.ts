@@ -2,7 +2,7 @@
 export interface DesktopSignal {
   readonly message: string;
   readonly level: 'error';
-  /** Groups like failures; the first part names the event. */
+  /** The fingerprint groups like failures; its first part names the event. */
   readonly fingerprint: readonly [event: string, ...parts: string[]];
   readonly tags: Readonly<Record<string, string>>;
   readonly contexts?: Readonly<Record<string, Readonly<Record<string, unknown>>>>;

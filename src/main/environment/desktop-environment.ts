@@ -2,10 +2,10 @@
 export type DesktopChannel = 'production' | 'staging';
 
 export interface DesktopEnvironmentOptions {
-  /** For packaged copies. */
+  /** Whether this is a packaged copy, which takes no overrides meant for development. */
   readonly locked?: boolean;
   readonly channel?: DesktopChannel;
-  /** Where the environment has none. An empty one means none, in place of the build's own. */
+  /** The key where the environment has none. An empty one means none, in place of the build's own. */
   readonly analyticsKey?: string;
 }
 
@@ -15,7 +15,7 @@ const channelClientEnvironment: Readonly<Record<DesktopChannel, NodeJS.ProcessEn
   staging: { QIV_DESKTOP_CHANNEL: 'staging' },
 };
 
-/** They let somebody look into the processes, or answer in the person's place. */
+/** Variables that let somebody look into the processes, or answer in the person's place. */
 const developmentOverrides = [
   'QIV_CHOSEN_FOLDER',
   'QIV_E2E_KEEP_PATH',

@@ -12,7 +12,7 @@ export interface KeepAwakeOptions {
   readonly intervalMilliseconds?: number;
 }
 
-/** Machines stop in the middle of their work when the computer that sends it falls asleep. Gives the way to stop. */
+/** Keeps the computer awake while it streams to machines, which would stop in the middle. Returns the way to stop. */
 export function keepAwakeWhileStreaming({
   streamingMachines,
   blocker,

@@ -2,7 +2,7 @@ import { lstatSync } from 'node:fs';
 import { basename, dirname, join, relative, resolve } from 'node:path';
 import { readSmallFile } from './small-file.ts';
 
-/** For a folder within a linked worktree of a Git repository: the same folder within the main one. */
+/** Finds, for a folder in a linked worktree of a Git repository, the same folder in the main one. */
 export function mainWorktreeCounterpart(root: string): string | undefined {
   for (let folder = resolve(root); ; folder = dirname(folder)) {
     const dotGit = join(folder, '.git');

@@ -7,9 +7,9 @@ import { after } from '@zorlen/core';
 export interface LoginShellImport {
   /** Folders that were not on the PATH before. */
   readonly added: number;
-  /** Other variables that were taken over. */
+  /** The number of other variables that were taken over. */
   readonly applied: number;
-  /** In milliseconds. */
+  /** The time that it took, in milliseconds. */
   readonly elapsed: number;
   /** Whether the shell told nothing, and well-known folders took the place of its own. */
   readonly fallback: boolean;
@@ -20,11 +20,11 @@ export interface LoginShellOptions {
   readonly target?: NodeJS.ProcessEnv;
   readonly fallbackEntries?: readonly string[];
   readonly shell?: string;
-  /** In milliseconds. */
+  /** The time that the shell may take, in milliseconds. */
   readonly shellTimeout?: number;
 }
 
-/** Stands before and after the environment, since start-up files may print anything. */
+/** The mark before and after the environment, since start-up files may print anything. */
 const pathSentinel = '__QIV_ENV___';
 
 const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;

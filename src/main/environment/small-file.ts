@@ -6,7 +6,7 @@ const MAX_BYTES = 4096;
 export function readSmallFile(path: string): Uint8Array | undefined {
   let file: number | undefined;
   try {
-    // Without waiting, so that a pipe in its place can't hold the application.
+    // Opening doesn't wait, so that a pipe in the file's place can't hold the application.
     file = openSync(
       path,
       constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0),

@@ -2,7 +2,7 @@ import type { BootHealth } from './boot-ledger.ts';
 import { classifyLaunch } from './launch-record.ts';
 import type { LaunchMode, LaunchOutcome, LaunchRecord } from './launch-record.ts';
 
-/** So many launches of one build that failed in a row lead to safe mode. */
+/** The number of launches of one build that have to fail in a row to lead to safe mode. */
 const UNHEALTHY_LAUNCHES = 2;
 
 export interface LaunchInput {

@@ -22,7 +22,7 @@ export interface BootHealthHandle extends Omit<BegunLaunch, 'ledger'> {
   noteGpuProcessGone(): void;
   /** The first end counts. */
   end(ended: LaunchEnd): void;
-  /** To be called before an automatic update is installed. */
+  /** Has to be called before an automatic update is installed. */
   noteAutoInstall(targetVersion: string): void;
   snapshot(): BootHealth;
 }

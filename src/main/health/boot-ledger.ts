@@ -21,7 +21,7 @@ interface AutoInstall {
 
 const MAX_LEDGER_BYTES = 4096;
 
-/** Nothing when there is no ledger, or none that can be trusted. */
+/** Returns nothing when there is no ledger, or none that can be trusted. */
 export function readBootHealth(path: string): BootHealth | undefined {
   try {
     if (statSync(path).size > MAX_LEDGER_BYTES) return undefined;

@@ -1,13 +1,13 @@
 import type { BootHealthHandle } from './boot-health.ts';
 
-// Counted from the start of the process.
+// The deadline counts from the start of the process.
 const START_DEADLINE_MILLISECONDS = 60_000; // a slow disk and a cold cache included
 const SHELL_DEADLINE_MILLISECONDS = 15_000; // now a person wonders, and starts the application again
 
 export interface BootWatchdog {
   /** Whether the application should long be usable and isn't. */
   pastShellDeadline(): boolean;
-  /** For a page that waits until a person opens its link: nobody can tell how long that takes. */
+  /** Stops the watch, for a page that waits until a person opens its link: nobody can tell how long that takes. */
   stop(): void;
 }
 

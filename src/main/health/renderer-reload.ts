@@ -1,8 +1,8 @@
-/** For how long the deaths of a page count together, in milliseconds. */
+/** The time in which the deaths of a page count together, in milliseconds. */
 const rendererReloadWindows = { stop: 300_000, home: 60_000 };
 
 export interface RendererReload {
-  /** Load the page again, open Home in its place, or give up and offer a way out. */
+  /** Whether to load the page again, open Home in its place, or give up and offer a way out. */
   readonly step: 'reload' | 'home' | 'stop';
   readonly count: number;
   /** The times that the next call needs. */

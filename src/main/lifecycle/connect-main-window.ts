@@ -23,7 +23,7 @@ export interface MainPage {
 export interface MainWindowSurroundings {
   /** The page that a person gets when the window's own doesn't work. */
   readonly recoveryPage: Pick<RecoveryWindowOptions, 'copyDiagnostics' | 'preload' | 'updates'>;
-  /** Called when the application goes on after it was to end. */
+  /** Hears that the application goes on after it was to end. */
   onStay(): void;
 }
 

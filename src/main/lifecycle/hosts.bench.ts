@@ -64,7 +64,7 @@ async function build(client: RuntimeClient): Promise<RuntimeDocument> {
   return document;
 }
 
-/** From a save on the disk until each document is built anew; the median of some. */
+/** Measures from a save on the disk until each document is built anew, and returns the median of some runs. */
 async function timeToFollow(
   documents: readonly RuntimeDocument[],
   save: (width: number) => void,

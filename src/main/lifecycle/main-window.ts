@@ -59,7 +59,7 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
     return window;
   };
 
-  /** Must not keep the window from closing. */
+  /** Writes the window's place down. A failure must not keep the window from closing. */
   const writeState = async (window: ShellWindow): Promise<void> => {
     try {
       await writeWindowState(statePath, await window.state());

@@ -87,7 +87,7 @@ function publishRoots({ services }: Hosts, { registry }: ProjectRoots): void {
   services.post({ type: 'trusted-roots', roots: registry.roots() });
 }
 
-/** Project hosts wait for it, also when nobody is signed in. */
+/** Publishes who answers the agents' model calls. Project hosts wait for it, also when nobody is signed in. */
 async function publishConfiguration(
   { services }: Hosts,
   signIn: SignIn,

@@ -23,9 +23,9 @@ export interface ShutdownOptions {
 }
 
 export interface Shutdown {
-  /** From the first request on, unless the application stays after all. */
+  /** Whether the application is about to end: from the first request on, unless it stays after all. */
   readonly isQuitting: boolean;
-  /** True once the process may end, false when it stays. Requests of one purpose share the answer. */
+  /** Returns true once the process may end, false when it stays. Requests of one purpose share the answer. */
   prepareToQuit(purpose: QuitPurpose, reason: string): Promise<boolean>;
   /** Installs an update while the application is down; true only when that worked. */
   prepareToInstall(commit: () => Promise<void>): Promise<boolean>;
@@ -94,7 +94,7 @@ export function createShutdown(options: ShutdownOptions): Shutdown {
     return true;
   }
 
-  /** False when something would be lost that the person wants to keep. */
+  /** Returns false when something would be lost that the person wants to keep. */
   async function saveWork(attemptId: string): Promise<boolean> {
     if (!(await isAccepted(await workInHand(attemptId)))) return false;
     const pages = await quiescePages(savingTime(), attemptId);
@@ -130,7 +130,7 @@ export function createShutdown(options: ShutdownOptions): Shutdown {
     return losses.length === 0 || isTerminated() || confirmLoss(losses);
   }
 
-  /** False leaves the application as it is. */
+  /** Returns false when the application stays as it is. */
   async function install(): Promise<boolean> {
     try {
       await installBeforeExit?.();

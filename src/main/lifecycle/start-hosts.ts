@@ -41,7 +41,7 @@ export function startHosts(
   const compileCache = join(settings.userData, 'compile-cache');
   const logs = dirname(log.filePath);
   const common = { QIV_COMPILE_CACHE_DIR: compileCache, QIV_DESKTOP_LOG_DIR: logs };
-  // With this one Node.js takes the utilities' own cache for enabled, and writes nothing there.
+  // With this variable Node.js takes the utilities' own cache for enabled, and writes nothing there.
   const { NODE_COMPILE_CACHE: _, ...environment } = process.env as Record<string, string>;
   const computeStores = new ComputeStores({
     shell,
@@ -61,7 +61,7 @@ export function startHosts(
   const services = new ServicesBroker({
     shell,
     utilityEntry: fileURLToPath(sourceOf('services-host.ts')),
-    // It runs no models, but the person's own tools.
+    // The services host runs no models, but the person's own tools.
     env: {
       ...environment,
       ...common,

@@ -22,7 +22,7 @@ import { openApplication } from './open-application.ts';
 /** What stands before anything that may fail. */
 export interface Foundation {
   readonly settings: Settings;
-  /** With what the application was started. */
+  /** The arguments that the application was started with. */
   readonly args: readonly string[];
   readonly log: DiagnosticsLog;
   readonly health: BootHealthHandle;
@@ -30,15 +30,15 @@ export interface Foundation {
   report(signal: DesktopSignal): void;
   /** Names what comes next, for the person whom it fails. */
   atStep(name: string): void;
-  /** Called with the arguments of everybody who starts the application while it runs, also of earlier ones. */
+  /** The handler gets the arguments of everybody who starts the application while it runs, also of earlier ones. */
   onSecondLaunch(handler: SecondLaunchHandler): void;
-  /** Called when the system or a terminal ends the application. Until then there is nothing to save. */
+  /** The handler runs when the system or a terminal ends the application. Until it is set there is nothing to save. */
   onSignal(handler: SignalHandler): void;
   /** Ends the process and all that it started. */
   exit(code: number): void;
 }
 
-/** May answer with a text for whoever started the application there. */
+/** The handler may return a text for whoever started the application there. */
 type SecondLaunchHandler = (args: readonly string[]) => Promise<string | undefined>;
 type SignalHandler = (signal: string) => void;
 

@@ -42,7 +42,7 @@ export interface UsdzPreview {
   readonly displayName: string;
 }
 
-/** USDZ files are ZIP archives. */
+/** Checks a USDZ file, which is a ZIP archive. */
 export function parseUsdz(
   { bytes, displayName }: { readonly bytes?: unknown; readonly displayName?: unknown },
   maximumBytes: number,

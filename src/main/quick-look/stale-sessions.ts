@@ -2,7 +2,7 @@ import { lstatSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { sessionPrefix } from './controller.ts';
 
-/** Another copy of the application may still use younger ones. */
+/** The age of sessions that are removed. Another copy of the application may still use younger ones. */
 const staleSessionAgeMilliseconds = 24 * 60 * 60 * 1000;
 
 /** Removes the folders that a crash has left behind. */

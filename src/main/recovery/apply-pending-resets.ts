@@ -25,7 +25,7 @@ export type StoreReset =
       readonly errno: string | undefined;
     };
 
-/** Moves aside what a person wanted reset. To be called before anything opens these stores. */
+/** Moves aside what a person wanted reset. It has to run before anything opens these stores. */
 export function applyPendingResets(options: PendingResetsOptions): StoreReset[] {
   const { userData, log, report } = options;
   const stores = readPendingResets(userData);
@@ -64,7 +64,7 @@ function resetStore(store: ResettableStore, options: PendingResetsOptions): Stor
 
 interface StoredItem {
   readonly source: string;
-  /** Within the folder that it is moved to. */
+  /** The store's name in the folder that it is moved to. */
   readonly name: string;
 }
 

@@ -2,7 +2,7 @@ import type { DiagnosticsLog } from '@zorlen/diagnostics-log';
 import type { RecoveryWindow } from './recovery-window.ts';
 
 export interface RecoveryOptions {
-  /** Lets the pages save and ends the hosts; false when the application stays. */
+  /** Lets the pages save and ends the hosts. Returns false when the application stays. */
   prepareToQuit(purpose: 'restart', reason: string): Promise<boolean>;
   /** Starts the application again with these switches once this process has ended. */
   relaunch(switches: readonly string[]): void;
@@ -14,7 +14,7 @@ export interface RecoveryOptions {
 export interface RecoveryHooks {
   /** Offers ways out when the pages don't work; the trigger tells the log what happened. */
   openRecovery(trigger: string): Promise<void>;
-  /** False when the application stays open. */
+  /** Returns false when the application stays open. */
   restartInSafeMode(): Promise<boolean>;
   restartNormally(): Promise<boolean>;
 }

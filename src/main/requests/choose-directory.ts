@@ -91,6 +91,6 @@ function tellOfGrant(page: ShellWindow): void {
   try {
     page.post(directoryGrantsChannel, undefined);
   } catch {
-    // It is gone.
+    // The window is gone.
   }
 }

@@ -8,7 +8,7 @@ import type {
 } from '@zorlen/external-agents/discovery';
 
 export interface ExternalAgentDiscoveryOptions {
-  /** From where the adapters of agents are resolved. */
+  /** The module from which the adapters of agents are resolved. */
   readonly resolveFrom: string;
   readonly discover?: (options: DiscoverOptions) => Promise<AcpDiscovery>;
   /** Gets the agents that can be started, or nothing when nobody knows. */

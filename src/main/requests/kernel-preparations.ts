@@ -21,7 +21,7 @@ export function answerKernelPreparations({
       try {
         page.post(kernelPreparationChannel, news);
       } catch {
-        // It is gone.
+        // The window is gone.
       }
     }
   });

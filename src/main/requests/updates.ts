@@ -18,7 +18,7 @@ export function tellUpdateNews(pages: readonly ShellWindow[], news: UpdateNews):
     try {
       page.post(updateNewsChannel, news);
     } catch {
-      // It is gone.
+      // The window is gone.
     }
   }
 }

@@ -155,7 +155,7 @@ export function startPlatformUpdateController(options: UpdateControllerOptions):
       void installNow(() => options.noteAutoInstall?.(version));
       return;
     }
-    // Trying once more could restart the application for ever.
+    // Another try could restart the application for ever.
     installsWhenReady = false;
     status.publish(
       'restart-blocked',

@@ -5,7 +5,7 @@ const minute = 60_000;
 /** How long to wait after so many failures in a row. */
 const updateRetryDelays: readonly number[] = [minute, 5 * minute, 15 * minute];
 
-/** After more failures than these. */
+/** How long to wait after more failures than these. */
 const defaultUpdateRetry = 60 * minute;
 
 const updateCheckInterval = 4 * 60 * minute;

@@ -20,7 +20,7 @@ const updateTriggerSettleDelay = 10_000; // milliseconds; a network takes some s
 const updateTriggerMinimumGap = 10 * 60_000;
 const updateOnlinePollInterval = 30_000;
 
-/** In these, a check would come to nothing or into the way. */
+/** Phases in which a check would come to nothing or get in the way. */
 const restingPhases: ReadonlySet<UpdatePhase> = new Set(['disabled', 'restarting', 'saving']);
 
 /** Checks for updates also when the computer wakes and when its network comes back. Returns the way to stop. */

@@ -1,7 +1,7 @@
 import type { Asked, QuestionRow } from '../asked.ts';
 import type { PermissionRequest } from '../page-requests.ts';
 
-/** Comes also when nobody is signed in, then without a credential. */
+/** The frame comes also when nobody is signed in, then without a credential. */
 export interface AgentHostConfiguration {
   readonly type: 'agent-host-configuration';
   /** Where the agents' model calls go. "" when there is nowhere. */
@@ -10,7 +10,7 @@ export interface AgentHostConfiguration {
   readonly credential?: {
     readonly type: 'token' | 'key';
     readonly value: string;
-    /** Whose token it is, where that is known. It stands in the chats, beside the calls that it paid for. */
+    /** The person whose token it is, where that is known. Chats name them beside the calls that the token paid for. */
     readonly account?: string;
   };
   /** The maker's cloud, also where model calls go elsewhere. The token is absent while nobody is signed in. */
@@ -22,7 +22,7 @@ export interface AgentHostConfiguration {
 /** The coding agents of other makers that can be started on this computer. */
 export interface OutsideAgents {
   readonly type: 'outside-agents';
-  /** As `@zorlen/external-agents` describes them. */
+  /** The agents, as `@zorlen/external-agents` describes them. */
   readonly agents: readonly object[];
 }
 

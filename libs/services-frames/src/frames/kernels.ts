@@ -16,7 +16,7 @@ export type KernelFramesToHost =
   | Asked<'geometry-port-answer'>
   | Asked<'native-kernel-prepare-progress', { progress: unknown }>
   | Asked<'native-kernel-prepared', NativeKernelPreparation>
-  /** Settles whichever request of the host has this id. */
+  /** The refusal settles whichever request of the host has this id. */
   | Asked<'request-refused', { message: string }>;
 
 export type NativeKernelPreparation =

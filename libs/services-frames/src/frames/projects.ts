@@ -7,7 +7,7 @@ export interface PublishedImportGrant {
   readonly grant: string;
   readonly path: string;
   readonly kind: 'directory' | 'file';
-  /** In decimal digits: they are larger than a number holds exactly. */
+  /** The file's numbers in decimal digits: they are larger than a number holds exactly. */
   readonly identity: { readonly dev: string; readonly ino: string };
   readonly owner: string;
 }

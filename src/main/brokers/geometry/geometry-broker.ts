@@ -24,13 +24,13 @@ export interface GeometryBrokerOptions {
   readonly times?: Partial<BrokerTimes>;
 }
 
-/** In milliseconds. */
+/** The broker's patience, in milliseconds. */
 export interface BrokerTimes {
-  /** For a process to stop a job by itself. */
+  /** The time that a process has to stop a job by itself. */
   readonly cancel: number;
-  /** For a killed process to be gone. */
+  /** The time until a killed process has to be gone. */
   readonly exit: number;
-  /** After which a process ends that has nothing to do. */
+  /** The time after which a process ends that has nothing to do. */
   readonly idle: number;
   readonly measurement: number;
   readonly suite: number;
@@ -52,9 +52,9 @@ interface Slot {
   readonly generation: number;
   readonly process: HostProcess;
   readonly live: LiveHost;
-  /** Its tests are programs of one project, so that it serves no other one, and measures for nobody. */
+  /** The project whose tests run here. They are programs, so the process serves no other one and measures for nobody. */
   readonly project: SuiteProject | undefined;
-  /** It has said something. To start can take it long on a busy computer. */
+  /** The process has said something. Its start can take long on a busy computer. */
   hasStarted: boolean;
 }
 

@@ -5,13 +5,13 @@ import type { MeasurementRequest } from './requests.ts';
 
 /** The project whose tests run, with what they may use. */
 export interface SuiteProject {
-  /** A real path. */
+  /** The project's folder, as a real path. */
   readonly root: string;
   /** Starts a kernel host for one run. */
   readonly connectRuntime: () => RuntimeConnection;
   /** The project's files and their bundler. */
   readonly connectFiles: () => readonly [files: ShellPort, bundler: ShellPort];
-  /** False once the project's folder is no longer open to tests. */
+  /** Returns false once the project's folder is no longer open to tests. */
   readonly stillAuthorized: () => boolean;
 }
 
@@ -32,11 +32,11 @@ const suiteCodes = {
   'engine-error': 'GEOMETRY_UNAVAILABLE',
 } as const satisfies Record<Unavailability, GeometryFailureCode>;
 
-/** Something that somebody waits for. It is answered once, whoever comes first. */
+/** A job is something that somebody waits for. It is answered once, whoever comes first. */
 export class GeometryJob {
   readonly id: number;
   readonly input: JobInput;
-  /** It was called off and answered; the process may still work on it. */
+  /** The job was called off and answered; the process may still work on it. */
   isCancelled = false;
   lease: RuntimeConnection | undefined;
   stopTimer: () => void = () => undefined;

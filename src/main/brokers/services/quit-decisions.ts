@@ -41,7 +41,7 @@ interface Recovery {
 export type QuitEvent =
   | { readonly type: 'forked' | 'exited'; readonly host: number }
   | { readonly type: 'review'; readonly attemptId: string }
-  /** Without an attempt nobody reviewed it. */
+  /** A `quiesce` without an attempt was reviewed by nobody. */
   | { readonly type: 'quiesce'; readonly requestId: string; readonly attemptId: string | undefined }
   | { readonly type: 'quiesced'; readonly outcome: ServicesQuiesceOutcome }
   /** The quit is cancelled, and the application goes on. */
@@ -53,7 +53,7 @@ export type QuitEvent =
 export type QuitEffect =
   | { readonly type: 'quiesce-host'; readonly attemptId: string | undefined }
   | { readonly type: 'resume-host'; readonly attemptId: string }
-  /** Also when it has exited by itself: what was kept for it goes too. */
+  /** The host is ended also when it has exited by itself: what was kept for it goes too. */
   | { readonly type: 'end-host' }
   /** The one answer to a request to quiesce or recover. */
   | {

@@ -1,7 +1,7 @@
 import { dirname, join } from 'node:path';
 import { liesWithin, realPathOf } from '@zorlen/filesystem/location';
 
-/** With what the services host gets a kernel host for a workspace root. */
+/** What the services host gets a kernel host with, for a workspace root. */
 export type RuntimeContext = Readonly<
   Record<'projectRoot' | 'computeProjectRoot' | 'computeMode' | 'definition', string>
 >;

@@ -15,7 +15,7 @@ export class RuntimeLeases {
     this.#leases.get(requestId)?.dispose();
   }
 
-  /** Settles once their processes have ended. */
+  /** Settles once the processes of all leases have ended. */
   async releaseAll(): Promise<void> {
     const leases = Array.from(this.#leases.values());
     for (const lease of leases) lease.dispose();

@@ -38,7 +38,7 @@ export interface ServicesBrokerOptions {
   ): Promise<NativeKernelPreparation>;
   /** Gives the services host a port to the geometry host, for one run of a project's tests. */
   connectGeometry(project: SuiteProject): ShellPort;
-  /** Whoever was connected for a workspace root may not be any more. */
+  /** Ends the test runs of workspace roots that are no longer open to them. */
   revokeGeometry?(): void;
 }
 

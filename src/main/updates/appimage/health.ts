@@ -22,7 +22,7 @@ const recordSchema = z.object({
   previousHealthy: healthyImageSchema.optional(),
 });
 
-/** Which images have worked here: the last one, and the one before it. */
+/** The images that have worked here: the last one, and the one before it. */
 export type AppImageHealthRecord = z.infer<typeof recordSchema>;
 
 export async function readHealth(current: string): Promise<AppImageHealthRecord | undefined> {

@@ -29,7 +29,7 @@ export class SafeAppImageUpdater {
     return this.#baseline;
   }
 
-  /** For an image that has proven to work. */
+  /** Keeps a copy of an image that has proven to work. */
   async markHealthy(document: unknown): Promise<void> {
     const expectedCurrent = await this.authenticate(document);
     const { version } = this.#installation;

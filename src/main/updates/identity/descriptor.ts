@@ -22,7 +22,7 @@ const descriptorSchema = z.object({
   channel: z.enum(['production', 'staging']),
   route: z.enum(['linux-appimage', 'windows-nsis']),
   arch: z.literal('x64'),
-  /** Below the update origin. */
+  /** The path below the update origin. */
   path: z.string(),
   sha512: z.base64().length(88),
   size: z.int().positive(),

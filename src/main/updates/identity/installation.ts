@@ -14,9 +14,9 @@ const installationSchema = z.object({
   cache: z.string(),
   /** How releases of this build are trusted. A newer one must be trusted in the same way. */
   trust: z.string().min(1),
-  /** Who signs installers for Windows. */
+  /** The name that signs installers for Windows. */
   publisher: z.string().min(1).optional(),
-  /** Public keys, by their names, that may sign what releases are described with. */
+  /** The public keys, by their names, that may sign what releases are described with. */
   keys: z.record(z.string(), z.string()).default({}),
   sourceCommit: z.string().min(1),
 });

@@ -19,7 +19,7 @@ export function desktopReleaseIdentity(tag: string): ReleaseIdentity {
 
 const MAX_STAGING_BUILD = 99_999_999; // no version could tell a later one
 
-/** Staging builds are only counted. This is the count in the form of a version, in the same order. */
+/** Returns the count of a staging build in the form of a version, in the same order. */
 export function stagingPackageVersion(build: number): string {
   if (!Number.isInteger(build) || build < 1 || build > MAX_STAGING_BUILD) {
     throw new Error(`Invalid staging build: ${build}`);
@@ -27,7 +27,7 @@ export function stagingPackageVersion(build: number): string {
   return [Math.floor(build / 10_000), Math.floor(build / 100) % 100, build % 100].join('.');
 }
 
-/** False also when one of them isn't three numbers. */
+/** Returns false also when one of the versions isn't three numbers. */
 export function isNewerVersion(candidate: string, current: string): boolean {
   const [numbers, others] = [numbersOf(candidate), numbersOf(current)];
   if (!numbers || !others) return false;

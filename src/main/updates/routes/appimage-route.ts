@@ -14,7 +14,7 @@ export interface AppImageRouteOptions extends ReleaseDownloadOptions {
   readonly restartEnvironment?: Readonly<Record<string, string>>;
 }
 
-/** For an image that a person keeps in a folder of their own: a new one takes its place. */
+/** Updates an image that a person keeps in a folder of their own: a new one takes its place. */
 export function createAppImageBackend(options: AppImageRouteOptions): UpdateBackend {
   const { image: path, installation, origin, isHealthy, restartEnvironment } = options;
   const image = new SafeAppImageUpdater(path, installation);
@@ -24,7 +24,7 @@ export function createAppImageBackend(options: AppImageRouteOptions): UpdateBack
     systemManaged: false,
     check: () => release.check(),
     async download(onProgress) {
-      // Now, since the network may be gone when the person wants to restart.
+      // The release is described now, since the network may be gone when the person wants to restart.
       installedRelease ??= await fetchUpdateDescriptor(
         installedDescriptorUrl(origin, installation),
       );

@@ -13,7 +13,7 @@ const appImageRuntimeVariables: ReadonlySet<string> = new Set([
   'OWD',
 ]);
 
-/** It may add its own folders to these. */
+/** Variables with search paths, to which an AppImage may add its own folders. */
 const appImageSearchPaths: ReadonlySet<string> = new Set([
   'GI_TYPELIB_PATH',
   'GSETTINGS_SCHEMA_DIR',
@@ -47,10 +47,10 @@ export function appImageRelaunchEnvironment(environment: NodeJS.ProcessEnv): Nod
 
 const BASH = '/bin/bash';
 
-// Its input ends with the process that started it.
+// The waiting shell's input ends with the process that started it.
 const appImageRelaunchScript = 'while read -r _; do :; done; exec "$@"';
 
-/** Their inputs stay open as long as this process lives. */
+/** The waiting shells, whose inputs stay open as long as this process lives. */
 const relaunchWaiters = new Set<ChildProcess>();
 
 /** Starts the image once this process has ended. Settles when that is sure. */

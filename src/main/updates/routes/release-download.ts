@@ -23,7 +23,7 @@ export interface ReleaseDownloadOptions {
 }
 
 export interface StagedRelease {
-  /** As it stood when the download began. */
+  /** The descriptor as it stood when the download began. */
   readonly descriptor: DesktopUpdateDescriptor;
   readonly file: string;
 }
@@ -95,7 +95,7 @@ export class ReleaseDownload {
     return staged;
   }
 
-  /** Also the clock may have changed since the download. */
+  /** Checks the descriptor once more: also the clock may have changed since the download. */
   checkDescriptor({ descriptor }: StagedRelease): void {
     parseDesktopUpdateDescriptor(descriptor, this.#options.installation);
   }
