@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { onTestFinished, test } from 'vitest';
 import { createHomeFolder, startApp } from '../../../src/main/fixtures/driven-app.ts';
 
-/** It tells by its address what happens in it. */
+/** A page that tells by its address what happens in it. */
 const shop = `<!doctype html><body style="margin: 0">
   <select id="size" style="display: block; width: 200px; height: 50px"><option>M3<option>M4</select>
   <input id="count" autofocus>

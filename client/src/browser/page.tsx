@@ -104,7 +104,7 @@ export function Page({ state, tabId }: { readonly state: BrowserState; readonly 
 interface ListProps {
   readonly list: OpenList;
   readonly onChoose: (option: number) => void;
-  /** The person is done with it. */
+  /** The person is done with the list. */
   readonly onEnd: () => void;
   /** The focus is elsewhere. */
   readonly onLeave: () => void;

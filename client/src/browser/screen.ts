@@ -34,7 +34,7 @@ export class Screen {
     this.#port?.postMessage(input);
   }
 
-  /** While a group of tabs is resized, there are more sizes than a page can take. */
+  /** Tells the page its size, one at a time: a group of tabs that is resized has more sizes than a page can take. */
   async #place(): Promise<void> {
     this.#isMoved = true;
     if (this.#isPlacing) return;

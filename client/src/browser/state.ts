@@ -63,7 +63,7 @@ export class BrowserState {
     if (tabId !== undefined) await this.run({ kind: 'action', tabId, action });
   }
 
-  /** To the next step up or down, or back to 1. */
+  /** Zooms to the next step up or down, or back to 1. */
   async zoom(step: 1 | -1 | 0): Promise<void> {
     const { value: tab } = this.tab;
     if (!tab) return;
@@ -76,7 +76,7 @@ export class BrowserState {
     if (factor !== undefined) await this.run({ kind: 'zoom', tabId: tab.id, factor });
   }
 
-  /** In a long PDF it takes a while. Only the last text matters of those that were typed meanwhile. */
+  /** Looks for a text, which takes a while in a long PDF. Of the texts typed meanwhile, only the last one matters. */
   async find(text: string): Promise<void> {
     this.wanted.value = text;
     if (this.#isFinding) return;

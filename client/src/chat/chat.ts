@@ -70,7 +70,7 @@ export class Chat {
   readonly run: ReadonlySignal<RunView>;
   /** Whether an agent of another maker runs the chat. Such an agent hears nothing before it is done. */
   readonly isOutside: ReadonlySignal<boolean>;
-  /** What the last session of such an agent tells of itself. */
+  /** What the last session of another maker's agent tells of itself. */
   readonly session = signal<AgentSession | undefined>(undefined);
   readonly waitingWords = signal<readonly WaitingWords[]>([]);
   /** What the run waits for, before it does something. */

@@ -6,7 +6,7 @@ const chosenKey = 'qiv.model';
 
 /** The models that the person has listed, and the one that answers next. */
 export class Models {
-  /** Nothing until it is known. */
+  /** Undefined until the list is read. */
   readonly list = signal<ModelList | undefined>(undefined);
   readonly chosen = computed(() => {
     const models = this.list.value?.models ?? [];
@@ -14,7 +14,7 @@ export class Models {
   });
   readonly #name = signal(localStorage.getItem(chosenKey));
 
-  /** The list may have been changed since it was read. */
+  /** Reads the list again, which the person may have changed. */
   async read(): Promise<void> {
     this.list.value = await qivPage.listModels();
   }

@@ -15,18 +15,18 @@ const settingsKey = 'qiv.agent-settings';
 
 /** The coding agents of other makers on this computer, and the one that answers next, if any. */
 export class OutsideAgents {
-  /** Nothing until it is known. */
+  /** Undefined until the list is read. */
   readonly list = signal<readonly OutsideAgent[] | undefined>(undefined);
   readonly chosen = computed(() => this.list.value?.find(({ id }) => id === this.#id.value));
   readonly #id = signal(localStorage.getItem(chosenKey));
   readonly #settings = signal(readSettings());
 
-  /** The person may have installed one since. */
+  /** Reads the list again, as the person may have installed another agent. */
   async read(): Promise<void> {
     this.list.value = await qivPage.listOutsideAgents();
   }
 
-  /** Without an id, Qiv's own agent answers. */
+  /** Chooses who answers. Without an id, that is Qiv's own agent. */
   choose(id: string | undefined): void {
     if (id === undefined) localStorage.removeItem(chosenKey);
     else localStorage.setItem(chosenKey, id);

@@ -12,7 +12,7 @@ export interface EditorProps {
   readonly issues: readonly KernelIssue[];
   /** A line to show, told anew for each time. */
   readonly place: { readonly line: number } | undefined;
-  /** The person has opened it to write. */
+  /** Whether the text gets the focus, as the person has opened it to write. */
   readonly isFocusDue: boolean;
   readonly onFocused: () => void;
   /** The person has begun to type. */

@@ -26,7 +26,7 @@ const DEFAULT_FIELD_OF_VIEW = 30;
 /** A camera around a model. The person turns it with the mouse, by touch or with the arrow keys. */
 export class OrbitCamera {
   readonly #camera = new PerspectiveCamera(DEFAULT_FIELD_OF_VIEW);
-  /** Shows the same without perspective. */
+  /** A second camera, which shows the same without perspective. */
   readonly #parallel = new OrthographicCamera();
   readonly #canvas: HTMLCanvasElement;
   readonly #onMove: () => void;

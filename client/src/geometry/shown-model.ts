@@ -54,7 +54,7 @@ export class ShownModel {
   readonly parts: readonly Part[];
   /** How the parts move, as the kernel has told. */
   readonly mechanism: unknown;
-  /** The file has y pointing upwards. */
+  /** The model as it is in its file, but turned: there, y points upwards. */
   readonly #content = new Group();
   readonly #materials: ReadonlyMap<Mesh | Line, Material>;
   readonly #restingPlaces: ReadonlyMap<Object3D, Matrix4>;

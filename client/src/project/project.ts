@@ -13,7 +13,7 @@ export class Project {
   readonly #files: ServiceConnection<NodeFsProviderClient>;
   readonly #scope: Scope;
 
-  /** Its connection and all that follows its files end with the scope. */
+  /** The project's connection and all that follows its files end with the scope. */
   constructor(root: string, scope: Scope) {
     this.root = root;
     this.#scope = scope;

@@ -17,7 +17,7 @@ export function followUpdates(): void {
   qivPage.controlUpdates().then(note, () => {}); // the updater is not there yet, and will tell
 }
 
-/** Only an install that fails leads from these to an error, or a download that the person waits for. */
+/** Whether an error after this news means that an awaited install or download has failed. */
 function isRestartExpected({ phase, installsWhenReady }: UpdateNews): boolean {
   return installsWhenReady || ['ready', 'restart-blocked', 'saving'].includes(phase);
 }

@@ -18,7 +18,7 @@ export class ViewerState {
   readonly options = new ViewOptions();
   /** The 3D view, where there is one. */
   readonly view = signal<ModelView | undefined>(undefined);
-  /** The solids that it shows; others after each build. */
+  /** The solids that the 3D view shows; others after each build. */
   readonly solids = signal<ShownModel | undefined>(undefined);
   /** The id of the part that the person has chosen. */
   readonly selected = signal<string | undefined>(undefined);
