@@ -57,7 +57,7 @@ function loadNativePlugins() {
 /** What their workers may use. Models take as long as they take; people stop them. */
 const desktopNativeBounds = { requestTimeout: 0, maxArtifactBytes: 2 * 1024 ** 3 };
 
-/** In place of the remote engine's own words. */
+/** What people are told in place of the remote engine's own words. */
 const remoteEngineCloseErrors = {
   4401: "The remote engine doesn't accept your sign-in any more. Sign in again.",
   4403: 'Your account may not use the remote engine.',

@@ -31,7 +31,7 @@ const models = {
 };
 type Model = keyof typeof models;
 
-/** Each gives the milliseconds that it took. */
+/** The tasks that are measured. Each gives the milliseconds that it took. */
 const tasks = {
   'from the file': async ({ evaluate, render }: Started) =>
     timeOf(async () => render(await evaluate('model.ts'), shown)),
@@ -80,7 +80,7 @@ async function timeOf(work: () => Promise<unknown>): Promise<number> {
   return performance.now() - start;
 }
 
-/** In a process of its own: a second instance of OpenCascade makes the calls into both of them slower. */
+/** Measures in a process of its own: a second instance of OpenCascade makes the calls into both of them slower. */
 function timeApart(...names: [Kernel, Model, Task]): number {
   const args = ['--expose-gc', import.meta.filename, ...names];
   return Number(execFileSync(process.execPath, args, { stdio: ['ignore', 'pipe', 'inherit'] }));

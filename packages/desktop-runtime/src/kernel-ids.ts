@@ -14,17 +14,17 @@ const kernels = {
   plovanite: ['scad'],
 };
 
-/** Those that run programs of their own, which not every copy of Qiv has. */
+/** The kernels that run programs of their own, which not every copy of Qiv has. */
 const nativeKernels = {
   build123d: ['build123d.py', 'py'],
   kestrelpy: ['kestrelpy.py'],
   picogk: ['picogk.cs', 'cs'],
 };
 
-// For processes that load no kernel.
+// The ids stand here for processes that load no kernel.
 export const desktopKernelIds: readonly string[] = Object.keys(kernels);
 
-/** Of the kernels that are offered, in their order. */
+/** What the names of these kernels' models end in, in the order of the kernels. */
 export function modelExtensionsOf(kernelIds: readonly string[]): string[] {
   const known = new Map<string, readonly string[]>(
     Object.entries({ ...kernels, ...nativeKernels }),

@@ -39,7 +39,7 @@ export interface ClaimReport {
   readonly result: JsonValue;
   readonly diagnostics: readonly MetrovaDiagnostic[];
   readonly evidence?: { readonly kind: 'mesh' | 'brep'; readonly accuracy: number };
-  /** The same as texts that are equal whenever the claims are. */
+  /** The claim, its plan and its result as texts, which are equal whenever these are. */
   readonly canonicalClaim: string;
   readonly canonicalPlan: string;
   readonly canonicalResult: string;
@@ -147,7 +147,7 @@ export interface RunOptions {
   readonly testNamePattern?: string | RegExp;
   /** Milliseconds for each test. */
   readonly testTimeout?: number;
-  /** For each claim. */
+  /** The work units that each claim may cost. */
   readonly workUnitLimit?: number;
   readonly bail?: boolean;
 }

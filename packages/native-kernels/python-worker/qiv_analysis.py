@@ -30,7 +30,7 @@ class _Sources:
         self.resolved = set()
         self.unresolved = set()
         self._workspace = workspace
-        # As for a script that is run in the project's folder.
+        # Modules are looked for as by a script that is run in the project's folder.
         self._roots = list(dict.fromkeys([os.path.dirname(entry_path), ""]))
 
     def follow(self, path):
@@ -159,7 +159,7 @@ def _arguments_of(main):
 
 
 def _choices_of(annotation):
-    """Of `Literal["a", "b"]`."""
+    """Reads the values of `Literal["a", "b"]`."""
     if not isinstance(annotation, ast.Subscript) or getattr(annotation.value, "id", None) != "Literal":
         return None
     try:

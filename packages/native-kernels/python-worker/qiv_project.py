@@ -72,7 +72,7 @@ class Project:
         return module
 
     def _forget_modules(self):
-        """Their files may have changed."""
+        """Lets the project's modules be loaded anew, since their files may have changed."""
         for name, module in list(sys.modules.items()):
             if self._path_within(getattr(module, "__file__", None)):
                 del sys.modules[name]

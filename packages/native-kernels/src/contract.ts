@@ -16,7 +16,7 @@ export interface PluginDeploymentManifest {
 export interface KernelDeployment {
   /** Names of dependencies. The kernel starts from the closure of the first. */
   readonly requires: readonly string[];
-  /** Without their dot. */
+  /** The extensions of its models, without their dot. */
   readonly extensions: readonly string[];
 }
 
@@ -134,7 +134,7 @@ export type PreparationState =
   | {
       readonly status: 'ready';
       readonly attemptId: string;
-      /** By dependency. */
+      /** What was prepared, by the names of the dependencies. */
       readonly receipts: Readonly<Record<string, ClosureReceipt & { readonly root: string }>>;
       readonly betterVariantAvailable?: Readonly<Record<string, VariantTarget>>;
     }

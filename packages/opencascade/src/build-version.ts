@@ -1,4 +1,4 @@
 import manifest from 'replicad-opencascadejs/package.json' with { type: 'json' };
 
-/** Of the builds that come with the application. An entry of its own, so that reading it loads nothing else. */
+/** The version of the builds that come with the application. It stands alone, so that reading it loads nothing else. */
 export const occtBuildVersion = manifest.version;

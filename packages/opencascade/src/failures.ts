@@ -44,7 +44,7 @@ function createExceptionError(exception: WebAssembly.Exception, oc: Bindings): O
 }
 
 export interface OcErrorContext {
-  /** Of the bundle that ran, as far as the run came. */
+  /** The source map of the bundle that ran, as far as the run came. */
   readonly bundleSourceMap?: string | undefined;
   readonly entryUrl?: string | undefined;
   /** Traces frames inside a kernel's library to its sources. */

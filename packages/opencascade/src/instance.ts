@@ -48,22 +48,22 @@ export interface IndexedShapeMap extends Disposable {
   Contains(shape: TopoDS_Shape): boolean;
   /** Gives the shape's number, be it new or known. */
   Add(shape: TopoDS_Shape): number;
-  /** 0 for a shape that isn't there. */
+  /** Gives 0 for a shape that isn't there. */
   FindIndex(shape: TopoDS_Shape): number;
-  /** The shape belongs to the map. */
+  /** Gives a shape that goes on belonging to the map. */
   FindKey(index: number): TopoDS_Shape;
   delete(): void;
 }
 
 export interface ShapeIdentityData {
-  /** Equal for shapes that are the same solid, wherever they are placed. */
+  /** A text that is equal for shapes that are the same solid, wherever they are placed. */
   readonly prototypeHash: string;
   /** Names that solid until it is forgotten, and never another one. Empty for a null shape. */
   readonly partnerKey: string;
   readonly orientation: TopAbs_Orientation;
   /** The four rows of the top-level location. */
   readonly matrix: readonly number[];
-  /** Of the location's linear part: negative for a mirrored shape. */
+  /** The determinant of the location's linear part: negative for a mirrored shape. */
   readonly determinant: number;
   /** Whether the mesh of the solid in its own frame, once placed, is the mesh of the shape. */
   readonly canPrototypeMesh: boolean;

@@ -10,7 +10,7 @@ export function readLocationMatrix(shape: TopoDS_Shape): number[] {
   return [...rows.flat(), 0, 0, 0, 1];
 }
 
-/** Of the matrix's linear part: negative when it mirrors. */
+/** The determinant of the matrix's linear part: negative when it mirrors. */
 export function determinantOf(matrix: readonly number[]): number {
   const [a = 0, b = 0, c = 0, , d = 0, e = 0, f = 0, , g = 0, h = 0, i = 0] = matrix;
   return a * (e * i - f * h) - b * (d * i - f * g) + c * (d * h - e * g);

@@ -4,7 +4,7 @@ import type { Bindings } from './instance.ts';
 import { readNumbers } from './native-memory.ts';
 import type { MeshTolerances } from './tessellation.ts';
 
-/** In the shape's own frame and in millimetres. */
+/** The edges of a shape, in its own frame and in millimetres. */
 export interface ShapeEdges {
   /** Flat points, two for each segment. */
   readonly lines: Float32Array;

@@ -43,7 +43,7 @@ function isSound(oc: Bindings, shape: TopoDS_Shape): boolean {
 type Analyzer = InstanceType<Bindings['BRepCheck_Analyzer']>;
 const analyzers = new WeakMap<Bindings, Analyzer>();
 
-/** One for each instance, for good: a deleted analyzer leaves what it found in native memory, 70 KB a shape. */
+/** Each instance has one analyzer for good: a deleted one leaves what it found in native memory, 70 KB a shape. */
 function analyzerOf(oc: Bindings, anyShape: TopoDS_Shape): Analyzer {
   return analyzers.getOrInsertComputed(oc, () =>
     adopt(new oc.BRepCheck_Analyzer(anyShape, false, false, false)),

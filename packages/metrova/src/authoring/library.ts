@@ -12,12 +12,12 @@ export interface ModelRequest {
   readonly file: string;
   /** "step" has exact surfaces, where the kernel can give them; "glb" is a mesh. */
   readonly format?: 'glb' | 'step';
-  /** Laid over the saved values. */
+  /** Parameters that are laid over the saved values. */
   readonly parameters?: Readonly<Record<string, unknown>>;
   readonly tessellation?: { readonly linearTolerance?: number; readonly angularTolerance?: number };
   /** Loads only what lies in this box, in millimetres. */
   readonly region?: { readonly min: readonly number[]; readonly max: readonly number[] };
-  /** For each claim about the model. */
+  /** The work units that each claim about the model may cost. */
   readonly workUnitLimit?: number;
 }
 

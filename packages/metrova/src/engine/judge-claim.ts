@@ -17,7 +17,7 @@ export interface Claim {
   readonly claimId: string;
   readonly matcher: MatcherName;
   readonly subject: ClaimSubject;
-  /** As the test wrote it. */
+  /** What is expected, as the test wrote it. */
   readonly expected: unknown;
   readonly workUnitLimit: number;
 }

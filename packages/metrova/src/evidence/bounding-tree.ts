@@ -128,7 +128,7 @@ export class BoundingTree {
     return [0, 1, 2].map((corner) => pointAt(this.#triangles, corners[first + corner]!)) as never;
   }
 
-  /** Between a node's box and the box from `low` to `high`. */
+  /** The distance between a node's box and the box from `low` to `high`. */
   #boxDistance(node: number, low: ArrayLike<number>, high: ArrayLike<number>): number {
     let sum = 0;
     for (let axis = 0; axis < 3; axis += 1) {

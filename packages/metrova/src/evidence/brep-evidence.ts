@@ -14,7 +14,7 @@ export interface Cylinder {
 
 interface CylindricalFace {
   readonly cylinder: Cylinder;
-  /** From the axis to points all along the face. */
+  /** Directions from the axis to points all along the face. */
   readonly directions: Vector[];
 }
 
@@ -77,7 +77,7 @@ export class BrepEvidence implements Evidence {
     return exact(this.#bounds);
   }
 
-  /** 0 where the shapes touch or one lies in the other. */
+  /** The distance between the models: 0 where they touch or one lies in the other. */
   distanceTo(other: BrepEvidence): number {
     return distanceBetween(this.#oc, this.#shape, other.#shape);
   }

@@ -118,10 +118,10 @@ export class MeshEvidence implements Evidence {
 }
 
 interface Integrals {
-  /** Of each piece. */
+  /** The volume of each piece. */
   readonly volumes: readonly number[];
   readonly area: number;
-  /** Of mass. */
+  /** The centre of mass. */
   readonly centre: Vector;
 }
 

@@ -2,7 +2,7 @@ import { builtInOcctBuild, initOcct, type OpenCascadeInstance } from '@zorlen/op
 
 let starting: Promise<OpenCascadeInstance> | undefined;
 
-/** Started for the first STEP file: it takes half a second. */
+/** Starts OpenCascade for the first STEP file: it takes half a second. */
 export function startOpenCascade(): Promise<OpenCascadeInstance> {
   return (starting ??= initOcct({
     ...builtInOcctBuild('single'),

@@ -2,7 +2,7 @@ import { cross, dot, lengthOf, minus, plus, times, type Vector } from './vectors
 
 export type Triangle = readonly [Vector, Vector, Vector];
 
-/** 0 where the triangles touch or cross. */
+/** The distance between two triangles: 0 where they touch or cross. */
 export function triangleDistance(one: Triangle, other: Triangle): number {
   let nearest = Infinity;
   for (const [from, to] of edgesOf(one)) {
@@ -48,7 +48,7 @@ function crosses(from: Vector, to: Vector, [a, b, c]: Triangle): boolean {
   );
 }
 
-/** Between the nearest points of two segments, either of which may be a point. */
+/** The smallest distance between two segments, either of which may be a point. */
 function segmentDistance(from: Vector, to: Vector, start: Vector, end: Vector): number {
   const [own, other, between] = [minus(to, from), minus(end, start), minus(from, start)];
   const [a, b, e, c, f] = [

@@ -17,7 +17,7 @@ export interface Comparison {
   readonly unit: string;
   readonly actual: number;
   readonly expected: Amount;
-  /** Without a tolerance in the expectation. */
+  /** The tolerance where the expectation names none. */
   readonly tolerance: number;
   /** How far the model's own number may be from the measured one. */
   readonly accuracy: number;

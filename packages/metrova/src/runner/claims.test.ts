@@ -11,7 +11,7 @@ import { createNativeMetrovaRunner } from './native-runner.ts';
 
 const read = (name: string) => readFileSync(join(import.meta.dirname, '../fixtures', name));
 
-/** In metres with Y up, as kernels write them. */
+/** A GLB of the shape as kernels write it: in metres with Y up. */
 function glbOf(name: string): Uint8Array {
   const [{ positions }] = stlMesh(read(`${name}.stl`)) as [{ positions: Float32Array }];
   const turned = new Float32Array(positions.length);

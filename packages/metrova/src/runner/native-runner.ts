@@ -120,7 +120,7 @@ export function issuesOfRun({ cancelled, bailed, results }: Ending): MetrovaDiag
   return isEmpty ? issue(metrovaCodes.noTests, 'No test was selected.') : [];
 }
 
-/** By the names of a test and of the groups around it. */
+/** Selects tests by their names and those of the groups around them. */
 function selectionBy(pattern: string | RegExp | undefined) {
   if (pattern === undefined) return () => true;
   const expression =

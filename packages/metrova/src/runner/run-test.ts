@@ -78,7 +78,7 @@ export async function runTest(
         limits: scope.limits,
         subjectOf: (other: unknown) => subjectOf(other, scope),
       };
-      // One after the other, so that each has its own time.
+      // Claims are judged one after the other, so that each has its own time.
       const judged = Promise.resolve(assertions.at(-1)).then(() => judgeClaim(claim, judging));
       assertions.push(judged);
       started.push(judged);
@@ -168,7 +168,7 @@ function subjectOf(model: unknown, { subjects }: FileScope) {
   return typeof model === 'object' && model !== null ? subjects.get(model) : undefined;
 }
 
-/** Those that are still being judged after the end are left out. */
+/** The results of the claims. Claims that are still being judged after the end are left out. */
 async function settledOf(
   assertions: readonly Promise<RunnerAssertion>[],
 ): Promise<RunnerAssertion[]> {

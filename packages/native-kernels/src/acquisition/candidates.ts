@@ -87,7 +87,7 @@ export function pathOf(
   }
 }
 
-/** With the slash that makes it a folder. */
+/** The mirror's address, with the slash that makes it a folder. */
 export function mirrorBase({ mirror }: Pick<AcquisitionContext, 'mirror'>): string {
   return mirror?.baseUrl.replace(/\/?$/, '/') ?? '';
 }

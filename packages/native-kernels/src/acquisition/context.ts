@@ -18,6 +18,6 @@ export interface AcquisitionContext {
   onPhase(phase: PreparationPhase): void;
   /** So many bytes have just been received. */
   onBytes(count: number): void;
-  /** Those of seeds and mirrors, by their place. Each is loaded once. */
+  /** The indexes of seeds and mirrors, by their place. Each is loaded once. */
   readonly indexes: Map<string, Promise<SeedIndex>>;
 }

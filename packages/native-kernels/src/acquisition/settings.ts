@@ -19,7 +19,7 @@ export interface Mirror {
   readonly noFallback: boolean;
 }
 
-// Each with the name that has taken its place.
+// Variables with old names, each with the one that has taken its place.
 const renamedVariables: Readonly<Record<string, string>> = {
   QIV_PAYLOAD_MIRROR: 'QIV_DEPENDENCY_MIRROR',
   QIV_PAYLOAD_DIR: 'QIV_DEPENDENCY_DIR',

@@ -11,7 +11,7 @@ import { launchIndexPath, receiptPath } from '../store/layout.ts';
 import { writeArchiveEntries } from './write-entries.ts';
 
 const MOST_ENTRIES = 200_000;
-// For archives that don't declare their size. Programs and scripts rarely shrink to less than a fifth.
+// The guess for archives that don't declare their size. Programs and scripts rarely shrink to less than a fifth.
 const UNPACKED_PER_PACKED_BYTE = 8;
 const UNPACKED_BYTES_AT_LEAST = 16 * 1024 * 1024;
 

@@ -13,7 +13,7 @@ const defaultFileMode = 0o644;
 
 interface EntryGroup {
   readonly root: string;
-  /** Within the root; "." is the root itself. */
+  /** The path within the root; "." is the root itself. */
   readonly destination?: string;
   readonly entries: readonly TarEntry[];
   readonly signal?: AbortSignal;
@@ -36,7 +36,7 @@ export async function writeArchiveEntries({
 }: EntryGroup): Promise<InstalledFile[]> {
   const base = destination === '.' ? [] : safeSegments(destination);
   const byPath = new Map(entries.map((entry) => [entry.path, entry]));
-  // All are looked at before any is written, so that a refused archive leaves nothing behind.
+  // All entries are looked at before any is written, so that a refused archive leaves nothing behind.
   const writes = entries.map((entry): Write => {
     const { bytes, mode = defaultFileMode } = resolveFile(entry, byPath);
     const { symlinkTarget } = entry;

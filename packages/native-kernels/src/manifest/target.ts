@@ -63,7 +63,7 @@ export function targetFloor(target: VariantTarget): string | undefined {
   return target.os === 'linux' ? target.minimumLibcVersion : target.minimumOsVersion;
 }
 
-/** Negative when the first version is the older one. Missing numbers count as 0. */
+/** Compares two versions: negative when the first one is older. Missing numbers count as 0. */
 export function compareVersions(first: string, second: string): number {
   const [left, right] = [first, second].map((version) => version.split('.').map(Number));
   for (let index = 0; index < Math.max(left!.length, right!.length); index += 1) {

@@ -1,4 +1,4 @@
-// For those who deliver Qiv: makes the manifests of packages with Python programs.
+// Makes the manifests of packages with Python programs, for those who deliver Qiv.
 
 export { packPython, type PackedPython } from './pack-python.ts';
 export { pinFile } from './pin-file.ts';

@@ -55,7 +55,7 @@ export async function runAttempt(input: AttemptInput): Promise<Outcome> {
     if (files.length > 0) await admit(plugin.package, files, layout);
     progress.expect(files);
     for (const plan of work) {
-      // Before it is sealed: a closure that nobody uses may be collected at any time.
+      // The closure is used before it is sealed, since one that nobody uses may be collected at any time.
       const receipt = await buildClosure(plan, tools, () => use(plan, input));
       receipts.set(plan.dependency, receipt);
     }

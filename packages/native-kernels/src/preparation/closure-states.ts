@@ -46,7 +46,7 @@ interface Reader<View> {
   ): Promise<{ readonly view: View; readonly qivVersion: string } | undefined>;
 }
 
-/** Quick enough for each start of the application. */
+/** Reads so little that each start of the application can ask. */
 export const launchReader: Reader<LaunchView> = {
   wantsBetter: false,
   async read(layout, key) {

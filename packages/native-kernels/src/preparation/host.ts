@@ -70,7 +70,7 @@ export class PreparationHost {
   readonly #states: ClosureStates;
   readonly #disposal = new AbortController();
   readonly #flights = new SingleFlight<Outcome>();
-  /** The latest for each selection. */
+  /** The latest attempt for each selection. */
   readonly #attempts = new Map<string, Attempt>();
   readonly #revisions = new Map<string, number>();
 

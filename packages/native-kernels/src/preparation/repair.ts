@@ -25,7 +25,7 @@ const REPORTED_FILES = 20;
 const MOST_ROUNDS = 3;
 
 interface Verification {
-  /** Nothing for a closure that the package doesn't declare any more. */
+  /** Undefined for a closure that the package doesn't declare any more. */
   readonly plan: ClosurePlan | undefined;
   readonly receipt: StoredReceipt;
   readonly tools: AttemptTools;
@@ -117,7 +117,7 @@ async function mendClosure(
   await completeClosure(plan, { root, unpacked, signal, ...(!needsSeal && { added }) });
 }
 
-/** In the order of the variant. */
+/** The files that mend the damage, in the order of the variant. */
 function filesToUnpack({ plugin, variant }: ClosurePlan, damage: TreeDamage): DependencyFile[] {
   const changed = damage.changed.filter(({ path }) => path !== launchIndexPath);
   const names = new Set(changed.map(({ dependencyFile }) => dependencyFile));

@@ -10,7 +10,7 @@ export interface NormalizedSelection {
   readonly plugin: PreparationPlugin;
   /** Sorted, each once. */
   readonly dependencies: readonly string[];
-  /** The same for all who mean the same. */
+  /** A text that is equal for equal selections. */
   readonly key: string;
 }
 

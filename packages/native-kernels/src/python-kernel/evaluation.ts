@@ -19,7 +19,7 @@ const evaluationSchema = z.object({
   opened: z.array(z.string()),
   partCount: z.int().min(0),
   mechanism: z.unknown().optional(),
-  /** Of the library. */
+  /** The library's version. */
   version: z.string().nullable(),
 });
 

@@ -43,7 +43,7 @@ export async function readArtifactFile(
   }
 }
 
-/** Nothing when the file has another length by now. */
+/** The file's bytes, or undefined when it has another length by now. */
 async function readExactly(path: string, length: number) {
   const file = await open(path);
   try {

@@ -154,7 +154,7 @@ async function listFiles(
   return found.flat();
 }
 
-/** Nothing for what was deleted meanwhile, and for links that lead nowhere. */
+/** Answers undefined for what was deleted meanwhile, and for links that lead nowhere. */
 async function ifThere<Result>(look: Promise<Result>): Promise<Result | undefined> {
   try {
     return await look;

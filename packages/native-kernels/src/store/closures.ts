@@ -58,7 +58,7 @@ export async function readLaunch(
   return receipt && { launch: receipt, qivVersion: receipt.qivVersion };
 }
 
-/** Nothing when there is no receipt; no version when its head doesn't tell it. */
+/** The version in the head of a receipt, where that tells it. Undefined when there is no receipt. */
 async function readStamp(root: string): Promise<{ readonly qivVersion?: string } | undefined> {
   try {
     await using file = await open(join(root, receiptPath));

@@ -35,7 +35,7 @@ export async function writeLink(
   if (isWritten(await readLink(layout, hostPath))) return;
   await mkdir(layout.links, { recursive: true });
   await withStoreLock(layout, async () => {
-    // Read again: another preparation of this installation may have added its own.
+    // The links are read again: another preparation of this installation may have added its own.
     const linked = await readLink(layout, hostPath);
     if (isWritten(linked)) return;
     const link: HostLink = { schemaVersion: 1, hostPath, closures: { ...linked, ...closures } };

@@ -62,7 +62,7 @@ export async function verifyClosureTree(
   return { changed, extra };
 }
 
-/** In an order that no language setting changes. */
+/** Sorts by path, in an order that no language setting changes. */
 export function byPath(first: { readonly path: string }, second: { readonly path: string }) {
   return first.path < second.path ? -1 : first.path > second.path ? 1 : 0;
 }
@@ -85,7 +85,7 @@ async function rowMatches(root: string, row: InstalledFile, signal: AbortSignal)
 
 type FileContent = Pick<InstalledFile, 'byteLength' | 'sha256' | 'mode'>;
 
-/** Of a link, the digest of the file that it leads to. */
+/** The digest of a file, or of the file that a link leads to. */
 export async function hashFile(path: string, signal: AbortSignal): Promise<FileContent> {
   const file = openSync(path, 'r');
   try {
@@ -109,5 +109,7 @@ export async function hashFile(path: string, signal: AbortSignal): Promise<FileC
   }
 }
 
-/** For one read at a time. A buffer for each of thousands of files would keep the garbage collector busy. */
+/**
+ * Small files are read one at a time into this buffer. One for each of thousands would keep the garbage collector busy.
+ */
 const smallFile = Buffer.allocUnsafeSlow(SMALL_BYTES);

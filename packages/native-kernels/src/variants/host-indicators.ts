@@ -21,7 +21,7 @@ export interface HostIndicators {
 export interface HostProbes {
   readonly platform: string;
   readonly arch: string;
-  /** Of the system's kernel. */
+  /** The version of the system's kernel. */
   readonly release: string;
   readonly threads: boolean;
   readText(path: string): Promise<string | undefined>;
@@ -45,7 +45,7 @@ export function detectHostIndicators(): Promise<HostIndicators | undefined> {
   });
 }
 
-/** Nothing for a machine that no native kernel is made for. */
+/** What this machine is, or undefined where no native kernel is made for it. */
 export async function readHostIndicators(probes: HostProbes): Promise<HostIndicators | undefined> {
   const { platform: os, arch, release: kernel } = probes;
   const wasm = { threads: probes.threads };

@@ -65,7 +65,7 @@ function isNative(variant: DependencyVariant): variant is NativeVariant {
   return variant.target.runtime === 'native';
 }
 
-/** Those that need the newest system first. */
+/** The variants for one kind of host. Those that need the newest system come first. */
 function variantsOf(variants: readonly NativeVariant[], key: string): NativeVariant[] {
   return variants
     .filter(({ target }) => targetKey(target) === key)

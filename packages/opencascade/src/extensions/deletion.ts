@@ -67,7 +67,7 @@ function createDeletions(
   oc: Bindings,
   { free, destroy }: { readonly free: Deletion['free']; readonly destroy: Deletion['free'] },
 ): (object: Handle) => Deletion | undefined {
-  // As they are now: kernels may let these functions fail once an operation was stopped.
+  // The functions are taken as they are now: kernels may let them fail once an operation was stopped.
   const { Nullify } = oc.TopoDS_Shape.prototype;
   const { Clear } = oc.TopLoc_Location.prototype;
   const { Init } = oc.TopExp_Explorer.prototype;

@@ -11,7 +11,7 @@ export function createPrototypeMeshExtractor(
     ExtractEdges(shape, linearTolerance, angularTolerance) {
       const tolerances = { linearTolerance, angularTolerance };
       const { lines, edgeGroups } = extractShapeEdges(oc, shape, tolerances);
-      // As the library counts them: in points.
+      // The library counts edges in points.
       return {
         lines,
         edgeGroups: edgeGroups.map((group) => ({
