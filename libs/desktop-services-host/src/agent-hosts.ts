@@ -31,7 +31,7 @@ interface Project {
 export class AgentHosts {
   readonly #options: AgentHostsOptions;
   readonly #projects = new Map<string, Project>();
-  /** Others have taken their places, and they still close. */
+  /** Hosts whose places others have taken, and that still close. */
   readonly #retired = new Set<ProjectHost>();
   readonly #arrivals = new Set<Promise<void>>();
   readonly #configured = Promise.withResolvers<void>();
@@ -70,7 +70,7 @@ export class AgentHosts {
     return this.#end((host) => host.shutdown());
   }
 
-  /** The same without waiting for any run. */
+  /** Closes all hosts without waiting for any run. */
   dispose(): Promise<PromiseSettledResult<void>[]> {
     return this.#end((host) => host.dispose());
   }

@@ -45,7 +45,7 @@ export interface RevisionsProject extends Pick<
 export interface RevisionsHost {
   request(request: unknown): Promise<unknown>;
   events(signal: AbortSignal): AsyncIterable<unknown>;
-  /** For agents. */
+  /** The history as agents see it. */
   readonly history: RevisionHistoryView;
   readonly turns: Pick<TurnSessions, 'placement' | 'executions'>;
   /** Saves what is left. */
@@ -75,7 +75,7 @@ export interface HostServices extends Pick<
   readonly providerForAgentRoot: (root: string) => NodeFsProviderClient;
   /** The kernel host that builds a folder's models for the parts. */
   readonly runtimeClientFor: (root: string) => Promise<RuntimeClient>;
-  /** Meanwhile nothing is opened that the person would have to be asked about. */
+  /** Whether a quit is under review. Meanwhile nothing is opened that the person would have to be asked about. */
   readonly isReviewingQuit: () => boolean;
 }
 
@@ -101,7 +101,7 @@ export interface MachinesPart {
 export interface TerminalsPart {
   serve(port: MainMessagePort, context: Readonly<Record<string, string>>): void;
   readonly sessions: number;
-  /** Whoever waits until a root is trusted looks again. */
+  /** Has whoever waits until a root is trusted look again. */
   trustedRootsChanged(): void;
   closeAll(): Promise<void>;
 }
@@ -120,11 +120,11 @@ export interface AgentProject {
   /** The saved parameters of the project's models, also in the folders of its runs. */
   readonly parameters: Pick<ParameterActors, 'open'>;
   readonly packages: Pick<PackageInstaller, 'install'>;
-  /** Nothing for projects without one. */
+  /** The project's history, if it has one. */
   readonly history?: RevisionHistoryView | undefined;
   /** Places the agents' turns. Without it, they work in the project folder itself. */
   readonly turns?: ProjectTurns | undefined;
-  /** False while the project drains or closes. */
+  /** Returns false while the project drains or closes. */
   readonly admitting: () => boolean;
   readonly useFileSystem: UseFileSystem;
 }

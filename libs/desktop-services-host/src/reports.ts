@@ -19,7 +19,7 @@ import type { AgentConfiguration } from './parts.ts';
 export const deployments = createDeploymentResolver();
 
 export interface ReportsOptions {
-  /** Of the maker's services. */
+  /** The address of the maker's services. */
   readonly address: string | undefined;
   readonly configuration: () => AgentConfiguration | undefined;
   /** The folder in which reports on agents wait. Without it there are none. */
@@ -30,7 +30,7 @@ export interface ReportsOptions {
 
 export interface HostReports {
   readonly telemetry: HostTelemetry;
-  /** Loaded for the first project that is opened. */
+  /** Gives the reports on agents, which are loaded for the first project that is opened. */
   agents(): Promise<AgentReports | undefined>;
   /** Sends what can be sent in a moment. */
   close(): Promise<void>;

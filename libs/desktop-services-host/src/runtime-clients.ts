@@ -13,10 +13,10 @@ export interface RuntimeLimits {
   readonly idle?: number;
 }
 
-/** For looking at a model's parameters. */
+/** The limits for looking at a model's parameters. */
 export const describingLimits: RuntimeLimits = { operation: 60_000 };
 
-/** For building models, which may take minutes. */
+/** The limits for building models, which may take minutes. */
 export const evaluatingLimits: RuntimeLimits = { operation: 10 * 60_000, idle: 15 * 60_000 };
 
 /** One kernel host for each folder whose models this process works with. */

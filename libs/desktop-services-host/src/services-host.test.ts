@@ -61,7 +61,7 @@ test('takes from pages only what they may ask of saved parameters', async () => 
   await expect(page.call('attach', command)).rejects.toMatchObject({ code: 'AGENT_UNAVAILABLE' });
 });
 
-/** Nothing runs out of time unless the test says so. */
+/** Has nothing run out of time unless the test says so. */
 function stopTimeLimits(): void {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());

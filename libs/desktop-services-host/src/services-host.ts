@@ -57,9 +57,9 @@ class ServicesHost {
   readonly #trustedRoots = new TrustedRoots();
   readonly #importGrants = new ImportGrants();
   readonly #authority: InternalAuthority | undefined;
-  /** For looking at models' parameters. */
+  /** The kernel hosts for looking at models' parameters. */
   readonly #runtimes: RuntimeClients;
-  /** For the parts, which build models: a long build must not hold up the person's parameters. */
+  /** The kernel hosts of the parts, which build models: a long build must not hold up the person's parameters. */
   readonly #evaluators: RuntimeClients;
   readonly #toolEndpoints: ToolEndpoints;
   #outsideAgents: readonly object[] | undefined;
@@ -232,7 +232,7 @@ class ServicesHost {
     this.#post({ type: 'quiesced', ...(await this.#quiescence) });
   }
 
-  /** Projects come first: their last writes and looks at models still need the files. */
+  /** Settles projects first: their last writes and looks at models still need the files. */
   async #settleWork(): Promise<ServicesQuiesceOutcome> {
     const projects = this.#agentHosts.shutdown();
     const machines = await Promise.allSettled([this.#parts.machines.quiesce()]);

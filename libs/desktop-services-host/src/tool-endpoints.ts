@@ -72,7 +72,7 @@ export class ToolEndpoints {
   }
 }
 
-/** Nothing for a target that is no address, which any program may send. */
+/** Returns nothing for a target that is no address, which any program may send. */
 function pathOf(target = '/'): string | undefined {
   return URL.parse(target, loopback)?.pathname;
 }

@@ -1,6 +1,6 @@
 import type { Readable } from 'node:stream';
 
-/** Listening, as every object of the shell offers it. */
+/** Offers listening in the same way on every object of the shell. */
 export interface Emitter<Events extends Record<keyof Events, unknown[]>> {
   on<Name extends keyof Events>(event: Name, handler: (...args: Events[Name]) => void): this;
   once<Name extends keyof Events>(event: Name, handler: (...args: Events[Name]) => void): this;
@@ -72,7 +72,7 @@ export interface ForkOptions {
   /** The whole environment; without it the utility gets that of the main process. */
   env?: Record<string, string>;
   execArgv?: readonly string[];
-  /** Without it the utility may do whatever the person may. */
+  /** The utility's limits. Without them it may do whatever the person may. */
   confinement?: Confinement;
 }
 
@@ -89,7 +89,7 @@ export interface Confinement {
 /** A Node.js process of the program. It ends with the main process, however that ends. */
 export interface Utility extends Emitter<{ exit: [code: number | null] }> {
   readonly pid: number;
-  /** Of a confined one. It is removed with the process. */
+  /** The folder of a confined utility. It is removed with the process. */
   readonly temporaryFolder?: string;
   /** Keeps what is posted until the utility starts its `parentPort`. */
   readonly port: ShellPort;
@@ -149,7 +149,7 @@ export interface ShellWindow extends Emitter<WindowEvents> {
   load(route: string): Promise<void>;
   reload(): Promise<void>;
   focus(): Promise<void>;
-  /** Does not ask the page. */
+  /** Closes the window without asking the page. */
   close(): Promise<void>;
   /** The last known state once the window is closed. */
   state(): Promise<WindowState>;
@@ -212,7 +212,7 @@ export interface SaveDialog {
 
 export interface FileFilter {
   name: string;
-  /** Without their dots. */
+  /** The endings without their dots. */
   extensions: readonly string[];
 }
 
@@ -276,7 +276,7 @@ export interface WebPlace {
 }
 
 export interface WebViewEvents {
-  /** It has another place. */
+  /** The view shows another place. */
   changed: [];
   /** The page wants to open another one. */
   popup: [url: string];
@@ -288,10 +288,10 @@ export interface WebViewEvents {
 }
 
 export interface WebDownload extends Emitter<{ progress: [] }> {
-  /** As the site calls it: it may be anything. */
+  /** The file's name as the site calls it: it may be anything. */
   readonly name: string;
   readonly received: number;
-  /** 0 where the site doesn't tell. */
+  /** The size in bytes, or 0 where the site doesn't tell it. */
   readonly total: number;
   readonly state: 'progressing' | 'completed' | 'cancelled' | 'interrupted';
   /** Where the file goes, in place of what is there. It is completed only then. */

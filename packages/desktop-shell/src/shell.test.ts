@@ -262,7 +262,7 @@ function next(port: ShellPort): Promise<{ data: unknown; ports: ShellPort[] }> {
   });
 }
 
-/** All that comes on a port, and `close`. */
+/** Records all that comes on a port, and `close`. */
 function record(port: ShellPort): unknown[] {
   const received: unknown[] = [];
   port.on('message', ({ data }) => received.push(data));

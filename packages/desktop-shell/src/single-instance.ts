@@ -16,7 +16,7 @@ let lock: DatabaseSync | undefined; // the system releases it when this process 
 
 export type Instance =
   | { readonly isFirst: true }
-  /** With what the first one has to say to that, if anything. */
+  /** The answer is what the first instance has to say to the arguments, if anything. */
   | { readonly isFirst: false; readonly answer: string | undefined };
 
 /** Takes the arguments of another start, and may answer with a text for the person there. */
@@ -89,7 +89,7 @@ async function listenForOthers(
   writeFileSync(addressFile, address);
 }
 
-/** Answers nothing unless the running process has taken the arguments. */
+/** Returns nothing unless the running process has taken the arguments. */
 async function handOver(
   addressFile: string,
   args: string[],

@@ -5,7 +5,7 @@ import { savedPageOrigin } from './pages/page-listeners.ts';
 export interface StoredPages {
   /** The browser's data folder. */
   readonly folder: string;
-  /** In there, the folder with the pages' databases. */
+  /** The folder with the pages' databases, within `folder`. */
   readonly databases: string;
   /** Databases of the pages have names that begin with it and a dot; there are none before the first run. */
   readonly databasePrefix: string | undefined;

@@ -25,7 +25,7 @@ export interface ShellOptions {
   restartEnvironment?: Readonly<Record<string, string>>;
   /** Takes the place of the shell's own way to start the program again once this process has ended. */
   relaunch?(args: readonly string[]): void;
-  /** Told what this computer can't do. */
+  /** Hears what this computer can't do. */
   warn?(message: string): void;
 }
 
@@ -153,7 +153,7 @@ export class Windows {
     return server;
   }
 
-  /** Gives nothing where no browser can be driven or no window can appear. */
+  /** Returns nothing where no browser can be driven or no window can appear. */
   async #startBrowser(): Promise<Browser | undefined> {
     this.#browser ??= this.#launchBrowser();
     try {
@@ -186,7 +186,7 @@ export class Windows {
   }
 }
 
-/** In the middle of the first display. */
+/** Returns a small place in the middle of the first display. */
 function smallState([area = { x: 0, y: 0, width: 1280, height: 800 }]: Rectangle[]): WindowState {
   const [width, height] = [640, 480];
   const x = area.x + Math.round((area.width - width) / 2);

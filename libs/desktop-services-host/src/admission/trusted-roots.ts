@@ -10,7 +10,7 @@ class TrustedRootEntry {
   isSettled = false;
   #settling: Promise<void> | undefined;
 
-  /** Until the links are followed, the root leads where it is known to have led. */
+  /** Begins with where the root is known to have led, until its links are followed. */
   constructor(root: string, known: string | undefined) {
     this.#root = root;
     this.canonical = known;
@@ -31,14 +31,14 @@ class TrustedRootEntry {
   }
 }
 
-/** A local disk answers in no time. A drive that is away may never answer. */
+/** The time for following a root's links. A local disk answers at once, and a drive that is away may never answer. */
 const trustedRootSettleMilliseconds = 2000;
 
 /** The folders that a person chose to work in, as the main process published them last. */
 export class TrustedRoots {
   #entries: ReadonlyMap<string, TrustedRootEntry> = new Map();
 
-  /** Whoever works in a root that stays trusted notices nothing. */
+  /** Replaces the roots. Whoever works in one that stays trusted notices nothing. */
   publish(roots: readonly string[]): void {
     const former = this.#entries;
     this.#entries = new Map(

@@ -15,18 +15,18 @@ export interface OwnAgentOptions {
     HostServices,
     'agentConfiguration' | 'prepareNativeKernel' | 'requestGeometryPort' | 'runtimeClientFor'
   >;
-  /** Of the application. */
+  /** The version of the application. */
   readonly release: string;
   /** Runs the agent's commands. Without it, the agent is offered no shell. */
   readonly shell?: Pick<HostShell, 'clientFor'> | undefined;
-  /** Without them, the agent is offered no tools for machines. */
+  /** The person's machines. Without them, the agent is offered no tools for any. */
   readonly machines?: DesktopMachines | undefined;
 }
 
 export interface OwnAgent extends TurnEngine {
   /** What the agent works with, for others who work in the project. */
   readonly tools: () => Promise<ToolRegistry>;
-  /** The same tools for one turn, which reach files only as long as the view isn't revoked. */
+  /** Gives the same tools for one turn, which reach files only as long as the view isn't revoked. */
   readonly toolsThrough: (view: Pick<RevocableView, 'over'>) => ToolRegistry;
 }
 
@@ -132,7 +132,7 @@ async function loadAgent({
   return { engine, tools, toolsThrough };
 }
 
-/** Who is signed in. A gateway of one's own stands for the account's: it may answer web research too. */
+/** The account that is signed in. A gateway of one's own stands for it: it may answer web research too. */
 function accountOf(configuration: AgentConfiguration | undefined): HostCredential | undefined {
   const { gateway, credential, funding } = configuration ?? {};
   if (!gateway || (funding !== 'unfunded' && !credential)) return undefined;

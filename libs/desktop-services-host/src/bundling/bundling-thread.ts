@@ -11,7 +11,7 @@ import {
 } from '@zorlen/module-vm/remote';
 import { wrapMessagePort } from '@zorlen/rpc';
 
-/** It is answered by "done" when the kernel host has gone. */
+/** The thread answers a task with "done" when the kernel host has gone. */
 export interface BundlingTask {
   readonly workspaceRoot: string;
   readonly kernelHost: MessagePort;

@@ -1,9 +1,9 @@
-// Loads nothing, so that the first thread can start before the services host has loaded what it needs itself.
+// This file loads nothing, so that the first thread can start before the services host has loaded what it needs itself.
 import { Worker } from 'node:worker_threads';
 
 const MOST_IDLE = 2; // as many as a page and its saved parameters need
 
-/** They bundle for no kernel host now. To load another one takes longer than a bundle. */
+/** Threads that bundle for no kernel host now. To load another one takes longer than a bundle. */
 const idle: Worker[] = [];
 
 /** Has a thread ready for the next kernel host. */
@@ -14,7 +14,7 @@ export function prepareBundlingThread(): void {
     env: { ...environment, ...(cache && { NODE_COMPILE_CACHE: cache }) },
   });
   thread.unref();
-  // Its kernel host then bundles by itself.
+  // The thread's kernel host then bundles by itself.
   thread.on('error', (error) => console.error('[services] A bundler has failed.', error));
   thread.once('exit', () => {
     const index = idle.indexOf(thread);

@@ -26,7 +26,7 @@ export class RuntimeFileSystems {
   }
 
   async serve(port: MainMessagePort, workspaceRoot: string | undefined): Promise<void> {
-    // Before anything is waited for: a port tells only once that its far end has gone.
+    // The port is wrapped before anything is waited for: it tells only once that its far end has gone.
     const channelPort = wrapMessagePortMain(port, { label: 'runtime-filesystem' });
     const root = await this.servedRoot(workspaceRoot);
     if (root === undefined) {

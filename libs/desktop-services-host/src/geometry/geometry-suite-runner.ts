@@ -19,7 +19,7 @@ import { createGeometryRunnerClient, type GeometryRunnerClient } from './geometr
 
 const relayed = ['run-start', 'file-start', 'test-start', 'test-complete'] as const;
 
-/** Whatever ends the process of these, the tests after the one at fault can still run. */
+/** Failures of the geometry host after which the tests behind the one at fault can still run. */
 const survivable: ReadonlySet<string | undefined> = new Set([
   'GEOMETRY_HOST_HANGS',
   'GEOMETRY_HOST_EXITED',

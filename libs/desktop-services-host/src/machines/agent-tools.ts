@@ -84,7 +84,7 @@ async function openTools(
 
 const PIECE_BYTES = 4 * 1024 * 1024; // read before others have a turn
 
-/** Layers, time and colours of a print. Other programs are read by the drivers of their machines. */
+/** Sums up a print: its layers, time and colours. Other programs are read by the drivers of their machines. */
 async function summarize({
   bytes,
   container,

@@ -31,7 +31,7 @@ export interface MachinesPartOptions {
 }
 
 export interface DesktopMachines extends MachinesPart {
-  /** For the tools of the agent, which may do less than a person. */
+  /** The way for the agent's tools, which may do less than a person. */
   readonly agentRoute: MachinesRoute;
   /** Takes what a person has answered to the agent's requests, and nothing else. */
   readonly approvalRoute: MachinesRoute;
@@ -51,7 +51,7 @@ class DesktopMachinesPart implements DesktopMachines {
   readonly approvalRoute = this.#routeOf(approvalSession);
   readonly #options: MachinesPartOptions;
   readonly #artifacts: ProjectArtifacts;
-  /** Shared by all who ask. One that fails is forgotten, so that the next one may have more luck. */
+  /** The one opening that all share who ask. One that fails is forgotten, so that the next one may have more luck. */
   #opening: Promise<OpenedMachines> | undefined;
   #resume: (() => void) | undefined;
   /** Nobody is served any more. */
@@ -147,7 +147,7 @@ class DesktopMachinesPart implements DesktopMachines {
     return { host, admission };
   }
 
-  /** Nothing is opened to answer this: without a host, nothing is sent. */
+  /** Returns the machines that get their work from here. Nothing is opened for it: without a host, nothing is sent. */
   async streaming() {
     const opened = await this.#opening?.catch(() => undefined);
     return opened?.host.streamingMachines() ?? [];

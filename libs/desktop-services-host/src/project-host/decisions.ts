@@ -55,7 +55,7 @@ export interface ProjectHostState {
   readonly queue: readonly (Connect | Release)[];
   /** Releases and shutdowns that wait for the close. */
   readonly owed: readonly string[];
-  /** Nothing opens any more. */
+  /** Whether the host is ending, so that nothing opens any more. */
   readonly shutdown: boolean;
 }
 
@@ -178,7 +178,7 @@ function close(state: ProjectHostState): Decision {
   return { state: { ...state, phase: 'closing' }, effects: [{ type: 'close', incarnation }] };
 }
 
-/** From here on there is only the close, which answers the shutdown. */
+/** Leaves nothing to come but the close, which answers the shutdown. */
 function endWith(state: ProjectHostState, { requestId }: { readonly requestId: string }): Decision {
   const { effects } = answer(state, heldReleases(state), 'stale');
   return {
@@ -187,7 +187,7 @@ function endWith(state: ProjectHostState, { requestId }: { readonly requestId: s
   };
 }
 
-/** Nothing that waits can be had any more. */
+/** Refuses all that waits, since none of it can be had any more. */
 function giveUp(state: ProjectHostState, message: string): Decision {
   const waiting = [...heldReleases(state), ...state.owed];
   const next = { ...state, phase: 'closed', queue: [], owed: [] } as const;

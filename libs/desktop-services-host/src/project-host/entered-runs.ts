@@ -23,7 +23,7 @@ export class EnteredRuns {
       return launcher.execute(command);
     }
 
-    // Counted before the launcher answers, so that a drain that begins meanwhile waits for the run.
+    // The run counts before the launcher answers, so that a drain that begins meanwhile waits for it.
     const runs = this.#entered.getOrInsertComputed(chatId, () => new Set());
     const isNew = !runs.has(runId);
     runs.add(runId);

@@ -24,7 +24,7 @@ const lastEditsMilliseconds = 8_000;
 export class ParameterActors {
   readonly #files: Pick<InternalAuthority, 'open'>;
   readonly #runtimes: RuntimeClients;
-  /** By the JSON text of [root, entry]. */
+  /** The actors by the JSON text of [root, entry]. */
   readonly #actors = new Map<string, ParameterSetActor>();
   #isClosing = false;
 
@@ -39,7 +39,7 @@ export class ParameterActors {
     const key = JSON.stringify([root, entry]);
     const actor = this.#actors.get(key);
     if (actor?.getSnapshot().matches({ open: 'uncertain' })) {
-      // It never writes again. Another one begins with what the record holds now.
+      // This actor never writes again. Another one begins with what the record holds now.
       actor.stop();
       this.#actors.delete(key);
     }

@@ -15,7 +15,7 @@ export class ParameterSession {
     this.#open = open;
   }
 
-  /** From the first request on, the connection hears of the entry. */
+  /** Takes a request. From the first one on, the connection hears of the entry. */
   request({ entry, event }: ParameterCall): void {
     const actor = this.#open(entry);
     this.#followed.getOrInsertComputed(actor, () => {

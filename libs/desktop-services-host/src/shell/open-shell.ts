@@ -29,7 +29,7 @@ export interface OpenShellOptions {
 }
 
 interface Project extends Pick<AgentProject, 'workspaceRoot'> {
-  /** As `createShellCheckouts` shows them, where turns are saved from folders of their own. */
+  /** The runs' folders, as `createShellCheckouts` shows them where turns are saved from folders of their own. */
   readonly checkouts: ReadonlyMap<string, RunCheckout & Partial<ShellCheckout>> & {
     readonly executions?: ProjectExecutions;
   };
@@ -37,7 +37,7 @@ interface Project extends Pick<AgentProject, 'workspaceRoot'> {
 
 /** Runs the commands of all agents, and the terminals of all pages. */
 export interface HostShell {
-  /** For the agents of one project. Nothing where no command can be contained. */
+  /** Gives the agents of one project their commands, or nothing where no command can be contained. */
   clientFor(project: Project): Pick<ShellClient, 'run' | 'isError'> | undefined;
   /** Frees the files that commands of an earlier process held. Until then, their turns can't be saved. */
   freeFiles(project: Project): Promise<void>;
@@ -47,7 +47,7 @@ export interface HostShell {
 export function openShell(options: OpenShellOptions): HostShell {
   const { services, permissions } = options;
   const { log, programsReady } = services;
-  /** By project folder: how the commands of its runs hold files. */
+  /** How the commands of a project's runs hold files, by project folder. */
   const executions = new Map<string, ProjectExecutions>();
   const chats = new Map<string, { readonly projectRoot: string; readonly chatId?: string }>();
 
@@ -117,7 +117,7 @@ export function openShell(options: OpenShellOptions): HostShell {
   }
 }
 
-/** The runs of the project work in its own folder, and nobody waits for their commands to save it. */
+/** The hold on a project whose runs work in its own folder, so that nobody waits for their commands to save it. */
 function holdingNothing(workspaceRoot: string): ProjectExecutions {
   return { owns: (root) => root === workspaceRoot, held: async () => new Map() };
 }
@@ -127,7 +127,7 @@ function canContain({ windowsHelper }: OpenShellOptions): boolean {
   return process.platform === 'linux' || process.platform === 'darwin';
 }
 
-/** The command asked for more than the project. */
+/** Whether a command asked for more than the project. */
 function isWidened(input: JsonObject): boolean {
   return ['read', 'write', 'domains'].some((kind) => {
     const asked = input[kind];
@@ -162,7 +162,7 @@ const unsupported: ShellProbe = {
   recovery: 'Use Qiv on macOS or Linux for the shell and Terminal.',
 };
 
-/** Nothing of the terminals is loaded before a page opens the first one. */
+/** Loads nothing of the terminals before a page opens the first one. */
 function lazyTerminals(
   { services, windowsHelper }: OpenShellOptions,
   service: () => Promise<ShellService | undefined>,

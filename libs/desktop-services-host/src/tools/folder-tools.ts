@@ -42,7 +42,7 @@ export interface FolderToolsOptions {
 }
 
 export interface FolderTools extends ToolRegistry {
-  /** Those that the agent can read here. */
+  /** Returns the skills that the agent can read here. */
   skills(): Promise<readonly SkillMetadata[]>;
   dispose(): void;
 }

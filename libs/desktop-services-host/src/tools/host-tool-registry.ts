@@ -23,12 +23,12 @@ interface RootedRegistry {
   readonly projectId: string | undefined;
 }
 
-/** These run jobs of a project on a machine, and a job bears its project's id. */
+/** Tools that run jobs of a project on a machine. A job bears its project's id. */
 const projectPrintTools: ReadonlySet<string> = new Set(['request_job']);
 
 /** The tools of a project's agents. Each call works in the folder of its run. */
 export function createHostToolRegistry(options: HostToolRegistryOptions): ToolRegistry & {
-  /** Those that the agent can read where a run works. */
+  /** Returns the skills that the agent can read where a run works. */
   skillsFor(runId: string): Promise<readonly SkillMetadata[]>;
   dispose(): void;
 } {
@@ -42,7 +42,7 @@ export function createHostToolRegistry(options: HostToolRegistryOptions): ToolRe
 
 class HostToolRegistry {
   readonly #options: HostToolRegistryOptions;
-  /** By folder. */
+  /** The tools by the folder that they work in. */
   readonly #rooted = new Map<string, RootedRegistry>();
 
   constructor(options: HostToolRegistryOptions) {

@@ -10,7 +10,7 @@ const claimsSchema = z.strictObject({
   chatId: z.string().min(1),
   /** Names the session of the outside agent. */
   sessionKey: z.string().min(1),
-  /** For which the capability was made. The session may serve later runs of the chat. */
+  /** The run for which the capability was made. The session may serve later runs of the chat. */
   runId: z.string().min(1),
   allowedTools: z.array(z.string()),
   issuedAt: z.int(),
@@ -19,7 +19,7 @@ const claimsSchema = z.strictObject({
 
 export type HostMcpClaims = z.infer<typeof claimsSchema>;
 
-/** Tells nobody which check a token has failed. */
+/** Refuses a token without telling which check it has failed. */
 export class HostMcpCapabilityError extends CodedError {
   constructor(message = 'A Qiv Host MCP capability is required.') {
     super('MCP_CAPABILITY_REFUSED', message);
@@ -63,7 +63,7 @@ export class HostMcpCapabilities {
     return this.verifyLeased(token, () => false);
   }
 
-  /** As `verify`, but a session that is at work may end it. */
+  /** Does the same as `verify`, but lets a session go on with its work after its token has expired. */
   verifyLeased(token: string, isAtWork: (sessionKey: string) => boolean): HostMcpClaims {
     const claims = this.#verifySigned(token);
     if (this.#now() < claims.expiresAt || isAtWork(claims.sessionKey)) return claims;

@@ -60,9 +60,9 @@ export class HostMcpEndpoint implements ToolEndpoint {
   readonly #capabilities: HostMcpCapabilities;
   readonly #path = `/mcp/${randomUuid()}`;
   readonly #unregister: () => void;
-  /** By the key of the session. */
+  /** The bindings by the key of their session. */
   readonly #bindings = new Map<string, Binding>();
-  /** Who does the work of the request that is being answered. */
+  /** Who does the work of a request, while it is answered. */
   readonly #dispatch = new AsyncLocalStorage<Dispatch>();
   #served: Promise<Served> | undefined;
 
@@ -73,7 +73,7 @@ export class HostMcpEndpoint implements ToolEndpoint {
     options.endpoints.listen();
   }
 
-  /** Absent until the listener stands. */
+  /** The address, absent until the listener stands. */
   get url(): string | undefined {
     const { origin } = this.#options.endpoints;
     return origin === '' ? undefined : origin + this.#path;

@@ -31,7 +31,7 @@ function failed(errorCode: string, message: string): ToolResult {
   return { content: { errorCode, message }, isError: true };
 }
 
-/** Both come over a port, so they are plain data. */
+/** Takes progress and outcomes as plain data, since both come over a port. */
 function contentOf(report: unknown): ToolResult['content'] {
   return structuredClone(report) as ToolResult['content'];
 }

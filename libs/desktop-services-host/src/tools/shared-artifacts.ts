@@ -17,7 +17,7 @@ export function withArtifactsOf(project: ToolFileSystem, checkout: ToolFileSyste
     indexedFiles: async (path) => at(path).indexedFiles(path),
     contentKinds: async (paths) => at(paths[0] ?? '').contentKinds(paths),
     async searchLines(search) {
-      // They all lie below the folder that is searched.
+      // The selected files all lie below the folder that is searched.
       const selected = await search.selectFiles();
       const files = at(selected[0]?.path ?? '');
       return files.searchLines({ ...search, selectFiles: async () => selected });

@@ -69,7 +69,7 @@ export class BrowserWindow extends WindowPage {
       this.once('closed', resolve);
     });
     const { targetId } = this.#page;
-    // Refused while the window closes by itself.
+    // The browser refuses this while the window closes by itself.
     this.#browser.pipe.browser.send('Target.closeTarget', { targetId }).catch(() => {});
     await closed;
   }
@@ -91,7 +91,7 @@ export class BrowserWindow extends WindowPage {
   async #crash(): Promise<void> {
     await this.#page.send('Page.stopLoading');
     await this.#page.send('Page.crash').catch((error: Error) => {
-      // It is on its way to another document once more.
+      // The page is on its way to another document once more.
       if (error.message.includes('pending navigations')) return this.#crash();
     });
   }

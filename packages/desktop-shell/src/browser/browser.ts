@@ -28,7 +28,7 @@ export class Browser {
   #unused: BrowserSession | undefined; // the first window, until somebody takes it
   #opener: ChildProcess | undefined;
 
-  /** Gives nothing when none of the programs can show a window here. */
+  /** Returns nothing when none of the programs can show a window here. */
   static async launch(
     programs: readonly string[],
     options: BrowserOptions,
@@ -75,7 +75,7 @@ export class Browser {
     this.#running.child.once('exit', handler);
   }
 
-  /** Without one it is about to end. */
+  /** Whether there are windows. A browser without any is about to end. */
   get hasWindows(): boolean {
     return this.#windows.size > 0;
   }
@@ -120,7 +120,7 @@ export class Browser {
     clearTimeout(patience);
   }
 
-  /** Private windows have a context of their own. */
+  /** Grants pages what they need, in one context: private windows have one of their own. */
   async #allowPages(context: Fields = {}): Promise<void> {
     const permitted = { setting: 'granted', origin: this.pageOrigin, ...context };
     for (const name of ['clipboard-write', 'window-management']) {

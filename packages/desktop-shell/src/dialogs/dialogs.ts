@@ -88,7 +88,7 @@ async function chooseNewFile(choose: ChoosePath, dialog: SaveDialog): Promise<st
   return resolve(chosen.folder, chosen.fileName);
 }
 
-/** Gives nothing where the system has no such dialog. */
+/** Returns nothing where the system has no such dialog. */
 async function askSystem(
   commands: readonly Command[],
 ): Promise<{ path: string | undefined } | undefined> {

@@ -7,7 +7,7 @@ import { linkInMemory } from './memory-link.ts';
 export interface MemoryProcess {
   ports: LocalPorts;
   holder: Holder;
-  /** As if the system had killed it. */
+  /** Ends the process as if the system had killed it. */
   end(): void;
 }
 

@@ -6,7 +6,7 @@ const RELOAD_MILLISECONDS = 10_000; // a page that only reloads is back by then
 /** A page in the person's own browser, where nobody can drive the window. */
 export class LinkWindow extends WindowPage {
   #farewell: NodeJS.Timeout | undefined;
-  /** Whoever lets the page in sets it. */
+  /** Makes another link. Whoever lets the page in sets this function. */
   newLink?: () => string;
 
   async load(route: string): Promise<void> {

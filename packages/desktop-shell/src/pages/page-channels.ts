@@ -4,7 +4,7 @@ import { runHandler } from '../wire/run-handler.ts';
 type Answer = Parameters<Shell['handle']>[1];
 type Handler = Parameters<Shell['on']>[1];
 
-/** Who in the main process listens to the pages, by channel. */
+/** The listeners of the main process to its pages, by channel. */
 export class PageChannels {
   readonly #answers = new Map<string, Answer>();
   readonly #handlers = new Map<string, Set<Handler>>();

@@ -57,7 +57,7 @@ async function listenOnFreePort(choosePort: () => number): Promise<PageListeners
   }
 }
 
-/** Gives nothing when the port is taken. */
+/** Returns nothing when the port is taken. */
 async function listenOn(wanted: number): Promise<PageListeners | undefined> {
   let first: Server | undefined;
   try {

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { stripTypeScriptTypes } from 'node:module';
 
-// In an order in which each file comes after those that it uses while it loads.
+// Each file comes after those that it uses while it loads.
 const FILES = [
   '../wire/run-handler.ts',
   '../wire/values.ts',

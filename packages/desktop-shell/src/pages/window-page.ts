@@ -96,7 +96,7 @@ export abstract class WindowPage extends TypedEmitter<WindowEvents> implements S
     return this.#document !== undefined && !this.#hangWatch.hangs;
   }
 
-  /** Its process has ended, or its window is closed. */
+  /** Whether the page's process has ended, or its window is closed. */
   protected get isGone(): boolean {
     return this.#isGone;
   }

@@ -1,4 +1,4 @@
-/** With this, one process or worker thread joins the main process. */
+/** What one process or worker thread joins the main process with. */
 export interface Invitation {
   mainAddress: string;
   folder: string;

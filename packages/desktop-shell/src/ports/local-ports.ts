@@ -71,7 +71,7 @@ export class LocalPorts {
   async #dial({ end, address }: Notice & { type: 'dial' }): Promise<void> {
     try {
       const link = await this.#transport.dial(address, farEndOf(end), this.#receiverOf(end));
-      // Before any message leaves: from here on the connection tells the far end of our death.
+      // This is told before any message leaves: from here on the connection tells the far end of our death.
       this.report({ type: 'linked', end });
       this.accept(end, () => link);
     } catch {

@@ -3,7 +3,7 @@ import { getSystemErrorMap } from 'node:util';
 
 type NativeCall = (...args: unknown[]) => number;
 
-// Taken here, since the code that this holds off may replace it.
+// These are taken here, since the code that this file holds off may replace them.
 const { apply, defineProperty } = Reflect;
 const { pid: ownPid } = process;
 const accessDenied = errorNumberOf('EACCES');
@@ -21,7 +21,7 @@ export function refuseOtherPrograms(server: Server, ownAddresses: string): void 
   limit(process, '_kill', (pid, signal) => pid === ownPid || signal === 0);
   limit(process, '_debugProcess', () => false);
 
-  /** Nothing that could have been replaced by now is called. */
+  /** Calls nothing that could have been replaced by now. */
   function isOwn(address: unknown): boolean {
     if (typeof address !== 'string') return false;
     for (let index = 0; index < address.length; index += 1) {

@@ -57,7 +57,7 @@ async function noticesAfter(order: [sender: number, Report][]): Promise<string[]
   return notices;
 }
 
-/** All ways to mix the lists that keep the order within each. */
+/** Returns all ways to mix the lists that keep the order within each. */
 function* ordersOf<Item>(lists: Item[][]): Generator<[list: number, Item][]> {
   if (lists.every((list) => list.length === 0)) yield [];
   for (const [index, [item, ...rest]] of lists.entries()) {

@@ -22,7 +22,7 @@ export async function runFirst(commands: readonly Command[], input = ''): Promis
 
 function succeeds([program, ...args]: Command, input: string): Promise<boolean> {
   return new Promise((resolve) => {
-    // Its output is nobody's: what keeps the clipboard goes on in the background.
+    // Nobody reads the command's output: what keeps the clipboard goes on in the background.
     const child = spawn(program, args, { stdio: ['pipe', 'ignore', 'ignore'], windowsHide: true });
     child.stdin.on('error', () => {}).end(input); // not every command reads it
     child.once('error', () => resolve(false));

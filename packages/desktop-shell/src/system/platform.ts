@@ -17,7 +17,7 @@ interface Platform {
   stayAwake: Command;
   /** Shows the file until the command is ended. Only macOS has such a panel. */
   previewFile?(path: string): Command;
-  /** These print the chosen path, and fail when the person chose none. */
+  /** The commands that let a person choose print the path, and fail when none was chosen. */
   chooseFolder(startIn: string): Command[];
   chooseFile(startIn: string, filters: readonly FileFilter[]): Command[];
   chooseNewFile(path: string, dialog: SaveDialog): Command[];

@@ -22,7 +22,7 @@ export function confine({ read, write }: Confinement, folder: string): ConfinedS
       '--allow-net',
       ...[...read, temporary].map((path) => `--allow-fs-read=${path}`),
       ...[...write, temporary].map((path) => `--allow-fs-write=${path}`),
-      // Of two of these flags, in front of everything that the process itself has to say.
+      // Node.js would warn of two of these flags, in front of everything that the process itself has to say.
       '--disable-warning=PERM0006',
       '--disable-warning=ExperimentalWarning',
     ],

@@ -8,7 +8,7 @@ const LIFELINE = 3;
  * because a model's endless loop keeps this one from hearing anything.
  */
 export function endWithMainProcess(): void {
-  // As text, because loading a TypeScript file costs the thread more than all its work.
+  // The thread gets its code as text, because loading a TypeScript file costs it more than all its work.
   new Worker(`(${watch.toString()})(${LIFELINE})`, {
     eval: true,
     env: {},

@@ -10,7 +10,7 @@ export type HelperNotice =
 
 /** What the view has the helper do. */
 export interface WebHelper {
-  /** Of the list that is open. */
+  /** Chooses an option of the list that is open. */
   choose(option: number): void;
   /** Goes on from the last place with `next`. Without a text, nothing is marked any more. */
   find(text: string, forward: boolean, next: boolean): FoundText;
@@ -18,7 +18,7 @@ export interface WebHelper {
 }
 
 export interface FoundText {
-  /** Counted from 1; 0 where the text isn't. */
+  /** The place counts from 1, and is 0 where the text isn't found. */
   readonly current: number;
   readonly total: number;
 }

@@ -8,7 +8,7 @@ import { BrowserWebView } from './web-view.ts';
 
 export interface OpenWebBrowserOptions {
   readonly downloads: string;
-  /** Neither a view nor a download needs it any more. */
+  /** Called when neither a view nor a download needs the browser any more. */
   onIdle(): void;
 }
 

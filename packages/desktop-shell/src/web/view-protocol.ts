@@ -16,9 +16,9 @@ export type ViewInput =
       readonly event: 'down' | 'up' | 'move';
       readonly x: number;
       readonly y: number;
-      /** Pressed or released. */
+      /** The button that was pressed or released. */
       readonly button: 'none' | 'left' | 'middle' | 'right' | 'back' | 'forward';
-      /** Those that are held, as `MouseEvent` has them. */
+      /** The buttons that are held, as `MouseEvent` has them. */
       readonly buttons: number;
       readonly clickCount: number;
     } & ViewModifiers)
@@ -38,9 +38,9 @@ export type ViewInput =
       readonly location: number;
       readonly repeat: boolean;
     } & ViewModifiers)
-  /** Pasted, or composed of several keys. */
+  /** Text that was pasted, or composed of several keys. */
   | { readonly type: 'text'; readonly text: string }
-  /** Being composed: it may still change. */
+  /** Text that is being composed: it may still change. */
   | { readonly type: 'compose'; readonly text: string }
   | { readonly type: 'copy'; readonly cut: boolean }
   /** An option of the open list, by its number. */
@@ -53,10 +53,10 @@ export type ViewNotice =
   | {
       readonly type: 'frame';
       readonly jpeg: Uint8Array<ArrayBuffer>;
-      /** In the pixels of the view, which may be fewer than those of the picture. */
+      /** The width in the pixels of the view, which may be fewer than those of the picture. */
       readonly width: number;
     }
-  /** As CSS names it. */
+  /** The mouse pointer, as CSS names it. */
   | { readonly type: 'cursor'; readonly cursor: string }
   | { readonly type: 'list'; readonly list: OpenList }
   /** What "copy" has found; the page puts it on the person's clipboard. */

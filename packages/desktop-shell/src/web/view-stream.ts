@@ -14,7 +14,7 @@ const JPEG_QUALITY = 90;
 /** Frames that are on their way to the screen. With one alone, the browser would stand still until it is drawn. */
 const MAX_FRAMES_UNDRAWN = 2;
 
-/** After so long without a frame, the page stands still. */
+/** The time without a frame after which the page stands still. */
 const REST_MILLISECONDS = 250;
 
 /** Sends pictures of a page to whoever shows it, and what the person does there to the page. */
@@ -39,7 +39,7 @@ export class ViewStream {
     page.on('Page.screencastFrame', (frame) => this.#takeFrame(frame));
   }
 
-  /** From here on the port gets the frames. */
+  /** Sends the frames to this port from here on. */
   show(port: ShellPort): void {
     this.#port?.close();
     this.#port = port;
@@ -78,7 +78,7 @@ export class ViewStream {
 
   #takeFrame(frame: Fields): void {
     clearTimeout(this.#rest);
-    // With two on their way, the browser drops further ones, even the last before a page stands still.
+    // The browser drops frames while two are on their way, even the last before a page stands still.
     const drawnAt = frame['metadata'].timestamp * 1000;
     if (this.#unnoted > 0 || drawnAt < this.#notedAt) this.#mayLackFrame = true;
     this.#unnoted += 1;
@@ -110,7 +110,7 @@ export class ViewStream {
     this.#rest = setTimeout(() => void this.#restartFrames(), REST_MILLISECONDS);
   }
 
-  /** Frames begin with one of what is there now. */
+  /** Starts the frames anew, so that they begin with one of what is there now. */
   async #restartFrames(): Promise<void> {
     this.#mayLackFrame = false;
     if (!this.#port) return;
@@ -234,7 +234,7 @@ function keyEventOf(input: ViewInput & { type: 'key' }): Fields {
 
 const CTRL = 2;
 
-/** As the debugging protocol has them. */
+/** Returns the held keys as the debugging protocol has them. */
 function modifiersOf({ altKey, ctrlKey, metaKey, shiftKey }: ViewModifiers): number {
   return (altKey ? 1 : 0) | (ctrlKey ? CTRL : 0) | (metaKey ? 4 : 0) | (shiftKey ? 8 : 0);
 }

@@ -36,7 +36,7 @@ export function encodeData(data: unknown): EncodedValue {
   return encoded;
 }
 
-/** For senders whose caller may change the bytes before they have left. */
+/** Copies the bytes, for senders whose caller may change them before they have left. */
 export function withOwnBytes({ json, parts }: EncodedValue): EncodedValue {
   return { json, parts: parts.map((part) => new Uint8Array(part)) };
 }

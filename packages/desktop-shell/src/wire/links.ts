@@ -24,7 +24,7 @@ export class LateLink implements Link {
     else this.#waiting.push(frame);
   }
 
-  /** `then` runs once nothing waits for the connection any more. */
+  /** Ends the link. `then` runs once nothing waits for the connection any more. */
   end(then: () => void = () => {}): void {
     if (this.#waiting.length > 0) {
       this.#onEnd = then;

@@ -42,7 +42,7 @@ export function createPermissionHost(options: PermissionHostOptions): Permission
   };
 }
 
-/** Nothing when a field that the operation needs is missing or wrong. */
+/** Returns nothing when a field that the operation needs is missing or wrong. */
 export function permissionOperationOf(
   request: Readonly<Record<string, unknown>>,
 ): PermissionOperation | undefined {

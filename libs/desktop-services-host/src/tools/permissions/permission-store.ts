@@ -23,7 +23,7 @@ export interface PermissionStore {
 
 export interface PermissionModes {
   readonly defaultMode: PermissionMode;
-  /** By project folder, then by chat. */
+  /** The modes by project folder, then by chat. */
   readonly chats: ReadonlyMap<string, ReadonlyMap<string, PermissionMode>>;
 }
 
@@ -86,7 +86,7 @@ export function createPermissionStore(directory: string): PermissionStore {
   };
 }
 
-/** Nothing when another version wrote the text. It fails when the text is no JSON. */
+/** Returns nothing when another version wrote the text. Fails when the text is no JSON. */
 export function parseStore(text: string): PermissionModes | undefined {
   const store: unknown = JSON.parse(text);
   if (!isPlainRecord(store) || store.version !== storeVersion) return undefined;
