@@ -18,7 +18,7 @@ const coordinateSystem: ExportOptionDescriptor = {
   default: 'z-up',
 };
 
-/** By file extension, the best known first: clients list them so. */
+/** The formats by file extension, the best known first: clients list them so. */
 export const exportFormats: Readonly<
   Record<string, Readonly<Record<string, ExportOptionDescriptor>>>
 > = {

@@ -19,7 +19,7 @@ const services: TranscodeServices = {
 
 const red = createSurfaceMaterial({ color: [1, 0, 0, 1], isClosed: true });
 
-/** As kernels write it: in metres, Y up. */
+/** A node as kernels write it: in metres, Y up. */
 function cornerNode(
   name: string,
   {

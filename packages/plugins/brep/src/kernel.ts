@@ -69,7 +69,7 @@ export async function evaluate(
   const format = brepFormatOf(name);
   const source = fileContentCache.get(entryPath) ?? (await filesystem.readFile(entryPath));
   const handle: BrepHandle = { name, format, source };
-  // Meshed as views ask for it at first: only so faults of the file come to light.
+  // The file is meshed as views ask for it at first: only so its faults come to light.
   const glb = await meshModel(handle, viewRequest({ tessellation: 'medium' }), signal, context);
   const isEmpty = !readGlbJson(glb).meshes?.length;
   const issues = isEmpty ? [createIssue(`${name} has no shapes.`, 'warning')] : [];

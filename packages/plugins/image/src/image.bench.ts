@@ -97,7 +97,7 @@ function expectFiles(result: { readonly success: boolean }): void {
   if (!result.success) throw new Error(JSON.stringify(result));
 }
 
-/** With its equator as an edge. */
+/** A sphere with its equator as an edge. */
 function sphereOf(triangles: number): Uint8Array<ArrayBuffer> {
   const steps = Math.round(Math.sqrt(triangles / 2));
   const positions = new Float32Array((steps + 1) * steps * 3);

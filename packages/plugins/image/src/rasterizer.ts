@@ -3,7 +3,7 @@ import type { Resvg, ResvgRenderOptions } from '@resvg/resvg-wasm';
 
 /** Turns SVG into pixels. It reads no files, so what a drawing links to is left out. */
 export interface Rasterizer {
-  /** The same drawing with paths in place of texts, and without styles and references. */
+  /** Gives the same drawing with paths in place of texts, and without styles and references. */
   simplify(svg: string): string;
   /** The image is there only while it is read. */
   render<Result>(svg: string, read: (image: RasterizedSvg) => Result): Result;

@@ -12,7 +12,7 @@ interface SlotReference {
 
 export interface SlottedSnapshot {
   readonly value: unknown;
-  /** In the order in which the byte arrays were met. */
+  /** The paths in the order in which the byte arrays were met. */
   readonly paths: readonly BinaryPath[];
   /** Each content once, in the order of the digests. */
   readonly content: readonly Uint8Array[];
@@ -59,7 +59,7 @@ export async function encodeBinarySlots({
 class BinarySlots {
   readonly paths: BinaryPath[] = [];
   #bytes = 0;
-  /** By buffer, then by the place in it. */
+  /** The slots by buffer, then by the place in it. */
   readonly #references = new Map<ArrayBufferLike, Map<string, SlotReference>>();
   readonly #digesting: Promise<readonly [ContentDigest, Uint8Array]>[] = [];
 

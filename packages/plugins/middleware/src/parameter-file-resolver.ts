@@ -9,7 +9,7 @@ import {
 } from '@zorlen/runtime';
 import type { KernelIssue, ParameterManifest } from '@zorlen/types';
 
-/** It brings the tables of units, which a kernel host has no use for until it builds a model. */
+/** The package brings the tables of units, which a kernel host has no use for until it builds a model. */
 const loadParameters = () => import('@zorlen/parameters');
 
 /** Builds models with the values that their project has saved, where the caller gives no others. */
@@ -33,7 +33,7 @@ export const parameterFileResolver = defineMiddlewareV2({
   },
 });
 
-/** Its issues tell of values that the model no longer takes. */
+/** Reads the saved values. The issues tell of those that the model no longer takes. */
 async function readSavedValues(
   filesystem: WorkerFileSystem,
   entryPath: string,

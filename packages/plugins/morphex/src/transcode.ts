@@ -10,7 +10,7 @@ import type { KernelIssue, KernelIssueCode } from '@zorlen/types';
 import type { MorphexConverter } from './converter/converter.ts';
 import { MorphexError } from './engines/engine-errors.ts';
 
-/** Ready to convert, or what keeps it from that. */
+/** The converter, or what keeps it from working. */
 export type MorphexContext =
   | { readonly morphex: MorphexConverter }
   | { readonly unprepared: KernelIssue };

@@ -21,7 +21,7 @@ export interface OpencascadeContext extends OpencascadeEngine {
   releaseEngine(): void;
 }
 
-/** Shared by all workers of the process. */
+/** The loaded build, which all workers of the process share. */
 interface OpencascadeEngine {
   readonly occt: OpenCascadeInstance;
   /** Frees what models leave behind. */

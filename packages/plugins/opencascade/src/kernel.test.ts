@@ -52,7 +52,7 @@ function read(glb: unknown) {
   }));
 }
 
-/** Of an STL file: three for each facet. */
+/** The vertices of an STL file: three for each facet. */
 function verticesIn(stl: Uint8Array): number[][] {
   const lines = new TextDecoder().decode(stl).matchAll(/vertex\s+(\S+)\s+(\S+)\s+(\S+)/g);
   return Array.from(lines, ([, ...vertex]) => vertex.map(Number));

@@ -29,7 +29,7 @@ export interface ShapePresentation {
   readonly density?: number;
 }
 
-/** In the order in which the model returned them. Each shape is adopted until the handle is disposed of. */
+/** The shapes in the order in which the model returned them. Each is adopted until the handle is disposed of. */
 export type OpencascadeHandle = readonly ShapeEntry[];
 
 export function retainShapeEntries(handle: OpencascadeHandle): OpencascadeHandle {
@@ -93,7 +93,7 @@ export function presentationOf(record: object): ShapePresentation {
   return Object.fromEntries(understood);
 }
 
-/** While the model runs, since no view can be made of such values. */
+/** Refuses looks that make no sense while the model runs, since no view can be made of them. */
 function checkLooks({ name, color, opacity, metalness, roughness }: ShapeEntry): void {
   if (color) normalizeColor(color);
   for (const [key, value = 0] of Object.entries({ opacity, metalness, roughness })) {

@@ -18,7 +18,7 @@ export function resolveOpencascadeTessellation(
     ...request,
     measureDiagonal() {
       using box = new oc.Bnd_Box();
-      // By the geometry, since a mesh may be left from another request.
+      // The box follows the geometry, since a mesh may be left from another request.
       for (const { shape } of entries) oc.BRepBndLib.Add(shape, box, false);
       return Math.sqrt(box.SquareExtent());
     },

@@ -108,7 +108,7 @@ describe.skipIf(process.platform === 'win32')('a C# model', () => {
     expect(await kernel.warningsOf('a.cs')).toMatchObject([{ code: 'LIBRARY_VERSION_MISMATCH' }]);
   });
 
-  /** With the operation that tests of kernels seldom need. */
+  /** Starts the kernel with the operation that tests of kernels seldom need. */
   async function operationsOf(files: Readonly<Record<string, string>>) {
     const started = await start(files);
     const kernel: KernelOperations<never> = (await import('./kernel.ts')) as never;

@@ -58,7 +58,7 @@ export async function resolve(
   return withKernelIssues(runtime.signal, list, entryPath);
 }
 
-/** Nothing for a project that can't be read, whose next build tells why. */
+/** The sources that are compiled. Undefined for a project that can't be read, whose next build tells why. */
 async function listCompiledSources(
   entryPath: string,
   { signal }: KernelRuntime,

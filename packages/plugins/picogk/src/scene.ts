@@ -150,7 +150,7 @@ function createPrimitive({
   };
 }
 
-/** For each axis of glTF the model's own, and its direction. */
+/** The model's own axis for each axis of glTF, and its direction. */
 const axes = [
   { source: 0, sign: 1 },
   { source: 2, sign: 1 },

@@ -71,7 +71,7 @@ const prototypeSchema = z.object({
   normalCount: count,
   indexOffset: z.number(),
   indexCount: count,
-  /** As glTF numbers them: 5123 for 16 bits, else 32. */
+  /** The type as glTF numbers it: 5123 for 16 bits, else 32. */
   indexComponentType: z.int(),
   texCoordOffset: z.number().optional(),
   texCoordCount: count.optional(),
@@ -84,11 +84,11 @@ const prototypeSchema = z.object({
 const fileSchema = z.object({ artifactPath: z.string(), byteLength: count });
 
 export const meshResultSchema = fileSchema.extend({
-  /** Of the mesh file, in hexadecimal digits. */
+  /** The digest of the mesh file, in hexadecimal digits. */
   sha256: z.string(),
-  /** Each mesh once … */
+  /** Each mesh once. */
   prototypes: z.array(prototypeSchema),
-  /** … and all places where it stands. */
+  /** All places where the meshes stand. */
   occurrences: z.array(
     z.object({
       prototypeId: z.string(),

@@ -18,9 +18,9 @@ import { createReplicadMeshMemo, type ReplicadMeshMemo } from './reuse/mesh-memo
 import type { Scene } from './reuse/reuse-builds.ts';
 
 export interface ReplicadContext extends ReplicadEngine {
-  /** Of the meshes that models had in their last renders. */
+  /** Keeps the meshes that models had in their last renders. */
   readonly meshMemo: ReplicadMeshMemo;
-  /** Of the models that were built last. */
+  /** Keeps the models that were built last. */
   readonly liveTier: LiveTier<Scene>;
   /** Where stack frames inside the library come from. */
   readonly librarySources: Pick<OcErrorContext, 'applySecondarySourceMaps'>;

@@ -6,7 +6,7 @@ import type { AnyShape, Drawing } from 'replicad';
 
 /** What an evaluation leaves for renders and exports. It owns the native side of its shapes. */
 export interface ReplicadHandle {
-  /** In the order in which the model delivered them. */
+  /** The shapes in the order in which the model delivered them. */
   readonly shapes: readonly ReplicadShapeConfig[];
   /** How the shapes move, as the model wrote it. */
   readonly mechanism?: JsonValue;
@@ -34,7 +34,7 @@ export type ResolvedInterface =
   | {
       readonly kind: 'face' | 'axis';
       readonly name: string;
-      /** Among the shape's distinct faces, in the order in which OpenCascade explores them. */
+      /** The face's place among the shape's distinct faces, in the order in which OpenCascade explores them. */
       readonly faceIndex: number;
     }
   | {
@@ -67,15 +67,15 @@ export type ShapeSnapshot = {
 
 /** Which solid a shape is, and where it is placed. */
 export interface ShapeIdentity {
-  /** Equal for shapes that are one solid, wherever they are placed. */
+  /** A text that is equal for shapes that are one solid, wherever they are placed. */
   readonly prototypeHash: string;
-  /** Under which meshes of the solid are kept. Empty when none can be. */
+  /** The key under which meshes of the solid are kept. Empty when none can be. */
   readonly partnerKey: string;
   /** An OpenCascade value. */
   readonly orientation: string;
   /** The top-level location: four rows of a 4×4 matrix, in millimetres. */
   readonly locationMatrix: readonly number[];
-  /** Of the location's linear part: negative for a mirrored shape. */
+  /** The determinant of the location's linear part: negative for a mirrored shape. */
   readonly determinant: number;
   /** Whether the solid may be meshed in its own frame and placed afterwards. */
   readonly canPrototypeMesh: boolean;
@@ -84,7 +84,7 @@ export interface ShapeIdentity {
 /** A face's id is a hash code. */
 export interface ShapeMesh {
   readonly faces: FaceMesh;
-  /** Only where they were asked for. */
+  /** Present only where edges were asked for. */
   readonly edges?: EdgeMesh;
 }
 

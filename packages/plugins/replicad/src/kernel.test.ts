@@ -62,7 +62,7 @@ function read(glb: unknown) {
   }));
 }
 
-/** Metres as millimetres. */
+/** Turns metres into millimetres, rounded to a tenth. */
 const toTenths = (value: number) => Math.round(value * 1e4) / 10;
 
 test('shapes are shown as the model returns them', async () => {

@@ -38,7 +38,7 @@ function compareModels(wasm: Build): void {
   }
 }
 
-/** In a process of its own: a second instance of OpenCascade makes the calls into both of them slower. */
+/** Measures in a process of its own: a second instance of OpenCascade makes the calls into both of them slower. */
 function timeOf(...[wasm, builder, name, count = 1]: Parameters<typeof measure>): number {
   const args = [import.meta.filename, wasm, builder, name, String(count)];
   return Number(execFileSync(process.execPath, args, { stdio: ['ignore', 'pipe', 'inherit'] }));

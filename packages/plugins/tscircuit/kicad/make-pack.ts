@@ -31,7 +31,7 @@ const require = createRequire(new URL('../libraries/package.json', import.meta.u
 const occt = (await require('occt-import-js')()) as {
   ReadStepFile(bytes: Uint8Array, options: object): Step;
 };
-/** Fine enough for a part that is seen whole. */
+/** How finely parts are meshed: enough for one that is seen whole. */
 const meshing = {
   linearUnit: 'millimeter',
   linearDeflectionType: 'absolute_value',
@@ -78,7 +78,7 @@ function writeModel({ success, meshes }: Step, offset: readonly number[]): Uint8
 }
 
 interface Corners {
-  /** By the text of their place. */
+  /** The number of each corner, by the text of its place. */
   readonly ids: Map<string, number>;
   readonly indices: number[];
 }
@@ -91,7 +91,7 @@ function toPrimitive(color: string, { ids, indices }: Corners): GlbScenePrimitiv
     mode: TRIANGLES,
     positions,
     indices: ids.size < 2 ** 16 ? new Uint16Array(indices) : new Uint32Array(indices),
-    // In sRGB as it is: the board's converter takes it so.
+    // The colour stays in sRGB: the board's converter takes it so.
     material: { pbrMetallicRoughness: { baseColorFactor: [...JSON.parse(color), 1] } },
   };
 }

@@ -58,7 +58,7 @@ export async function drawPcb(
   return withPcbScale(withViewBox(svg), circuitJson);
 }
 
-/** Seen from above, as the finished board looks. */
+/** The colours of the finished board, seen from above. */
 function fabricationPalette(circuitJson: CircuitJson): object {
   const { maskColor, bottomMaskColor, silkColor, bottomSilkColor } = boardColorsOf(
     elementsOf(circuitJson, 'pcb_board')[0],
@@ -121,7 +121,7 @@ function rootOf(svg: string): string {
   return svg.slice(0, svg.indexOf('>'));
 }
 
-/** Nothing for a value with a unit. */
+/** The attribute's number; undefined for a value with a unit. */
 function attributeOf(root: string, name: string): string | undefined {
   return new RegExp(` ${name}="([\\d.]+)"`).exec(root)?.[1];
 }

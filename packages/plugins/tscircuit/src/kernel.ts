@@ -104,7 +104,7 @@ export async function evaluate(
   };
 }
 
-/** As all GLB pictures are. */
+/** The axes and the unit that all GLB pictures have. */
 const displayConvention: GlbConvention = {
   coordinateSystem: 'y-up',
   unit: { length: 'meter' },

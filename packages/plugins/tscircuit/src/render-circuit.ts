@@ -6,7 +6,7 @@ import { resolveKicadFootprint } from './parts/footprints.ts';
 
 export interface RenderedCircuit {
   readonly circuitJson: CircuitJson;
-  /** By the compiler's id of the sheet: what its author called it. */
+  /** What authors called their sheets, by the compiler's id of the sheet. */
   readonly authoredSheets: ReadonlyMap<string, string>;
 }
 

@@ -4,7 +4,7 @@ import { elementsOf, textAt, type CircuitJson } from './circuit-json.ts';
 export interface Sheets {
   /** What the schematic view offers. */
   readonly instances: readonly ViewInstance[];
-  /** From the id of an instance to that of the compiler's sheet. */
+  /** Leads from the id of an instance to that of the compiler's sheet. */
   readonly sheetIds: ReadonlyMap<string, string>;
 }
 

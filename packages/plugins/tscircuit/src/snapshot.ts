@@ -5,7 +5,7 @@ import { elementsOf, isCircuitElement, textAt, type CircuitJson } from './circui
 /** What an evaluation leaves for views and exports. */
 export interface TscircuitHandle {
   readonly circuitJson: CircuitJson;
-  /** From the id of a sheet's instance to that of the compiler's sheet, in the order of the sheets. */
+  /** Leads from the id of a sheet's instance to that of the compiler's sheet, in the order of the sheets. */
   readonly sheets: ReadonlyMap<string, string>;
 }
 

@@ -4,7 +4,7 @@ import type { SolidNames } from './topology/solid-names.ts';
 export interface ZooNativeHandle {
   /** False only for a file without any text. */
   readonly hasGeometry: boolean;
-  /** Of the evaluation that made the handle. */
+  /** The number of the evaluation that made the handle. */
   readonly generation: number;
   readonly solidNames: SolidNames;
 }

@@ -16,7 +16,7 @@ export interface PackagedModel {
 
 export interface PackagedObject {
   readonly name: string;
-  /** By material; three vertices are a triangle. */
+  /** The triangles of each material, three vertices each. */
   readonly surfaces: ReadonlyMap<Look, ColoredPositions>;
   /** An object is a mesh, or made of others. */
   readonly components: readonly PlacedObject[];
@@ -36,7 +36,7 @@ export interface Look {
 
 export interface ColoredPositions {
   readonly positions: Floats;
-  /** For each vertex, where a triangle has several colours. */
+  /** A colour for each vertex, where a triangle has several. */
   readonly colors: Floats | undefined;
 }
 

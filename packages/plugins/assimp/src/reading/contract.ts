@@ -9,6 +9,6 @@ export interface ReadModel {
   joinVertices(): void;
   /** Makes all of it so many times larger. */
   scale(factor: number): void;
-  /** Y up and in metres, with all that it needs. */
+  /** Writes a GLB with Y up and in metres, with all that it needs. */
   toGlb(): Uint8Array<ArrayBuffer> | Promise<Uint8Array<ArrayBuffer>>;
 }

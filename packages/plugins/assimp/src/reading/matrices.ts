@@ -1,6 +1,6 @@
 import { cross, dot, type Vector } from '@zorlen/kinematics/vectors';
 
-/** Column-major, as glTF has them. */
+/** A matrix column by column, as glTF has it. */
 export type Matrix = readonly number[];
 
 export function multiply(a: Matrix, b: Matrix): Matrix {

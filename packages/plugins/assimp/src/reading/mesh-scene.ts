@@ -23,7 +23,7 @@ type Floats = Float32Array<ArrayBuffer>;
 export interface Surface {
   /** x, y, z for each vertex. */
   readonly positions: Floats;
-  /** Without them, every three vertices are a triangle. */
+  /** Without indices, every three vertices are a triangle. */
   readonly indices?: Uint32Array<ArrayBuffer> | undefined;
   readonly normals?: Floats | undefined;
   /** u, v for each vertex, v growing downwards. */
@@ -93,7 +93,7 @@ export class MeshScene implements ReadModel {
   }
 }
 
-/** As surfaces of models look, seen from both sides: nobody knows which of them are closed. */
+/** A material as surfaces of models have it, seen from both sides: nobody knows which of them are closed. */
 export function createMaterial(name: string, color?: LinearColor): GLTF.IMaterial {
   return { ...(name && { name }), ...createSurfaceMaterial({ color, isClosed: false }) };
 }

@@ -22,12 +22,12 @@ interface Part {
 
 /** What an OBJ file says, before its materials are known. */
 export class ObjContent {
-  /** By the names of shapes, and in each by those of materials. */
+  /** The parts of shapes, by the names of shapes and in each by those of materials. */
   readonly shapes = new Map<string, Map<string, Part>>();
   /** The files that materials are described in. */
   readonly libraries: string[] = [];
 
-  // Three numbers for each, as the file counts them.
+  // These lists have three numbers for each member, as the file counts them.
   readonly #positions = growingFloats();
   readonly #colors = growingFloats();
   readonly #texCoords = growingFloats();
@@ -121,7 +121,7 @@ export class ObjContent {
     this.#colors.push(srgbToLinear(red), srgbToLinear(green), srgbToLinear(blue));
   }
 
-  /** Vertices without a colour, up to this length. */
+  /** Makes vertices without a colour white, up to this length. */
   #leaveWhite(length: number): void {
     while (this.#colors.length < length) this.#colors.push(1, 1, 1);
   }
@@ -171,7 +171,7 @@ export class ObjContent {
     return text.number(false);
   }
 
-  /** 0 stands for none. */
+  /** Reads an index behind a slash, or gives 0 where there is none. */
   #indexAfterSlash(): number {
     const text = this.#text;
     if (text.bytes[text.at] !== SLASH) return 0;
@@ -198,7 +198,7 @@ export class ObjContent {
   }
 }
 
-/** Counted from 1, or from the end when it is negative. */
+/** The place of a member, whose index counts from 1, or from the end when it is negative. */
 function placeOf(index: number, values: Floats): number {
   const count = values.length / 3;
   const place = index > 0 ? index - 1 : index < 0 ? count + index : -1;

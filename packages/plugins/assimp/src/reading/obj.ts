@@ -31,7 +31,7 @@ function isFromAnimation(bytes: Uint8Array): boolean {
   return /^#.*\b(?:3ds max|blender|cinema 4d|maya|milkshape|modo)\b/im.test(start);
 }
 
-/** Those that no library tells of have a name at least. */
+/** Makes the materials that shapes name. Those that no library tells of have a name at least. */
 async function createMaterials(
   scene: MeshScene,
   { libraries, shapes }: ObjContent,

@@ -8,7 +8,7 @@ export function isPackage(bytes: Uint8Array): boolean {
   return bytes[0] === 0x50 && bytes[1] === 0x4b; // "PK"
 }
 
-/** Those files of a ZIP package whose paths are wanted, by these. */
+/** Unpacks the files of a ZIP package whose paths are wanted, and gives them by their paths. */
 export function unpack(
   { name, bytes }: NamedFile,
   isWanted: (path: string) => boolean,

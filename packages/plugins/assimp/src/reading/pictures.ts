@@ -32,7 +32,7 @@ export async function toGltfPicture(
   }
 }
 
-/** By its first bytes: the names of files are often wrong. */
+/** Tells an image's type by its first bytes: the names of files are often wrong. */
 export function imageTypeOf(bytes: Uint8Array): string | undefined {
   if (bytes[0] === 0x89 && bytes[1] === 0x50) return 'image/png';
   if (bytes[0] === 0xff && bytes[1] === 0xd8) return 'image/jpeg';

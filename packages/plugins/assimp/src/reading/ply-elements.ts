@@ -59,7 +59,7 @@ interface Property {
 interface Header {
   readonly format: string;
   readonly elements: readonly Rows[];
-  /** In bytes. */
+  /** The header's length in bytes. */
   readonly length: number;
 }
 

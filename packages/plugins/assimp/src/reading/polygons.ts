@@ -17,7 +17,7 @@ export function triangulate(count: number, cornerAt: (place: number) => Vector):
   return triangles.length > 0 ? triangles : fan(count);
 }
 
-/** Of a quadrilateral with an inner corner, only one diagonal lies inside: the triangles beside it face one way. */
+/** Only one diagonal of a quadrilateral with an inner corner lies inside: the triangles beside it face one way. */
 function isFirstDiagonalInside([a, b, c, d]: readonly Vector[]): boolean {
   return dot(computeNormal(a!, b!, c!), computeNormal(a!, c!, d!)) >= 0;
 }

@@ -1,7 +1,7 @@
 import { modelingFrame } from '@zorlen/gltf';
 import type { ModelReader } from './contract.ts';
 
-/** By file extension. What a format needs is loaded when a file of it comes. */
+/** The readers by file extension. What a format needs is loaded when a file of it comes. */
 export const readers: Readonly<Record<string, () => Promise<ModelReader>>> = {
   '3ds': async () => {
     const { readByAssimp } = await import('./assimp-library.ts');

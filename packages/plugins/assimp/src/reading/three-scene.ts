@@ -18,7 +18,7 @@ import { flipTexCoords, TextureLoader } from './textures.ts';
 /** What a texture has in place of an image. */
 export interface ScenePicture {
   readonly url: string;
-  /** Of a picture that the model itself has. */
+  /** The bytes of a picture that the model itself has. */
   readonly content: Blob | undefined;
 }
 

@@ -1,7 +1,7 @@
 import type { Material } from '@gltf-transform/core';
 import { cadMaterialDefaults, linearToSrgb } from '@zorlen/gltf';
 
-/** In linear light, with the opacity. */
+/** The material's colour in linear light, with the opacity. */
 export function colorOf(material: Material | null): readonly number[] {
   return material?.getBaseColorFactor() ?? [1, 1, 1, 1];
 }
@@ -22,7 +22,7 @@ export function toSrgb(linear: number): number {
   return Math.round(255 * Math.min(1, Math.max(0, linearToSrgb(linear))));
 }
 
-/** "#RRGGBB", and two more digits where the surface is transparent. */
+/** Writes a colour as "#RRGGBB", with two more digits where the surface is transparent. */
 export function toHex(color: readonly number[]): string {
   const [red = 0, green = 0, blue = 0, alpha = 1] = color;
   const parts = [

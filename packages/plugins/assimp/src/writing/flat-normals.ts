@@ -1,4 +1,4 @@
-/** One for each vertex, of which every three are a triangle. */
+/** The normal of each vertex, of which every three are a triangle. */
 export function flatNormalsOf(positions: Float32Array): Float32Array {
   const normals = new Float32Array(positions.length);
   for (let at = 0; at + 8 < positions.length; at += 9) {

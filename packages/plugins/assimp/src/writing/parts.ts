@@ -18,7 +18,7 @@ export interface Part {
 
 export interface PartSurface {
   readonly positions: Floats;
-  /** Three for each triangle, seen counter-clockwise from outside. */
+  /** Three vertices for each triangle, seen counter-clockwise from outside. */
   readonly triangles: Uint32Array<ArrayBuffer>;
   readonly material: Material | null;
   readonly primitive: Primitive;
@@ -78,7 +78,7 @@ function trianglesOf(primitive: Primitive): Uint32Array<ArrayBuffer> {
   return new Uint32Array(triangles.flat());
 }
 
-/** For each vertex, or nothing when the surface has none. */
+/** The normal of each vertex, or nothing when the surface has none. */
 export function normalsOf({ primitive, placement }: PartSurface): Floats | undefined {
   const accessor = primitive.getAttribute('NORMAL');
   if (!accessor) return undefined;
@@ -113,7 +113,7 @@ export function texCoordsOf({ primitive, material }: PartSurface): Floats | unde
   });
 }
 
-/** As numbers, whatever the accessor stores them as. */
+/** The values as numbers, whatever the accessor stores them as. */
 export function floatsOf(accessor: Accessor): Floats {
   const array = accessor.getArray()!;
   if (array instanceof Float32Array) return array as Floats;

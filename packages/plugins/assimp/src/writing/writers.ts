@@ -1,6 +1,6 @@
 import type { ModelWriter } from './contract.ts';
 
-/** By file extension. */
+/** The writers by file extension. */
 export const writers: Readonly<Record<string, () => Promise<ModelWriter>>> = {
   '3mf': async () => (await import('./3mf.ts')).write3mf,
   obj: async () => (await import('./obj.ts')).writeObj,

@@ -17,14 +17,14 @@ export interface MeshSettings {
   readonly angularDeflection: number;
 }
 
-/** Without meshes and a root when the file couldn't be read. */
+/** What the importer read. It has no meshes and no root when the file couldn't be read. */
 export type OcctModel =
   | { readonly success: false }
   | { readonly success: true; readonly root: OcctNode; readonly meshes: readonly OcctMesh[] };
 
 export interface OcctNode {
   readonly name: string;
-  /** Their places in the model's list. */
+  /** The places of its meshes in the model's list. */
   readonly meshes: readonly number[];
   readonly children: readonly OcctNode[];
 }

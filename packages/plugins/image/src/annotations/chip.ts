@@ -15,7 +15,7 @@ export function chip(
 export interface TextPlace {
   /** Where the text begins, or its middle. */
   readonly x: number;
-  /** Of the line that the letters stand on. */
+  /** The height of the line that the letters stand on. */
   readonly y: number;
   readonly fontSize: number;
   readonly color?: string;

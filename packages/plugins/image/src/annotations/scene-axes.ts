@@ -23,7 +23,7 @@ export function sceneAxesMarkup(
     const [endX, endY] = [x + across * length, y + upwards * length];
     const reach = Math.hypot(across, upwards);
     const isSeenEndOn = reach < 0.15;
-    // Beyond the end of its axis, where no other one runs
+    // The letter stands beyond the end of its axis, where no other one runs
     const away = isSeenEndOn ? [-0.7, 0.7] : [across / reach, upwards / reach];
     const line = isSeenEndOn
       ? `<circle cx="${x}" cy="${y}" r="${1.5 * stroke}" fill="${axisColors[name]}"/>`

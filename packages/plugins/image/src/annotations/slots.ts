@@ -2,9 +2,9 @@
 export interface AnnotationSlots {
   readonly width: number;
   readonly height: number;
-  /** From the picture's edge to its annotations. */
+  /** The space from the picture's edge to its annotations. */
   readonly inset: number;
-  /** Between annotations and what is shown. */
+  /** The space between annotations and what is shown. */
   readonly guard: number;
   readonly fontSize: number;
   readonly chipHeight: number;

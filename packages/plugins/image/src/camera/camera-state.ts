@@ -9,7 +9,7 @@ import {
 } from './checks.ts';
 import { boundsDiagonal, cornerExtents, type SceneBounds } from './scene-bounds.ts';
 
-/** Magnified by `zoom`: the tangent of half the field of view, or the span, is divided by it. */
+/** What a camera sees. `zoom` magnifies it: the tangent of half the field of view, or the span, is divided by it. */
 export type CameraProjection = PerspectiveProjection | OrthographicProjection;
 
 export interface PerspectiveProjection {
@@ -113,7 +113,7 @@ export function orthographicCameraDistance({
   return Math.max(forwardExtent, 0) + Math.max(boundsDiagonal(bounds), verticalSpan);
 }
 
-/** Close around the bounds, since depths in between are told apart the better. */
+/** The planes lie close around the bounds, since depths in between are told apart the better. */
 export function clipPlanesForCameraBounds({
   bounds,
   target,

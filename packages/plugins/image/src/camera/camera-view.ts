@@ -17,7 +17,7 @@ export interface CameraView {
   /** Moves the eye away and magnifies as much, which flattens the perspective. */
   readonly perspectiveZoom: number;
   readonly target: Vector;
-  /** From the target towards the eye. */
+  /** Points from the target towards the eye. */
   readonly direction: Vector;
   readonly up: Vector;
   /** The height of what is seen at the target. */

@@ -25,7 +25,7 @@ export function unitVector(vector: Vector, field: string): Vector {
 export interface CameraBasis {
   readonly right: Vector;
   readonly up: Vector;
-  /** From the target towards the eye. */
+  /** Points from the target towards the eye. */
   readonly direction: Vector;
 }
 

@@ -33,7 +33,7 @@ export async function renderSvg<Result>(
 }
 
 interface Drawing {
-  /** In its own units. */
+  /** The size in the drawing's own units. */
   readonly width: number;
   readonly height: number;
   readonly viewBox: string;

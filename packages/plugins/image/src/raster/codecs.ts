@@ -5,7 +5,7 @@ import type { RasterImage } from './raster-image.ts';
 
 /** Every image that is read or written goes through these. They are loaded by the first one. */
 export interface RasterCodecs {
-  /** Of JPEG (print colours too), PNG, WebP, AVIF, GIF and TIFF: the first frame, upright and in sRGB. */
+  /** Reads JPEG (print colours too), PNG, WebP, AVIF, GIF and TIFF: the first frame, upright and in sRGB. */
   decode(bytes: Uint8Array, maxPixels: number): Promise<RasterImage>;
   resize(image: RasterImage, width: number, height: number): Promise<RasterImage>;
   encodeJpeg(image: RasterImage, quality: number): Promise<Uint8Array<ArrayBuffer>>;
@@ -51,7 +51,7 @@ type Answer = PromiseWithResolvers<never>;
 
 interface RunningThread {
   readonly thread: HostThread;
-  /** By the number of their call. */
+  /** The answers that are waited for, by the number of their call. */
   readonly answers: Map<number, Answer>;
 }
 

@@ -94,7 +94,7 @@ const refusedCompressions: Readonly<Record<number, string>> = {
   4: 'JPEG',
   5: 'PNG',
 };
-/** Those that tell which bits of a pixel belong to which colour. */
+/** Compressions that tell which bits of a pixel belong to which colour. */
 const maskCompressions = [3, 6];
 
 function validate(

@@ -17,13 +17,13 @@ export type RasterEncoders = Pick<
   'encodeJpeg' | 'encodePng' | 'encodeWebp' | 'resize'
 >;
 
-/** Tried one after the other until an image fits its byte limit. */
+/** Qualities that are tried one after the other until an image fits its byte limit. */
 const rasterQualityLadder = [80, 70, 60, 50, 40, 30];
 
 /** An image of this size is still of use when nothing else fits a byte limit. */
 const LAST_RESORT_EDGE = 800;
 
-/** May change the image that it is given. */
+/** Encodes an image, and may change it. */
 export async function encodeRasterImage(
   encoders: RasterEncoders,
   image: RasterImage,

@@ -7,7 +7,7 @@ import { filesOf, startTranscoders } from '../testing/index.ts';
 const transcode = await startTranscoders(image());
 
 type Rgba = readonly [red: number, green: number, blue: number, alpha: number];
-// Such as print has as well.
+// These are colours that print has as well.
 const red: Rgba = [200, 40, 40, 255];
 const blue: Rgba = [40, 80, 160, 255];
 const clear: Rgba = [0, 0, 0, 0];

@@ -30,7 +30,7 @@ type Point = readonly [number, number];
 /** Points that several segments end in. */
 interface JoinedSegments {
   readonly points: Vector[];
-  /** By point: where its segments lead. */
+  /** Where the segments of each point lead. */
   readonly neighbours: number[][];
 }
 
@@ -98,7 +98,7 @@ interface Shape {
   readonly corners: readonly Point[];
   readonly min: Point;
   readonly max: Point;
-  /** Of the box around it. */
+  /** The size of the box around it. */
   readonly size: number;
 }
 

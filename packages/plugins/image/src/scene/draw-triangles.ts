@@ -7,7 +7,7 @@ export interface SampleBuffer {
   readonly height: number;
   /** The first of the rows in the whole picture. */
   top: number;
-  /** 0 where nothing is. */
+  /** How near each sample is; 0 where nothing is. */
   readonly nearness: Float32Array;
   /** The triangle's number, counted from 1; 0 where there is none. */
   readonly triangles: Uint32Array;
@@ -24,7 +24,7 @@ export const sides = { none: 0, front: 1, both: 2 } as const;
 
 export interface SeenSurfaces extends Pick<Surfaces, 'triangles' | 'materials'> {
   readonly points: SeenPoints;
-  /** By the material's number. */
+  /** The sides that are drawn, by the material's number. */
   readonly sidesOf: Uint8Array;
 }
 

@@ -103,7 +103,7 @@ function smoothen(cells: Float32Array, columns: number, rows: number): Float32Ar
   return smooth;
 }
 
-/** Along one line of cells, in which the cell has a place. */
+/** The mean along one line of cells, in which the cell has a place. */
 function meanAround(
   cells: Float32Array,
   cell: number,

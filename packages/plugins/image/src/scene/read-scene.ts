@@ -12,7 +12,9 @@ import { segmentsOf, trianglesOf } from './vertex-lists.ts';
 
 export interface SceneContent {
   readonly surfaces: boolean;
-  /** Where the model has none of its own, they are found by the angles between its triangles. */
+  /**
+   * Whether edges are drawn. Where the model has none of its own, they are found by the angles between its triangles.
+   */
   readonly lines: boolean;
 }
 
@@ -29,7 +31,7 @@ export function readScene(document: Document, world: TargetWorld, content: Scene
 /** A primitive where one of its nodes has placed it. */
 interface Piece {
   readonly node: Node;
-  /** From the primitive's coordinates to those of the world. */
+  /** Leads from the primitive's coordinates to those of the world. */
   readonly matrix: Matrix;
   readonly primitive: Primitive;
   readonly positions: Float32Array;

@@ -22,7 +22,7 @@ const SAMPLES_PER_SIDE = 2;
 /** A picture is drawn in strips, whose samples stay close to the processor. */
 const SAMPLES_PER_STRIP = 1024 * 1024;
 
-/** Of surfaces that can be seen through, one behind the other. */
+/** The most surfaces that can be seen through, one behind the other. */
 const MAX_LAYERS = 8;
 
 type Look = Pick<
@@ -53,7 +53,7 @@ export function renderScene(
 }
 
 interface Strip extends SampleBuffer {
-  /** As 0xBBGGRR. */
+  /** Colours as 0xBBGGRR. */
   readonly colors: Uint32Array;
 }
 

@@ -77,7 +77,7 @@ const units = [
   ['µm', 1e-6],
 ] as const;
 
-/** At the camera's target, in the largest unit of which a scale bar shows one or more. */
+/** The scale at the camera's target, in the largest unit of which a scale bar shows one or more. */
 function scaleOf(sight: Sight, metresPerUnit: number, pixels: number) {
   const metresPerPixel = sight.unitsPerSample * metresPerUnit;
   const [lengthSymbol, metres] =

@@ -11,13 +11,13 @@ export interface Scene {
 export interface Surfaces {
   /** x, y, z for each vertex. */
   readonly positions: Float32Array;
-  /** Likewise; zeros where the triangles are flat. */
+  /** The normal of each vertex; zeros where the triangles are flat. */
   readonly normals: Float32Array;
   /** Three vertices each, counter-clockwise seen from outside. */
   readonly triangles: Uint32Array;
   /** The number of each triangle's material. */
   readonly materials: Uint16Array;
-  /** In the order of their triangles, and without gaps. */
+  /** The bodies in the order of their triangles, and without gaps. */
   readonly bodies: readonly Body[];
 }
 
@@ -27,7 +27,7 @@ export interface Body {
   readonly end: number;
 }
 
-/** In linear light, from 0 to 1. */
+/** A colour in linear light, each part from 0 to 1. */
 export type LinearRgb = readonly [red: number, green: number, blue: number];
 
 export interface SurfaceMaterial {
@@ -39,6 +39,6 @@ export interface SurfaceMaterial {
 export interface LineGroup {
   /** Two points for each segment. */
   readonly positions: Float32Array;
-  /** Without one, the picture's own colour of lines. */
+  /** Lines without a colour get the picture's own. */
   readonly color?: LinearRgb | undefined;
 }

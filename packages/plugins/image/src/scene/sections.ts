@@ -56,7 +56,7 @@ function areSame(plane: Plane, other: Plane, tolerance: number): boolean {
   );
 }
 
-/** Their materials stand behind those of the scene. */
+/** The faces that close the cuts. Their materials stand behind those of the scene. */
 function cutFacesOf(
   { surfaces: { bodies, materials }, materials: { length: firstMaterial } }: Scene,
   seams: readonly Float32Array[],

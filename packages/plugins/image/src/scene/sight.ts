@@ -18,7 +18,7 @@ export interface SeenPoints {
 
 /** How a camera maps the world onto a picture. */
 export interface Sight extends CameraBasis {
-  /** Of the whole picture, in samples. */
+  /** The size of the whole picture, in samples. */
   readonly width: number;
   readonly height: number;
   readonly eye: Vector;

@@ -19,15 +19,15 @@ export const genericLengthTokens = tokens(
   'bore chamfer corner counterbore fillet groove hole leg lift lip pitch recess rim standoff wall',
 );
 
-/** Their "size" is a length; that of a font or a grid may be anything. */
+/** Things whose "size" is a length; that of a font or a grid may be anything. */
 export const compoundSizeTokens = tokens('box cell cube hole nozzle tile voxel');
 
-/** What has a length that nobody measures in millimetres, such as a list. */
+/** Things whose length nobody measures in millimetres, such as a list. */
 export const nonGeometricLengthTokens = tokens(
   'area array color colour list nesting pixel pixels px recursion tree volume',
 );
 
-/** They make something else of a length or an angle, or tell another unit than those that are inferred. */
+/** Words that make something else of a length or an angle, or tell another unit than those that are inferred. */
 export const ambiguousTokens = tokens(
   'count divisions id index layers level levels num number samples seed segments steps subdivisions units',
   'exponent factor fraction mode multiplier pct per percent percentage power ratio resolution scale type',

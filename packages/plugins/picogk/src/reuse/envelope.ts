@@ -4,7 +4,7 @@ import type { ResultFamily } from './actions.ts';
 const envelopeMagic = 'PKSTORE1';
 export const headerBytes = 64;
 
-/** By their codes. */
+/** The families, each at the place of its code. */
 export const families: readonly ResultFamily[] = ['vdb', 'mesh', 'bool', 'layout'];
 
 export interface DecodedEnvelope {

@@ -13,7 +13,7 @@ import { decodeStoredEnvelope } from './envelope.ts';
 export interface PicogkComputeReuseOptions {
   readonly producer: ComputeProducer;
   readonly environment: JsonValue;
-  /** For one entry as for all of them. */
+  /** The most bytes for one entry as for all of them. */
   readonly maxEncodedBytes: number;
   readonly maxNativeBytes: number;
   readonly maxEntries: number;

@@ -9,7 +9,7 @@ import { createComputeWorkerTransport } from './transport.ts';
 
 const { signal } = new AbortController();
 
-/** As in a kernel host that has just started. */
+/** Opens a transport as in a kernel host that has just started. */
 function openTransport() {
   const [workspacePath, artifactPath] = ['workspace', 'artifacts'].map((name) => {
     const folder = realpathSync(mkdtempSync(join(tmpdir(), `qiv-transport-${name}-`)));

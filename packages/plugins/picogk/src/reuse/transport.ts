@@ -23,9 +23,9 @@ import { validateMeshBytes } from './mesh-body.ts';
 import { createPicogkComputeReuse, type PicogkComputeReuseOptions } from './resident-store.ts';
 
 export interface ComputeWorkerTransportOptions extends PicogkComputeReuseOptions {
-  /** Which the worker reads … */
+  /** The real path of the folder that the worker reads. */
   readonly workspacePath: string;
-  /** … and which it writes to. Both are real paths. */
+  /** The real path of the folder that the worker writes to. */
   readonly artifactPath: string;
 }
 
@@ -34,7 +34,7 @@ export interface ReusableResults {
   readonly compute?: CanonicalFragments & {
     /** Holds earlier results: each is named by the digits of its action's digest and its family. */
     readonly known: string;
-    /** Takes new ones, named likewise. */
+    /** Takes new results, named likewise. */
     readonly computed: string;
   };
 }

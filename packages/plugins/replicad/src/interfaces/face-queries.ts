@@ -28,11 +28,11 @@ interface MeasuredSolid {
 }
 
 interface FaceMeasures {
-  /** In the solid's own frame. */
+  /** The face in the solid's own frame. */
   readonly unplaced: TopoDS_Face;
   type?: SurfaceType;
   normal?: Triple;
-  /** Of the first copy. */
+  /** The centre of the face on the first copy. */
   center?: Triple;
 }
 
@@ -73,7 +73,7 @@ export function createEntryFaceQueries(
   };
 }
 
-/** Equal for copies that are only shifted. */
+/** A text that is equal for copies that are only shifted. */
 function keyOf({ partnerKey, orientation, locationMatrix }: ShapeIdentity): string {
   const turn = locationMatrix.filter((_, index) => index % 4 !== 3);
   return [partnerKey, orientation, ...turn].join();

@@ -31,7 +31,7 @@ export function findListedByPlace(library: ReplicadLibrary): void {
   });
 }
 
-/** To a millionth of a millimetre: whatever is closer is one point to the library. */
+/** Rounds to a millionth of a millimetre: whatever is closer is one point to the library. */
 function roundAll(values: readonly number[]): string {
   return values.map((value) => Math.round(value * 1e6)).join();
 }

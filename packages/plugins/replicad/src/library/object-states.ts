@@ -41,7 +41,7 @@ export function createStates(library: ReplicadLibrary) {
 
   return {
     ofOutlines,
-    /** Its box, from which it is scaled, needn't be that of its curves: a model may have added others. */
+    /** A drawing's state has its box, from which it is scaled: a model may have added others to that of its curves. */
     ofDrawing(drawing: Drawing) {
       const outlines = outlinesOf(drawing);
       return outlines && [ofOutlines(outlines), outlines.boundingBox.bounds];

@@ -28,7 +28,7 @@ export interface ClassRules {
   readonly name: string;
   readonly classes: readonly { readonly prototype: object }[];
   readonly members: Readonly<Record<string, MemberRule>>;
-  /** For the members without a rule of their own. */
+  /** The rule for members without one of their own. */
   readonly otherwise?: MemberRule;
   readonly freshState?: (receiver: never) => unknown;
 }

@@ -67,7 +67,7 @@ export function recordFinder(
   } catch {
     return undefined;
   }
-  // Such as a vector that was turned after the finder was asked for it.
+  // A value may have changed since, such as a vector that was turned after the finder was asked for it.
   const hasChanged = ({ asked = [], values }: Clause) =>
     asked.some((text, index) => typeof text === 'string' && text !== canonical(values[index]));
   if (clauses.some(hasChanged)) return undefined;

@@ -5,7 +5,7 @@ import { isUsedUp } from '../shapes.ts';
 import { canonicalNumber } from './canonical.ts';
 
 export interface Identities extends Pick<OperationHooks, 'elements'> {
-  /** Nothing for an object that nobody named, that was deleted, or whose parts were exchanged. */
+  /** Undefined for an object that nobody named, that was deleted, or whose parts were exchanged. */
   idOf(value: object): string | undefined;
   assign(value: unknown, id: string): void;
   forget(value: object): void;

@@ -11,10 +11,10 @@ const MAX_BYTES = 256 * 1024 * 1024;
 
 /** What is kept of one solid, wherever it is placed. */
 interface MeshPartner {
-  /** The number of a render. */
+  /** The number of the render that used it last. */
   lastUsed: number;
   readonly meshes: Map<string, KeptMeshes>;
-  /** By the solid's turn, without its place: copies in a row have one box in common. */
+  /** The solid's boxes by its turn, without its place: copies in a row have one box in common. */
   readonly boxes: Map<string, Bounds | undefined>;
 }
 
@@ -117,7 +117,7 @@ export function createReplicadMeshMemo(openCascade: OpenCascadeInstance) {
     return box && { min: shift(box.min), max: shift(box.max) };
   }
 
-  /** Of the box around all shapes; NaN when there is none. */
+  /** The diagonal of the box around all shapes; NaN when there is none. */
   function diagonal(shapes: readonly AnyShape[]): number {
     const boxes = shapes.map(boxOf).filter((box) => box !== undefined);
     if (boxes.length === 0) return NaN;

@@ -39,7 +39,7 @@ export interface OperationTier extends OperationHooks {
   endBuild(outcome: string): void;
   /** Frees results as long as all tiers together hold too much. */
   relieve(): void;
-  /** Of the last build. */
+  /** Tells what the last build reused and computed. */
   statistics(): OperationStatistics;
   dispose(): void;
 }
@@ -52,7 +52,7 @@ const counters = {
   failureHits: 0,
   stored: 0,
   failuresStored: 0,
-  /** Known by what a callback selected. */
+  /** Calls that are known only by what a callback selected. */
   pending: 0,
 };
 

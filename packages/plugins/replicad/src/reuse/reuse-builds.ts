@@ -9,7 +9,7 @@ import { createValues } from './values.ts';
 export type Scene = KernelEvaluateResult<ReplicadHandle>;
 
 export interface ModelBuild {
-  /** Of the model's bundle. */
+  /** The code of the model's bundle. */
   readonly code: string;
   readonly result: Scene;
 }

@@ -18,7 +18,7 @@ export function createSceneTable<Scene>(cap: number, release: (scene: Scene) => 
     return records.find((record) => record.code === code && record.parameters === key);
   }
 
-  /** Keeps only these, which are some of those that are there. */
+  /** Drops all scenes but these. */
   function keep(kept: readonly SceneRecord<Scene>[]): void {
     const dropped = records.filter((record) => !kept.includes(record));
     records = kept;

@@ -12,7 +12,7 @@ import type { SolidConfig } from '../shapes.ts';
 /** A solid that a file holds once, however often it is placed. */
 export interface StepProduct {
   readonly name: string;
-  /** In its own frame, as are the interfaces. */
+  /** The solid in its own frame, as are the interfaces. */
   readonly shape: TopoDS_Shape;
   readonly interfaces: readonly ResolvedInterface[];
   readonly density: number | undefined;
@@ -167,7 +167,7 @@ function toOccurrence({ config, location }: PlacedSolid): StepOccurrence {
   return { name: config.name, location, color: resolveStepAppearance(config) };
 }
 
-/** Only a colour: our builds can't write materials. */
+/** The colour alone: our builds can't write materials. */
 function resolveStepAppearance({
   material,
   color,

@@ -5,7 +5,7 @@ export type Reference = string;
 
 /** A file of OpenCascade's writer that is being completed. */
 export interface StepFile {
-  /** By quoted names, as are the components. */
+  /** The products by their quoted names, as are the components. */
   readonly products: ReadonlyMap<string, ProductEntities>;
   /** The entities that stand for the form of each component. */
   readonly components: ReadonlyMap<string, Reference>;

@@ -18,13 +18,13 @@ export type Side = 'top' | 'bottom';
 
 /** Millimetres that the solder mask keeps away from pads. */
 const MASK_MARGIN = 0.05;
-/** Of the copper in a plated hole, in millimetres. */
+/** The thickness of the copper in a plated hole, in millimetres. */
 const PLATING = 0.03;
 
 export interface BoardAreas {
-  /** Without its holes. */
+  /** The board without its holes. */
   readonly board: Region;
-  /** The same without the copper that lines holes. */
+  /** The board without its holes and the copper that lines them. */
   readonly core: Region;
   readonly plating: Region;
 }

@@ -1,7 +1,7 @@
 import { isPoint, numberAt, pointsOf, textAt, type CircuitElement } from '../circuit-json.ts';
 import { grow as growRegion, without, type Region, type Shapes, type Size } from './shapes.ts';
 
-// How much larger than the pad or hole itself its shape shall be on every side is called "grow", in millimetres.
+// "grow" tells how much larger than the pad or hole its shape shall be on every side, in millimetres.
 
 /** A pad without a hole. */
 export function smtPadShape(shapes: Shapes, pad: CircuitElement, grow: number): Region | undefined {

@@ -118,7 +118,7 @@ function isComponent(node: Node): boolean {
   return typeof tscircuit?.componentName === 'string';
 }
 
-/** Of the box around the node's mesh, in the mesh's own frame. */
+/** The size of the box around the node's mesh, in the mesh's own frame. */
 function sizeOf(node: Node): number[] | undefined {
   const positions = (node.getMesh()?.listPrimitives() ?? []).flatMap(
     (primitive) => primitive.getAttribute('POSITION') ?? [],

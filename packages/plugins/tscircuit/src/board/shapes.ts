@@ -13,7 +13,7 @@ export interface Size {
 
 export type Shapes = ReturnType<typeof createShapes>;
 
-/** Of a full circle; enough for a hole that fills a tenth of the picture. */
+/** The segments of a full circle; enough for a hole that fills a tenth of the picture. */
 export const circleSegments = 32;
 
 /** Millimetres. The library takes nothing smaller. */
@@ -59,7 +59,7 @@ export function createShapes({ CrossSection: Library }: Pick<ManifoldToplevel, '
       return replace(turned, (one) => one.translate([x, y]));
     },
 
-    /** Nothing for fewer than three points. */
+    /** Undefined for fewer than three points. */
     polygon(points: Contour): Region | undefined {
       return points.length < 3 ? undefined : toRegion([counterClockwise(points)]);
     },

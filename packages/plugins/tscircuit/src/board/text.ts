@@ -6,7 +6,7 @@ import type { Contour, Shapes } from './shapes.ts';
 export interface GlyphBox {
   readonly width: number;
   readonly height: number;
-  /** Of the letters that reach below the line. */
+  /** The lower end of letters that reach below the line. */
   readonly bottom: number;
 }
 

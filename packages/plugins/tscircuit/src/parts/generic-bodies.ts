@@ -20,7 +20,10 @@ export interface GenericBody {
 
 export type BodyKind = keyof typeof kinds;
 
-/** In sRGB, as the board's converter takes colours. The height is the shorter side times the ratio, within bounds. */
+/**
+ * The colours are in sRGB, as the board's converter takes them. The height is the shorter side times the ratio, within
+ * bounds.
+ */
 const kinds = {
   moulded: { color: [0.2, 0.2, 0.21], height: { ratio: 0.7, min: 0.4, max: 8 } },
   ceramic: { color: [0.72, 0.58, 0.42], height: { ratio: 0.8, min: 0.3, max: 2.5 } },
@@ -103,7 +106,7 @@ export function outlineOf(element: CircuitElement): Point[] {
   return radius === undefined ? [] : rectCorners(center, 2 * radius, 2 * radius);
 }
 
-/** Counter-clockwise from the lower left, turned about the centre by the angle in degrees. */
+/** The corners counter-clockwise from the lower left, turned about the centre by the angle in degrees. */
 export function rectCorners(center: Point, width: number, height: number, angle = 0): Point[] {
   return cornerSigns.map(([right, up]) => {
     const { x, y } = turned({ x: (right * width) / 2, y: (up * height) / 2 }, angle);

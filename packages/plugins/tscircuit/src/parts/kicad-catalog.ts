@@ -15,8 +15,8 @@ export interface Footprinter {
 }
 
 /**
- * By library and footprint: the compiler's names, each after the kind of component that it is meant for, if only
- * some are. "kicad/make-pack.ts" makes the files of the pack by this list.
+ * The compiler's names by library and footprint, each after the kind of component that it is meant for, if only some
+ * are. "kicad/make-pack.ts" makes the files of the pack by this list.
  */
 const footprints: Readonly<Record<string, Readonly<Record<string, string>>>> = {
   Button_Switch_SMD: { SW_SPDT_PCM12: '', SW_SPST_PTS810: '', SW_SPST_TL3342: '' },

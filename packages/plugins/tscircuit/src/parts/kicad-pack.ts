@@ -3,9 +3,9 @@ import { kicadCatalog, type Footprinter, type KicadPackEntry } from './kicad-cat
 
 export interface KicadPack {
   readonly entries: readonly KicadPackEntry[];
-  /** By the name of the library and the footprint. */
+  /** Finds an entry by the name of the library and the footprint. */
   entry(name: string): KicadPackEntry | undefined;
-  /** By the compiler's name for a footprint of its own. */
+  /** Finds an entry by the compiler's name for a footprint of its own. */
   forFootprinter(value: string, ftype?: string): KicadPackEntry | undefined;
   ofModelUrl(url: string): KicadPackEntry | undefined;
 }
@@ -44,8 +44,8 @@ function footprinterKey({ string, ftype }: Footprinter): string {
 }
 
 /**
- * From the most exact to the most general: "cap0402_nonpolarized", "soic8_p1.27mm" and "diode0603_color(red)" go by
- * what stands before their details.
+ * The names to try, from the most exact to the most general: "cap0402_nonpolarized", "soic8_p1.27mm" and
+ * "diode0603_color(red)" go by what stands before their details.
  */
 function footprinterCandidates(value: string): string[] {
   const parts = value.split('_');

@@ -167,7 +167,7 @@ function pinOf({ port_hints: hints }: CircuitElement): string | undefined {
   return names.map((name) => /^(?:pin)?(\d+)$/.exec(name)?.[1]).find((pin) => pin !== undefined);
 }
 
-/** Of the box around the pads. */
+/** The middle of the box around the pads. */
 function middleOf(pads: readonly Pad[]): Point {
   const middle = (values: readonly number[]) => (Math.min(...values) + Math.max(...values)) / 2;
   return {
@@ -185,7 +185,7 @@ function originOf(component: CircuitElement): Point {
   return isPoint(origin) ? origin : isPoint(center) ? center : { x: 0, y: 0 };
 }
 
-/** From the board to the part's own frame, in which it lies unturned above the board. */
+/** Leads from the board to the part's own frame, in which it lies unturned above the board. */
 function toLocal(place: Point, component: CircuitElement): Point {
   const origin = originOf(component);
   const turn = -(numberAt(component, 'rotation') ?? 0);

@@ -13,7 +13,7 @@ export interface OfflineResult<Value> {
 
 interface OfflineCall {
   readonly online: boolean;
-  /** Refused, in the order in which they were first asked for. */
+  /** Addresses that were refused, in the order in which they were first asked for. */
   readonly urls: Set<string>;
 }
 

@@ -3,7 +3,7 @@ import type { SourceRange } from './errors.ts';
 import type { KclDiagnostic, ModuleFiles } from './outcomes.ts';
 import { ENTRY_MODULE, locateByte, type SourceText } from './source-offsets.ts';
 
-/** By the ids that the library gives to modules. Those of its own aren't there. */
+/** The project's files, by the ids that the library gives to modules. Its own modules aren't there. */
 export type ModuleTexts = ReadonlyMap<number, SourceText>;
 
 /** Tells what the library found wrong, each at its place in its own file. */

@@ -16,7 +16,7 @@ export interface LibraryError {
   readonly kind: string;
   readonly details: {
     readonly msg: string;
-    /** The innermost place first. */
+    /** Where the failure lies, the innermost place first. */
     readonly sourceRanges: readonly SourceRange[];
     readonly backtrace: readonly BacktraceItem[];
   };

@@ -6,10 +6,10 @@ export interface KclExecutionResult {
   readonly variables: Readonly<Record<string, KclValue | undefined>>;
   readonly operations: PlainRecord;
   readonly artifactGraph: PlainRecord;
-  /** Of severity "Error" or "Fatal". */
+  /** Diagnostics of severity "Error" or "Fatal". */
   readonly errors: readonly KclDiagnostic[];
   readonly warnings: readonly KclDiagnostic[];
-  /** By module id. */
+  /** The names of files, by module id. */
   readonly filenames: ModuleFiles;
   readonly defaultPlanes?: PlainRecord;
 }
@@ -17,7 +17,7 @@ export interface KclExecutionResult {
 export interface KclValue {
   readonly type: string;
   readonly value?: unknown;
-  /** Of a number. */
+  /** The type of a number. */
   readonly ty?: NumberType;
 }
 

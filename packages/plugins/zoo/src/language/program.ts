@@ -42,7 +42,7 @@ interface OtherItem extends PlainRecord {
 export interface Literal extends Expression {
   readonly type: 'Literal';
   readonly value: string | boolean | NumberValue;
-  /** As it is written. */
+  /** The literal as it is written. */
   readonly raw: string;
 }
 

@@ -1,7 +1,7 @@
 import { assertRootedPath } from '@zorlen/core';
 import type { KernelRuntime } from '@zorlen/runtime';
 
-/** Through which the language library reads the project while a program runs. It has no other way to files. */
+/** Lets the language library read the project while a program runs. It has no other way to files. */
 export class FileSystemManager {
   readonly filesystem: KernelRuntime['filesystem'];
 

@@ -9,9 +9,9 @@ export interface SourceText {
 export const ENTRY_MODULE = 0;
 
 export interface SourcePosition {
-  /** From 1. */
+  /** Counted from 1. */
   readonly line: number;
-  /** From 0, in characters as editors count them. */
+  /** Counted from 0, in characters as editors count them. */
   readonly column: number;
 }
 

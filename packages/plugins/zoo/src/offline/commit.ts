@@ -8,7 +8,7 @@ import { ShapeIndex } from './subshapes.ts';
 export interface CommitMode {
   /** Joins the sweep with the solid whose face the profile was sketched on. */
   readonly merge: boolean;
-  /** Cuts it out instead. */
+  /** Cuts the sweep out of that solid instead. */
   readonly cut: boolean;
 }
 

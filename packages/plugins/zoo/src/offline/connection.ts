@@ -14,7 +14,7 @@ import type { OfflineEngine } from './engine.ts';
 
 export interface OfflineConnectionOptions {
   readonly library: LibraryModule;
-  /** Through which the library reads the project. */
+  /** Lets the library read the project. */
   readonly fileSystemManager: object;
   createEngine(): Promise<OfflineEngine>;
 }

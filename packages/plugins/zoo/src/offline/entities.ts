@@ -24,7 +24,7 @@ export interface PlaneEntity extends EntityFacts {
 export interface CurveEntity extends EntityFacts {
   readonly kind: 'curve';
   shape: Shape;
-  /** Of a helix: what is swept along it keeps its angle to this direction. */
+  /** The axis of a helix: what is swept along it keeps its angle to this direction. */
   axis?: Vector;
 }
 
@@ -60,31 +60,31 @@ export interface RegionEntity extends EntityFacts {
   face: Face;
   /** The edges of the face that came from segments, in the order of its wires. */
   curves: IdTable<Edge>;
-  /** The one from the earliest segment of the path. */
+  /** The curve from the earliest segment of the path. */
   readonly firstCurveId?: string | undefined;
   readonly onFace?: FaceReference;
 }
 
-/** Also bodies that are open or fall apart. */
+/** A body, which may also be open or fall apart. */
 export interface SolidEntity extends EntityFacts {
   readonly kind: 'solid';
   shape: Shape;
   faces: IdTable<Face>;
   edges: IdTable<Edge>;
-  /** The oldest first. */
+  /** The sweeps that made the solid, the oldest first. */
   readonly sweeps: OfflineSweep[];
-  /** Of the profile that it was swept from. */
+  /** The frame of the profile that the solid was swept from. */
   frame?: OfflineFrame;
-  /** Without one, it looks as parts do by default. */
+  /** Without a look of its own, the solid looks as parts do by default. */
   look?: SurfaceLook;
-  /** The oldest first. */
+  /** What was joined to the solid or cut out of it, the oldest first. */
   readonly features: MergedFeature[];
 }
 
 /** Subshapes by the ids that later commands name them by. One subshape may have several. */
 export type IdTable<Subshape extends Shape> = Map<string, Subshape>;
 
-/** All from 0 to 1. */
+/** How a surface looks, in numbers from 0 to 1. */
 export interface SurfaceLook {
   /** Red, green and blue in sRGB. */
   readonly color: { readonly r: number; readonly g: number; readonly b: number };
@@ -116,7 +116,7 @@ export interface SolidTables {
 
 /** What was swept from a face of a solid and joined to it or cut out of it. */
 export interface MergedFeature {
-  /** Of what was swept. */
+  /** The id of what was swept. */
   readonly sourceId: string;
   readonly shape: Shape;
   readonly cut: boolean;

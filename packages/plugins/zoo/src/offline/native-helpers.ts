@@ -37,7 +37,7 @@ export interface NativeHelpers {
   isValid(shape: Shape): boolean;
   /** Whether nothing is left of a body. */
   isEmpty(shape: Shape): boolean;
-  /** Nothing for a shape without a size. */
+  /** Undefined for a shape without a size. */
   bounds(shape: Shape): ShapeBounds | undefined;
   distance(a: Shape, b: Shape): number;
 }
@@ -49,7 +49,7 @@ export function helpersFor(oc: OpenCascadeInstance): NativeHelpers {
 }
 
 function createHelpers(oc: OpenCascadeInstance): NativeHelpers {
-  // Kept for good: deleted ones leave what they found in native memory.
+  // These objects are kept for good: deleted ones leave what they found in native memory.
   const someShape = new oc.BRepPrimAPI_MakeBox(1, 1, 1).Shape();
   const analyzer = adopt(new oc.BRepCheck_Analyzer(someShape, true, false, false));
   const nearest = adopt(new oc.BRepExtrema_DistShapeShape());

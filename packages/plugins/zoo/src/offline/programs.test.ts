@@ -9,7 +9,7 @@ const rectangle = `startSketchOn(XY)
   |> line(end = [0, 10], tag = $right)
   |> line(end = [-20, 0], tag = $back)
   |> close(tag = $left)`;
-/** Of 20 × 10 × 10 mm. */
+/** A block of 20 × 10 × 10 mm. */
 const body = `body = extrude(${rectangle}, length = 10, tagEnd = $top)`;
 const post = (x: number, y: number, radius: number) =>
   `extrude(circle(startSketchOn(XY), center = [${x}, ${y}], radius = ${radius}), length = 10)`;

@@ -3,14 +3,17 @@ import { badRequest } from './errors.ts';
 
 /** What the running program has built so far. */
 export class OfflineScene {
-  /** In the order in which they appeared. Whoever looks for something takes the first that fits. */
+  /** The entities in the order in which they appeared. Whoever looks for something takes the first that fits. */
   readonly entities = new Map<string, OfflineEntity>();
-  /** From the ids of entities that were used up to those of the solids that took them over. */
+  /** Leads from the ids of entities that were used up to those of the solids that took them over. */
   readonly aliases = new Map<string, string>();
   /** Faces on which sketches are turned half a turn about the normal. */
   readonly halfTurnFaces = new Set<string>();
   onClaim: (solid: SolidEntity) => void = () => undefined;
-  /** By the solids' own ids. They aren't part of the solids, since copies of these have other names. */
+  /**
+   * The ids that programs know solids by, by the solids' own. They aren't part of the solids, since copies have other
+   * names.
+   */
   readonly #knownIds = new Map<string, string>();
 
   add(entity: OfflineEntity): void {

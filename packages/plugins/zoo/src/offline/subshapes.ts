@@ -17,7 +17,7 @@ export function subShapes<Kind extends ShapeKind>(
   );
 }
 
-/** As `subShapes`, but an edge between two faces comes twice: each time as that face uses it. */
+/** Like `subShapes`, but an edge between two faces comes twice: each time as that face uses it. */
 export function exploredShapes<Kind extends ShapeKind>(
   oc: OpenCascadeInstance,
   shape: Shape,

@@ -33,7 +33,7 @@ export class TimingTable implements CommandProfiler {
     });
   }
 
-  /** The greatest total first. */
+  /** The times of all commands, the greatest total first. */
   snapshot(): Timing[] {
     return Array.from(this.#timings.values(), (timing) => ({ ...timing })).toSorted(
       (a, b) => b.totalMs - a.totalMs,

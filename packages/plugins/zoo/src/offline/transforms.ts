@@ -275,7 +275,7 @@ export function transformSolid(
   };
 }
 
-/** Without its direction: sketches on the copy's side faces then take their own. */
+/** The copied sweep has no direction: sketches on the copy's side faces then take their own. */
 function renameSweep(
   { curveIds, sideFaceByCurve, startCapId, endCapId }: OfflineSweep,
   rename: RenameChild,

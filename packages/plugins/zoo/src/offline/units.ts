@@ -1,6 +1,6 @@
 import { getOwn } from '@zorlen/core';
 
-/** By the engine's name of a length unit, how many of them make a millimetre. */
+/** How many of each length unit make a millimetre, by the engine's names. */
 const unitPerMm: Readonly<Record<string, number>> = {
   mm: 1,
   cm: 0.1,
@@ -10,7 +10,7 @@ const unitPerMm: Readonly<Record<string, number>> = {
   yd: 1 / 914.4,
 };
 
-/** 1 for a unit that nobody knows. */
+/** How many of the unit make a millimetre; 1 for a unit that nobody knows. */
 export function perMillimetre(unit: string | null | undefined): number {
   return getOwn(unitPerMm, unit ?? 'mm') ?? 1;
 }

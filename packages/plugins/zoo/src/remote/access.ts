@@ -24,5 +24,5 @@ export function installEngineCredential({ url, token }: ZooProxyCredentialFrame)
         };
 }
 
-/** Nothing while models are to be built on this computer. */
+/** Undefined while models are to be built on this computer. */
 export const currentEngineAccess = (): RemoteEngineAccess | undefined => access;

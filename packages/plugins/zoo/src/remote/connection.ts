@@ -13,7 +13,7 @@ import { ZooWebSocketTransport, type TransportOptions } from './transport.ts';
 
 export interface RemoteConnectionOptions extends TransportOptions {
   readonly library: LibraryModule;
-  /** Through which the library reads the project. */
+  /** Lets the library read the project. */
   readonly fileSystemManager: object;
 }
 

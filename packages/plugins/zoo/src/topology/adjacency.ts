@@ -9,7 +9,7 @@ export interface FaceNeighbour {
   readonly faceIndex: number;
 }
 
-/** By edge, the faces that use it; a seam's face comes twice. */
+/** The faces that use each edge; a seam's face comes twice. */
 export function buildEdgeUses(
   payload: KittyCadBrepPayload,
   faceIndices: readonly number[],
@@ -24,7 +24,7 @@ export function buildEdgeUses(
   return uses;
 }
 
-/** By face, those that meet it in an edge which no third face uses. */
+/** The neighbours of each face: those that meet it in an edge which no third face uses. */
 export function buildAdjacencyByFace(
   edgeUses: ReadonlyMap<number, readonly number[]>,
 ): Map<number, FaceNeighbour[]> {

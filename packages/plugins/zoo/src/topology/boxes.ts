@@ -3,7 +3,7 @@ import type { Vector } from '@zorlen/kinematics/vectors';
 import type { KclUtilities } from '../language/utilities.ts';
 import type { SolidNames } from './solid-names.ts';
 
-/** In millimetres, with Z up. */
+/** The box around a solid, in millimetres with Z up. */
 export interface SolidBox {
   readonly min: readonly number[];
   readonly max: readonly number[];

@@ -149,7 +149,7 @@ function markFaces(
   }
 }
 
-/** For each face, the numbers of those that it shares an edge with. */
+/** The numbers of the faces that each face shares an edge with. */
 function adjacentFacesOf(
   payload: KittyCadBrepPayload,
   faceIndices: readonly number[],

@@ -30,7 +30,7 @@ export type BrepReferenceWarning =
       readonly code: 'KBR_INVALID_EDGE_REF';
       readonly faceIndex: number;
       readonly loopIndex: number;
-      /** As JSON text. */
+      /** The edge's entry as JSON text. */
       readonly edgeEntry: string;
     };
 

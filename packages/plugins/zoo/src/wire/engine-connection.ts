@@ -36,7 +36,7 @@ export interface EngineConnection {
   interrupt?(message: string | undefined): void;
   /** Asks the engine outside of a program. */
   query(command: ModelingCmd): Promise<object>;
-  /** Without the library, which would turn each byte into a number of its own: of 1.5 MB, that takes 0.2 s. */
+  /** Writes files without the library, which would turn each byte into a number: of 1.5 MB, that takes 0.2 s. */
   exportScene(format: OutputFormat3d): Promise<SceneFile[]>;
   cleanup?(): Promise<void>;
 }

@@ -44,7 +44,7 @@ export interface ModelingResponse {
 }
 
 export interface EngineMessage {
-  /** As the library takes it. */
+  /** The message's bytes, as the library takes them. */
   readonly raw: Uint8Array;
   readonly record: PlainRecord;
 }

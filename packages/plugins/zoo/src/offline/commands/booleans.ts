@@ -38,7 +38,7 @@ export function boolean(
   isSeparate = false,
 ): BooleanAnswer {
   const { scene, mint } = engine;
-  // Before anything changes: the command may name a solid that isn't there.
+  // The solids are looked up before anything changes: the command may name one that isn't there.
   const [first, ...others] = targetIds.map((id) => scene.getSolid(id));
   const tools = toolIds.map((id) => scene.getSolid(id));
   if (!first) throw badRequest('The command names no solids.');

@@ -2,7 +2,7 @@ import type { OfflineEngine } from '../engine.ts';
 import { exportScene } from '../export/export-scene.ts';
 import type { Answer, Command, CommandHandlers } from './command-types.ts';
 
-/** Files of what is visible. */
+/** Writes files of what is visible. */
 export function exportCommands({ oc, scene }: OfflineEngine): CommandHandlers {
   const files = (_id: string, { format }: Command<'export' | 'export3d'>) => {
     // The command's declared answer holds texts. The library reads bytes, as its session sends them.

@@ -11,7 +11,7 @@ import { subShapes } from '../subshapes.ts';
 import type { Angle, CommandHandlers } from './command-types.ts';
 
 interface Helix {
-  /** Along which the helix climbs, from its origin on. */
+  /** The axis along which the helix climbs, from its origin on. */
   readonly axis: Axis;
   readonly radius: number;
   readonly length: number;

@@ -216,7 +216,7 @@ function patternSteps(
   const angle = turn ? toRadians(turn.angle) : 0;
   if (turn && Math.abs(angle) > MIN_LENGTH) {
     const { axis, origin } = turn;
-    // Whichever way it points: sketches turn about the normal that they are seen from.
+    // The normal's own direction doesn't count: sketches turn about the normal that they are seen from.
     const isNormal = frame !== globalFrame && axis.x === 0 && axis.y === 0;
     const about = {
       origin:

@@ -122,7 +122,7 @@ export function sweepCommands(engine: OfflineEngine): CommandHandlers {
   };
 }
 
-/** As a body of its own, whatever the profile was sketched on. */
+/** Makes a body of its own, whatever the profile was sketched on. */
 const separately: CommitMode = { merge: false, cut: false };
 
 /** An edge that is swept by itself, so that there is no side on which the sweep would begin. */

@@ -17,7 +17,7 @@ export interface SolidMesh {
   readonly isClosed: boolean;
   /** Two points for each segment of its edges. */
   readonly lines: Float32Array;
-  /** Of the same faces, in the same order. */
+  /** The topology of the same faces, in the same order. */
   readonly topology: ShapeTopology;
 }
 

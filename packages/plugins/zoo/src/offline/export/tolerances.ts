@@ -18,7 +18,7 @@ export function meshTolerances(
     explicitDefaults: occtExplicitTessellationDefaults[purpose],
     measureDiagonal() {
       const box = new oc.Bnd_Box();
-      // By the geometry, since a mesh may be left from another file.
+      // The box follows the geometry, since a mesh may be left from another file.
       for (const { shape } of solids) oc.BRepBndLib.Add(shape, box, false);
       return Math.sqrt(box.SquareExtent());
     },

@@ -177,7 +177,7 @@ function conicPoints(
   const chord = minus(end, start);
   const spread = crossProduct(startTangent, endTangent);
   const isParallel = Math.abs(spread) < 1e-9;
-  // In homogeneous coordinates: a direction where the tangents are parallel.
+  // The control point in homogeneous coordinates: a direction where the tangents are parallel.
   const control = isParallel
     ? startTangent
     : plus(start, scale(startTangent, crossProduct(chord, endTangent) / spread));

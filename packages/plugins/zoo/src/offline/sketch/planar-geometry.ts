@@ -32,7 +32,7 @@ export function angleOf({ x, y }: PlanarVector): number {
   return Math.atan2(y, x);
 }
 
-/** The same angle from 0 to a whole turn. */
+/** The angle as one from 0 to a whole turn. */
 export function withinTurn(angle: number): number {
   const turn = 2 * Math.PI;
   return ((angle % turn) + turn) % turn;

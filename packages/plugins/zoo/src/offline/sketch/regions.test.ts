@@ -10,7 +10,7 @@ function polygon(...[first, ...others]: readonly Point[]): string {
   return `startSketchOn(XY) |> startProfile(at = [${first![0]}, ${first![1]}]) ${lines.join(' ')} |> close()`;
 }
 
-/** Counterclockwise, unless its height is negative. */
+/** A rectangle that runs counterclockwise, unless its height is negative. */
 const rectangle = (x: number, y: number, width: number, height: number) =>
   polygon([x, y], [x + width, y], [x + width, y + height], [x, y + height]);
 

@@ -70,7 +70,7 @@ export function simpleLoopArrangement(
     const [edge] = pieces.values().next().value!;
     return classifyPoint(oc, filled, edgePoint(oc, edge!, 0).point) === 'inside';
   };
-  // Before any hole is cut, since that changes the face.
+  // This is asked before any hole is cut, since that changes the face.
   if (!holeLoops.every(isWithin)) return undefined;
   for (const loop of holeLoops) maker.Add(turned(oc, loop, frame, 'clockwise'));
   const face = maker.Face();

@@ -128,7 +128,7 @@ function circleAxes(
 }
 
 export interface EllipseArc extends Omit<Arc, 'radius'> {
-  /** From the centre to where the angle 0 is. */
+  /** The vector from the centre to where the angle 0 is. */
   readonly majorAxis: PlanarVector;
   readonly minorRadius: number;
 }

@@ -7,7 +7,7 @@ import type { RegionArrangement } from './regions.ts';
 import { isReversed } from './segments.ts';
 
 export interface RegionBoundary {
-  /** Is followed from its start to where it meets the second segment. */
+  /** The boundary follows this segment from its start to where it meets the second one. */
   readonly segment: string;
   readonly intersectionSegment: string;
   /** Which of their meetings it is; -1 is the last one. */

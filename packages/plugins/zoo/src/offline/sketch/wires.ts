@@ -2,7 +2,7 @@ import type { OfflineSegment } from '../entities.ts';
 import type { Edge, Native, OpenCascadeInstance, Wire } from '../native-types.ts';
 import { isSamePoint } from './segments.ts';
 
-/** By segment id, the edges that a segment has become, in its direction. */
+/** The edges that each segment has become, in its direction, by segment id. */
 export type SegmentPieces = Map<string, readonly Edge[]>;
 
 export interface SegmentChain {
@@ -41,7 +41,7 @@ export function piecesOf(
 
 export interface EdgeRun {
   readonly wire: Wire;
-  /** As the wire has them: they share their ends with their neighbours. */
+  /** The edges as the wire has them: they share their ends with their neighbours. */
   readonly edges: readonly Edge[];
 }
 

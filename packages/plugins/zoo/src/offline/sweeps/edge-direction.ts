@@ -5,7 +5,9 @@ import { readCoordinates } from '../native-values.ts';
 import { isReversed } from '../sketch/segments.ts';
 import { facesOfEdge } from '../topology/lookups.ts';
 
-/** Halfway between the outsides of the faces that meet in the edge; at the rim of a surface, its outside. */
+/**
+ * The direction halfway between the outsides of the faces that meet in the edge; at the rim of a surface, its outside.
+ */
 export function edgeExtrudeDirection(oc: OpenCascadeInstance, body: Shape, edge: Edge): Vector {
   const normals = facesOfEdge(oc, body, edge).map((face) => normalBeside(oc, face, edge));
   return normalize(normals.reduce(add, [0, 0, 0]));

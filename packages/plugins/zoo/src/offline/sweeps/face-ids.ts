@@ -17,7 +17,7 @@ export interface SweptFaces {
   readonly profile: OfflineProfile;
   /** The face that an edge of the profile has generated. */
   sideFace(edge: Edge): Face | undefined;
-  /** Count only where they are faces. */
+  /** Caps count only where they are faces. */
   readonly startCap?: Shape | undefined;
   readonly endCap?: Shape | undefined;
   readonly preset?: PresetFaceIds | null | undefined;

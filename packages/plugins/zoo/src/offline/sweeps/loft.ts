@@ -10,9 +10,9 @@ import { mergeFaces } from './merge-faces.ts';
 import { wireFromEdges } from './profile-wires.ts';
 
 export interface LoftOptions {
-  /** Straight between the sections, where others are smooth. */
+  /** Whether the surface runs straight from section to section. Other lofts are smooth. */
   readonly ruled: boolean;
-  /** Else an open surface. */
+  /** Whether the loft is a solid, and no open surface. */
   readonly solid?: boolean;
 }
 

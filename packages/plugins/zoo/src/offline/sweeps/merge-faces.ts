@@ -2,7 +2,7 @@ import type { Face, OpenCascadeInstance } from '../native-types.ts';
 import { toShapeList } from '../native-values.ts';
 import { subShapes } from '../subshapes.ts';
 
-/** As few faces as possible in the place of faces that touch each other in a plane. */
+/** Merges faces that touch each other in a plane into as few as possible. */
 export function mergeFaces(oc: OpenCascadeInstance, faces: readonly Face[]): readonly Face[] {
   if (faces.length < 2) return faces;
   const fuse = new oc.BRepAlgoAPI_Fuse();
