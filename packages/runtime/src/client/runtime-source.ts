@@ -6,7 +6,7 @@ export type RuntimeSource =
   | { readonly path: string }
   | {
       readonly files: Readonly<Record<string, FileContent>>;
-      /** One of the keys; needed when there are several. */
+      /** The path of the model's entry, one of `files`; needed when there are several. */
       readonly entry?: string;
     };
 

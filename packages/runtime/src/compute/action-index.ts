@@ -6,7 +6,7 @@ const none: ReadonlySet<ActionDigest> = new Set();
 export class ActionIndex<Key> {
   readonly #actions = new Map<Key, Set<ActionDigest>>();
 
-  /** In the order in which they were added. */
+  /** The actions under the key, in the order in which they were added. */
   of(key: Key): ReadonlySet<ActionDigest> {
     return this.#actions.get(key) ?? none;
   }

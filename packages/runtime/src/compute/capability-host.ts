@@ -72,7 +72,7 @@ class StoringHost implements ComputeCapabilityHost {
   readonly #binding: StoreBinding;
   readonly #options: ComputeCapabilityHostOptions;
   readonly #sources = new PublicationSources();
-  /** By the signal of each evaluation. */
+  /** The operations by the signal of each evaluation. */
   readonly #operations = new WeakMap<AbortSignal, ComputeOperation>();
   readonly #publications: DeferredPublications;
   readonly #scopes: PublicationScopes;

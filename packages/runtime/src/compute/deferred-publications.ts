@@ -2,10 +2,10 @@ import { createSerialQueue, messageOf, untilAborted } from '@zorlen/core';
 import type { ActionDigest } from '../contracts/compute.ts';
 import type { PublicationTask } from './reuse-service.ts';
 
-/** Whose results are stored. */
+/** An operation whose results are stored. */
 export interface ComputeOperation {
   readonly operationId: string;
-  /** Its inputs still change, as while a slider moves: these results are given up first. */
+  /** The operation's inputs still change, as while a slider moves: these results are given up first. */
   readonly hold: boolean;
 }
 

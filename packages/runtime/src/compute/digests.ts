@@ -22,7 +22,7 @@ export async function digestContent({
 
 interface DigestText {
   readonly value: unknown;
-  /** What a refusal calls it. */
+  /** What a refusal calls the value. */
   readonly name?: string;
 }
 

@@ -8,9 +8,9 @@ import type {
 
 /** A store session that follows the store's generation: whoever clears the store, all hosts have to notice. */
 export interface LiveSession extends ComputeStoreSession {
-  /** As far as it is known here. */
+  /** The store's generation as far as it is known here. */
   liveGeneration(): number;
-  /** Asks the store. */
+  /** Asks the store for its generation. */
   refreshGeneration(): Promise<number>;
 }
 

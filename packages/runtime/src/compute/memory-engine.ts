@@ -9,7 +9,7 @@ import type {
 } from './store-contract.ts';
 import { admitComputePut, validateComputeGetInput } from './store-requests.ts';
 
-/** For each workspace; the results of a kernel host that nobody else sees. */
+/** The room of each workspace, which has what one kernel host computed. */
 export const defaultMaxBytes = 256 * 1024 * 1024;
 
 export interface ComputeEngineOwner {

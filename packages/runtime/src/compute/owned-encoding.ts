@@ -35,7 +35,7 @@ export async function ownEncodedContent(
 
 interface OwnedLeaf {
   readonly bytes: Uint8Array;
-  /** As the codec vouches for it. */
+  /** The leaf's digest, where the codec vouches for it. */
   readonly digest?: ContentDigest;
 }
 

@@ -24,7 +24,7 @@ export interface ScopeSettlement {
 
 export interface SettledScope {
   readonly operationId: string;
-  /** That of the store when the scope was opened, once it is known. */
+  /** The store's generation when the scope was opened, once it is known. */
   readonly generation: number | undefined;
   readonly settlement: ScopeSettlement;
 }

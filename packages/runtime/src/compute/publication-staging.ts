@@ -5,7 +5,7 @@ import type { ContentStore } from './store-contract.ts';
 export interface PublicationStaging extends ContentStore {
   /** The array that was written, not a copy. */
   peek(digest: ContentDigest): Uint8Array | undefined;
-  /** Ends one write of each. A content goes with its last one. */
+  /** Ends one write of each content, which goes with its last one. */
   release(digests: Iterable<ContentDigest>): void;
   heldBytes(): number;
 }

@@ -26,7 +26,7 @@ export interface ComputeReuseOptions extends ValueStores {
 
 export interface PublicationTask {
   readonly actionDigest: ActionDigest;
-  /** That of the caller who computed the value. */
+  /** The signal of the caller who computed the value. */
   readonly signal: AbortSignal | undefined;
   /** May run again after an abort; the value is encoded once. */
   run(input: { readonly signal: AbortSignal }): Promise<StoredPublication>;

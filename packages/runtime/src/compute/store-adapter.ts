@@ -20,7 +20,7 @@ export interface PublicationSource {
 }
 
 export interface StoreAdapterOptions extends StoreReadsOptions {
-  /** By the action that is evaluated or waits to be stored. */
+  /** The sources by the action that is evaluated or waits to be stored. */
   readonly publications: { get(digest: ActionDigest): PublicationSource | undefined };
 }
 

@@ -125,7 +125,7 @@ export interface ComputeOmission {
 
 export interface StaleGeneration {
   readonly status: 'stale-generation';
-  /** The store's own. */
+  /** The store's own generation. */
   readonly generation: number;
 }
 

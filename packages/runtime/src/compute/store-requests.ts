@@ -68,7 +68,7 @@ export async function answerComputeGet(
 }
 
 export interface AdmittedPut {
-  /** Each once, in their order. */
+  /** The request's entries in their order, each once. */
   readonly entries: readonly ComputeStoreEntry[];
   /** Actions for which the request itself brings several results: none of them can be trusted. */
   readonly diverging: ReadonlySet<ActionDigest>;
@@ -100,7 +100,7 @@ export function admitComputePut({ entries }: ComputePutRequest): AdmittedPut {
   };
 }
 
-/** Of entries that say the same, the first. */
+/** Keeps the first of entries that say the same. */
 export function normalizeValidatedComputeEntries(
   entries: readonly ComputeStoreEntry[],
 ): readonly ComputeStoreEntry[] {

@@ -1,6 +1,6 @@
 import type { BoundedJsonLimits } from '@zorlen/core';
 
-/** For all JSON of a configuration: its schemas, its defaults and the values that a form sends. */
+/** The limits of all JSON of a configuration: its schemas, its defaults and the values that a form sends. */
 export const configurationLimits: BoundedJsonLimits = {
   code: 'CONFIGURATION',
   maximumNodes: 100_000,

@@ -54,7 +54,7 @@ export interface BundlerImplementation<
   onDispose?(context: Context): void | Promise<void>;
 }
 
-/** With what a model is bundled where its files are. */
+/** What a model is bundled with, where its files are. */
 export interface SourceBundleRequest {
   readonly entryPath: string;
   /** Names that the code finds without importing them. */
@@ -66,6 +66,6 @@ export interface SourceBundleRequest {
 }
 
 export type SourceBundle = BundleResult & {
-  /** Of the files as the bundle has them: lower-case hexadecimal SHA-256 by rooted path. */
+  /** The files as the bundle has them: lower-case hexadecimal SHA-256 by rooted path. */
   readonly hashes: Readonly<Record<string, string>>;
 };

@@ -16,7 +16,7 @@ export interface CapabilityRoute {
   readonly transcoderId?: string;
   /** "brep" keeps exact surfaces. */
   readonly fidelity: 'brep' | 'mesh';
-  /** Its schema's properties are the content keys that the route can carry. */
+  /** The schema's properties are the content keys that the route can carry. */
   readonly content?: SchemaWithDefaults;
   readonly exportOptions?: SchemaWithDefaults;
 }

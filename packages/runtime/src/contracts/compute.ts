@@ -63,7 +63,7 @@ export type ComputeEncoding =
   | {
       readonly bytes: Uint8Array;
       readonly content: readonly Uint8Array[];
-      /** One for each leaf, in order: the codec vouches for them, and no leaf is copied or hashed again. */
+      /** The digest of each leaf, in order: the codec vouches for them, and no leaf is copied or hashed again. */
       readonly digests?: readonly ContentDigest[];
     };
 

@@ -15,14 +15,14 @@ export type Dependency =
       readonly type: 'kernel';
       readonly id: string;
       readonly version: string;
-      /** What it is configured with, such as the service that does its work. */
+      /** What the kernel is configured with, such as the service that does its work. */
       readonly options?: JsonObject | undefined;
     }
   | {
       readonly type: 'middleware';
       readonly id: string;
       readonly version: string;
-      /** Its place in the whole list of middleware. */
+      /** The middleware's place in the whole list. */
       readonly index: number;
       readonly options: JsonObject;
     }

@@ -31,7 +31,7 @@ export interface KernelRuntime {
   readonly realm: RealmResources;
 }
 
-/** By rooted path. */
+/** Files by rooted path, or why they can't be read. */
 export type ModelFiles = ReadonlyMap<string, Uint8Array | Error>;
 
 export type LogLevel = 'trace' | 'debug' | 'info' | 'warn' | 'error';
@@ -40,7 +40,7 @@ type Log = (message: string, options?: { readonly data?: unknown }) => void;
 export interface KernelLogger {
   readonly trace: Log;
   readonly debug: Log;
-  /** Level "info". */
+  /** Logs at the level "info". */
   readonly log: Log;
   readonly warn: Log;
   readonly error: Log;
@@ -142,7 +142,7 @@ export interface RealmHoldRequest<Resource> {
   dispose?(resource: Resource): void;
 }
 
-/** Declared once for each kind of resource. */
+/** A kind of resource, declared once. */
 export interface RealmGroup {
   readonly name: string;
 }

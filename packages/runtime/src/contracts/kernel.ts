@@ -31,9 +31,9 @@ export interface KernelFacts<OptionsSchema extends z.ZodType = z.ZodType> {
   readonly optionsSchema?: OptionsSchema;
   /** The view and export options that shape the built geometry, not only how it is presented. */
   readonly createOptionsSchema?: z.ZodObject;
-  /** By view id; the first is what a client sees that names none. */
+  /** The views by id. A client that names none sees the first. */
   readonly views: Readonly<Record<string, KernelViewDeclaration>>;
-  /** By export id. */
+  /** The exports by id. */
   readonly exports: Readonly<Record<string, KernelExportDeclaration>>;
   /**
    * "bundle": the kernel reads its sources only as a bundle. A model then depends on all that its entry imports, and
@@ -163,7 +163,7 @@ export interface EvaluationOffers {
   /** View ids, the preferred one first. */
   readonly views?: readonly string[];
   readonly exports?: readonly string[];
-  /** By view id. */
+  /** What each view can show, by the view's id. */
   readonly instances?: Readonly<Record<string, readonly ViewInstance[]>>;
 }
 

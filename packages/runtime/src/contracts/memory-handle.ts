@@ -3,7 +3,7 @@ import type { ComputeMode } from '@zorlen/types';
 /** What a client's transport lends its host when it initialises it. */
 export interface RuntimeMemoryHandle {
   readonly devtoolsTelemetry?: boolean;
-  /** By asset URL: modules that were compiled before the host started. */
+  /** Modules that were compiled before the host started, by asset URL. */
   readonly compiledWasmModules?: ReadonlyMap<string, WebAssembly.Module>;
   /** Holds the document abort word (`documentAbortBytes`). */
   readonly signalBuffer?: SharedArrayBuffer;

@@ -101,9 +101,9 @@ export interface ResolvedMiddleware {
  * and the kernel doesn't supply it.
  */
 export interface MiddlewareContent {
-  /** By media type. */
+  /** The content of views, by media type. */
   readonly views?: Readonly<Record<string, RuntimeContentDeclaration>>;
-  /** By file extension. */
+  /** The content of exports, by file extension. */
   readonly exports?: Readonly<Record<string, RuntimeContentDeclaration>>;
 }
 

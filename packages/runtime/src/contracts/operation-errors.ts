@@ -2,7 +2,7 @@ import { CodedError } from '@zorlen/core';
 
 /** An operation wasn't done in time. */
 export class OperationTimeoutError extends CodedError {
-  /** What it was doing. */
+  /** What the operation was doing. */
   readonly phase: string;
 
   constructor(phase: string, message: string) {

@@ -43,6 +43,6 @@ export type TranscodeResult = KernelResult<readonly ExportFile[]>;
 /** The sources that a result was computed from. */
 export interface SourceRevision {
   readonly entry: string;
-  /** By rooted path; "missing" where a file was looked for and not found. */
+  /** Digests by rooted path; "missing" where a file was looked for and not found. */
   readonly files: Readonly<Record<string, ContentDigest | 'missing'>>;
 }

@@ -9,7 +9,7 @@ export interface ExplicitTessellation {
   readonly linearTolerance?: number | undefined;
   /** Degrees. */
   readonly angularTolerance?: number | undefined;
-  /** Of a full circle. */
+  /** The segments of a full circle. */
   readonly segments?: number | undefined;
   /** Millimetres. */
   readonly minimumSize?: number | undefined;

@@ -19,7 +19,7 @@ export interface WorkerFileSystem extends Pick<FileSystemProvider, 'capabilities
   readonly id: string;
   /** Ends the watch by the answer. Both watches are present only where files can be watched. */
   watch?(request: WatchRequest, handler: (event: WatchEvent) => void): () => void;
-  /** As `watch`, for callers that wait until nothing can be missed. */
+  /** Does the same as `watch`, for callers that wait until nothing can be missed. */
   watchReady?(request: WatchRequest, handler: (event: WatchEvent) => void): WatchHandle;
   /**
    * Bundles a model where its files are, which saves sending each of them. Nothing is answered where that can't be

@@ -7,7 +7,7 @@ import { parseStackTrace } from './stack-trace.ts';
 
 export interface ModelRun {
   readonly kernelId: string;
-  /** Of the bundle that ran, as far as the run came. */
+  /** The source map of the bundle that ran, if the run came as far as that. */
   readonly sourceMap?: string | undefined;
   readonly entryUrl?: string | undefined;
 }

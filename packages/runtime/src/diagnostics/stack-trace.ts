@@ -7,9 +7,9 @@ export interface StackTraceOptions {
   readonly classifyFrame?: FrameClassifier;
   /** The source map of the bundle that ran, as JSON text. */
   readonly sourceMap?: string | undefined;
-  /** The name under which it ran. */
+  /** The name under which the bundle ran. */
   readonly lastEntryName?: string | undefined;
-  /** From a source of the map to the project's path. */
+  /** Gives the project's path for a source of the map. */
   readonly resolveSourcePath?: (source: string) => string;
 }
 
@@ -43,7 +43,7 @@ export function stackOf(error: unknown): string {
   try {
     return error instanceof Error && typeof error.stack === 'string' ? error.stack : '';
   } catch {
-    return ''; // of an error that a model made itself
+    return ''; // a model made this error itself, and its stack throws
   }
 }
 

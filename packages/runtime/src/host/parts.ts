@@ -92,15 +92,15 @@ export interface ViewSelection {
 export interface PluginLoading {
   /** Refuses duplicate ids and edges; then loads middleware and transcoders, and notes the bundlers. */
   configureRuntimePlugins(capabilities: Omit<RuntimeCapabilities, 'kernels'>): Promise<void>;
-  /** In the order of the runtime definition. */
+  /** The middleware in the order of the runtime definition. */
   readonly middleware: readonly ResolvedMiddleware[];
-  /** By id, in the order in which they were loaded. */
+  /** The transcoders by id, in the order in which they were loaded. */
   readonly transcoders: ReadonlyMap<string, LoadedTranscoder>;
-  /** Each once, in the order in which they started. */
+  /** The bundlers in the order in which they started, each once. */
   readonly startedBundlers: readonly StartedBundler[];
   /** Starts the bundler at its first use, and gives it all of `WorkerState.registeredModules`. */
   ensureBundlerForExtension(extension: string): Promise<StartedBundler>;
-  /** The first that has started; else starts one. */
+  /** Gives the first bundler that has started, or else starts one. */
   ensureAnyBundler(): Promise<StartedBundler>;
   initializeTranscoder(transcoder: LoadedTranscoder): Promise<unknown>;
   /** Disposes of what was started and forgets assets. Failures are logged. */
@@ -128,7 +128,7 @@ export interface Transcoding {
     request: TranscodeRequest & { readonly operationId?: string | undefined },
     signal?: AbortSignal,
   ): Promise<TranscodeResult>;
-  /** For an operation that already runs. */
+  /** Converts within an operation that already runs. */
   transcodeInLane(request: TranscodeRequest): Promise<TranscodeResult>;
 }
 

@@ -18,7 +18,7 @@ export interface AbortContext {
   /** The document abort word, where client and host share memory, and what it read when it was taken. */
   readonly documentSignalView?: Int32Array;
   readonly documentSignalState?: number;
-  /** Is given the reason that the client wrote. */
+  /** Hears the reason that the client wrote. */
   onSharedAbort?(reason: number): void;
 }
 

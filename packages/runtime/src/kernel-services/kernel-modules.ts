@@ -8,7 +8,7 @@ export interface KernelModule {
   readonly exports: object;
   /** Publishes only this member of the exports. */
   readonly exportPath?: string;
-  /** Of the library's package; it goes before `version`. */
+  /** The library's package, whose version wins over `version`. */
   readonly package?: KernelPackage;
   readonly version?: string;
   /** The name under which code without imports finds the library. */

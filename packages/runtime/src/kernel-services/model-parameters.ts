@@ -19,7 +19,7 @@ function memberOf(holder: unknown, key: string): unknown {
   return (holder as Record<string, unknown> | null | undefined)?.[key];
 }
 
-/** JSON would turn them into null, which is a value. */
+/** JSON would turn infinite numbers into null, which is a value. */
 function withoutInfinities(_key: string, value: unknown): unknown {
   return typeof value === 'number' && !Number.isFinite(value) ? undefined : value;
 }

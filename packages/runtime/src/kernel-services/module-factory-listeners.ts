@@ -1,6 +1,6 @@
 import { createSerialQueue } from '@zorlen/core';
 
-/** On these, generated module loaders install handlers that end the whole process or hide its failures. */
+/** Events on which generated module loaders install handlers that end the whole process or hide its failures. */
 const watchedEvents = ['uncaughtException', 'unhandledRejection', 'exit'] as const;
 
 const inTurn = createSerialQueue();

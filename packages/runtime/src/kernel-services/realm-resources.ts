@@ -15,7 +15,7 @@ const groupStateKey = Symbol.for('@zorlen/runtime/realm-group');
 
 interface RealmDirectory {
   readonly abi: number;
-  /** By name: the declaration whose resource is held. */
+  /** The declarations whose resources are held, by name. */
   readonly holders: Map<string, RealmGroup>;
 }
 

@@ -55,10 +55,10 @@ export interface StandardActionInput<Schema extends z.ZodType = z.ZodType> {
   readonly id: StandardActionId;
   readonly label: string;
   readonly description?: string;
-  /** Besides those of the family. */
+  /** Further effects than those of the family. */
   readonly effects?: readonly MachineActionEffect[];
   readonly when: MachineAction['when'];
-  /** May be stricter than the family, never laxer. */
+  /** Safety that is stricter than the family's, never laxer. */
   readonly safety?: Partial<MachineSafety>;
   readonly requires?: MachineAction['requires'];
   readonly consequence?: string;

@@ -101,7 +101,7 @@ export interface CheckAtSend {
   readonly now: number;
 }
 
-/** For drivers, just before they send. Who may use the control, and who stands there, the host decided. */
+/** Checks once more just before a driver sends. Who may use the control, and who stands there, the host decided. */
 export function checkMachineActionAtSend(check: CheckAtSend): MachineRefusal | undefined {
   const { name, capabilities, report, observations, componentId, action: id, kind } = check;
   const control = controlOf(capabilities, { componentId, id, kind });

@@ -24,7 +24,7 @@ import type { MachineConnectInput, MachineSession } from './session.ts';
 export interface DiscoveryInput {
   /** The checked values of the binding configuration. */
   readonly configuration: JsonValue;
-  /** Entered by a person. */
+  /** The address that a person entered. */
   readonly endpoint?: MachineEndpoint;
   readonly signal: AbortSignal;
 }

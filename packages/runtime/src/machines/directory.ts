@@ -17,7 +17,7 @@ export const maximumDirectoryEntries = 256;
 export const machineDirectoryEntrySchema = record({
   machineId: identity,
   providerId: identity,
-  /** Given by the person who bound it. */
+  /** The name that the machine got from whoever bound it. */
   name: text,
   descriptor: machineDescriptorSchema,
   snapshot: machineSnapshotSchema,

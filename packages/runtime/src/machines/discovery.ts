@@ -27,7 +27,7 @@ export const machineCandidateSchema = record({
   claimedIdentity: record({ model: maybe(text), serial: maybe(identity) }),
   observedAt: instant,
   expiresAt: instant,
-  /** Added by the host when it has the machine's access code already. */
+  /** The host adds this when it has the machine's access code already. */
   credential: maybe(z.literal('saved')),
 });
 export type MachineCandidate = z.infer<typeof machineCandidateSchema>;

@@ -87,7 +87,7 @@ export type MachineOutcome = z.infer<typeof machineOutcomeSchema>;
 export const machineSafetySchema = record({
   authority: z.enum(['agent', 'person']),
   attended: z.boolean(),
-  /** These have to be safe, such as a closed lid. */
+  /** What has to be safe, such as a closed lid. */
   interlocks: listOf(identity, 32),
 });
 export type MachineSafety = z.infer<typeof machineSafetySchema>;
@@ -106,10 +106,10 @@ const control = {
   label: text,
   description: maybe(message),
   effects: effectsSchema,
-  /** The states of the machine in which it can be used. */
+  /** The states of the machine in which the control can be used. */
   when: listOf(machineStatusSchema, machineStatuses.length),
   safety: machineSafetySchema,
-  /** What has to be known and fresh before it is sent; `trusted`: the machine knows where it is. */
+  /** What has to be known and fresh before the control is sent; `trusted`: the machine knows where it is. */
   requires: listOf(
     record({
       componentId: identity,
@@ -120,14 +120,14 @@ const control = {
   ),
   consequence: maybe(message),
   outcome: maybe(machineOutcomeSchema),
-  /** "observation": it counts as done once the machine reports it. */
+  /** "observation": the control counts as done once the machine reports it. */
   confirms: z.enum(['observation', 'acknowledgement']),
   qualification: machineQualificationSchema,
-  /** The form of its parameters. */
+  /** The form of the control's parameters. */
   configuration,
 };
 
-/** "idle": not while a program runs. "operation": it is about the program that runs. */
+/** A control that is used once. "idle": not while a program runs. "operation": about the program that runs. */
 export const machineActionSchema = record({
   ...control,
   scope: z.enum(['idle', 'operation', 'any']),
@@ -198,7 +198,7 @@ const connectionSchema = record({
   exclusive: z.boolean(),
   /** What opening the connection does to the machine; some controllers restart. */
   opening: z.enum(['nothing', 'resets']),
-  /** How the machine is known again: by its certificate, by what it says, or by its address alone. */
+  /** How the machine is recognised: by its certificate, by what it says, or by its address alone. */
   identity: z.enum(['authenticated', 'reported', 'address']),
   /** TLS services of the machine. Their certificates are pinned when it is bound. */
   services: maybe(
@@ -212,7 +212,7 @@ const connectionSchema = record({
 const axisSchema = record({
   id: axisName,
   label: maybe(text),
-  /** In machine coordinates: millimetres, or degrees of a rotary axis. */
+  /** The travel in machine coordinates: millimetres, or degrees of a rotary axis. */
   travel: maybe(axisRange),
   rotary: maybe(z.literal(true)),
 });

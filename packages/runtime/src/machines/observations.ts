@@ -121,7 +121,7 @@ export const componentObservationSchema = record({
   componentId: identity,
   group: observationGroupSchema,
   receivedAt: instant,
-  /** From then on nobody knows whether it still holds. */
+  /** The time from which nobody knows whether the value still holds. */
   validUntil: maybe(instant),
   value: componentValueSchema,
 });
@@ -267,7 +267,7 @@ const snapshotShape = {
   checks: listOf(machineCheckSchema, 64),
   availability: listOf(machineAvailabilitySchema),
   alerts: listOf(machineAlertSchema, 256),
-  /** The host's own: a driver leaves it out. */
+  /** The host adds the operations: a driver leaves them out. */
   operations: maybe(listOf(machineOperationRecordSchema, 64)),
 };
 
@@ -293,7 +293,7 @@ export const machineDescriptorSchema = record({
 export type MachineDescriptor = z.infer<typeof machineDescriptorSchema>;
 export type MachineCapabilities = MachineDescriptor['capabilities'];
 
-/** Taken one by one later on, so that one that doesn't read costs no other. */
+/** Components are parsed one by one later on, so that a faulty one costs no other. */
 const uncheckedComponents = listOf(z.unknown());
 
 /** One item of a session's stream of reports. */

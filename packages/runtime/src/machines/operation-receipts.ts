@@ -8,7 +8,7 @@ export class OperationReceipts {
   readonly #receipts = new Map<string, MachineReceipt>();
   readonly #confirmations = new Map<string, () => ActionConfirmation>();
 
-  /** Does it once: a repeated operation gets the first receipt. */
+  /** Does the work once: a repeated operation gets the first receipt. */
   async once(
     operationId: string,
     operation: () => Promise<MachineReceipt>,

@@ -65,7 +65,7 @@ const directoryFrame = z.unknown().transform((frame, context) => {
   }
 });
 
-/** Between the machines' host and those who watch and drive them: pages, and the agent's tools. */
+/** The protocol between the machines' host and those who watch and drive them: pages, and the agent's tools. */
 export const machinesProtocolSchemas = {
   hello: record({
     server: z.literal(machinesHello.server),

@@ -35,7 +35,7 @@ export interface ByteStream {
   close(): Promise<void>;
 }
 
-/** Every byte counts against these for the whole life of the stream. */
+/** Limits against which every byte counts for the whole life of the stream. */
 interface StreamLimits {
   readonly maximumReadBytes: number;
   readonly maximumWriteBytes: number;
@@ -47,7 +47,7 @@ export interface ConnectStreamRequest extends StreamLimits {
   readonly trust: ServiceTrust;
   /** Milliseconds, as all times here. */
   readonly connectTimeout: number;
-  /** Without traffic for so long, the stream ends. */
+  /** Milliseconds without traffic after which the stream ends. */
   readonly idleTimeout: number;
   readonly signal: AbortSignal;
 }
@@ -70,9 +70,9 @@ export interface SerialPortDescription {
 export interface DatagramRequest {
   readonly port: number;
   readonly durationMs: number;
-  /** Longer ones and empty ones are skipped. */
+  /** The longest datagram that is taken. Longer ones and empty ones are skipped. */
   readonly maximumDatagramBytes: number;
-  /** The listening ends after so many. */
+  /** The number of datagrams after which the listening ends. */
   readonly maximumDatagrams: number;
   readonly signal: AbortSignal;
 }

@@ -15,7 +15,7 @@ export interface MachineConnectInput {
   readonly connection: {
     /** Names the machine's access code, or is "none". */
     readonly secretRef: string;
-    /** By the ids of the manifest's network services. */
+    /** What each TLS service may present, by the ids of the manifest's network services. */
     readonly serviceTrust: Readonly<Record<string, ServiceTrust>>;
   };
   /** Aborts when the machine isn't wanted any more: also ends a session that is open. */
@@ -25,7 +25,7 @@ export interface MachineConnectInput {
 export interface MachineSession {
   getDescriptor(): Promise<MachineDescriptor>;
   /**
-   * A whole snapshot first, and whenever anything but the components changed. When the stream ends, the
+   * Yields a whole snapshot first, and whenever anything but the components changed. When the stream ends, the
    * host closes the session and connects again.
    */
   observe(input: { readonly signal: AbortSignal }): AsyncIterable<MachineObservation>;

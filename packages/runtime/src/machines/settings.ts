@@ -31,7 +31,7 @@ const machineSettingsSchema = record({
       identity,
       record({
         name: text,
-        /** By the id of the configuration that reads it. */
+        /** Values by the id of the configuration that reads them. */
         configurations: z
           .record(identity, record({ version: identity, values: jsonRecord }))
           .readonly(),

@@ -211,7 +211,7 @@ export function isStandardActionId(id: string): id is StandardActionId | 'motion
   return Object.hasOwn(standardMachineActions, id) || Object.hasOwn(standardMachineHolds, id);
 }
 
-/** On these components, a family can harm nobody. A "switch" may be a router; a light is only a light. */
+/** Components on which these families can harm nobody. A "switch" may be a router; a light is only a light. */
 const lowRisk: ReadonlySet<string> = new Set([
   'light:switch.set',
   'light:level.set',
@@ -221,7 +221,7 @@ const lowRisk: ReadonlySet<string> = new Set([
 export const isLowRisk = (kind: MachineComponent['kind'], id: string) =>
   lowRisk.has(`${kind}:${id}`);
 
-/** Whether nobody need stand at the machine for it, whatever the family asks for elsewhere. */
+/** Whether nobody need stand at the machine for a control, whatever the family asks for elsewhere. */
 export const isUnattendedAction = isLowRisk;
 
 export function stricterAuthority(first: Authority, second: Authority = 'agent'): Authority {

@@ -32,7 +32,7 @@ export class MemoryFileSystem implements InlineFileSystem {
     movesInPlace: true,
   };
   readonly #files = new Map<string, StoredFile>();
-  /** Modification times. The root is always there. */
+  /** The folders' modification times. The root is always there. */
   readonly #folders = new Map([['', Date.now()]]);
   readonly #changes = new Topic<WatchChangeSet>({ name: 'MemoryFileSystem.changes' });
 
@@ -69,7 +69,7 @@ export class MemoryFileSystem implements InlineFileSystem {
     this.#folders.set(rooted, mtimeMs);
   }
 
-  /** Files first; both in the order in which they came. */
+  /** Lists files before folders, both in the order in which they came. */
   async readdir(path: string): Promise<string[]> {
     const rooted = assertRootedPath(path);
     const start = rooted === '' ? 0 : rooted.length + 1;
@@ -124,7 +124,7 @@ export class MemoryFileSystem implements InlineFileSystem {
     return { type: 'dir', size: 0, mtimeMs };
   }
 
-  /** The same as `stat`: there are no links. */
+  /** Answers as `stat` does: there are no links. */
   lstat(path: string): Promise<FileStat> {
     return this.stat(path);
   }

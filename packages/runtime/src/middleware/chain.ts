@@ -6,7 +6,7 @@ type Hook = 'wrapDescribe' | 'wrapEvaluate' | 'wrapRender' | 'wrapExport';
 type HandlerOf<Name extends Hook> = Parameters<NonNullable<MiddlewareImplementation[Name]>>[1];
 
 export interface MiddlewareChain extends MiddlewareOperation {
-  /** The first is the outermost. */
+  /** The middleware in its order: the first is the outermost. */
   readonly middleware: readonly ResolvedMiddleware[];
   getMiddlewareLogger(id: string, name: string): KernelLogger;
 }

@@ -6,21 +6,21 @@ const { defineProperty, deleteProperty, getOwnPropertyDescriptor, getPrototypeOf
   Reflect;
 const { is: isSameValue } = Object;
 
-/** Each with what belongs to it. */
+/** Built-in objects of the language, each with what belongs to it. */
 const languageNames =
   'Object Function Array Number Boolean String Symbol BigInt Date Promise RegExp Error AggregateError RangeError ' +
   'ReferenceError SyntaxError TypeError JSON Math Intl Reflect Proxy Iterator Map Set WeakMap WeakSet WeakRef ' +
   'FinalizationRegistry ArrayBuffer DataView Uint8Array Int8Array Uint16Array Int16Array ' +
   'Uint32Array Int32Array BigUint64Array BigInt64Array Uint8ClampedArray Float32Array Float64Array WebAssembly console';
 
-/** Node.js loads some others only when they are looked at, which takes long. */
+/** Node.js's own globals that are always there: it loads some others only when they are looked at, which takes long. */
 const platformNames =
   'process performance structuredClone setTimeout clearTimeout setInterval clearInterval setImmediate ' +
   'clearImmediate queueMicrotask TextEncoder TextDecoder AbortController AbortSignal URL Buffer';
 
 interface KnownObject {
   readonly object: object;
-  /** What is there besides has been added. */
+  /** The keys that the object had. Any other has been added. */
   readonly keys: readonly PropertyKey[];
   readonly properties: readonly (readonly [PropertyKey, PropertyDescriptor])[];
 }
@@ -28,7 +28,7 @@ interface KnownObject {
 let known: readonly KnownObject[] = [];
 let hasModelRun = false;
 
-/** Has to be called before model code runs. What is there the first time is what is put back. */
+/** Has to be called before model code runs. What is there at the first call is what is put back. */
 export function protectBuiltIns(): void {
   hasModelRun = true;
   if (known.length > 0) return;
@@ -64,7 +64,7 @@ function know(object: object, names: readonly PropertyKey[]): KnownObject {
   return { object, keys: ownKeys(object), properties };
 }
 
-/** Whether a model has changed any that haven't been put back. */
+/** Whether a model has changed built-in objects that haven't been put back. */
 export function haveBuiltInsChanged(): boolean {
   return visitChanges(() => undefined);
 }
@@ -78,7 +78,7 @@ export function restoreBuiltIns(): void {
   });
 }
 
-/** Gets the property as it was, or nothing when there was none. */
+/** Receives the property as it was, or nothing when there was none. */
 type Visit = (object: object, key: PropertyKey, property: PropertyDescriptor | undefined) => void;
 
 function visitChanges(visit: Visit): boolean {

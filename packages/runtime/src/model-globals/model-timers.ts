@@ -9,7 +9,7 @@ const modelGlobals = {
 };
 Object.assign(globalThis, { [Symbol.for(registryName)]: modelGlobals });
 
-/** By the names that model code uses, the expressions to put in their place. */
+/** The expressions to put in place of names that model code uses, by these names. */
 export const modelGlobalExpressions: ReadonlyMap<string, string> = new Map(
   Object.keys(modelGlobals).map((name) => [
     name,
@@ -35,6 +35,6 @@ function endedWithBuild<Args extends unknown[]>(
     timers.add(timer);
     return timer;
   };
-  // Among them is the form that gives a promise.
+  // Among these properties is the form that gives a promise.
   return Object.defineProperties(startAndNote, Object.getOwnPropertyDescriptors(start));
 }

@@ -7,10 +7,10 @@ import type {
 
 /** What is noted of an operation while it runs, when somebody wants to know. Times are milliseconds. */
 export interface OperationNotes {
-  /** How long it waited. */
+  /** How long the operation waited. */
   readonly queue: number;
   readonly phases: Map<string, number>;
-  /** By id, the time that each took itself. */
+  /** The time that each middleware took itself, by id. */
   readonly middleware: Map<string, number>;
   bundler?: string;
   triangles?: number;

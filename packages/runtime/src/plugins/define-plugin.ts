@@ -16,7 +16,7 @@ import {
 /** One package's capabilities, and which of them belong together. */
 export type PluginDefinition = {
   readonly meta: PluginMeta;
-  /** By preset name, paths such as "kernels.default". Without a name, callers get the preset "default". */
+  /** Paths such as "kernels.default", by preset name. Without a name, callers get the preset "default". */
   readonly presets: Readonly<Record<string, readonly string[]>>;
 } & { readonly [Kind in RuntimePluginKind]?: Readonly<Record<string, CapabilityFactory>> };
 

@@ -34,7 +34,7 @@ function isNonEmptyText(value: unknown): boolean {
   return typeof value === 'string' && value !== '';
 }
 
-/** By its inner record, so that a schema from another copy of the library counts too. */
+/** Recognises a schema by its inner record, so that one from another copy of the library counts too. */
 function isSchema(value: unknown): value is z.core.$ZodType {
   return typeof value === 'object' && value !== null && '_zod' in value;
 }

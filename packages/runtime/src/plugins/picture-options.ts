@@ -35,7 +35,7 @@ const projection = z.discriminatedUnion('kind', [perspective, orthographic]);
 const boundsCamera = z.strictObject({
   /** Looks at the whole model. */
   framing: z.literal('bounds'),
-  /** From the model towards the eye. */
+  /** The direction from the model towards the eye. */
   direction: vector,
   up: vector,
   /** The part of the picture that stays free on each side. */
@@ -63,7 +63,7 @@ const ambientOcclusion = z.strictObject({
 });
 
 const lighting = z.strictObject({
-  /** Follows the eye. */
+  /** A light that follows the eye. */
   headlamp: z
     .strictObject({
       intensity: z.number().min(0).default(2),
@@ -71,7 +71,7 @@ const lighting = z.strictObject({
       upOffset: z.number().default(0.6),
     })
     .prefault({}),
-  /** None beside the headlamp so far. */
+  /** There are no lights beside the headlamp so far. */
   lights: z.array(z.never()).default([]),
   /** Light from everywhere. */
   ambient: z.number().min(0).default(0.35),
@@ -107,7 +107,7 @@ const look = {
     })
     .optional(),
 };
-/** Of WebP files, from 0 to 1. */
+/** The quality of WebP files, from 0 to 1. */
 const quality = z.number().min(0).max(1).default(0.9);
 
 const singlePicture = z.strictObject({

@@ -33,7 +33,7 @@ export interface ConfiguredRuntimeDefinition<Config extends z.ZodType = z.ZodTyp
   createRuntime(config: z.output<Config>): PlainRuntimeDefinition | Promise<PlainRuntimeDefinition>;
 }
 
-/** In the order in which a host considers them. */
+/** The capabilities of a runtime, in the order in which a host considers them. */
 export interface RuntimeCapabilities {
   readonly kernels: readonly KernelRegistration[];
   readonly middleware: readonly CapabilityRegistration[];

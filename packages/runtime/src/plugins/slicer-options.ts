@@ -23,7 +23,7 @@ const bambuStudio = z.strictObject({
   process: z.string().optional(),
   filaments: z.array(z.string()).optional(),
   plate: z.string().optional(),
-  /** By the keys of Bambu Studio's own preset files. */
+  /** Values by the keys of Bambu Studio's own preset files. */
   settings: z.record(z.string(), z.union([settingValue, z.array(settingValue)])).optional(),
 });
 

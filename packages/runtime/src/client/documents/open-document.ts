@@ -157,7 +157,7 @@ export class OpenDocument implements RuntimeDocument {
     return this.#begun?.evaluationId;
   }
 
-  /** What the records of its operations tell of it. */
+  /** What the records of operations tell of the document. */
   get facts(): AttemptFacts {
     const entryFormat = this.#session.settings.entryFormat(this.#input.file.filename);
     return { kernel: this.#evaluation.value.current?.kernelId, entryFormat };

@@ -33,7 +33,7 @@ export class OpenView implements RuntimeDocumentView {
   readonly #request: ViewRequest;
   readonly #rendering: LatestResult<RenderedEvent, CurrentRendering, 'rendering'>;
   #requestId = randomUuid();
-  /** Of the document, when the request was made. */
+  /** The document's intent when the request was made. */
   #intent: number;
   #evaluationId: string | undefined;
   /** The host's rendering of this request and evaluation, and its native part while that runs. */

@@ -19,7 +19,7 @@ export interface ClientOperationAttempt extends AttemptFacts {
 
 export interface AttemptFacts {
   kernel?: string | undefined;
-  /** What it makes, and of what. */
+  /** The format that the operation makes, and the one that it converts, if any. */
   format?: string | undefined;
   sourceFormat?: string | undefined;
   /** The format of the model's entry file. */

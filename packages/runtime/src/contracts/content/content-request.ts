@@ -44,7 +44,7 @@ export function normalizeRuntimeContent(
   supported: RuntimeContentDeclaration,
   request: Readonly<Record<string, unknown>> = {},
 ): RuntimeContent {
-  // First, so that a key that nobody knows is refused by its name as well.
+  // This comes first, so that a key that nobody knows is refused by its name as well.
   const refused = Object.keys(request).find(
     (key) => request[key] !== undefined && !supported.some((known) => known === key),
   );

@@ -5,7 +5,7 @@ import { computeDependencyHash, coverFiles } from './build-identity.ts';
 const fileOf = (contentHash: string) => ({ type: 'file', path: 'a.ts', contentHash }) as const;
 const kernel: Dependency = { type: 'kernel', id: 'k', version: '1' };
 
-/** In the scope of the build, and in that of the sources. */
+/** The hashes in the scope of the build and in that of the sources. */
 function hashesOf(contentHash: string, codeHash: string) {
   const file = fileOf(contentHash);
   coverFiles([file], 'bundle');

@@ -8,7 +8,7 @@ import { stopErrorOf } from '../stop-reasons.ts';
 
 /** Lets a client stop work that reads no messages, through the word of memory that it shares. */
 export interface NativeAborts {
-  /** Numbers native operations. Evaluations are named by theirs. */
+  /** Numbers native operations. Evaluations are named by their numbers. */
   nextSequence(): number;
   run<Result>(operation: NativeOperation, work: () => Promise<Result>): Promise<Result>;
 }

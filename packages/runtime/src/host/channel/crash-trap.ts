@@ -39,7 +39,7 @@ function sayGoodbye(channel: ServedChannel, error: unknown): void {
   }
 }
 
-/** Mostly nobody waits for such a result any more: the host goes on. */
+/** The host goes on after a rejection that nobody took: mostly nobody waits for such a result. */
 function reportRejection(reason: unknown): void {
   const stack = reason instanceof Error && reason.stack ? `\n${reason.stack}` : '';
   process.stderr.write(`[qiv-runtime] unhandled rejection: ${messageOf(reason)}${stack}\n`);

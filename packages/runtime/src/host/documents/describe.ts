@@ -4,7 +4,7 @@ import { createOperationOwner, writeStage, type DocumentWork } from './document-
 
 export type Describe = (request: DescribeRequest, signal?: AbortSignal) => Promise<DescribeResult>;
 
-/** Others want their turn, however often files change. */
+/** Other operations want their turn, however often files change. */
 const mostTries = 3;
 
 /** Tells a model's parameters. No document is opened or changed. */

@@ -27,9 +27,9 @@ export interface ExportPlan {
   /** Present when a transcoder makes the wanted files from those of the kernel. */
   readonly conversion: Omit<TranscodeRequest, 'files'> | undefined;
   readonly middleware: {
-    /** Around the kernel's export alone. */
+    /** The middleware around the kernel's export alone. */
     readonly source: readonly ResolvedMiddleware[];
-    /** Around all of it. */
+    /** The middleware around the export and its conversion. */
     readonly outer: readonly ResolvedMiddleware[];
   };
 }

@@ -9,7 +9,7 @@ export interface Projection {
   readonly rendered: KernelSuccess<KernelRenderResult>;
 }
 
-/** By view and instance. */
+/** Projections by view and instance. */
 export type Projections = Map<string, Projection>;
 
 /** Keeps projections that the result store doesn't have: two copies of a large mesh are one too many. */

@@ -12,16 +12,16 @@ import type { Projections } from './projections.ts';
 export interface DocumentRecord {
   readonly id: string;
   readonly file: GeometryFile;
-  /** The highest that was accepted. Only results of this intent are published. */
+  /** The highest intent that was accepted. Only results of this intent are published. */
   intent: number;
-  /** Of the latest evaluation that was asked for, and of the latest lasting one. */
+  /** The inputs of the latest evaluation that was asked for, and of the latest lasting one. */
   inputs: DocumentInputs;
   committedInputs: DocumentInputs;
   readonly watch: boolean;
   /** Nothing is published to a closed document. */
   closed: boolean;
   readonly views: Map<string, ViewRecord>;
-  /** Of its operations that are queued or running. */
+  /** The operations of the document that are queued or running. */
   readonly operations: Set<AbortController>;
   /**
    * The files that its latest evaluation was made from, the entry among them; empty before the first one. When
@@ -59,11 +59,11 @@ export interface Evaluation {
   readonly intent: number;
   readonly transient: boolean;
   readonly inputs: DocumentInputs;
-  /** What it was made from. */
+  /** The files that the evaluation was made from. */
   readonly files: FileHashes;
   /** What the client was told. */
   readonly result: EvaluationResult;
-  /** Absent when it failed. */
+  /** Absent when the evaluation failed. */
   readonly artifact: EvaluationArtifact | undefined;
 }
 
@@ -74,7 +74,7 @@ type WithoutDocument<Event> = Event extends unknown ? Omit<Event, 'documentId' |
 export interface EvaluationArtifact {
   readonly slot: EvaluationSlot;
   readonly offers: EvaluationOffers;
-  /** With all parameters that the model was built with. */
+  /** The inputs with all parameters that the model was built with. */
   readonly inputs: DocumentInputs;
   /** What its build told of the model. It may name lines. */
   readonly issues: readonly KernelIssue[];
@@ -91,10 +91,10 @@ export interface PendingEvaluation {
   readonly completion: PromiseWithResolvers<Evaluation>;
   /** The evaluation reads its sources from now on. Until then it will see whatever is changed. */
   hasBegun: boolean;
-  /** What its result follows from; absent until it is known, and when something else may have a part in it. */
+  /** What the result follows from; absent until it is known, and when something else may have a part in it. */
   sources: readonly Dependency[] | undefined;
-  /** Once it has come. */
+  /** The evaluation, once it has come. */
   evaluation: Evaluation | undefined;
-  /** How many exports count on it: it is finished for them when nobody else wants it any more. */
+  /** How many exports count on the evaluation: it is finished for them when nobody else wants it any more. */
   pins: number;
 }

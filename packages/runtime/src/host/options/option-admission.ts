@@ -10,7 +10,7 @@ export type AdmittedOptions =
   | { readonly success: true; readonly options: Readonly<PlainRecord> }
   | KernelFailure;
 
-/** By the schema of the selected view. */
+/** Checks options by the schema of the selected view. */
 export function validateRenderOptions(
   options: JsonObject | undefined = {},
   { binding }: OperationOwner,

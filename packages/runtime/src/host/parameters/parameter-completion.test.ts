@@ -40,7 +40,7 @@ async function showModel({
     kernel,
     files,
     builds: () => kernel.calls.filter((call) => call.startsWith('evaluate')),
-    /** Waits until the client has it. */
+    /** Waits until the client has a picture of this width. */
     shows: (width: number) =>
       eventually(async () => {
         const content = `<svg width="${width}" fill="black"/>`;

@@ -11,7 +11,7 @@ export interface Bundlers extends Pick<
   PluginLoading,
   'startedBundlers' | 'ensureBundlerForExtension' | 'ensureAnyBundler' | 'dispose'
 > {
-  /** Takes the place of all earlier ones. Nothing starts yet: what a model needs isn't known. */
+  /** These bundlers take the place of all earlier ones. Nothing starts yet: what a model needs isn't known. */
   load(registrations: readonly BundlerRegistration[]): Promise<void>;
 }
 

@@ -28,7 +28,7 @@ export interface StartedPlugin {
   readonly context: unknown;
 }
 
-/** One that fails to let go doesn't keep the others from it. */
+/** Disposes of each, also after one has failed to let go. */
 export async function disposeEach(
   role: 'Bundler' | 'Transcoder',
   plugins: readonly StartedPlugin[],

@@ -12,7 +12,7 @@ export interface Transcoders extends Pick<
   PluginLoading,
   'transcoders' | 'initializeTranscoder' | 'dispose'
 > {
-  /** Takes the place of all earlier ones. One that can't be loaded is logged and left out. */
+  /** These transcoders take the place of all earlier ones. One that can't be loaded is logged and left out. */
   load(registrations: readonly TranscoderRegistration[]): Promise<void>;
 }
 

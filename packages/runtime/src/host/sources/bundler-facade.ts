@@ -37,7 +37,7 @@ export function createBundlerFacade(parts: Bundling, signal: AbortSignal): Bundl
     lane.running?.root?.onPhase?.('bundling');
     const result = await makeBundle(parts, entryPath, signal);
     signal.throwIfAborted();
-    if (lane.running?.changedPaths.size) return result; // of a mixture: the next one looks again
+    if (lane.running?.changedPaths.size) return result; // bundled from a mixture: the next operation looks again
     state.sources.bundles.set(entryPath, { result, operation });
     if (result.success) forgetRetiredCode(parts, entryPath, result.code);
     return result;
@@ -103,7 +103,7 @@ export async function executeCode(
   const result = await withinSpan(tracer, 'kernel.execute', { phase: 'computingGeometry' }, () =>
     implementation.execute({ code }, { signal }, context),
   );
-  // Its functions may need what is put back after this build, or wait for timers that end with it.
+  // The module's functions may need what is put back after this build, or wait for timers that end with it.
   if (haveBuiltInsChanged() || hasModelTimers()) forgetExecution(plugins, code);
   signal.throwIfAborted();
   return result;

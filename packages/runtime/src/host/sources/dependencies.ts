@@ -55,7 +55,7 @@ export function createDependencyDiscovery({
       const saved = new Set(await filesOfMiddleware(completing))
         .difference(others)
         .difference(new Set(resolved));
-      // These count by their content, also those that the bundle read: it needn't have all of it.
+      // Files that the model reads count by their content, even if the bundle read them: it needn't have all of it.
       const readByModel = modelReadsOf(state.sources, entryPath);
       const paths = [...resolved, ...others, ...saved, ...readByModel];
       const hashes = await revisions.hashesOf(paths, unresolved);

@@ -36,7 +36,7 @@ export function forgetModelReads(
   for (const { path } of written) modelReads.get(entryPath)?.delete(path);
 }
 
-/** In ascending order, so that they name a build whatever the order in which they were found. */
+/** The files in ascending order, so that they name a build whatever the order in which they were found. */
 export function modelReadsOf(
   { modelReads }: Pick<SourceCaches, 'modelReads'>,
   entryPath: string,

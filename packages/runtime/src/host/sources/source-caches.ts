@@ -1,6 +1,6 @@
 import type { BundleResult } from '../../contracts/kernel-runtime.ts';
 
-/** By rooted path: the lower-case hexadecimal SHA-256, or "missing". */
+/** Hashes by rooted path: the lower-case hexadecimal SHA-256, or "missing". */
 export type FileHashes = ReadonlyMap<string, string>;
 
 /** What the worker read, by rooted path. A path counts as observed when it has a hash. */
@@ -13,15 +13,15 @@ export interface SourceCaches {
   readonly confirmedPaths: Set<string>;
   /** The last bundle of each entry. */
   readonly bundles: Map<string, CachedBundle>;
-  /** By entry: the files that its model reads by path while it runs. */
+  /** The files that a model reads by path while it runs, by the model's entry. */
   readonly modelReads: Map<string, Set<string>>;
-  /** Of bundles that a change retired: their executed module stays until the next one differs. */
+  /** The code of bundles that a change retired, by entry: their executed module stays until the next one differs. */
   readonly supersededBundleCode: Map<string, string>;
 }
 
 export interface CachedBundle {
   readonly result: BundleResult;
-  /** The number of the operation that made it. */
+  /** The number of the operation that made the bundle. */
   readonly operation: number | undefined;
 }
 

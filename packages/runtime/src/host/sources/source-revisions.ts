@@ -7,14 +7,14 @@ import type { FileHashes } from './source-caches.ts';
 
 /** Knows which contents the worker works with, and whether they are still those on disk. */
 export interface SourceRevisions {
-  /** Of what was read or missed, else of what is there now. */
+  /** The hashes of files as they were read or missed, or else as they are now. */
   hashesOf(paths: readonly string[], missed?: readonly string[]): Promise<FileHashes>;
   /**
    * Runs before a kernel works: then whatever is kept agrees with the disk. Who trusts the watch leaves out what
    * it is silent about, and has to reckon with a change that is heard of a moment later. Gives what had changed.
    */
   revalidateRetainedFiles(options?: { readonly trustsWatch?: boolean }): Promise<readonly string[]>;
-  /** Then what is built from now on is built from the same sources. */
+  /** Whether what is built from now on is built from the same sources. */
   pinnedSourceStillMatches(revision: SourceRevision): Promise<boolean>;
 }
 

@@ -16,7 +16,7 @@ export interface SourceChange {
   readonly paths: readonly string[];
   /** Absent when the paths may still be as they were. */
   readonly written?: {
-    /** Whose own request brought the files along. */
+    /** The document whose own request brought the files along. */
     readonly by: DocumentRecord | undefined;
   };
 }

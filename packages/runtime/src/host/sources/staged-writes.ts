@@ -14,7 +14,7 @@ export async function writeFilesAndInvalidate(
   }: {
     readonly filesystem: WorkerFileSystem;
     readonly sources: SourceCaches;
-    /** Also told of files that were the same already. */
+    /** Hears of all files, also of those that were the same already. */
     readonly onWritten: (paths: readonly string[]) => void;
   },
 ): Promise<void> {
@@ -33,7 +33,7 @@ export async function writeFilesAndInvalidate(
       written.set(path, { hash, content });
     }
   } finally {
-    // Also when a later file failed: the earlier ones are on disk.
+    // Even if a later file failed, the earlier ones are on disk.
     applyObservedRevisions(sources, written);
     onWritten([...written.keys()]);
   }

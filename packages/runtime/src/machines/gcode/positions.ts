@@ -15,7 +15,7 @@ export const positionOf = (of: (axis: LinearAxis) => number): Position => ({
   z: of('z'),
 });
 
-/** Without the noise of calculating, so that a machine at rest reports nothing new. */
+/** The position without the noise of calculating, so that a machine at rest reports nothing new. */
 export const tidyPosition = (position: Position): Position =>
   positionOf((axis) => Math.round(position[axis] * 10_000) / 10_000 || 0);
 

@@ -9,7 +9,7 @@ export function cleanGcodeLine(line: string): string {
 }
 
 export interface NumberedLine {
-  /** From 1, as in the file. */
+  /** The line's number in the file, from 1. */
   readonly number: number;
   readonly text: string;
 }

@@ -48,7 +48,7 @@ export class ToolPath {
   feedMode = 'G94';
   feed = 0;
   #plane = 'G17';
-  /** From the program's units to millimetres. */
+  /** The factor from the program's units to millimetres. */
   scale = 1;
   isAbsolute = true;
   /** How long the way of the last line was, in millimetres, as far as it is known. */
