@@ -44,7 +44,7 @@ interface Volumes {
   statfs(path: string): Promise<Record<'bavail' | 'blocks' | 'bsize', number>>;
 }
 
-// Not imported: pages load this file too, and neither their bundler nor their types know Node.js.
+// Node.js isn't imported: pages load this file too, and neither their bundler nor their types know Node.js.
 const { process } = globalThis as {
   process?: { getBuiltinModule?(id: 'node:fs/promises'): Volumes };
 };

@@ -32,13 +32,13 @@ const repository: PathPolicyRow = Object.freeze({
   watch: 'none',
 });
 
-/** Also of repositories inside the project. Git runs what their settings name, so nothing may write there. */
+/** Paths in any repository, also inside the project. Git runs what its settings name, so nothing may write there. */
 const inRepository = /(?:^|\/)\.git(?:\/|$)/i;
 
 /** The first folder that a path lies at or below decides. */
 const rows: readonly (readonly [folder: string, row: PathPolicyRow])[] = [
   [`${reservedQivDirectory}/parameters`, authored],
-  [`${reservedQivDirectory}/views`, authored], // of models, as somebody saved them
+  [`${reservedQivDirectory}/views`, authored], // views of models, as somebody saved them
   [`${reservedQivDirectory}/artifacts`, reservedQivPathClassification],
   // An agent that wrote here could give itself the person's approval, and its searches would find themselves.
   [chatsDirectory, Object.freeze({ ...reservedQivPathClassification, agentAccess: 'hidden' })],

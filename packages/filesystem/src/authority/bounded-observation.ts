@@ -6,7 +6,7 @@ import { refusal } from '../errors.ts';
 /** How much a checked operation looks at before it gives up. */
 export const checkedRenameLimits = {
   entries: 10_000,
-  /** Of names and contents together; the contents are held in memory. */
+  /** The bytes of names and contents together; the contents are held in memory. */
   bytes: 64 * 1024 * 1024,
 } as const;
 

@@ -7,7 +7,7 @@ import { onBehalfOf } from '../disk/system-errors.ts';
 export interface ClaimedResource {
   /** The physical path, links followed. */
   readonly exact: string;
-  /** Two spellings share it when they may name one file where letter case makes no difference. */
+  /** Two spellings share this text when they may name one file where letter case makes no difference. */
   readonly collision: string;
 }
 

@@ -12,7 +12,7 @@ export interface LockCommand {
   readonly arguments_: readonly string[];
 }
 
-/** What locks the file that it is given as descriptor 3. It exits with 75 when another process has the lock. */
+/** The program that locks the file given as descriptor 3. It exits with 75 when another process has the lock. */
 export function lockCommand(platform: NodeJS.Platform = process.platform): LockCommand {
   switch (platform) {
     case 'darwin':

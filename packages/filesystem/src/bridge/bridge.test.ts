@@ -16,7 +16,7 @@ import { watchByChangeSets } from './client/event-channel.ts';
 import { createFileSystemBridgeProxy } from './client/proxy.ts';
 import { serveRuntimeFileSystem } from './host/serve.ts';
 
-beforeEach(() => void vi.spyOn(console, 'warn').mockReturnValue()); // of lost connections
+beforeEach(() => void vi.spyOn(console, 'warn').mockReturnValue()); // it tells of lost connections
 afterEach(() => vi.restoreAllMocks());
 
 /** A project that another thread holds, and that thread. */

@@ -35,9 +35,9 @@ export interface FileSystemBridgeCalls extends Pick<Required<FileSystemProvider>
     options?: BytesOwnership & Pick<LongCall, 'signal'>,
   ): Promise<ChangesetReceipt>;
 
-  /** In the order of the paths; null where there is no file. */
+  /** The files in the order of the paths; null where there is none. */
   readMany(paths: readonly string[], options?: LongCall): Promise<(Uint8Array | null)[]>;
-  /** Fewer bytes than asked for only at the end of the file. */
+  /** Gives fewer bytes than asked for only at the end of the file. */
   readRange(path: string, range?: ReadRange): Promise<Uint8Array>;
   readFileWithDigest(path: string): Promise<DigestedFile>;
   /** The rooted paths of the files that the glob matches. */
@@ -108,7 +108,7 @@ export interface FileDescriptor {
 /** A new project folder, which appears with all of its files at once. */
 export interface PendingProjectDirectory {
   readonly providerBasePath: string;
-  /** By path relative to the folder. */
+  /** The files by their path in the folder. */
   readonly files: FileMap;
   readonly manifest: Uint8Array;
 }
@@ -133,13 +133,13 @@ export interface GrepOptions extends SearchScope {
   /** The pattern is no expression: each character stands for itself. */
   readonly fixedStrings?: boolean;
   readonly caseSensitive?: boolean;
-  /** Only files whose rooted path it matches. */
+  /** Only files whose rooted path this glob matches are searched. */
   readonly glob?: string;
   /** Larger files are skipped unread. */
   readonly maxFileBytes?: number;
-  /** Of all matches. */
+  /** How many matches are wanted of all files together. */
   readonly limit?: number;
-  /** Of the matches of one file. */
+  /** How many matches are wanted of one file. */
   readonly maxMatches?: number;
   /** Lines to show before and after a match. */
   readonly context?: number;

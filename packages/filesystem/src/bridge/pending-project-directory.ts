@@ -65,7 +65,7 @@ function isProjectDirectory(path: string): boolean {
   );
 }
 
-/** Nothing for a path that leaves the root or is none. */
+/** Gives nothing for a path that leaves the root or is none. */
 function canonicalOf(path: string): string | undefined {
   try {
     return assertRootedPath(path);

@@ -59,7 +59,7 @@ const helloSchema = z
   .unknown()
   .transform((hello) => {
     const received = isPlainRecord(hello) ? hello['protocolVersion'] : undefined;
-    // Thrown rather than reported as an issue, so that `ready` fails with this very error.
+    // A foreign version is thrown rather than reported as an issue, so that `ready` fails with this very error.
     if (received === fileSystemBridgeVersion) return hello;
     throw new FileSystemBridgeProtocolVersionError(received);
   })

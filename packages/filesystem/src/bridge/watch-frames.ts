@@ -9,7 +9,7 @@ export interface BridgeWatchRequest extends ChangeSetWatchRequest {
 export type BridgeEventFrame =
   | { readonly kind: 'changeSet'; readonly set: WatchChangeSet }
   | ComputeEvent
-  /** Made where the channel is heard, when the connection is gone. */
+  /** This frame is made where the channel is heard, when the connection is gone. */
   | { readonly kind: 'authority-lost' };
 
 export interface ComputeEvent {

@@ -106,7 +106,7 @@ export async function applyChangesetToProvider(
 
 interface PhaseEntry {
   readonly entry: BatchEntry;
-  /** Its place in the changeset. */
+  /** The entry's place in the changeset. */
   readonly index: number;
 }
 

@@ -42,7 +42,7 @@ async function readHead(source: StreamingSource, path: string): Promise<Uint8Arr
 
 export interface MeasuredFile {
   readonly path: string;
-  /** From a stat taken before. */
+  /** The file's size, from a stat taken before. */
   readonly size: number;
 }
 

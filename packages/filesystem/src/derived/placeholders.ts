@@ -3,19 +3,19 @@
 import type { FileSystemProvider } from '@zorlen/types';
 import { ifAny } from '../errors.ts';
 
-/** Such a text names the bytes by their SHA-256 and their length. */
+/** A placeholder names the missing bytes by their SHA-256 and their length. */
 export const placeholderForm =
   /^version https:\/\/git-lfs\.github\.com\/spec\/v1\noid sha256:([0-9a-f]{64})\nsize (\d{1,19})\n$/;
 
 const shortest = 126; // bytes
 const longest = shortest + 18;
 
-/** Only files of such sizes have to be read to know. */
+/** Whether a file may be a placeholder by its size. Only such files have to be read to know. */
 export function mayBePlaceholderSize(size: number): boolean {
   return size >= shortest && size <= longest;
 }
 
-/** Those of the paths that have such a text. */
+/** Finds the paths among these that have a placeholder. */
 export async function placeholdersAmong(
   files: Pick<FileSystemProvider, 'stat' | 'readFile'>,
   paths: readonly string[],

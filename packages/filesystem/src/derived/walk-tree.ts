@@ -26,7 +26,7 @@ export type TreeEntry = Pick<FileIndexRow, 'path' | 'type'>;
 export const walkTree: TreeWalk<FileIndexRow> = (files, folder, options) =>
   walk(files, folder, options, (path) => files.readdirWithStats(path));
 
-/** As `walkTree`, for whoever needs no stats: they take most of its time. */
+/** Does the same as `walkTree` without stats, which take most of its time. */
 export function walkEntries(
   files: FileSystemProvider,
   folder: string,

@@ -6,7 +6,7 @@ import { ifAny } from '../errors.ts';
 
 export interface RealLocation {
   readonly realPath: string;
-  /** The part of it that exists: the entry itself, or its nearest ancestor. */
+  /** The part of the path that exists: the entry itself, or its nearest ancestor. */
   readonly existing: string;
   /** What is missing below that, "" when the entry itself exists. */
   readonly missing: string;

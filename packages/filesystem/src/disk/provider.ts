@@ -91,7 +91,7 @@ export class NodeFsProvider implements FileSystemProvider {
     return readSmallFilesInside(this.#root, paths);
   }
 
-  /** For whoever reads a file part by part and has to know that it stays the same one. */
+  /** Reads a file for whoever goes through it part by part and has to know that it stays the same one. */
   readPart(path: string, range: Required<Omit<ReadRange, 'signal'>>): Promise<FilePart> {
     return readPartInside(this.#root, path, range);
   }

@@ -113,7 +113,7 @@ export class RootFolder {
     return join(folder.reach, name);
   }
 
-  /** For work in a folder that takes several steps. Whoever holds it lets it go. */
+  /** Holds a folder for work that takes several steps. Whoever holds it lets it go. */
   async holdFolder(path: string, intent: Intent): Promise<HeldEntry> {
     const folder = await onBehalfOf(path, () => this.#hold(path, intent));
     if (folder.stats.isDirectory()) return folder;
@@ -155,7 +155,7 @@ export class RootFolder {
     });
     const release = () => closeSync(descriptor);
     try {
-      // None of this reaches the disk, so it needs no thread of its own.
+      // None of these calls reaches the disk, so it needs no thread of its own.
       const reach = reachOf(descriptor);
       const realPath = readlinkSync(reach);
       this.admit(path, realPath, intent);

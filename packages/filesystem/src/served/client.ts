@@ -166,7 +166,7 @@ export class NodeFsProviderClient implements FileSystemProvider {
     await this.#ask('writeFile', { ...at(path), data: bytes });
   }
 
-  /** Nobody holds more of it than a part. */
+  /** Sends the stream part by part, so that nobody holds more than one of them. */
   async writeFileStream(path: string, source: ReadableStream<Uint8Array>): Promise<void> {
     await sendStream(source, {
       write: (upload) => this.#ask('writeFileStream', { ...at(path), upload }),

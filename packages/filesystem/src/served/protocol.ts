@@ -102,7 +102,7 @@ export const changeOperations = [
 
 export interface NodeFsAnswers {
   readFile: Uint8Array;
-  /** Shorter than asked for only at the end of the file, whose identity is reported before. */
+  /** The range is shorter than asked for only at the end of the file, whose identity is reported before. */
   readFileRange: Uint8Array;
   readSmallFiles: Map<string, Uint8Array>;
   readdir: string[];

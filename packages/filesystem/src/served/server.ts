@@ -31,7 +31,7 @@ import { claimRefusal, isInsideClaim, runInClaim, type RootClaimScope } from './
 export interface NodeFsServerOptions {
   /** Takes an absolute path. It is asked for every request, so a root can be withdrawn at any time. */
   readonly allowRoot: (root: string) => boolean | Promise<boolean>;
-  /** Without one there are no claims and no checked changes. */
+  /** Without an authority there are no claims and no checked changes. */
   readonly authority?: NodeFsAuthorityHost;
   readonly policy?: PathPolicy;
   /** The folder of a root's large-object store. */
@@ -197,7 +197,7 @@ class ProviderServer implements NodeFsServer {
       };
       const { authority } = this.#options;
       if (!authority) return await change(withoutClaim);
-      // Claimed before it is admitted, so that changes keep the order in which they were asked for.
+      // The paths are claimed before the root is admitted, so that changes keep the order in which they were asked for.
       const claim = { root: request.root, paths: changedPaths(request), admission };
       return await authority.claim(claim, change, this.#closing.signal);
     } catch (error) {

@@ -8,7 +8,7 @@ export interface TextEdit {
   readonly oldString: string;
   readonly newString: string;
   readonly replaceAll: boolean;
-  /** Of the bytes that somebody reviewed: no others are edited. */
+  /** The digest of the bytes that somebody reviewed: no others are edited. */
   readonly expectedDigest?: string;
 }
 

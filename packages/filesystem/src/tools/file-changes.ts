@@ -5,7 +5,7 @@ import { PathQueue } from '../path-queue.ts';
 import { assertManifestReplacement, assertNotManifest } from './manifest-guard.ts';
 
 const maximumCheckedPreconditions = 64;
-/** Of the new bytes and all expected ones, since they are sent in one message. */
+/** The size of the new bytes and all expected ones together, since they are sent in one message. */
 const maximumCheckedBytes = 64 * 1024 * 1024;
 /** How often text is appended anew to a file that others keep changing. */
 const APPEND_ATTEMPTS = 5;
@@ -107,7 +107,7 @@ export class FileChanges {
     return this.#queue.run(path, () => this.#change(path, data, [{ path, expected }]));
   }
 
-  /** As `replace`, for bytes that somebody has looked at: they are never compared first and written after. */
+  /** Replaces bytes that somebody has looked at: they are never compared first and written after. */
   replaceReviewed(path: string, expected: Uint8Array, data: Uint8Array): Promise<CheckedResult> {
     return this.#queue.run(path, async () => {
       const result = await this.#changeAtOnce(path, data, [{ path, expected }]);

@@ -119,7 +119,7 @@ export class FileReads {
       }));
   }
 
-  /** By path as the caller spelled it, as far as they are known. */
+  /** The kinds by path as the caller spelled it, as far as they are known. */
   async contentKinds(
     spelled: readonly string[],
   ): Promise<Map<string, ContentFacts['contentKind']>> {

@@ -38,7 +38,7 @@ export interface ToolSearch extends Pick<
   GrepOptions,
   'context' | 'limit' | 'maxFileBytes' | 'maxLine' | 'maxMatches'
 > {
-  /** Neither global nor sticky. It may be anybody's. */
+  /** An expression that is neither global nor sticky. It may be anybody's. */
   readonly expression: RegExp;
   /** Called at once. Files of unknown kind are searched unless they turn out to be binary. */
   readonly selectFiles: () => Promise<readonly ToolSearchedFile[]>;

@@ -9,7 +9,7 @@ interface Named {
 
 export interface MergedListing<Row> {
   readonly project: Proven<Row>[];
-  /** What the overlays add to it. */
+  /** What the overlays add to the project's entries. */
   readonly added: Proven<NamedFileStat>[];
 }
 

@@ -3,7 +3,7 @@ import { FileSystemError, refusal } from '../errors.ts';
 
 /** A read-only tree that a view shows beside the project's own files. */
 export interface ViewOverlay {
-  /** Where it is mounted. */
+  /** Where the overlay is mounted. */
   readonly root: string;
   /** The provenance of everything that it serves. */
   readonly source: string;

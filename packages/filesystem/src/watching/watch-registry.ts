@@ -75,7 +75,7 @@ function changeSetOf(events: readonly WatchEvent[], generation: number): WatchCh
 }
 
 function entryOf(event: Exclude<WatchEvent, { type: 'reset' }>): WatchChangeEntry {
-  // Nobody can ask any more what is gone. Watches below a folder have to hear of it, and below a file there
+  // Nobody can ask any more what a lost entry was. Watches below a folder have to hear of it, and below a file there
   // are none.
   const kind = 'dir';
   switch (event.type) {

@@ -4,7 +4,7 @@ export interface RangeStreamOptions {
   readonly chunkBytes?: number;
   readonly signal?: AbortSignal | undefined;
   readonly offset?: number | undefined;
-  /** To the end of the file without it. */
+  /** Without a length, the stream goes to the end of the file. */
   readonly length?: number | undefined;
 }
 

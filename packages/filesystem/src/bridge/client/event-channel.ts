@@ -9,7 +9,7 @@ export interface EventChannelConnection {
   /** Settles when the connection closes. */
   readonly closed: Promise<unknown>;
   isDisposed(): boolean;
-  /** Told once for each loss. */
+  /** Hears of each loss once. */
   onLost(): void;
 }
 

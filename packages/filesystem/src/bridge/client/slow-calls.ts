@@ -19,7 +19,7 @@ export interface SlowBridgeCallRecord {
 }
 
 let lastCallId = 0;
-/** By call id; the newest record is the last. */
+/** Records by call id; the newest is the last. */
 const slowCalls = new Map<number, SlowBridgeCallRecord>();
 
 /** The latest slow calls of all connections, each with what is known of it by now. */

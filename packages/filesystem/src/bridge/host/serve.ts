@@ -33,7 +33,7 @@ export function serveRuntimeFileSystem(
   const served: Served = withChangeSetWatch(withHostContentCalls(handlers));
   const uploads = new Uploads();
   const perform = ({ name, args, longCall }: Call): Promise<unknown> => {
-    // Belongs to a write that runs already.
+    // The part belongs to a write that runs already.
     if (name === 'sendUpload') return uploads.take(...(args as [string, UploadPart]));
     if (name !== 'writeFileStream') return run(() => operate(served, name, args, longCall));
     const [path, upload] = args as [string, string];

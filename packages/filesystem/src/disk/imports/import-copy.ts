@@ -13,7 +13,7 @@ import { measureLanded } from './landed.ts';
 /** One file to be copied from a chosen source. */
 export interface ImportCopy {
   readonly source: ImportGrant;
-  /** Its path inside the source. */
+  /** The file's path inside the source. */
   readonly from: string;
   /** Where it goes. */
   readonly path: string;

@@ -1,7 +1,7 @@
 export interface ImportRow {
   readonly name: string;
   readonly kind: 'symlink' | 'dir' | 'file' | 'other';
-  /** Of a file; 0 for anything else. */
+  /** The size of a file; 0 for anything else. */
   readonly size: number;
   readonly mtimeMs: number;
 }

@@ -11,10 +11,10 @@ import type { ImportPage, ImportRange, ImportRow } from './import-page.ts';
 
 /** A file or a folder that a person chose to import from. */
 export interface ImportGrant {
-  /** Its real path. */
+  /** The source's real path. */
   readonly path: string;
   readonly kind: 'file' | 'directory';
-  /** Device and inode when it was chosen, as decimal strings. */
+  /** The source's device and inode when it was chosen, as decimal strings. */
   readonly identity: { readonly dev: string; readonly ino: string };
 }
 

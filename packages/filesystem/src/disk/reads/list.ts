@@ -45,7 +45,7 @@ export function listWithStats(root: RootFolder, path: string): Promise<NamedFile
 
 export interface ListingAllowance {
   readonly maximumEntries: number;
-  /** Of all names together, in UTF-8. */
+  /** The bytes of all names together, in UTF-8. */
   readonly maximumBytes: number;
 }
 
@@ -87,7 +87,7 @@ function listAdmitted<Row>(
       try {
         // A folder reached through a link can hold what the policy hides under its real path.
         root.admit(childPath, join(folder.realPath, child.name), 'read');
-        // In place of what isn't UTF-8 stands U+FFFD. Under such a name nobody reaches the entry.
+        // U+FFFD stands in place of what isn't UTF-8. Under such a name nobody reaches the entry.
         if (child.name.includes('\ufffd')) await lstat(join(folder.reach, child.name));
         return await rowOf(child, childPath, folder);
       } catch (error) {

@@ -32,7 +32,7 @@ interface LocatedEntry {
   readonly path: string;
   /** Absent when nothing is there. */
   readonly stats: BigIntStats | undefined;
-  /** From the root to the entry's folder. */
+  /** The folders from the root to the entry's own. */
   readonly anchors: readonly Anchor[];
   readonly links: readonly FollowedLink[];
 }
@@ -195,7 +195,7 @@ async function holdFolder(path: string, name: string): Promise<Anchor> {
   return { descriptor, name, stats: fstatSync(descriptor, { bigint: true }) };
 }
 
-/** Whether both are of the same entry, and nothing about it has changed. */
+/** Whether both stats are of the same entry, and nothing about it has changed. */
 function isUntouched(first: BigIntStats | undefined, second: BigIntStats | undefined): boolean {
   if (!first || !second) return first === second;
   return (['dev', 'ino', 'birthtimeNs', 'ctimeNs', 'mode'] as const).every(
@@ -203,7 +203,7 @@ function isUntouched(first: BigIntStats | undefined, second: BigIntStats | undef
   );
 }
 
-/** Closes the innermost first, and all of them whatever fails. */
+/** Closes the innermost folder first, and all of them whatever fails. */
 function closeAnchors(anchors: readonly Anchor[]): void {
   const failures: unknown[] = [];
   for (const { descriptor } of anchors.toReversed()) {

@@ -33,7 +33,7 @@ export interface ImmediateReadsOptions {
 }
 
 /**
- * For threads that have nothing else to do than to wait for the disk. Of many small files they read ten times as many in
+ * Reads for threads that have nothing to do but wait for the disk. Of many small files they read ten times as many in
  * the same time as over the event loop.
  */
 export function readAtOnce(

@@ -26,7 +26,7 @@ export function readFileInside(root: RootFolder, path: string): Promise<Uint8Arr
 }
 
 export interface FilePart {
-  /** As many as asked for, fewer only at the end of the file. */
+  /** As many bytes as were asked for, fewer only at the end of the file. */
   readonly bytes: Uint8Array<ArrayBuffer>;
   /** Differs when another file has taken the place of the one that was read before. */
   readonly identity: string;

@@ -6,13 +6,13 @@ import type { RootFolder } from '../root-folder.ts';
 
 export interface SmallFilesRequest {
   readonly id: number;
-  /** Absolute ones. */
+  /** Absolute paths. */
   readonly paths: readonly string[];
 }
 
 export interface SmallFilesAnswer {
   readonly id: number;
-  /** In the order of the paths. */
+  /** The files in the order of the paths. */
   readonly files: readonly (FoundFile | undefined)[];
 }
 

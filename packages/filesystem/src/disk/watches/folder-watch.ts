@@ -96,7 +96,7 @@ function eventsOf(sightings: readonly Sighting[], scope: WatchScope): WatchEvent
 }
 
 function eventOf({ path, kind }: Sighting, scope: WatchScope): WatchEvent | undefined {
-  // With a folder on the way, all that is watched below it is gone too.
+  // When a folder on the way is gone, so is all that is watched below it.
   if (kind === 'unknown' || (kind === 'absent' && scope.isAboveWatched(path))) {
     return reset;
   }

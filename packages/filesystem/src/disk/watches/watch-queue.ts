@@ -13,7 +13,7 @@ export function joinWatchQueue(watch: EndOfTurn): () => void {
   return () => void watches.delete(watch);
 }
 
-/** To be called for each event of each watch, and without a name when the system says that it lost some. */
+/** Has to be called for each event of each watch, and without a name when the system says that it lost some. */
 export function countWatchEvent(name: string | null): void {
   if (eventsOfTurn === 0) setImmediate(endTurn);
   eventsOfTurn += 1;

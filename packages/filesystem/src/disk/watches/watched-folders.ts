@@ -32,7 +32,7 @@ interface Look {
 }
 
 interface ListenedFolder {
-  /** Absent where the watch of a folder above hears everything. */
+  /** The watcher is absent where that of a folder above hears everything. */
   readonly watcher: FSWatcher | undefined;
   readonly stats: Stats;
   readonly realPath: string;
@@ -219,7 +219,7 @@ export class WatchedFolders {
     const way = isLink
       ? await wayOfLink(this.#root, join(folder.realPath, fileNameOf(path)), entry?.realPath)
       : undefined;
-    // One that leads up to a folder around it would only tell everything twice.
+    // A link that leads up to a folder around it would only tell everything twice.
     if (!way || isAtOrBelow(path, way.target)) {
       this.#links.delete(path);
       return [];

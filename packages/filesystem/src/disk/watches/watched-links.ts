@@ -7,7 +7,7 @@ import type { LinkWay } from './link-way.ts';
  */
 export class WatchedLinks {
   readonly #links = new Map<string, { readonly target: string; readonly places: Set<string> }>();
-  /** For each place, the links that lead over it. */
+  /** The links that lead over a place, by the place. */
   readonly #over = new Map<string, Set<string>>();
 
   set(link: string, { target, crossed }: LinkWay): void {

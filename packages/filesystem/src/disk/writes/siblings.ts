@@ -5,10 +5,10 @@ import { codeOf, randomUuid } from '@zorlen/core';
 const MINUTE = 60_000;
 /** A sibling whose writer is gone may be removed after this long without a write. */
 const orphanedTemporaryMilliseconds = MINUTE;
-/** Any sibling may: each chunk that is written renews its time. */
+/** Any sibling may be removed after this long: each chunk that is written renews its time. */
 const abandonedTemporaryMilliseconds = 24 * 60 * MINUTE;
 
-const MAX_NAME_BYTES = 255; // of nearly every file system
+const MAX_NAME_BYTES = 255; // the limit of nearly every file system
 
 const ending = /\.(?<writer>\d+)\.[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp$/;
 

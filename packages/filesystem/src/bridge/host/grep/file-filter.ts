@@ -20,7 +20,7 @@ export function fileFilter(
   return (bytes) => latin1(bytes).toLowerCase().includes(folded);
 }
 
-/** Nothing for expressions with groups, choices or unusual escapes: their parts may be optional. */
+/** Gives nothing for expressions with groups, choices or unusual escapes: their parts may be optional. */
 function requiredPieces(expression: string): string[] {
   const unescaped = expression.replace(/\\[bBdDsSwW\W]/gu, '.');
   if (/[\\|()[\]{}]/.test(unescaped)) return [];

@@ -31,11 +31,11 @@ interface MatchAnswer {
 /** Where a grep's expression runs. */
 export interface MatcherChannel {
   post(requests: readonly MatcherRequest[]): void;
-  /** Milliseconds for which it has had a processor until now. */
+  /** Milliseconds for which the matcher has had a processor until now. */
   computingTime(): Promise<number>;
-  /** Ends it at once, also in the middle of a match. */
+  /** Ends the matcher at once, also in the middle of a match. */
   terminate(): void;
-  /** Lets others have it. Nothing is asked of it any more. */
+  /** Lets other searches have the matcher. Nothing is asked of it here any more. */
   release(): void;
 }
 

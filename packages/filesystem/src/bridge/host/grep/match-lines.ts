@@ -10,7 +10,7 @@ export interface MatchBounds {
 export interface FileLines extends MatchBounds {
   readonly path: string;
   readonly text: string;
-  /** Neither global nor sticky, so that every line is searched from its start. */
+  /** An expression that is neither global nor sticky, so that every line is searched from its start. */
   readonly expression: RegExp;
 }
 

@@ -10,10 +10,10 @@ import type { LineMatcher } from './line-matcher.ts';
 
 export interface SearchSource {
   readonly read: ReadFile;
-  /** Asked only where the sizes of files aren't known. */
+  /** This is asked only where the sizes of files aren't known. */
   readonly stat?: FileSystemProvider['stat'] | undefined;
   readonly readSmallFiles?: FileSystemProvider['readSmallFiles'] | undefined;
-  /** Told of each file that is skipped for its size. */
+  /** Hears of each file that is skipped for its size. */
   readonly onOversized?: ((path: string) => void) | undefined;
 }
 
@@ -28,9 +28,9 @@ export interface FileSearch extends LongCall {
   readonly limit: number;
 }
 
-/** Of one batch: enough that the way to the files matters little, and few enough to hold. */
+/** The files of one batch: enough that the way to the files matters little, and few enough to hold. */
 const BATCH_FILES = 100;
-/** Some are read while others are searched. */
+/** Some batches are read while others are searched. */
 const BATCHES_AT_ONCE = 3;
 
 /** Searches files side by side, the small ones first, and tells the matches in the order of the files. */
@@ -79,7 +79,7 @@ export async function searchFiles(
     }
   }
 
-  /** Nothing for what is no file any more, or only a pipe or a socket. */
+  /** Gives nothing for what is no file any more, or only a pipe or a socket. */
   async function readIfWanted({ path, size }: ListedFile): Promise<Uint8Array | undefined> {
     try {
       const bytes = size ?? (await source.stat?.(path))?.size ?? 0;
