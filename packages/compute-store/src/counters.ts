@@ -23,7 +23,7 @@ const keys = {
   generation: 'generation',
 } as const satisfies Record<keyof Counters, string>;
 
-/** Part of a new database: from the start all of them are there. */
+/** Counters of a new database, which has all of them from the start. */
 export const initialCounters = `
   INSERT OR IGNORE INTO meta VALUES
     ('${keys.entries}', 0), ('${keys.logicalBytes}', 0), ('${keys.pinnedBytes}', 0), ('${keys.generation}', 1);`;

@@ -37,7 +37,7 @@ async function publishEntry(change: Change, entry: ComputeStoreEntry): Promise<b
   const isCurrent = known?.['generation'] === counters.generation;
   const isSame = known?.['content_digest'] === entry.contentDigest;
   if (isCurrent || (known?.['is_retained'] && !isSame)) return isSame;
-  deleteRecord(change, entry.actionDigest); // from before the store was cleared
+  deleteRecord(change, entry.actionDigest); // the old record is from before the store was cleared
   await insertRecord(change, entry);
   return true;
 }

@@ -32,7 +32,7 @@ export function deleteRecord({ sql, counters }: Change, digest: ActionDigest): n
     SELECT content_digest, byte_length, generation FROM record WHERE action_digest = ${digest}`;
   if (!record) return 0;
   const required = sql.all`SELECT content_digest FROM dependency WHERE action_digest = ${digest}`;
-  sql.run`DELETE FROM record WHERE action_digest = ${digest}`; // and with it what refers to it
+  sql.run`DELETE FROM record WHERE action_digest = ${digest}`; // what refers to the record goes with it
   for (const content of [record, ...required]) {
     releaseContent(sql, content['content_digest'] as ContentDigest);
   }

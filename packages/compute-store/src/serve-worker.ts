@@ -34,7 +34,7 @@ export function serveSqliteComputeStoreWorker({
       served.add(channel);
       channel.onClose(() => served.delete(channel));
     } catch {
-      port.close(); // which tells the other end
+      port.close(); // this tells the other end
     }
   };
   parentPort.on('message', connect);

@@ -7,17 +7,17 @@ export type InTurn = <Result>(task: () => Promise<Result> | Result) => Promise<R
 
 type ChangeTask<Result> = (change: Change) => Promise<Result> | Result;
 
-/** Milliseconds after a change or a read; by then whoever waits for a result has it. */
+/** Milliseconds from a change or a read until the store is tidied; by then whoever waits for a result has it. */
 const TIDY_DELAY = 1000;
 
-/** As much is in the log at most while the file shrinks, since a disk that is nearly full has room for little more. */
+/** The most pages in the log while the file shrinks, since a disk that is nearly full has room for little more. */
 const FREED_PAGES_AT_ONCE = 1024;
 
 /** Changes a store, each time as a whole or not at all, also when the process is killed. */
 export class StoreChanges {
   readonly #file: StoreFile;
   readonly #inTurn: InTurn;
-  /** When records were last read, until it is written down with the next change. */
+  /** When records were last read. The next change writes it down. */
   readonly #uses = new Map<ActionDigest, number>();
   #tidying: NodeJS.Timeout | undefined;
 
@@ -76,7 +76,7 @@ export class StoreChanges {
     }
   }
 
-  /** Only in turn: nothing may be under way. */
+  /** Has to be called in turn: nothing may be under way. */
   async close(): Promise<void> {
     try {
       await this.#transact(() => undefined);

@@ -92,7 +92,7 @@ const schema = `
 
   PRAGMA user_version = ${SCHEMA_VERSION};`;
 
-/** Opens the database or makes it. One that is damaged gives way to a new one: its results can be computed again. */
+/** Opens the database or makes it. A damaged one gives way to a new one: its results can be computed again. */
 export function openStoreFile(path: string): StoreFile {
   try {
     return connect(path);
@@ -149,7 +149,7 @@ export function isDiskFull(error: unknown): boolean {
   return sqliteCodeOf(error) === SQLITE_FULL;
 }
 
-/** The primary code, without what extended ones add. */
+/** SQLite's primary code of an error, without what extended codes add. */
 function sqliteCodeOf(error: unknown): number {
   return Number((error as { errcode?: unknown } | undefined)?.errcode) & 0xff;
 }

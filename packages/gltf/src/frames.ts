@@ -16,7 +16,7 @@ export const modelingFrame: Frame = { up: '+z', forward: '-y', metersPerUnit: 0.
 
 export type Quaternion = [x: number, y: number, z: number, w: number];
 
-/** Three rows. */
+/** A matrix of three rows. */
 type Matrix3 = readonly [Vector, Vector, Vector];
 
 export interface CoordinateTransform {

@@ -6,7 +6,7 @@ export const TRIANGLES = 4;
 
 /** What a kernel hands to `writeGlb`: plain typed arrays and glTF records, Y up and in metres. */
 export interface GlbScene {
-  /** In output order: a node's place in the list is its glTF node index. */
+  /** The nodes in output order: a node's place in the list is its glTF node index. */
   readonly nodes: readonly GlbSceneNode[];
   readonly images?: readonly GlbSceneImage[];
   readonly textures?: readonly GLTF.ITexture[];

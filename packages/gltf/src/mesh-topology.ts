@@ -18,7 +18,7 @@ export interface MeshTopology {
 export function measureMeshTopology(parts: readonly MeshPart[]): MeshTopology {
   const { positions, corners } = weldTriangles(parts);
   const edges = numberEdges(corners, positions.length / 3);
-  const uses = new Uint32Array(edges.length * 2); // of each direction
+  const uses = new Uint32Array(edges.length * 2); // how often each direction of an edge is used
   for (const edge of edges) uses[edge]! += 1;
 
   const topology = { totalEdges: 0, irregularEdges: 0, openBoundaryEdges: 0, nonManifoldEdges: 0 };

@@ -186,7 +186,7 @@ function areTangents(tangents: Float32Array): boolean {
   for (let index = 0; index < tangents.length; index += 4) {
     const length = Math.hypot(tangents[index]!, tangents[index + 1]!, tangents[index + 2]!);
     const handedness = tangents[index + 3]!;
-    // Written so that a length of NaN fails.
+    // The comparison is written so that a length of NaN fails.
     if (!(Math.abs(length - 1) <= UNIT_TOLERANCE) || Math.abs(handedness) !== 1) return false;
   }
   return true;

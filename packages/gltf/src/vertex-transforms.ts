@@ -1,4 +1,4 @@
-// From the frame in which kernels model, Z up and in millimetres, to the one that an artifact asks for.
+// Takes vertices from the frame in which kernels model, Z up and in millimetres, to the one that an artifact asks for.
 
 export interface VertexTransformOptions {
   /** "z-up" keeps the model's axes; anything else gives those of glTF. */

@@ -8,7 +8,7 @@ export interface WeldedTriangles {
   /** The distinct positions. */
   readonly positions: Float32Array;
   /**
-   * Three of them for each triangle. Triangles with two corners in one place are left out. These may be the mesh's own
+   * Three vertices for each triangle. Triangles with two corners in one place are left out. These may be the mesh's own
    * indices, so nobody writes into them.
    */
   readonly corners: Uint32Array;
@@ -75,7 +75,7 @@ export function weld(lists: readonly ArrayLike<number>[]): {
   for (const [index, list] of lists.entries()) {
     const idsOfList = ids[index]!;
     for (let vertex = 0; vertex < idsOfList.length; vertex += 1) {
-      // Written where the next distinct position belongs, and left there only if it is one.
+      // The position is written where the next distinct one belongs, and left there only if it is one.
       const at = distinct * 3;
       positions[at] = list[vertex * 3]! + 0; // -0 becomes 0
       positions[at + 1] = list[vertex * 3 + 1]! + 0;

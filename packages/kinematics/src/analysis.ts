@@ -15,7 +15,7 @@ export interface MechanismRefusal {
   readonly issues: readonly MechanismIssue[];
 }
 
-/** By admitted document. Those are frozen copies, so a plan never goes stale. */
+/** Plans by admitted document. These documents are frozen copies, so a plan never goes stale. */
 const plans = new WeakMap<object, MechanismPlan>();
 
 /** Checks any value as a mechanism, and compiles it into what poses are computed from. */

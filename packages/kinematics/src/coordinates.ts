@@ -1,7 +1,7 @@
 import type { MechanismPlan } from './plan.ts';
 
 /**
- * Sets every follower from the root drivers, which are there already. In one pass, since a chain of curves may
+ * Sets every follower from the root drivers, which are there already. This takes one pass, since a chain of curves may
  * be as long as the mechanism is large.
  */
 export function moveFollowers(plan: MechanismPlan, coordinates: Float64Array): void {

@@ -4,7 +4,7 @@ import { issue } from './issues.ts';
 import { toMechanismKernelIssue } from './kernel-issue.ts';
 
 export interface MechanismExport {
-  /** As the model wrote it; it is checked once the model's components have their ids. */
+  /** The mechanism as the model wrote it; it is checked once the model's components have their ids. */
   readonly mechanism?: JsonValue;
   readonly issues: readonly KernelIssue[];
 }

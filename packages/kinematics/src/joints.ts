@@ -2,7 +2,7 @@ import type { MechanismJoint, MechanismVector } from '@zorlen/types';
 import { cross, normalize, scaled } from './vectors.ts';
 
 export interface DegreeOfFreedomSpec {
-  /** What its coordinate is. */
+  /** What the coordinate measures. */
   readonly measure: 'angle' | 'length';
   /** Tells the degrees of freedom of one joint apart. */
   readonly suffix?: string;
@@ -43,7 +43,7 @@ export interface JointMotion {
   readonly translation?: MechanismVector;
 }
 
-/** In the order of the joint type's degrees of freedom. */
+/** The joint's motions in the order of its type's degrees of freedom. */
 export function jointMotions(joint: MechanismJoint): JointMotion[] {
   switch (joint.type) {
     case 'fixed':

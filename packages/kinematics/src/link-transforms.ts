@@ -1,6 +1,6 @@
 import type { MechanismPlan } from './plan.ts';
 
-// Evaluations share these and run to their end one after the other.
+// Evaluations share these buffers and run to their end one after the other.
 const coefficients = { cosine: 1, sine: 1, versine: 0.5 };
 /** A rotation vector, then a translation. */
 const motion = new Float64Array(6);

@@ -1,10 +1,10 @@
 import type { MechanismVector } from '@zorlen/types';
 import { cross, dot } from './vectors.ts';
 
-/** 4 × 4, by columns. */
+/** A 4 × 4 matrix, by columns. */
 export type Matrix = readonly number[];
 
-/** Absolute, for every entry and product. It lets matrices pass that were kept in single precision. */
+/** The absolute tolerance of every entry and product. It lets matrices pass that were kept in single precision. */
 const rigidTolerance = 1e-6;
 
 /** Says what keeps a matrix from being a turn and a shift. */

@@ -26,35 +26,35 @@ export interface MechanismPlan extends JointPlan, MotionPlan, CouplingPlan {
 interface JointPlan {
   /** The root, then the child of each joint. */
   readonly linkIds: readonly string[];
-  /** By joint: the place of its parent in `linkIds`. */
+  /** The place of each joint's parent in `linkIds`. */
   readonly jointParent: Int32Array;
-  /** By joint, three numbers each. */
+  /** The origins of the joints, three numbers each. */
   readonly jointOrigin: Float64Array;
   readonly jointDofStart: Int32Array;
   readonly jointDofCount: Int32Array;
 }
 
-/** All by dof. */
+/** How coordinates move links. All lists go by dof. */
 interface MotionPlan {
   /** The limits in document units; an open bound is infinite. */
   readonly lower: Float64Array;
   readonly upper: Float64Array;
   /** Takes a coordinate to radians or to the document's length unit. */
   readonly internalScale: Float64Array;
-  /** Three numbers each; zeros where nothing turns or shifts. */
+  /** The axes, three numbers each; zeros where nothing turns or shifts. */
   readonly rotationAxis: Float64Array;
   readonly translationAxis: Float64Array;
 }
 
-/** All by dof, except for `followers`. */
+/** How coordinates drive each other. All lists go by dof, except for `followers`. */
 interface CouplingPlan {
   /** 1 where a coordinate is `gain` × that of its `source` + `bias`; 0 where a curve lies between them. */
   readonly linear: Uint8Array;
   readonly gain: Float64Array;
   readonly bias: Float64Array;
-  /** The dof that drives it in the end, by itself or through others. */
+  /** The dof that drives the coordinate in the end, by itself or through others. */
   readonly source: Int32Array;
-  /** Where it isn't linear: how it follows the dof that drives it directly. */
+  /** How a coordinate that isn't linear follows the dof that drives it directly. */
   readonly steps: readonly (CouplingStep | undefined)[];
   /** The dofs that follow others, each after the one that drives it. */
   readonly followers: Int32Array;

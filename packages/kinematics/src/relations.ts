@@ -6,7 +6,7 @@ export interface MechanismMotion {
   readonly animations?: readonly MechanismAnimation[] | undefined;
 }
 
-/** By follower. */
+/** The couplings by follower. */
 type CouplingOf = ReadonlyMap<string, MechanismCoupling>;
 
 /**

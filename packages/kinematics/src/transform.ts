@@ -59,7 +59,7 @@ export function transformMechanism({
   const joints = mapValues<MechanismJoint>(mechanism.joints, (joint) =>
     transformJoint(joint, scales, matrix),
   );
-  // Admitted once more, since a number may have left the range of numbers.
+  // The result is admitted once more, since a number may have left the range of numbers.
   const admission = admitMechanism({
     ...mechanism,
     units,

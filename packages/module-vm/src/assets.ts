@@ -7,10 +7,10 @@ import type { VmFileSystem } from './vm-file-system.ts';
 const registryName = '@zorlen/module-vm/assets';
 const registryKey = Symbol.for(registryName);
 
-/** As what the code gets a file. */
+/** The form in which the code gets a file. */
 export type AssetForm = 'bytes' | 'text';
 
-/** By digest, path and form. Model code reaches it through the global object. */
+/** Assets by digest, path and form. Model code reaches them through the global object. */
 const realm = globalThis as { [registryKey]?: Map<string, Uint8Array | string> };
 const assets = (realm[registryKey] ??= new Map());
 
@@ -38,7 +38,7 @@ export async function provideAssets(code: string, filesystem: VmFileSystem): Pro
   }
 }
 
-/** Models may write into bytes, which the next run must not find. */
+/** Whether an asset still is what it was: models may write into bytes, which the next run must not find. */
 function isUnchanged(asset: Uint8Array | string | undefined, digest: string): boolean {
   return typeof asset === 'string' || (asset !== undefined && contentDigestOf(asset) === digest);
 }

@@ -37,7 +37,7 @@ async function load(code: string): Promise<ExecutedModule> {
   return executeCodeFromFile(code);
 }
 
-/** In a page, which has no files. */
+/** Runs code in a page, which has no files. */
 async function executeCodeFromObjectUrl(code: string): Promise<ExecutedModule> {
   const entryUrl = URL.createObjectURL(new Blob([code], { type: 'application/javascript' }));
   try {

@@ -16,7 +16,7 @@ export async function isFile(filesystem: VmFileSystem, path: string): Promise<bo
   return filesystem.stat === undefined || (await filesystem.stat(path)).type === 'file';
 }
 
-/** In bytes; zero when there is no file. */
+/** The file's size in bytes; zero when there is no file. */
 export async function sizeOf(filesystem: VmFileSystem, path: string): Promise<number> {
   if (!filesystem.stat || !(await filesystem.exists(path))) return 0;
   return (await filesystem.stat(path)).size;

@@ -20,7 +20,7 @@ export function resolveParameterBinding(
   };
 }
 
-/** The key of that binding: the pointer itself, or the first template that matches it. */
+/** The key of the binding that governs a place: the pointer itself, or the first template that matches it. */
 export function resolveParameterBindingPointer(
   { bindings }: Bound,
   instancePointer: string,

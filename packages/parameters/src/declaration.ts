@@ -6,7 +6,7 @@ import { manifestProfile, parameterLimits, rootResource } from './dialect.ts';
 import { refuseAuthoredClaims, validateSchema } from './schema-documents.ts';
 import { prepareValueCheck, refuseFaults } from './value-check.ts';
 
-/** Stands for the producer, whom bindings are checked without. */
+/** A stand-in for the producer, whom bindings are checked without. */
 const admissionSource: ParameterSource = {
   id: 'parameter-admission',
   version: manifestProfile,

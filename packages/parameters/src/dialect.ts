@@ -12,7 +12,7 @@ export const unitsExtension = { declared: 'JSONSchemaUnits', offered: 'JSONStruc
 /** The form of manifests. Their revisions digest it, so a change of the tables' rules needs a new one. */
 export const manifestProfile = 'qiv-parameter-manifest-v1';
 
-/** For declarations, manifests and values alike, which come from model code and workers. */
+/** The limits of declarations, manifests and values, which come from model code and workers. */
 export const parameterLimits: BoundedJsonLimits = {
   code: 'PARAMETER',
   maximumNodes: 400_000,

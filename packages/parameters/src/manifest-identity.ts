@@ -31,7 +31,7 @@ const resolutionSchema = z.strictObject({
   mode: z.enum(['default', 'declared-only']).optional(),
   profile: z.literal(manifestProfile).optional(),
   inferenceLanguage: z.string().optional(),
-  // Checked apart, so that a failure names them.
+  // The digests are checked apart, so that a failure names them.
   projectBindingDigest: z.unknown().optional(),
   sourceUnitDigest: z.unknown().optional(),
 });

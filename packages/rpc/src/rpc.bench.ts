@@ -32,7 +32,7 @@ await compare('small call to a child process', 10_000, {
   bare: () => echoOfChild({ value: part }),
   checked: () => toChild.call('measure', part),
 });
-await letReaderSleep(); // ahead of the artifact, whose freed memory would hide what it takes
+await letReaderSleep(); // this goes ahead of the artifact, whose freed memory would hide what it takes
 let artifact = new Uint8Array(64 * MEBIBYTE); // the same one travels, or collecting garbage is measured
 for (const move of [true, false]) {
   await compare(`64 MiB there and back by ${move ? 'transfer' : 'copy'}`, move ? 100 : 5, {
@@ -51,7 +51,7 @@ port1.close();
 await worker.terminate();
 for (const process of [child, bareChild]) process.kill();
 
-/** Both kinds take turns, so that a busy machine and the collector's pauses slow them alike. */
+/** Compares both kinds, which take turns, so that a busy machine and the collector's pauses slow them alike. */
 async function compare(
   title: string,
   count: number,
@@ -106,7 +106,7 @@ interface Echo<Value> {
   readonly move?: boolean;
 }
 
-/** One question at a time, answered by the next message. */
+/** Asks one question at a time, which the next message answers. */
 function echoOver(
   peer: Worker | ChildProcess,
   post: (message: Echo<unknown>, transfer: ArrayBuffer[]) => void,

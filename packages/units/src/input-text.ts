@@ -17,7 +17,7 @@ export interface QuantityInput {
   readonly kind?: string | undefined;
   readonly space?: QuantitySpace | undefined;
   readonly reference?: string | undefined;
-  /** Whose separators the number has; without one, the text is read as a stored one. */
+  /** The locale whose separators the number has; without one, the text is read as a stored one. */
   readonly locale?: string | undefined;
 }
 

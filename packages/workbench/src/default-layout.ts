@@ -1,6 +1,6 @@
 import type { LayoutNode } from './layout-record.ts';
 
-/** Before anybody has arranged it: the files above the code, the model beside them, what changes it at the edge. */
+/** The first layout: the files above the code, the model beside them, what changes it at the edge. */
 export const defaultLayout: LayoutNode = {
   direction: 'row',
   children: [

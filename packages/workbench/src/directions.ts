@@ -1,10 +1,10 @@
 import type { Vector } from './view-record.ts';
 
-/** From where a model can be looked at. */
+/** A direction from which a model can be looked at. */
 export interface NamedDirection {
   readonly id: string;
   readonly label: string;
-  /** From the model towards the eye. */
+  /** The direction from the model towards the eye. */
   readonly direction: Vector;
   readonly up: Vector;
 }

@@ -18,7 +18,7 @@ export interface TabGroup {
   readonly tabs: readonly LayoutTab[];
   /** The index of the tab that is seen. */
   readonly active?: number | undefined;
-  /** Its share of the split that it stands in, from 0 to 1. */
+  /** The group's share of the split that it stands in, from 0 to 1. */
   readonly size?: number | undefined;
 }
 

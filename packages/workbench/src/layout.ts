@@ -1,6 +1,6 @@
 import type { LayoutNode, LayoutTab, TabGroup } from './layout-record.ts';
 
-/** The same for two tabs of the same thing. */
+/** A key that all tabs of the same thing share. */
 export function tabKey(tab: LayoutTab): string {
   switch (tab.kind) {
     case 'file':

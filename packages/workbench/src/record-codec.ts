@@ -16,7 +16,7 @@ export interface RecordCodec<Current> {
 }
 
 export interface RecordKind<Current> {
-  /** As people know it, such as "workbench view". */
+  /** The name that people know the records by, such as "workbench view". */
   readonly name: string;
   readonly schema: ZodType<Current>;
   /** Turns records of older versions into the current shape. */

@@ -12,14 +12,14 @@ export const rootFrame = 'qiv:root';
 export const viewCameraSchema = z.discriminatedUnion('kind', [
   /** One of `namedDirections`, from which the whole model is seen. */
   z.object({ kind: z.literal('preset'), preset: z.string() }),
-  /** From this direction, with the whole model in the picture. */
+  /** A look from this direction, with the whole model in the picture. */
   z.object({ kind: z.literal('look'), direction: vectorSchema, up: vectorSchema.optional() }),
   z.object({
     kind: z.literal('pose'),
     frameId: z.string(),
     /** The middle of the picture. */
     target: vectorSchema,
-    /** From the target towards the eye. */
+    /** The direction from the target towards the eye. */
     direction: vectorSchema,
     up: vectorSchema,
     /** How much of the plane through the target is seen, from the lower edge to the upper one. */
@@ -37,7 +37,7 @@ export const viewCutSchema = z.discriminatedUnion('kind', [
     kind: z.literal('plane'),
     plane: z.enum(cutPlanes),
     offset: z.number(),
-    /** What lies beyond the offset stays, in place of what lies before it. */
+    /** Whether what lies beyond the offset stays, in place of what lies before it. */
     isFlipped: z.boolean(),
   }),
   /** Takes a wedge out, around an axis through the origin. Around z the angles begin at x, around x at y, around y at z. */
@@ -73,9 +73,9 @@ export const viewPickSchema = z.object({
   kind: z.enum(['corner', 'edge', 'face']),
   /** Which edge or face of the part; a corner is told by one of its edges. */
   index: z.int().min(0),
-  /** Of a corner: 0 where its edge begins, -1 where it ends. */
+  /** The end of the edge that is the corner: 0 where the edge begins, -1 where it ends. */
   end: z.int().min(-1).max(0).optional(),
-  /** Where it was. A part whose edges and faces have no ids may have others in their places after a change. */
+  /** Where the pick was. A part whose edges and faces have no ids may have others in their places after a change. */
   at: vectorSchema,
 });
 export type ViewPick = z.infer<typeof viewPickSchema>;
@@ -86,7 +86,7 @@ export type ViewMeasurement = z.infer<typeof viewMeasurementSchema>;
 
 export const workbenchViewSchema = z.looseObject({
   version: z.literal(1),
-  /** For people. Without one, its id names the view. */
+  /** The view's name for people. Without one, its id names it. */
   title: z.string().optional(),
   /** The file that the view shows, or null until there is one. */
   entryPath: z.string().nullable(),
@@ -104,14 +104,14 @@ export const workbenchViewSchema = z.looseObject({
     .optional(),
   camera: viewCameraSchema.optional(),
   section: z.object({ active: z.boolean(), cuts: z.array(viewCutSchema) }).optional(),
-  /** In degrees; 0 is a parallel projection. */
+  /** The field of view in degrees; 0 is a parallel projection. */
   fieldOfView: z.number().min(0).max(179).optional(),
   upDirection: z.enum(['x', 'y', 'z']).optional(),
   display: viewDisplaySchema.optional(),
   grid: z.object({ unit: z.enum(lengthUnits).optional() }).optional(),
   /** The names of parts that aren't drawn. */
   hiddenParts: z.array(z.string()).optional(),
-  /** They stay in the view, and follow the model. */
+  /** Measurements stay in the view, and follow the model. */
   measurements: z.array(viewMeasurementSchema).optional(),
 });
 

@@ -8,7 +8,7 @@ import {
 import type { FileSystemProvider } from '@zorlen/types';
 import { extractReferencedGltfUris, resolveGltfUri } from './gltf-references.ts';
 
-/** What of a folder is read in case that a format library asks for it. Whatever is larger, a model has to name. */
+/** How much of a folder is read in case that a format library asks for it. A model has to name larger files. */
 const MAX_NEIGHBOUR_BYTES = 256 * 1024 ** 2;
 
 /** The files of a model, in memory. */
@@ -16,9 +16,9 @@ export interface ImportFileInventory {
   readonly entryBytes: Uint8Array;
   /** Rooted paths of all files that were read, sorted. */
   readonly resolved: readonly string[];
-  /** Those that the model refers to in vain, sorted. */
+  /** The files that the model refers to in vain, sorted. */
   readonly unresolved: readonly string[];
-  /** For libraries that can't wait for a file. It knows neighbours by their names, and others by their URIs. */
+  /** Answers libraries that can't wait for a file. It knows neighbours by their names, and others by their URIs. */
   readonly resolver: {
     exists(name: string): boolean;
     readFile(name: string): Uint8Array;

@@ -21,7 +21,7 @@ export function convertMechanism({
   onIssues,
 }: {
   readonly kernelId: string;
-  /** As the model wrote it, naming shapes, if it did. */
+  /** The mechanism as the model wrote it, naming shapes, if it did. */
   readonly value: unknown;
   /** The component that each shape became, by the shape's name. */
   readonly componentIds: ReadonlyMap<string, string>;

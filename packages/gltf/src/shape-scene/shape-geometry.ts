@@ -5,7 +5,7 @@ import type { GlbScenePrimitive } from '../glb-scene.ts';
 export interface ShapeGeometry extends ShapeAppearance {
   readonly name: string;
   readonly faces: FaceMesh;
-  /** Only where they were asked for. */
+  /** Present only where edges were asked for. */
   readonly edges?: EdgeLines;
   /** Red, green and blue from 0 to 1 for each face group, or null for a face in the colour of the shape. */
   readonly faceColors?: readonly (FaceColor | null)[];
@@ -23,12 +23,12 @@ export interface ShapeAppearance {
   readonly roughness?: number;
 }
 
-/** Z up and in millimetres. Copies of a solid may share arrays, so nobody writes into them. */
+/** The triangles of faces, Z up and in millimetres. Copies of a solid may share arrays, so nobody writes into them. */
 export interface FaceMesh {
   readonly vertices: Float32Array;
   readonly normals: Float32Array;
   readonly triangles: Uint32Array;
-  /** Ranges of `triangles`. */
+  /** The faces as ranges of `triangles`. */
   readonly faceGroups: readonly FaceGroup[];
   /** u, v for each vertex; only for materials that need them. */
   readonly texCoords?: Float64Array;
@@ -39,6 +39,6 @@ export interface FaceMesh {
 export interface EdgeLines {
   /** Flat points, two for each segment. */
   readonly lines: Float32Array;
-  /** Ranges of numbers in `lines`. */
+  /** The edges as ranges of numbers in `lines`. */
   readonly edgeGroups: readonly EdgeGroup[];
 }

@@ -73,7 +73,7 @@ function createMaterial(
   };
   return {
     ...material,
-    // Without one it is 1.
+    // Without a roughness, glTF takes 1.
     pbrMetallicRoughness: { ...factors, ...(roughnessFactor !== 1 && { roughnessFactor }) },
   };
 }

@@ -5,7 +5,7 @@ import type { FaceMesh } from './shape-geometry.ts';
 
 export interface VisibleTriangles {
   readonly indices: Uint32Array;
-  /** Numbered in their order. */
+  /** The face groups, numbered in their order. */
   readonly faceGroups: readonly FaceGroup[];
   /** The triangles enclose a volume, so nobody sees their insides. */
   readonly isClosed: boolean;

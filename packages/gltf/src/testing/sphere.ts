@@ -3,7 +3,7 @@ export interface PlainMesh {
   readonly indices: Uint32Array;
 }
 
-/** Of radius 1, so that the places are the normals, too. Triangles are wound counter-clockwise seen from outside. */
+/** A sphere of radius 1, so that places are normals, too. Triangles are wound counter-clockwise seen from outside. */
 export function sphereOf(triangles: number): PlainMesh {
   const count = Math.round(Math.sqrt(triangles / 2));
   const positions = new Float32Array((count + 1) * count * 3);

@@ -40,7 +40,7 @@ interface ReadNames {
   readonly names: readonly string[];
 }
 
-/** By path, of the version that was bundled last, since most builds find the same one again. */
+/** The names of the version that was bundled last, by path, since most builds find the same one again. */
 const readNames = new Map<string, ReadNames>();
 
 function memberNamesOf(path: string, digest: string, bytes: Uint8Array): readonly string[] {

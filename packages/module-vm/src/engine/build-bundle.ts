@@ -13,7 +13,7 @@ export interface BuildRequest {
   readonly modules: ReadonlyMap<string, RegisteredModule>;
   /** Names that the code finds without importing them. */
   readonly globals?: JsonObject | undefined;
-  /** Only the imports matter. */
+  /** Whether only the imports matter. */
   readonly detect?: boolean;
 }
 

@@ -31,7 +31,7 @@ export function issueFromPackage(issue: PackageIssue): KernelIssue {
 
 function issuesFromMessages(messages: readonly Message[], severity: Severity): KernelIssue[] {
   const places = new Set<string>();
-  // Of many files that one pattern finds, each has the same message.
+  // Each of many files that one pattern finds has the same message.
   const different = messages.filter(({ text, location }) => {
     const place = JSON.stringify([text, location]);
     return !places.has(place) && places.add(place);

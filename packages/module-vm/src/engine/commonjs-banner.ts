@@ -3,7 +3,7 @@ import type { Plugin } from 'esbuild';
 
 export const bannerName = 'banner:commonjs';
 
-/** Injected rather than put in front: the engine keeps apart what the model gives the same names. */
+/** The banner is injected rather than put in front: the engine keeps apart what the model gives the same names. */
 export function createBannerPlugin(modules: ReadonlyMap<string, RegisteredModule>): Plugin {
   return {
     name: 'banner',
@@ -37,7 +37,7 @@ export function commonJsBanner(modules: Iterable<RegisteredModule>): string {
   ].join('\n');
 }
 
-/** As a call without effects, it stays out of bundles that don't use the name. */
+/** Makes the expression a call without effects, which stays out of bundles that don't use the name. */
 function whenUsed(expression: string): string {
   return `/* @__PURE__ */ (() => ${expression})()`;
 }

@@ -11,7 +11,7 @@ export function initializeBundlerEngine(): Promise<BundlerEngine> {
   return initialization;
 }
 
-/** After the engine's own failure, such as its process having been killed: the next use starts a new one. */
+/** Drops an engine that failed by itself, for example because its process was killed: the next use starts a new one. */
 export async function discardBundlerEngine(): Promise<void> {
   const engine = await initialization?.catch(() => undefined);
   initialization = undefined;

@@ -17,7 +17,7 @@ export const runnerEnd = 'return modelExports}})';
 /** The entry of each bundle, and the namespace that holds it. */
 export const runnerName = 'runner';
 
-/** Such as that of a model that isn't there: the runner imports it, but no file of the person's. */
+/** Whether a fault is in the runner, such as that of a model that isn't there: only the runner imports it. */
 export function isInRunner({ file }: Location): boolean {
   return file.startsWith(`${runnerName}:`);
 }

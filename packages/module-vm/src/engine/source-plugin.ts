@@ -12,10 +12,10 @@ import { assetModuleOf, contentName } from './asset-modules.ts';
  */
 const patternFolder = import.meta.dirname;
 
-/** The same whether there are such files or not: a model must not find out the names of other people's files. */
+/** This is the same whether there are such files or not: models must not find out the names of other people's files. */
 export const patternRefusal = 'The name of a file in another folder has to be written out.';
 
-/** Of what `require` gets in place of the module that `import` gets, followed by the intent. */
+/** The namespace of what `require` gets in place of the module that `import` gets; the intent follows. */
 const contentNamespace = 'content-';
 
 /** Stands for the model's entry: the engine takes the "*" in a file's own name for a pattern. */
@@ -82,7 +82,7 @@ function locate(source: LoadableSource, required: boolean): OnResolveResult {
 
 /** The model's code is the body of a function, which can import nothing by itself. */
 function requireExternal({ path }: OnLoadArgs): OnLoadResult {
-  const isProcess = /^(?:node:)?process$/.test(path); // of which the model has its own
+  const isProcess = /^(?:node:)?process$/.test(path); // the model has its own
   const module = isProcess ? 'process' : `process.getBuiltinModule(${JSON.stringify(path)})`;
   return { contents: `module.exports = ${module};` };
 }
@@ -138,7 +138,7 @@ function withoutSourceMap(script: string | Uint8Array): string {
   return text.replaceAll(/(?<=\/[/*][#@] )sourceMappingURL=/g, 'sourceMappingUrl=');
 }
 
-/** Nothing for a JSON file with a fault, whose place the engine tells. */
+/** Gives nothing for a JSON file with a fault, whose place the engine tells. */
 function tryAssetModule(...asset: Parameters<typeof assetModuleOf>): string | undefined {
   try {
     return assetModuleOf(...asset);

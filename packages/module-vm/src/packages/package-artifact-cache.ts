@@ -108,7 +108,7 @@ export class PackageArtifactCache {
     signal.throwIfAborted();
     await this.#filesystem.writeFile(identity.cachePath, code);
     signal.throwIfAborted();
-    // Last, so that a manifest never names an artifact that isn't there yet.
+    // The manifest comes last, so that it never names an artifact that isn't there yet.
     const manifest = JSON.stringify({ schemaVersion: 1, ...identity });
     await this.#filesystem.writeFile(requestPathOf(specifier), manifest);
     return identity;

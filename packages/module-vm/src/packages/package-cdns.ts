@@ -8,7 +8,7 @@ export interface PackageCdn {
   readonly origin: string;
 }
 
-/** In the order in which they are asked. */
+/** The servers in the order in which they are asked. */
 export const packageCdns: readonly PackageCdn[] = [
   { provider: 'esm.sh', origin: 'https://esm.sh' },
   { provider: 'jsdelivr', origin: 'https://cdn.jsdelivr.net' },

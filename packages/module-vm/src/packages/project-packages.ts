@@ -13,7 +13,7 @@ export interface ProjectPackages {
 }
 
 export interface PackageLock {
-  /** By install path, such as "node_modules/three"; the project itself is "". */
+  /** The packages by install path, such as "node_modules/three"; the project itself is "". */
   readonly packages: PlainRecord;
 }
 

@@ -160,7 +160,7 @@ export async function findScope(
   return undefined;
 }
 
-/** From the folder of the file up to the project's root. */
+/** The folders from that of the file up to the project's root. */
 function* foldersAbove(path: string): Generator<string> {
   do {
     path = parentPathOf(path);

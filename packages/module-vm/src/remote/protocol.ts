@@ -28,7 +28,7 @@ export const remoteBundlerProtocol = {
   },
   listens: {},
   notifies: {
-    /** Comes before the first bundle that may need it. */
+    /** A library, which comes before the first bundle that may need it. */
     module: z.object({
       name: z.string(),
       module: z.object({

@@ -12,7 +12,7 @@ type ModuleNotice = (typeof remoteBundlerProtocol.notifies.module)['_output'];
 
 /** The project's files, of which a bundle may read hundreds. Written are only downloaded packages. */
 export interface BundlerFiles extends Pick<VmFileSystem, 'writeFile'> {
-  /** Nothing is answered where nothing is. */
+  /** Answers nothing where nothing is. */
   stat(path: string): FoundFile | undefined;
   readFile(path: string): Uint8Array;
 }
@@ -53,7 +53,7 @@ export function serveBundler(port: ChannelPort, files: BundlerFiles): ChannelSer
 class BuildFiles implements VmFileSystem {
   readonly #files: BundlerFiles;
   readonly #stats = new Map<string, FoundFile | undefined>();
-  /** Of a file that is read twice, the first one: if it has changed since, the bundle is a mixture. */
+  /** The first hash of each file: if the file has changed when it is read again, the bundle is a mixture. */
   readonly hashes = new Map<string, string>();
   hasLostFile = false;
 

@@ -1,6 +1,6 @@
 import type { Loader } from 'esbuild';
 
-/** As what model code gets a source that it imports. */
+/** The form in which model code gets a source that it imports. */
 export type SourceIntent = 'script' | 'json' | 'text' | 'bytes';
 
 const scriptLoaders: Readonly<Record<string, Loader>> = {

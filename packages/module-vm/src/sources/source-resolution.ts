@@ -7,9 +7,9 @@ export interface SourceRequest {
   readonly importer: string;
   /** The folder or URL that relative imports start from, where it isn't the importer's own. */
   readonly resolveDirectory?: string | undefined;
-  /** Of the import statement: `with { type: "text" }`. */
+  /** The attributes of the import statement: `with { type: "text" }`. */
   readonly attributes?: ImportAttributes;
-  /** Imported by `require`, for which a package may have a file of its own. */
+  /** Whether `require` imports the source, for which a package may have a file of its own. */
   readonly required?: boolean;
 }
 
@@ -18,7 +18,7 @@ export type ImportAttributes = Readonly<Record<string, string>>;
 /** Where an import leads. */
 export type SourceResolution =
   | LoadableSource
-  /** Left to Node.js, which runs the bundle. */
+  /** A module that is left to Node.js, which runs the bundle. */
   | { readonly kind: 'external'; readonly specifier: string }
   | UnsupportedSource;
 
@@ -29,7 +29,7 @@ export interface SourceFile {
   readonly id: string;
   readonly path: string;
   readonly intent: SourceIntent;
-  /** Its content stays out of the code, and is read again when the model runs. */
+  /** The source's content stays out of the code, and is read again when the model runs. */
   readonly isAsset: boolean;
 }
 

@@ -74,7 +74,7 @@ export class BundlerSourceSession {
   readonly #detectedModules = new Set<string>();
   readonly #dependencies = new Set<string>();
   readonly #unresolvedPaths = new Set<string>();
-  /** By package name; the first one stays. */
+  /** The first issue of each package, by its name. */
   readonly #issues = new Map<string, PackageIssue>();
   #project: Promise<ProjectPackages> | undefined;
   #completed = false;

@@ -60,7 +60,7 @@ export interface ParameterSetContext {
   /** Checked writes of the active request that met a conflict. */
   readonly attempts: number;
   readonly change: PreparedChange | undefined;
-  /** Of the latest request. */
+  /** The outcome of the latest request. */
   readonly outcome: ParameterOutcome | undefined;
   /** What has to be read anew before anything is planned; "manifest" includes the record. */
   readonly refresh: 'manifest' | 'record' | undefined;

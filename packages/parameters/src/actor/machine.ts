@@ -53,7 +53,7 @@ export interface LoadInput extends Pick<ParameterSetContext, 'target' | 'resolut
   readonly manifest: ParameterManifest | undefined;
 }
 
-/** What the machine has done for it; it only decides. */
+/** The work that the machine has others do, since it only decides. */
 export interface ParameterSetWork {
   readonly load: PromiseActorLogic<ParameterSnapshot, LoadInput>;
   readonly commit: PromiseActorLogic<CheckedResult, PreparedChange>;
@@ -61,7 +61,7 @@ export interface ParameterSetWork {
   readonly observe: CallbackActorLogic<EventObject, readonly string[]>;
 }
 
-/** Before a lost watch is opened again. */
+/** The wait before a lost watch is opened again. */
 const RECONNECT_MILLISECONDS = 1000;
 
 /** Puts a decision to work: the context changes, and then whoever listens is told. */
@@ -244,7 +244,7 @@ export function createParameterSetMachine(actors: ParameterSetWork) {
                 { guard: 'isActive', target: 'applying', actions: 'confirm' },
                 { actions: 'refuse' },
               ],
-              // Nothing of it is under way yet, and whoever should confirm it may be gone.
+              // Nothing of the request is under way yet, and whoever should confirm it may be gone.
               cancel: [
                 { guard: 'isActive', target: 'route', actions: 'cancelActive' },
                 { actions: 'cancel' },

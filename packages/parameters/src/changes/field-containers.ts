@@ -28,7 +28,7 @@ export function withContainers(
       if (valueAtPointer(used, place) === undefined) {
         values = setPointer(values, place, containerAt(manifest, values, place));
       }
-      if (!isPlainRecord(valueAtPointer(values, place))) break; // what lies in a list is stored with it
+      if (!isPlainRecord(valueAtPointer(values, place))) break; // members of a list are stored with it
     }
   }
   return values;

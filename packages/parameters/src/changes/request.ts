@@ -19,7 +19,7 @@ export interface ParameterRequest {
 export type ParameterOperation =
   | ValueEdit
   | { readonly kind: 'batch'; readonly group: string; readonly edits: readonly FieldEdit[] }
-  /** Back to the model's defaults. */
+  /** Puts the model's defaults back. */
   | { readonly kind: 'reset-group'; readonly group: string }
   | ReplaceGroupValues
   | { readonly kind: 'delete-group'; readonly group: string }

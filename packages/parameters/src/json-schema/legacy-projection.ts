@@ -118,9 +118,9 @@ function projectNode(node: PlainRecord, pointer: string, claims: Claims): PlainR
 
 /** Whether draft-07 would take the keyword for something else. */
 function isMisleading(node: PlainRecord, keyword: string): boolean {
-  if (keyword === 'properties') return node.type === 'tuple'; // its items, by name
+  if (keyword === 'properties') return node.type === 'tuple'; // a tuple's items, by name
   if (keyword === 'additionalProperties') return node.$extends !== undefined; // it would rule out what is inherited
-  return numberKeywords.includes(keyword) && typeof node[keyword] === 'string'; // of numbers that are text
+  return numberKeywords.includes(keyword) && typeof node[keyword] === 'string'; // a limit of numbers that are text
 }
 
 /** What would clash with the node's own keywords: draft-07 ignores all that stands beside a `$ref`. */

@@ -36,7 +36,7 @@ export function resolveReference(root: PlainRecord, reference: string): unknown 
 
 function decodedFragment(reference: string): string {
   if (reference !== '#' && !reference.startsWith('#/')) {
-    // Other documents, and anchors by name.
+    // References to other documents, and to anchors by name, aren't followed.
     throw new ProjectionError('UNRESOLVED_REFERENCE', reference, 'target does not exist');
   }
   try {

@@ -143,7 +143,7 @@ function judgementOf(
   return { ...own, ...others, allOf: [...(allOf as unknown[]), { anyOf }] };
 }
 
-/** A value that fits one of these, each of which is about another type. */
+/** The schema of values that fit one of the alternatives, each of which is about another type. */
 function unionOf(alternatives: readonly PlainRecord[]): PlainRecord {
   const [only, ...others] = alternatives;
   if (!only) return { not: { type: 'any' } };

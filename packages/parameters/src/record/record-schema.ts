@@ -3,7 +3,7 @@ import type { ParameterGroup, ParameterRecord } from '@zorlen/types';
 import { z } from 'zod';
 
 /**
- * A table of such members. Zod's own tables lose a member named "__proto__", and the next edit would then
+ * A table whose members fit the schema. Zod's own tables lose a member named "__proto__", and the next edit would then
  * delete it from the file.
  */
 function tableOf<Member>(member: z.ZodType<Member>) {

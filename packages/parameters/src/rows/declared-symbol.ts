@@ -3,7 +3,7 @@ import { getOwn } from '@zorlen/core';
 export interface UnitSymbols {
   readonly unit?: string;
   readonly symbol?: string;
-  /** "default", and "lang:" with a language tag. */
+  /** The symbols by "default", and by "lang:" with a language tag. */
   readonly symbols?: Readonly<Record<string, string>>;
 }
 

@@ -16,7 +16,7 @@ import { schemaNodeAt } from './schema-node.ts';
 export interface ParameterFieldProjection {
   /** The unit that the field's values are in. */
   readonly nativeUnit: string | undefined;
-  /** By schema keyword, for values in that unit; `default` is the model's own value. */
+  /** The constraints by schema keyword, for values in that unit; `default` is the model's own value. */
   readonly constraints: JsonObject;
   /** The facts about the field that nobody declared. */
   readonly inferredFields: readonly InferableFact[];

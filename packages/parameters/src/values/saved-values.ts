@@ -16,7 +16,7 @@ import { convertedConstraints, schemaTypesAtPointer } from './native-values.ts';
 import { setPointer, valueAtPointer } from './pointers.ts';
 
 export interface SavedValues {
-  /** In the model's own units. */
+  /** The values in the model's own units. */
   readonly values: JsonObject;
   /** Why values of the model's parameters were left out. */
   readonly misfits: readonly Misfit[];
@@ -66,7 +66,7 @@ export function fittingValues(manifest: ParameterManifest, record: ParameterReco
   return { values, misfits };
 }
 
-/** The values without those at the path. */
+/** The values without what stands at the path. */
 function without(
   values: JsonValue,
   [key = '', ...path]: readonly string[],

@@ -30,7 +30,7 @@ import { PendingCalls } from './pending-calls.ts';
 
 export interface ChannelClientOptions<Schemas extends ProtocolSchemas = ProtocolSchemas> {
   readonly port: ChannelPort;
-  /** Without them nothing is checked and every notification name is accepted. */
+  /** Without schemas nothing is checked and every notification name is accepted. */
   readonly protocolSchemas?: Schemas | undefined;
   /** Milliseconds of silence after which the channel expires; without it, it never does. */
   readonly livenessTimeout?: number | undefined;

@@ -12,7 +12,7 @@ export interface ProtocolSchemas {
   readonly listens: Readonly<
     Record<string, { readonly args?: z.ZodType; readonly event: z.ZodType }>
   >;
-  /** By name, whichever end sends the notification. A client drops names that aren't listed. */
+  /** The notifications by name, whichever end sends them. A client drops names that aren't listed. */
   readonly notifies: Readonly<Record<string, z.ZodType>>;
 }
 

@@ -15,7 +15,7 @@ export function extractTransferables(value: unknown): ArrayBuffer[] {
     if (met.has(item)) continue;
     met.add(item);
     if (!isByteBuffer(item)) {
-      // The first is looked into first. Pushed one by one: a long list has more than a call can take.
+      // The first member is looked into first. They are pushed one by one: a long list has more than a call can take.
       for (const member of Object.values(item).toReversed()) open.push(member);
     } else if (item instanceof ArrayBuffer && !isMarkedAsUntransferable(item)) {
       buffers.push(item);

@@ -55,7 +55,7 @@ export function validateWireFrame({
 
 const maxIssuesOfAlternative = 5; // enough to see what is wrong, short enough for a message
 
-/** Of a union's alternatives, the one that came closest tells best what is wrong. */
+/** The issues of an alternative, where a union has some: the one that came closest tells best what is wrong. */
 function issuesOf(issue: z.core.$ZodIssue): WireIssue[] {
   const alternatives = issue.code === 'invalid_union' ? issue.errors : [];
   const closest = alternatives.toSorted((first, second) => first.length - second.length)[0];
