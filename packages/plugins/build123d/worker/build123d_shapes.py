@@ -83,7 +83,7 @@ def _part_of(shape, name):
 
 
 def diagonal_of(parts):
-    """Of the box around all parts."""
+    """The diagonal of the box around all parts."""
     boxes = [part.shape.bounding_box() for part in parts]
     if not boxes:
         return 0
@@ -95,7 +95,7 @@ def diagonal_of(parts):
 
 
 def mesh_faces(part, linear_tolerance, angular_tolerance):
-    """Each face has vertices of its own, so that its rim stays sharp."""
+    """Meshes the faces. Each has vertices of its own, so that its rim stays sharp."""
     faces = Faces()
     part.shape.mesh(linear_tolerance, angular_tolerance)  # once, so that neighbours share the points of their edge
     for face in part.shape.faces():
