@@ -33,6 +33,16 @@ export {
 } from './rooted-path.ts';
 export { SingleFlight } from './single-flight.ts';
 export {
+  runMachine,
+  type Decision,
+  type RunningMachine,
+  type RunStep,
+  type StepDone,
+  type StepEvent,
+  type StepFailed,
+  type Wait,
+} from './state-machine.ts';
+export {
   isEqual,
   isJsonObject,
   isJsonValue,

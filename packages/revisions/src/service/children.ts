@@ -1,3 +1,4 @@
+import { runMachine } from '@zorlen/core';
 import { createBackupEffects } from '../actors/backup.ts';
 import { createBranchEffects, createMerge } from '../actors/branches.ts';
 import { createCheckoutEffects } from '../actors/checkouts.ts';
@@ -9,7 +10,6 @@ import { createTurnEffects } from '../actors/turns.ts';
 import { decideBranch, openBranch } from '../workflows/branch.ts';
 import { decideCheckout, openCheckout } from '../workflows/checkout.ts';
 import { decideRegistry, openRegistry } from '../workflows/checkouts.ts';
-import { runMachine } from '../workflows/machine.ts';
 import { decidePublish, openPublish } from '../workflows/publish.ts';
 import { decideRemote, openRemote } from '../workflows/remote.ts';
 import { decideResolution, openResolution } from '../workflows/resolution.ts';

@@ -1,9 +1,9 @@
 // Does what a person asks of branches, one thing at a time. Before files are replaced, those that are there are saved.
 
+import type { Decision, RunStep, StepDone, StepEvent, StepFailed } from '@zorlen/core';
 import type { BranchVerbFacet } from '../channel/status.ts';
 import type { BranchEffects } from './effects.ts';
-import type { CutAnswer, CutRequest, RevisionFact } from './facts.ts';
-import type { Decision, RunStep, StepDone, StepEvent, StepFailed, Tell } from './machine.ts';
+import type { CutAnswer, CutRequest, RevisionFact, Tell } from './facts.ts';
 import type { BranchMessage, BranchVerb } from './project-children.ts';
 
 export type BranchEvent = BranchMessage | StepEvent<BranchEffects>;

@@ -1,5 +1,6 @@
 // Saves one checkout: one cut at a time, one answer for each asker, and the word on whether its files are saved.
 
+import type { Decision, RunStep, StepDone, StepEvent, StepFailed, Wait } from '@zorlen/core';
 import type { GitOperationInProgress } from '../contract/port.ts';
 import {
   answersTo,
@@ -11,8 +12,13 @@ import {
   type QueuedCut,
 } from './cut-queue.ts';
 import type { CapturedPlace, CheckoutEffects, CheckoutHead } from './effects.ts';
-import type { CheckoutStatus, CheckoutStatusChanged, CutAnswer, CutRequest } from './facts.ts';
-import type { Decision, RunStep, StepDone, StepEvent, StepFailed, Tell, Wait } from './machine.ts';
+import type {
+  CheckoutStatus,
+  CheckoutStatusChanged,
+  CutAnswer,
+  CutRequest,
+  Tell,
+} from './facts.ts';
 
 export type CheckoutEvent =
   | CutRequest

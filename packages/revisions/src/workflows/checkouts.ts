@@ -1,10 +1,10 @@
 // The checkouts of a project and the agent runs that work in them. One change at a time: leases first, then those that
 // end, then folders that are added or removed.
 
+import type { Decision, RunStep, StepDone, StepEvent, StepFailed } from '@zorlen/core';
 import type { TurnKey } from '@zorlen/types';
 import type { RegistryEffects } from './effects.ts';
-import type { CheckoutRecord, RegistryFact } from './facts.ts';
-import type { Decision, RunStep, StepDone, StepEvent, StepFailed, Tell } from './machine.ts';
+import type { CheckoutRecord, RegistryFact, Tell } from './facts.ts';
 
 export type CheckoutOperation =
   | {

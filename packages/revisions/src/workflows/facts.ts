@@ -6,6 +6,12 @@ import type { ResolutionFacet, RevisionStatus } from '../channel/status.ts';
 import type { GitOperationInProgress } from '../contract/port.ts';
 import type { CutTrigger, TurnCut } from '../contract/provenance.ts';
 
+/** Tells the project machine something. */
+export interface Tell<Fact> {
+  readonly type: 'tell';
+  readonly fact: Fact;
+}
+
 // Cuts: a cut saves the files of one checkout as a revision.
 
 export interface CutOfTurn {

@@ -1,5 +1,6 @@
 // What the project machine knows, hears and does.
 
+import type { Decision, RunStep, StepEvent } from '@zorlen/core';
 import type { ResolutionFacet, RevisionStatus } from '../channel/status.ts';
 import type { ProjectEffects } from './effects.ts';
 import type {
@@ -12,7 +13,6 @@ import type {
   TurnAdmission,
   TurnCommand,
 } from './facts.ts';
-import type { Decision, RunStep, StepEvent } from './machine.ts';
 import type {
   BranchVerb,
   ChildKind,

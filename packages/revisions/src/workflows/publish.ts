@@ -1,10 +1,10 @@
 // Publishes a version: it gets its name, the cloud gets the revision, and then a link to it.
 
+import type { Decision, RunStep, StepDone, StepEvent } from '@zorlen/core';
 import type { PublishFacet } from '../channel/status.ts';
 import type { VersionTag } from '../contract/provenance.ts';
 import type { PublishDraft, PublishEffects } from './effects.ts';
-import type { PushOutcome, RevisionFact } from './facts.ts';
-import type { Decision, RunStep, StepDone, StepEvent, Tell } from './machine.ts';
+import type { PushOutcome, RevisionFact, Tell } from './facts.ts';
 
 export type PublishMessage =
   | { readonly type: 'publish'; readonly requestId: string; readonly draft: PublishDraft }

@@ -1,11 +1,11 @@
 // Connects a project with one backup: a folder, a Git host or the maker's cloud. What goes there is the sync machine's.
 
+import type { Decision, RunStep, StepDone, StepEvent, StepFailed } from '@zorlen/core';
 import type { RemoteFacet } from '../channel/status.ts';
 import type { RevisionRemote } from '../contract/port.ts';
 import type { RemoteEffects, RemoteWish } from './effects.ts';
-import type { PushOutcome, RevisionFact } from './facts.ts';
+import type { PushOutcome, RevisionFact, Tell } from './facts.ts';
 import { failureOf, type SyncFailure } from './sync-failures.ts';
-import type { Decision, RunStep, StepDone, StepEvent, StepFailed, Tell } from './machine.ts';
 
 export type RemoteMessage =
   | ({ readonly type: 'connect' } & RemoteWish)

@@ -1,9 +1,9 @@
 // Keeps what a person has decided of one conflict until all of it is, and then has it recorded.
 
+import type { Decision, RunStep, StepDone, StepEvent, StepFailed } from '@zorlen/core';
 import type { ResolutionFacet } from '../channel/status.ts';
 import type { ConflictSide, ResolutionEffects } from './effects.ts';
-import type { ConflictEntry, RevisionFact } from './facts.ts';
-import type { Decision, RunStep, StepDone, StepEvent, StepFailed, Tell } from './machine.ts';
+import type { ConflictEntry, RevisionFact, Tell } from './facts.ts';
 import type { ResolutionCommand, ResolutionMessage } from './project-children.ts';
 
 export type ResolutionEvent = ResolutionMessage | StepEvent<ResolutionEffects>;

@@ -1,10 +1,10 @@
 // Returns the files of the selected checkout to earlier ones. They are saved before, so nothing is lost, and again after,
 // so a branch only ever gains revisions. Nobody is asked whether they are sure: a restore can be taken back.
 
+import type { Decision, RunStep, StepEvent, StepFailed } from '@zorlen/core';
 import type { RestoreFacet } from '../channel/status.ts';
 import type { RestoreEffects } from './effects.ts';
-import type { CutAnswer, CutRequest, RevisionFact } from './facts.ts';
-import type { Decision, RunStep, StepEvent, StepFailed, Tell } from './machine.ts';
+import type { CutAnswer, CutRequest, RevisionFact, Tell } from './facts.ts';
 import type { RestoreMessage, RestoreVerb } from './project-children.ts';
 
 export type RestoreEvent = RestoreMessage | StepEvent<RestoreEffects>;

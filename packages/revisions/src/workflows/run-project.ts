@@ -1,8 +1,7 @@
-import { Topic } from '@zorlen/core';
+import { runMachine, Topic } from '@zorlen/core';
 import type { RevisionStatus } from '../channel/status.ts';
 import type { ProjectEffects } from './effects.ts';
 import type { RevisionFact } from './facts.ts';
-import { runMachine } from './machine.ts';
 import { decideProject, openProject } from './project.ts';
 import type { ChildKind, ChildMessages, ChildSubjects } from './project-children.ts';
 import {

@@ -2,10 +2,10 @@
 // with our own files saved first, then its chats and other records, and then it gets what it lacks. A save alone is only
 // pushed. What fails stays owed, and is tried again.
 
+import type { Decision, RunStep, StepDone, StepEvent, StepFailed, Wait } from '@zorlen/core';
 import type { SyncFacet } from '../channel/status.ts';
 import type { PushedRefs, SyncEffects } from './effects.ts';
-import type { CutAnswer, PushOutcome, RevisionFact, SyncEvent } from './facts.ts';
-import type { Decision, RunStep, StepDone, StepEvent, StepFailed, Tell, Wait } from './machine.ts';
+import type { CutAnswer, PushOutcome, RevisionFact, SyncEvent, Tell } from './facts.ts';
 import { failureOf, retryAfter, type SyncFailure } from './sync-failures.ts';
 
 export type SyncMessage =

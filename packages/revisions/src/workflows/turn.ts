@@ -1,18 +1,19 @@
 // One attempt of an agent's turn, and its hold on a checkout. What the person had changed there is saved apart first,
 // and then what the agent has made, as one revision. Each attempt ends once: saved, in conflict or released.
 
+import type { Decision, RunStep, StepDone, StepEvent, StepFailed } from '@zorlen/core';
 import type { TurnKey } from '@zorlen/types';
 import type { TurnCut } from '../contract/provenance.ts';
 import type { TurnEffects } from './effects.ts';
 import type {
   CutAnswer,
   CutRequest,
+  Tell,
   TurnAdmission,
   TurnAnnouncement,
   TurnCommand,
   TurnFact,
 } from './facts.ts';
-import type { Decision, RunStep, StepDone, StepEvent, StepFailed, Tell } from './machine.ts';
 import { attemptIdOf } from './turn-keys.ts';
 
 export type TurnEvent = Pick<TurnCommand, 'type'> | CutAnswer | StepEvent<TurnEffects>;

@@ -1,7 +1,7 @@
+import type { Decision } from '@zorlen/core';
 import { expect, test } from 'vitest';
 import { decideBranch, openBranch, type BranchEvent, type BranchState } from './branch.ts';
 import type { CutAnswer } from './facts.ts';
-import type { Decision } from './machine.ts';
 import {
   decidePublish,
   openPublish,

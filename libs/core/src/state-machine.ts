@@ -1,7 +1,8 @@
 // The common form of the machines that decide: a state and an event give the next state and what is to be done. This
 // frame does it, and reports back with an event.
 
-import { after, codeOf, messageOf } from '@zorlen/core';
+import { codeOf, messageOf } from './errors.ts';
+import { after } from './timers.ts';
 
 type InputOf<Step> = Step extends (input: infer Input, signal: AbortSignal) => unknown
   ? Input
@@ -34,12 +35,6 @@ export interface StepFailed<Effects> {
 }
 
 export type StepEvent<Effects> = StepDone<Effects> | StepFailed<Effects>;
-
-/** Tells the project machine something. */
-export interface Tell<Fact> {
-  readonly type: 'tell';
-  readonly fact: Fact;
-}
 
 /** Has the event sent after a while. */
 export interface Wait<Event> {
