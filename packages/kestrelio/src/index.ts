@@ -12,10 +12,8 @@ export { Location, Pos, Rot } from './values/location.ts';
 export { Plane } from './values/plane.ts';
 export {
   ACCURACY,
-  ClosestPoints,
   Continuity,
   Curvature,
-  Hit,
   Nurbs,
   NurbsSurface,
   TOLERANCE,
@@ -26,7 +24,9 @@ import './topology/bends.ts';
 import './topology/edge-edits.ts';
 import './topology/joints.ts';
 import './topology/meetings.ts';
+import './topology/neighbours.ts';
 import './topology/projection.ts';
+import './topology/selections.ts';
 export type { Convexity } from './topology/convexity.ts';
 export {
   CenterArc,
@@ -46,13 +46,14 @@ export { Line, Polyline } from './curves/lines.ts';
 export { Bezier, makeCompatible, Spline } from './curves/splines.ts';
 export { Edge } from './topology/edge.ts';
 export { Face } from './topology/face.ts';
+export { Hit } from './topology/hit.ts';
 export { GridLocations, HexLocations, Locations, PolarLocations } from './topology/locations.ts';
 export { Shape } from './topology/shape.ts';
 export { ShapeList } from './topology/shape-list.ts';
 export { Vertex } from './topology/vertex.ts';
 export { Wire } from './topology/wire.ts';
 
-import './bodies/distances.ts';
+export { ClosestPoints } from './bodies/distances.ts';
 import './bodies/face-attributes.ts';
 export { Problem } from './bodies/problems.ts';
 import './drawings/outlines.ts';
@@ -61,6 +62,7 @@ import './bodies/rays.ts';
 import './booleans/booleans.ts';
 import './parts/cells.ts';
 import './bodies/classify.ts';
+import './parts/from-mesh.ts';
 import './parts/heal.ts';
 import './parts/meeting-selections.ts';
 import './parts/imprint.ts';

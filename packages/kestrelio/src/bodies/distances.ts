@@ -8,10 +8,34 @@ import { Face } from '../topology/face.ts';
 import { Shape } from '../topology/shape.ts';
 import { Vertex, _point } from '../topology/vertex.ts';
 import { Wire } from '../topology/wire.ts';
-import { ClosestPoints } from '../values/records.ts';
 import { _formatG, _typeName } from '../values/text.ts';
-import { type PointLike, _vec } from '../values/vector.ts';
+import { type PointLike, type Vector, _vec } from '../values/vector.ts';
 import { _Body } from '../topology/body.ts';
+
+/** The nearest points of a body and another shape. */
+export class ClosestPoints {
+  readonly point: Vector;
+  readonly otherPoint: Vector;
+  readonly distance: number;
+  /** The body's face at `point`; at an edge, one of those that meet there. */
+  readonly face: Face | null;
+  /** None on an edge or a wire. */
+  readonly otherFace: Face | null;
+
+  constructor(
+    point: Vector,
+    otherPoint: Vector,
+    distance: number,
+    face: Face | null = null,
+    otherFace: Face | null = null,
+  ) {
+    this.point = point;
+    this.otherPoint = otherPoint;
+    this.distance = distance;
+    this.face = face;
+    this.otherFace = otherFace;
+  }
+}
 
 declare module '../topology/body.ts' {
   interface _Body {

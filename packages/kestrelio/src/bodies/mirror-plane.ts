@@ -1,5 +1,5 @@
 import type { BoundBox } from '../values/box.ts';
-import { _asPlane } from '../topology/shape-list.ts';
+import { _asPlane } from '../topology/as-plane.ts';
 import { Axis } from '../values/axis.ts';
 import { Plane } from '../values/plane.ts';
 import { _formatG } from '../values/text.ts';

@@ -1,10 +1,10 @@
-import type { BrepId, MassRecord } from '@zorlen/nurbs-kernel';
+import type { BrepId } from '@zorlen/nurbs-kernel';
 import { _Body, type BodyAttributes, type BodyInfo } from '../topology/body.ts';
 import { _unmeasurable } from './verdicts.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { _crashOf, _isCrash } from '../kernel/native-failures.ts';
 import { KernelError, ModelingError } from '../kernel/errors.ts';
-import type { BrepHandle } from '../kernel/handles.ts';
+import type { BrepHandle, Measurement } from '../kernel/handles.ts';
 import { ext, k } from '../kernel/module.ts';
 import { _warn } from '../kernel/warnings.ts';
 import { type Matrix, determinantOf, mapDirection, mapPoint } from '../values/matrices.ts';
@@ -30,15 +30,6 @@ export interface PartInfo extends BodyInfo {
   readonly voids: number;
   /** Of a part that was hollowed: what became of the corners of its walls. */
   readonly corners?: 'sharp' | 'round';
-}
-
-/** A measurement of the kernel, with how fine it was asked to be. */
-export interface Measurement extends MassRecord {
-  readonly accuracy: number;
-  /** By which share of the volume the faces fail to close up. */
-  readonly gaps: number;
-  /** Notes that the person has read already. */
-  readonly said: Set<string>;
 }
 
 // How sure it is that a body is sound, on a rising scale.

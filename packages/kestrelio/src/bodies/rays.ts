@@ -8,7 +8,7 @@ import { _tessellate, _triangleFaces, faceMeshes } from '../meshes/tessellation.
 import type { Face } from '../topology/face.ts';
 import type { Axis } from '../values/axis.ts';
 import type { BoundBox } from '../values/box.ts';
-import { Hit } from '../values/records.ts';
+import { Hit } from '../topology/hit.ts';
 import { type PointLike, Vector, _vec } from '../values/vector.ts';
 import { _Body } from '../topology/body.ts';
 

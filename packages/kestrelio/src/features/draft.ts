@@ -6,7 +6,7 @@ import { ext, k } from '../kernel/module.ts';
 import { Part } from '../bodies/part.ts';
 import { _flattenFaces, type FaceSelection } from '../bodies/selection.ts';
 import { Face } from '../topology/face.ts';
-import { _asPlane } from '../topology/shape-list.ts';
+import { _asPlane } from '../topology/as-plane.ts';
 import type { Shape } from '../topology/shape.ts';
 import type { Location } from '../values/location.ts';
 import type { Plane } from '../values/plane.ts';

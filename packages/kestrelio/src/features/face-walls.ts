@@ -6,6 +6,7 @@ import { _orElse } from '../kernel/fallback.ts';
 import { k } from '../kernel/module.ts';
 import { Part } from '../bodies/part.ts';
 import type { FaceSelection } from '../bodies/selection.ts';
+import type { WallSelection } from '../parts/shelling.ts';
 import { Face } from '../topology/face.ts';
 import { _finite, _isIterable } from '../values/checks.ts';
 import { _formatG } from '../values/text.ts';
@@ -13,11 +14,6 @@ import { type Vector, _vec } from '../values/vector.ts';
 import { _cavitySolids } from './face-cavities.ts';
 import { _edit } from './face-edits.ts';
 import { _faceText } from './face-texts.ts';
-
-/** Faces whose walls get a thickness of their own, with that thickness. */
-export type WallSelection =
-  | ReadonlyMap<FaceSelection, number>
-  | Iterable<readonly [faces: FaceSelection, thickness: number]>;
 
 export interface Wall {
   readonly face: Face;

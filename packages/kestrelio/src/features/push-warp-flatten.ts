@@ -12,7 +12,7 @@ import { Shell } from '../bodies/shell.ts';
 import { Sketch } from '../bodies/sketch.ts';
 import { Edge } from '../topology/edge.ts';
 import { Face } from '../topology/face.ts';
-import { _asPlane } from '../topology/shape-list.ts';
+import { _asPlane } from '../topology/as-plane.ts';
 import { Wire } from '../topology/wire.ts';
 import { _isIterable, _isPositive } from '../values/checks.ts';
 import type { Location } from '../values/location.ts';

@@ -1,5 +1,4 @@
-import type { BrepId, ShellRecord, Tag } from '@zorlen/nurbs-kernel';
-import type { Measurement, Part } from '../bodies/part.ts';
+import type { BrepId, MassRecord, ShellRecord, Tag } from '@zorlen/nurbs-kernel';
 import type { Matrix } from '../values/matrices.ts';
 import { KernelError, _disposed } from './errors.ts';
 import { ext } from './module.ts';
@@ -97,13 +96,19 @@ export class Handle {
   }
 }
 
-/** What a merged body was made of. */
+/** A measurement of the kernel, with how fine it was asked to be. */
+export interface Measurement extends MassRecord {
+  readonly accuracy: number;
+  /** By which share of the volume the faces fail to close up. */
+  readonly gaps: number;
+  /** Notes that the person has read already. */
+  readonly said: Set<string>;
+}
+
+/** What a merged body was made of. `parts/merge.ts` adds the parts to this record. */
 export interface MergeRecord {
-  readonly parts: readonly Part[];
   /** From where the parts lay to where the body is now. */
   readonly placement: Matrix;
-  /** For each cell the parts that it lies in, once that was asked for. */
-  cells: readonly (readonly Part[])[] | null;
 }
 
 /** The handle of a body, with what was found out about it. Bodies never change once they have one. */
@@ -117,7 +122,7 @@ export class BrepHandle extends Handle {
   shells: readonly [readonly ShellRecord[], readonly (readonly number[])[]] | null = null;
   merged: MergeRecord | null = null;
   /** For one cell of a merged part, the parts that it lies in. */
-  sources: readonly Part[] | null = null;
+  sources: readonly object[] | null = null;
   /** What rays are cast against, by purpose. */
   readonly meshes = new Map<string, unknown>();
   /** Whether the body, or one that it was made from, was read from a file. */

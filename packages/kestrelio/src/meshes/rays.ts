@@ -2,7 +2,7 @@ import { attachMethods } from '../values/attach-methods.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { ext } from '../kernel/module.ts';
 import { Axis } from '../values/axis.ts';
-import { Hit } from '../values/records.ts';
+import { Hit } from '../topology/hit.ts';
 import { type PointLike, Vector, _direction, _vec } from '../values/vector.ts';
 import { Mesh, _flatNormals } from './mesh.ts';
 

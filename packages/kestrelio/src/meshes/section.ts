@@ -1,7 +1,7 @@
 import { attachMethods } from '../values/attach-methods.ts';
 import { scope } from '../kernel/handles.ts';
 import { Polyline } from '../curves/lines.ts';
-import { _levels } from '../parts/section.ts';
+import { _levels } from '../values/levels.ts';
 import { type ShapeList, _list } from '../topology/shape-list.ts';
 import type { Wire } from '../topology/wire.ts';
 import { type Axis, Z } from '../values/axis.ts';

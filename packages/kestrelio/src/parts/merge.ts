@@ -18,6 +18,14 @@ declare module '../bodies/part.ts' {
   }
 }
 
+declare module '../kernel/handles.ts' {
+  interface MergeRecord {
+    readonly parts: readonly Part[];
+    /** For each cell the parts that it lies in, once that was asked for. */
+    cells: readonly (readonly Part[])[] | null;
+  }
+}
+
 const HINT = 'the parts may only touch along an edge or at a point';
 export const _IN_PLACE = [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1];
 

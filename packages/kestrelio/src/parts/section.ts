@@ -5,10 +5,11 @@ import { scope } from '../kernel/handles.ts';
 import { _crashOf, _isCrash } from '../kernel/native-failures.ts';
 import { ext, k } from '../kernel/module.ts';
 import { Sketch } from '../bodies/sketch.ts';
-import { _asPlane } from '../topology/shape-list.ts';
+import { _asPlane } from '../topology/as-plane.ts';
 import type { Shape } from '../topology/shape.ts';
 import { type Axis, Z } from '../values/axis.ts';
 import type { Location } from '../values/location.ts';
+import { _levels } from '../values/levels.ts';
 import { Plane } from '../values/plane.ts';
 import { type PointLike, Vector, _direction, _vec } from '../values/vector.ts';
 import { Part } from '../bodies/part.ts';
@@ -87,9 +88,3 @@ attachMethods(Part, {
     });
   },
 });
-
-/** The middles of layers that are stacked from the lowest point up, as far as they lie below the highest one. */
-export function _levels(low: number, high: number, step: number): number[] {
-  const count = Math.max(0, Math.ceil((high - low) / step - 0.5 - 1e-9));
-  return Array.from({ length: count }, (_, layer) => low + (layer + 0.5) * step);
-}

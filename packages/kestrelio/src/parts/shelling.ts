@@ -7,7 +7,6 @@ import { _isCrash } from '../kernel/native-failures.ts';
 import { ext, k } from '../kernel/module.ts';
 import { _opts, declareOptions } from '../kernel/options.ts';
 import { _offsetProblem } from '../bodies/verdicts.ts';
-import type { WallSelection } from '../features/face-walls.ts';
 import { BoundBox } from '../values/box.ts';
 import { _isPositive } from '../values/checks.ts';
 import { Part } from '../bodies/part.ts';
@@ -21,6 +20,11 @@ import {
   _sharpOffsetReach,
   _shellHint,
 } from './wall-room.ts';
+
+/** Faces whose walls get a thickness of their own, with that thickness. */
+export type WallSelection =
+  | ReadonlyMap<FaceSelection, number>
+  | Iterable<readonly [faces: FaceSelection, thickness: number]>;
 
 export interface ShellOptions {
   /** Whether the walls grow outward from the part's faces, which then become the inside. */

@@ -1,6 +1,7 @@
 import { ModelingError } from '../kernel/errors.ts';
 import { Edge } from '../topology/edge.ts';
-import { ShapeList, _asPlane } from '../topology/shape-list.ts';
+import { _asPlane } from '../topology/as-plane.ts';
+import { ShapeList } from '../topology/shape-list.ts';
 import { Wire, _fitPlane } from '../topology/wire.ts';
 import { Plane } from '../values/plane.ts';
 import { _typeName } from '../values/text.ts';

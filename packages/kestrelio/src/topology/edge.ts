@@ -8,7 +8,6 @@ import { BoundBox } from '../values/box.ts';
 import { _fmtPoint, _formatG } from '../values/text.ts';
 import { type PointLike, Vector, _vec } from '../values/vector.ts';
 import { _transformCurve } from './curves.ts';
-import { Face } from './face.ts';
 import type { Matrix } from '../values/matrices.ts';
 import { type ShapeList, _list } from './shape-list.ts';
 import { Shape } from './shape.ts';
@@ -136,12 +135,6 @@ export class Edge extends Shape {
 
   edges(): ShapeList<Edge> {
     return _list([this]);
-  }
-
-  /** The faces of its body that meet in it. */
-  override faces(): ShapeList<Face> {
-    const { _owner: owner, _e: edge } = this;
-    return _list(owner && edge ? k.edge_faces(edge).map((face) => new Face(owner, face)) : []);
   }
 
   /** Its start and its end. */

@@ -5,7 +5,8 @@ import { Plane } from '../values/plane.ts';
 import { type PointLike, Vector } from '../values/vector.ts';
 import { Face } from './face.ts';
 import { Placeable } from './placeable.ts';
-import { ShapeList, _asPlane, _list } from './shape-list.ts';
+import { _asPlane } from './as-plane.ts';
+import { ShapeList, _list } from './shape-list.ts';
 import { Vertex } from './vertex.ts';
 import { _isIterable } from '../values/checks.ts';
 

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { Box, Cylinder, Location, Plane, ShapeList, Vertex, Z } from '../index.ts';
-import { _asPlane, _list } from './shape-list.ts';
+import { _asPlane } from './as-plane.ts';
+import { _list } from './shape-list.ts';
 
 const heights = (...all: number[]) => _list(all.map((z) => new Vertex([0, 0, z])));
 

@@ -1,17 +1,9 @@
-import { _crashOf, _isCrash } from '../kernel/native-failures.ts';
-import { KernelError } from '../kernel/errors.ts';
 import { Axis, X, Y, Z } from '../values/axis.ts';
 import { BoundBox } from '../values/box.ts';
-import { Location } from '../values/location.ts';
-import { Plane } from '../values/plane.ts';
-import { _reprValue, _typeName } from '../values/text.ts';
-import { type PointLike, Vector, _direction, _vec } from '../values/vector.ts';
-import { Face } from './face.ts';
-import { _normalRange } from './normal-range.ts';
+import { _reprValue } from '../values/text.ts';
+import { type PointLike, type Vector, _vec } from '../values/vector.ts';
 import type { Placeable } from './placeable.ts';
-import { Shape } from './shape.ts';
-import { _shellsOf } from './shells.ts';
-import { _historyTags, _itemTags } from './tags.ts';
+import type { Shape } from './shape.ts';
 
 /** What shapes are grouped and sorted by: an axis, a property's name, or a function. */
 export type SortKey<Member = Shape> = Axis | string | ((shape: Member) => number);
@@ -91,54 +83,6 @@ export class ShapeList<Member extends Placeable = Shape> extends Array<Member> {
     return this.groupBy(Z).at(-1) ?? new ShapeList<Member>();
   }
 
-  /** The faces that lie in a plane. */
-  planar(): ShapeList<Face> {
-    return this.#faces().filter((face) => face.isPlanar);
-  }
-
-  /** The faces between two cells of a merged part. */
-  get shared(): ShapeList<Face> {
-    return this.#faces().filter((face) => _shellsOf(face._owner)[1][face._f.index]!.length > 1);
-  }
-
-  /** The faces that look in a direction all over, to within `maxAngle` degrees. */
-  facing(direction: PointLike | Axis, maxAngle = 0.001): ShapeList<Face> {
-    const wanted = _direction(direction, 'facing');
-    return this.#faces().filter((face) => {
-      try {
-        if (face.geomType === 'plane') return face.normalAt().angleTo(wanted) <= maxAngle;
-        if (face.normalAt(face.interiorPoint()).angleTo(wanted) > maxAngle) return false;
-        const [lowest] = _normalRange(face, wanted);
-        return (Math.acos(lowest) * 180) / Math.PI <= maxAngle;
-      } catch (error) {
-        if (_isCrash(error)) throw _crashOf(error);
-        if (error instanceof KernelError || error instanceof RangeError) return false;
-        throw error;
-      }
-    });
-  }
-
-  /** The faces and edges that come from given ones, or from given bodies, of earlier versions. */
-  derivedFrom(...shapes: readonly unknown[]): ShapeList<Member> {
-    const old = _historyTags(shapes, 'derivedFrom');
-    return this.#tagged('derivedFrom', (tags) => !tags.isDisjointFrom(old));
-  }
-
-  /** The faces and edges that none of the given bodies, faces and edges had a part of. */
-  newSince(...shapes: readonly unknown[]): ShapeList<Member> {
-    const old = _historyTags(shapes, 'newSince');
-    return this.#tagged('newSince', (tags) => tags.isDisjointFrom(old));
-  }
-
-  #faces(): ShapeList<Face> {
-    return this.filter((member: unknown) => member instanceof Face) as unknown as ShapeList<Face>;
-  }
-
-  #tagged(what: string, test: (tags: ReadonlySet<string>) => boolean): ShapeList<Member> {
-    const tags = _itemTags([...this], what);
-    return this.filter((_, index) => test(tags[index]!));
-  }
-
   #ranked(key: SortKey<Member>): { member: Member; rank: number }[] {
     const rankOf = _keyFn(key as SortKey<unknown>);
     return Array.from(this, (member) => ({ member, rank: rankOf(member) })).toSorted(
@@ -172,16 +116,4 @@ export function _keyFn(key: SortKey<never> | SortKey<unknown>): (shape: unknown)
   if (name === 'size' || name === 'measure') return (shape) => (shape as Shape)._measure();
   if (name === 'distance') throw new RangeError('use .sortByDistance(point)');
   throw new TypeError(`cannot sort by ${_reprValue(key)}`);
-}
-
-/** The plane that a plane, a placement, a flat face, a sketch or a list of one of them stands for. */
-export function _asPlane(target: unknown): Plane {
-  if (target instanceof Plane) return target;
-  if (target instanceof Location) return target.plane;
-  if (target instanceof ShapeList) return _asPlane(target.one());
-  if (target instanceof Face) return target.plane;
-  if (target instanceof Shape && target._isBody() && 'plane' in target) {
-    return target.plane as Plane;
-  }
-  throw new TypeError(`cannot use ${_typeName(target)} as a plane`);
 }

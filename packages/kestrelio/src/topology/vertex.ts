@@ -4,10 +4,7 @@ import { k } from '../kernel/module.ts';
 import { BoundBox } from '../values/box.ts';
 import { type PointLike, Vector, _vec } from '../values/vector.ts';
 import { _fmtPoint } from '../values/text.ts';
-import { Edge } from './edge.ts';
-import type { Face } from './face.ts';
 import { type Matrix, mapPoint } from '../values/matrices.ts';
-import { type ShapeList, _list } from './shape-list.ts';
 import { Shape } from './shape.ts';
 
 /** A corner of a body, or a point by itself. */
@@ -34,18 +31,6 @@ export class Vertex extends Shape {
 
   bbox(): BoundBox {
     return new BoundBox(this.point, this.point);
-  }
-
-  /** The edges of its body that end here. */
-  edges(): ShapeList<Edge> {
-    const { _owner: owner, _v: vertex } = this;
-    return _list(owner && vertex ? k.vertex_edges(vertex).map((e) => Edge._of(owner, e)) : []);
-  }
-
-  /** The faces of its body that meet here. */
-  override faces(): ShapeList<Face> {
-    const faces = this.edges().map((edge) => [...edge.faces()]);
-    return _list(new Map(faces.flat().map((face) => [face._f, face])).values());
   }
 
   distanceTo(point: PointLike | Vertex): number {

@@ -7,7 +7,6 @@ import {
   productOf,
 } from './matrices.ts';
 import { type Axis, X, Y, Z, _asAxis } from './axis.ts';
-import { Plane } from './plane.ts';
 import { _rotAxis } from './turns.ts';
 import { type PointLike, Vector, _vec } from './vector.ts';
 
@@ -78,12 +77,6 @@ export class Location {
   /** Turns a direction, without the shift. */
   rotateVector(direction: PointLike): Vector {
     return new Vector(...mapDirection(this._m, _vec(direction).toArray()));
-  }
-
-  /** What it makes of the XY plane. */
-  get plane(): Plane {
-    const xDir = this.rotateVector([1, 0, 0]);
-    return new Plane(this.position, xDir, xDir.cross(this.rotateVector([0, 1, 0])));
   }
 }
 

@@ -1,3 +1,4 @@
+import { attachMethods } from './attach-methods.ts';
 import { Location } from './location.ts';
 import { type PointLike, Vector, _direction, _vec } from './vector.ts';
 
@@ -66,6 +67,20 @@ export class Plane {
     return new Location([...rows, 0, 0, 0, 1]);
   }
 }
+
+declare module './location.ts' {
+  interface Location {
+    /** What it makes of the XY plane. */
+    readonly plane: Plane;
+  }
+}
+
+attachMethods(Location, {
+  get plane() {
+    const xDir = this.rotateVector([1, 0, 0]);
+    return new Plane(this.position, xDir, xDir.cross(this.rotateVector([0, 1, 0])));
+  },
+});
 
 function squareTo(normal: Vector, direction: Vector): Vector {
   return direction.sub(normal.mul(direction.dot(normal)));

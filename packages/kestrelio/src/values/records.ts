@@ -1,4 +1,3 @@
-import type { Face } from '../topology/face.ts';
 import type { Vector } from './vector.ts';
 
 /** In millimetres: closer points count as one, unless an operation is told otherwise. */
@@ -6,32 +5,6 @@ export const TOLERANCE = 1e-6;
 
 /** How exact areas, volumes and moments are, relative to their size. */
 export const ACCURACY = 1e-7;
-
-/** Where a ray meets a surface. */
-export class Hit {
-  readonly point: Vector;
-  /** Along the ray, from its start. */
-  readonly distance: number;
-  /** The outward unit normal of the surface there. */
-  readonly normal: Vector;
-  /** None for a mesh, which has triangles. */
-  readonly face: Face | null;
-  readonly triangle: number | null;
-
-  constructor(
-    point: Vector,
-    distance: number,
-    normal: Vector,
-    face: Face | null = null,
-    triangle: number | null = null,
-  ) {
-    this.point = point;
-    this.distance = distance;
-    this.normal = normal;
-    this.face = face;
-    this.triangle = triangle;
-  }
-}
 
 /** A NURBS curve. */
 export class Nurbs {
@@ -121,30 +94,5 @@ export class Continuity {
     this.angle = angle;
     this.curvatureJump = curvatureJump;
     this.point = point;
-  }
-}
-
-/** The nearest points of a body and another shape. */
-export class ClosestPoints {
-  readonly point: Vector;
-  readonly otherPoint: Vector;
-  readonly distance: number;
-  /** The body's face at `point`; at an edge, one of those that meet there. */
-  readonly face: Face | null;
-  /** None on an edge or a wire. */
-  readonly otherFace: Face | null;
-
-  constructor(
-    point: Vector,
-    otherPoint: Vector,
-    distance: number,
-    face: Face | null = null,
-    otherFace: Face | null = null,
-  ) {
-    this.point = point;
-    this.otherPoint = otherPoint;
-    this.distance = distance;
-    this.face = face;
-    this.otherFace = otherFace;
   }
 }

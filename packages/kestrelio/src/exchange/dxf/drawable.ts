@@ -5,7 +5,7 @@ import { Part } from '../../bodies/part.ts';
 import { Sketch } from '../../bodies/sketch.ts';
 import { Edge } from '../../topology/edge.ts';
 import { Face } from '../../topology/face.ts';
-import { _asPlane } from '../../topology/shape-list.ts';
+import { _asPlane } from '../../topology/as-plane.ts';
 import { Shape } from '../../topology/shape.ts';
 import { Vertex } from '../../topology/vertex.ts';
 import { Wire } from '../../topology/wire.ts';
