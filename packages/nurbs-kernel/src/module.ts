@@ -18,9 +18,7 @@ import {
   enumerations,
   type KernelModuleOptions,
   type RawCalls,
-  type RuntimeCalls,
   type RawModule,
-  type TraceEntry,
 } from './contract.ts';
 import { curveCalls } from './curves/calls.ts';
 import { meshCalls } from './meshes/calls.ts';
@@ -55,7 +53,12 @@ import { sweepCalls } from './operations/sweeps.ts';
 import { trimCalls } from './operations/trim.ts';
 import { surfaceCalls } from './surfaces/calls.ts';
 import { usdCalls } from './usd/calls.ts';
-import { createRuntimeCalls, createRuntimeGroup } from './runtime/calls.ts';
+import {
+  createRuntimeCalls,
+  createRuntimeGroup,
+  type RuntimeCalls,
+  type TraceEntry,
+} from './runtime/calls.ts';
 import { createMemoryFiles } from './runtime/files.ts';
 
 /** Starts OpenCascade and puts the kernel's calls together. */

@@ -1,17 +1,69 @@
-import type { BodyCalls, BrepId, KernelFace, Rgb } from '../contract.ts';
+import type { BrepId, KernelEdge, KernelFace, KernelVertex, Rgb, Tag } from '../contract.ts';
 import type { Kernel } from '../objects.ts';
 import { identity } from '../placements.ts';
 import { invalidInput } from '../runtime/failures.ts';
 import { Body, type FaceAttributes } from './body.ts';
 import { heal } from './heal.ts';
-import type { FileCalls } from './file-calls.ts';
 import { freeBody } from './lending.ts';
-import { pieceCalls } from './pieces.ts';
-import { enclose, sew, sewInSteps } from './sew.ts';
+import { pieceCalls, type PieceCalls } from './pieces.ts';
+import { enclose, sew, type SewingRecord, sewInSteps, type StitchResult } from './sew.ts';
 import { toNurbs, transformed } from './transform.ts';
 
 /** Making, moving, joining and marking bodies. */
-export function bodyCalls(kernel: Kernel): Omit<BodyCalls, keyof FileCalls> {
+export interface BodyCalls {
+  delete_brep(brep: BrepId): void;
+  copy_brep(brep: BrepId): BrepId;
+  /**
+   * The solid that a body has in common with its rigid copies, by a number that no other solid ever has, and where the
+   * body stands: what is worked out for the solid holds for all of them.
+   */
+  brep_prototype(brep: BrepId): readonly [solid: number, placement: readonly number[]];
+  /** A new body: the same one in the frame of its solid. */
+  unplaced_brep(brep: BrepId): BrepId;
+  /** A copy, and what stands in it for the given items. */
+  copy_with_map(
+    brep: BrepId,
+    faces: readonly KernelFace[],
+    edges: readonly KernelEdge[],
+    vertices: readonly KernelVertex[],
+  ): readonly [BrepId, readonly KernelFace[], readonly KernelEdge[], readonly KernelVertex[]];
+  /** Moves the body in place, by an affine matrix given column by column. */
+  transform_brep(brep: BrepId, columns: readonly number[]): void;
+  /** A new body with planes, cylinders, cones, spheres and tori for free-form faces that are some, or null. */
+  recognize_analytics(brep: BrepId, tolerance: number): BrepId | null;
+  /** A new body whose faces are NURBS surfaces. */
+  brep_to_nurbs(brep: BrepId): BrepId;
+  /** Repairs the body in place. */
+  heal_brep(brep: BrepId): void;
+  stitch_into_shell(brep: BrepId, tolerance?: number): StitchResult;
+  stitch_into_solid(brep: BrepId, tolerance?: number): StitchResult;
+  /** Sews like the two calls above, and tells in full what it did. A sheet that closes becomes a solid. */
+  stitch_faces(brep: BrepId, tolerance: number): SewingRecord;
+
+  /** Gives each face and edge a tag; with `keep`, only those that carry none. */
+  tag_topology(brep: BrepId, keep?: boolean): void;
+  topology_tags(
+    brep: BrepId,
+  ): readonly [faces: readonly (readonly Tag[])[], edges: readonly (readonly Tag[])[]];
+  set_topology_tags(
+    brep: BrepId,
+    faces: readonly (readonly Tag[])[],
+    edges: readonly (readonly Tag[])[],
+  ): void;
+  face_attrs(
+    brep: BrepId,
+  ): readonly [colors: readonly (Rgb | null)[], names: readonly (string | null)[]];
+  /** One colour for each face, or one for all. An empty one takes the face's colour off. */
+  set_face_colors(
+    brep: BrepId,
+    faces: readonly KernelFace[],
+    colors: readonly (readonly number[])[],
+  ): void;
+  /** One name for each face, or one for all. An empty one takes the face's name off. */
+  set_face_names(brep: BrepId, faces: readonly KernelFace[], names: readonly string[]): void;
+}
+
+export function bodyCalls(kernel: Kernel): BodyCalls & PieceCalls {
   const { oc, bodies } = kernel;
   /** Puts a changed body in place of the one that has the id. */
   const change = (id: BrepId, to: (body: Body) => Body) => {

@@ -1,4 +1,4 @@
-import type { BodyReport, CheckCalls } from '../contract.ts';
+import type { BrepId } from '../contract.ts';
 import type { Curve } from '../curves/data.ts';
 import { pointOn } from '../curves/evaluate.ts';
 import { lengthBetween } from '../curves/length.ts';
@@ -10,6 +10,25 @@ import type { BodyData } from './data.ts';
 import { analyzerOf } from './native-shapes.ts';
 
 /** What is wrong with bodies. */
+export interface CheckCalls {
+  /** Level 0 looks at how the items hang together, 1 also at their geometry, 2 also at gaps along all edges. */
+  check_brep(brep: BrepId, level: 0 | 1 | 2): readonly BodyReport[];
+}
+
+/** Something wrong with a body, held against what it should be. */
+export interface BodyReport {
+  readonly kind: 'face' | 'edge' | 'vertex' | 'body';
+  readonly index: number;
+  readonly message: string;
+  readonly value?: number;
+  readonly tolerance?: number;
+  /** "topological", "degenerate", "gap" or "geometric". */
+  readonly category: string;
+  readonly test: string;
+  readonly other_kind?: 'face' | 'edge' | 'vertex';
+  readonly other_index?: number;
+}
+
 export function checkCalls(kernel: Kernel): CheckCalls {
   return {
     check_brep(id, level) {

@@ -1,4 +1,3 @@
-import type { PointPlace } from '../contract.ts';
 import { closestOnCurve } from '../curves/closest.ts';
 import { boxOfCurve, type Box } from '../curves/box.ts';
 import { normalOfSurface } from '../surfaces/evaluate.ts';
@@ -11,6 +10,13 @@ import { closestOnFace } from './closest-on-face.ts';
 import { hitsOnFace, type RayHit } from './ray-hits.ts';
 import { regionsOf } from './regions.ts';
 import { regionOf } from './uv-region.ts';
+
+/** Where a point lies, with the number of the item that carries it, or of the cell around it; else −1. */
+export type PointPlace = readonly [
+  place: 'inside' | 'outside' | 'face' | 'edge' | 'vertex',
+  item: number,
+  cell: number,
+];
 
 /** Where points lie: on an item of the body, in one of its cells, or outside, as in a cavity. */
 export function classifyPoints(

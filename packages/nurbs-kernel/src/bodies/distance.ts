@@ -1,5 +1,5 @@
 import type { OpenCascadeInstance, TopoDS_Shape } from '@zorlen/opencascade';
-import type { BrepId, CurveCalls, MeasureCalls, NearestPair, Point } from '../contract.ts';
+import type { BrepId, CurveId, CurvePlace, KernelFace, Point } from '../contract.ts';
 import type { Box } from '../curves/box.ts';
 import type { Curve } from '../curves/data.ts';
 import { derivativesOn, pointOn } from '../curves/evaluate.ts';
@@ -13,12 +13,41 @@ import type { BodyData } from './data.ts';
 import { closestOnFace } from './closest-on-face.ts';
 import { compoundOf, extremaOf } from './native-shapes.ts';
 
-type DistanceCalls = Pick<
-  MeasureCalls & CurveCalls,
-  'nearest_point' | 'nearest_curve_points' | 'nearest_bodies' | 'intersect_curve_faces'
->;
-
 /** How far bodies lie from points, curves and each other. Insides don't count: only faces are near. */
+export interface DistanceCalls {
+  nearest_point(brep: BrepId, point: Point): NearestPoint;
+  nearest_curve_points(
+    brep: BrepId,
+    curve: CurveId,
+    from: number,
+    to: number,
+    seed: number,
+  ): NearestPair & { readonly gain: number };
+  /** Where the bodies are nearest to each other: at distance 0 where they touch or overlap. */
+  nearest_bodies(a: BrepId, b: BrepId): NearestPair;
+  intersect_curve_faces(
+    curve: CurveId,
+    from: number,
+    to: number,
+    faces: readonly KernelFace[],
+    tolerance: number,
+  ): readonly CurvePlace[];
+}
+
+interface NearestPoint {
+  readonly distance: number;
+  readonly point: Point;
+  readonly face: KernelFace | null;
+}
+
+export interface NearestPair {
+  readonly distance: number;
+  readonly a: Point;
+  readonly b: Point;
+  readonly face_a: KernelFace | null;
+  readonly face_b: KernelFace | null;
+}
+
 export function distanceCalls(kernel: Kernel): DistanceCalls {
   const { bodies, curves } = kernel;
   const faceAt = (id: BrepId, index: number) => bodies.get(id).itemsOf(id).faces[index] ?? null;

@@ -1,5 +1,5 @@
 import { degrees } from '../angles.ts';
-import type { KernelEdge, MeasureCalls } from '../contract.ts';
+import type { BrepId, KernelEdge, Point } from '../contract.ts';
 import type { Curve } from '../curves/data.ts';
 import { derivativesOn, pointOn } from '../curves/evaluate.ts';
 import { lengthBetween } from '../curves/length.ts';
@@ -11,9 +11,31 @@ import type { BodyData, CoEdge, FaceData } from './data.ts';
 import { edgeOf } from './items.ts';
 
 /** How the faces of a body meet in its edges. */
-export function edgeAngleCalls(
-  kernel: Kernel,
-): Pick<MeasureCalls, 'edge_angles' | 'edge_outer_angles' | 'edge_continuity'> {
+export interface EdgeAngleCalls {
+  /** Degrees around the outside at the middle of each edge: above 180 where it is convex, null where none can be told. */
+  edge_angles(brep: BrepId, edges: readonly KernelEdge[]): readonly (number | null)[];
+  /** The angles of `edge_angles` at several places along each edge; no angles where none can be told. */
+  edge_outer_angles(
+    brep: BrepId,
+    edges: readonly KernelEdge[],
+    samples: number,
+  ): readonly (readonly number[])[];
+  edge_continuity(edge: KernelEdge, samples: number): EdgeContinuityRecord;
+}
+
+interface EdgeContinuityRecord {
+  readonly gap: number;
+  readonly tolerance: number;
+  readonly angle: number;
+  readonly jump: number;
+  readonly curvature: number;
+  readonly length: number;
+  readonly gap_at: Point;
+  readonly angle_at: Point;
+  readonly jump_at: Point;
+}
+
+export function edgeAngleCalls(kernel: Kernel): EdgeAngleCalls {
   const anglesAt = (body: number, edges: readonly KernelEdge[], samples: number) => {
     const { data } = kernel.bodies.get(body);
     const uses = usesOf(data);

@@ -1,6 +1,6 @@
-import type { KernelFace, SurfaceCalls } from '../contract.ts';
+import type { CurveId, KernelFace, Point } from '../contract.ts';
 import type { Kernel } from '../objects.ts';
-import { curvatureOf } from '../surfaces/curvature.ts';
+import { curvatureOf, type SurfaceCurvature } from '../surfaces/curvature.ts';
 import { normalOfSurface, pointOnSurface } from '../surfaces/evaluate.ts';
 import { isoCurveOf } from '../surfaces/iso-curve.ts';
 import { faceOf } from './items.ts';
@@ -8,17 +8,28 @@ import { outwardNormalOf } from './outward-normal.ts';
 import { projectOnFace } from './projection.ts';
 import { regionOf } from './uv-region.ts';
 
-type FaceCalls = Pick<
-  SurfaceCalls,
-  | 'face_curvature'
-  | 'face_iso_curves'
-  | 'normal_project'
-  | 'face_point_at_uv'
-  | 'face_normal_at_uv'
-  | 'face_outward_normal_at_uv'
->;
+/** Calls that take a face where those of `SurfaceCalls` take a surface. */
+export interface FaceCalls {
+  face_curvature(face: KernelFace, u: number, v: number): FaceCurvatureRecord;
+  /** One new curve for each piece that lies inside the face. */
+  face_iso_curves(face: KernelFace, constantU: boolean, parameter: number): readonly CurveId[];
+  /** The curve along the normals onto the faces: of each result the first entry is a new curve. */
+  normal_project(
+    faces: readonly KernelFace[],
+    curve: CurveId,
+    tolerance: number,
+  ): readonly (readonly [CurveId])[];
+  face_point_at_uv(face: KernelFace, u: number, v: number): Point;
+  /** The surface's own normal. */
+  face_normal_at_uv(face: KernelFace, u: number, v: number): Point;
+  face_outward_normal_at_uv(face: KernelFace, u: number, v: number): Point;
+}
 
-/** Calls that take a face where those of `surfaceCalls` take a surface. */
+/** Seen from outside: curvatures are positive where the face curves away from its outward normal. */
+interface FaceCurvatureRecord extends SurfaceCurvature {
+  readonly normal: Point;
+}
+
 export function faceCalls(kernel: Kernel): FaceCalls {
   const outwardNormal = (id: KernelFace, u: number, v: number) =>
     outwardNormalOf(faceOf(kernel, id), u, v);

@@ -1,13 +1,28 @@
-import type { BodyCalls, MemoryFiles } from '../contract.ts';
+import type { BrepId, CurveId, Rgb } from '../contract.ts';
 import type { Kernel } from '../objects.ts';
 import { invalidInput } from '../runtime/failures.ts';
+import type { MemoryFiles } from '../runtime/files.ts';
 import { Body } from './body.ts';
 import { decodeBody, decodeParts, encodeBody, encodeParts } from './files.ts';
 
-export type FileCalls = Pick<
-  BodyCalls,
-  'brep_write_to_file' | 'read_brep_from_file' | 'part_bytes' | 'part_items'
->;
+/** Bodies and parts in the kernel's own format. */
+export interface FileCalls {
+  brep_write_to_file(brep: BrepId, file: string, ascii: boolean): void;
+  read_brep_from_file(file: string, options?: null, check?: boolean): BrepId;
+  part_bytes(items: readonly PartItem[], ascii: boolean): Uint8Array;
+  part_items(bytes: Uint8Array): readonly PartItem[];
+}
+
+/** An entry of a part file: a body or a curve. */
+export type PartItem = readonly [
+  body: BrepId | null,
+  curve: CurveId | null,
+  name: string | null,
+  color: Rgb | null,
+  /** Which wire an edge belongs to; −1 for a body or a free edge. */
+  wire: number,
+  folds: readonly number[] | null,
+];
 
 export function fileCalls({ oc, bodies, curves }: Kernel, files: MemoryFiles): FileCalls {
   return {

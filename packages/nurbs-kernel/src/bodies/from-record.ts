@@ -1,4 +1,4 @@
-import type { RecordCalls } from '../contract.ts';
+import type { BrepId } from '../contract.ts';
 import type { Curve } from '../curves/data.ts';
 import { lineBetween } from '../curves/make.ts';
 import type { Kernel } from '../objects.ts';
@@ -7,7 +7,7 @@ import { buildBody } from './build.ts';
 import { noTags } from './descent.ts';
 import { curveOnSurface } from './curve-on-surface.ts';
 import { loopAreas } from './loop-areas.ts';
-import type { BodyRecord, FaceData } from './record.ts';
+import type { BodyRecord, CurveData, FaceData, FileUnits, SurfaceData } from './record.ts';
 import { curveBetween, surfaceOf } from './record-geometry.ts';
 import { aroundFlatFace, type Rim, tipWithoutSeam, withPoleInHole } from './rims.ts';
 import { enclose } from './sew.ts';
@@ -15,7 +15,21 @@ import type { BodyPlan, FacePlan } from './text/write-shape.ts';
 
 const TOLERANCE = 1e-7;
 
-/** `build_brep`: a body from what a file of another program says of it. */
+/** Bodies from what files of other programs say of them. */
+export interface RecordCalls {
+  /** A solid where the faces close up, else a sheet. Seams, tips and cavities are found. */
+  build_brep(body: BodyRecord): BrepId;
+  /** The curve in space that a file tells in the u and v of a surface, where z is 0. */
+  curve_on_surface(surface: SurfaceData, curve: CurveData, units: FileUnits): CurveData;
+  /**
+   * For each face what its loops enclose in u and v: negative where one runs clockwise, null where it doesn't close there.
+   * `span` is how far they reach along u or v.
+   */
+  loop_areas(
+    body: BodyRecord,
+  ): readonly { readonly areas: readonly (number | null)[]; readonly span: number }[];
+}
+
 export function recordCalls({ oc, bodies }: Kernel): RecordCalls {
   return {
     build_brep(record) {

@@ -1,22 +1,29 @@
-import type { MeasureCalls, SurfaceCalls } from '../contract.ts';
+import type { BrepId, KernelEdge, KernelFace, Point, UV } from '../contract.ts';
 import { closestOnCurve } from '../curves/closest.ts';
 import type { Kernel } from '../objects.ts';
 import { pointOnSurface } from '../surfaces/evaluate.ts';
-import { classifyPoints } from './classify.ts';
+import { classifyPoints, type PointPlace } from './classify.ts';
 import { closestOnFace } from './closest-on-face.ts';
 import { edgeOf, faceOf } from './items.ts';
 import { regionOf } from './uv-region.ts';
 
-type LocateCalls = Pick<
-  SurfaceCalls & MeasureCalls,
-  | 'face_classify_uv'
-  | 'face_interior_point'
-  | 'face_closest_point'
-  | 'edge_closest_point'
-  | 'classify_points'
->;
+/** Places on faces and edges, and where points lie in a body. */
+export interface LocateCalls {
+  face_classify_uv(face: KernelFace, u: number, v: number): 'inside' | 'outside' | 'boundary';
+  /** A point well inside the face. */
+  face_interior_point(face: KernelFace): Point;
+  face_closest_point(
+    face: KernelFace,
+    point: Point,
+  ): readonly [point: Point, parameters: UV, distance: number];
+  /** In a cavity, a point is outside. */
+  classify_points(brep: BrepId, points: readonly Point[], tolerance: number): readonly PointPlace[];
+  edge_closest_point(
+    edge: KernelEdge,
+    point: Point,
+  ): readonly [point: Point, parameter: number, distance: number];
+}
 
-/** Places on faces and edges. */
 export function locateCalls(kernel: Kernel): LocateCalls {
   return {
     face_classify_uv: (face, u, v) => regionOf(faceOf(kernel, face)).classify(u, v),

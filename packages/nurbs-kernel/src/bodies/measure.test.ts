@@ -1,9 +1,9 @@
 import { builtInOcctBuild, initOcct, type TopoDS_Shape } from '@zorlen/opencascade';
 import { expect, test } from 'vitest';
 import { createKernelModule } from '../index.ts';
-import { enumerations, type KernelCalls, type MassRecord } from '../contract.ts';
+import { enumerations, type KernelCalls } from '../contract.ts';
 import { createBody } from './body.ts';
-import { measureBody } from './measure.ts';
+import { type MassRecord, measureBody } from './measure.ts';
 
 const kernel = (await createKernelModule()) as unknown as KernelCalls;
 const ignore = () => undefined;

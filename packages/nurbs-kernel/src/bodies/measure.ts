@@ -1,4 +1,4 @@
-import type { MassRecord, MeasureCalls } from '../contract.ts';
+import type { BrepId, KernelFace, Point } from '../contract.ts';
 import { boxOfPoints } from '../curves/box.ts';
 import type { Kernel } from '../objects.ts';
 import { movePoint, moveVector, type Matrix } from '../placements.ts';
@@ -7,9 +7,35 @@ import type { BodyData } from './data.ts';
 import { type FaceIntegral, integrateFace, QUANTITIES, seamCrossing } from './face-integral.ts';
 import type { Prototype } from './prototype.ts';
 
-export function measureCalls(
-  kernel: Kernel,
-): Pick<MeasureCalls, 'brep_measure' | 'face_measure' | 'seam_problems'> {
+export interface MeasureCalls {
+  brep_measure(brep: BrepId, accuracy: number): MassRecord;
+  face_measure(
+    face: KernelFace,
+    accuracy: number,
+  ): { readonly area: number; readonly center: Point };
+  /** The faces, by their numbers, whose rim crosses the seam of their surface, and along which parameter. */
+  seam_problems(
+    brep: BrepId,
+    faces: readonly number[],
+  ): readonly { readonly face: number; readonly crossed: 'u' | 'v' }[];
+}
+
+export interface MassRecord {
+  readonly volume: number;
+  readonly area: number;
+  readonly origin: Point;
+  readonly first_moments: Point;
+  /** xx, yy, zz, yz, zx, xy. */
+  readonly second_moments: readonly [number, number, number, number, number, number];
+  /** The volume integrated along x, y and z: equal where the faces close up. */
+  readonly field_volumes: Point;
+  readonly converged: boolean;
+  readonly relative_error: number;
+  /** The face on which the integration gave up. */
+  readonly exhausted?: number;
+}
+
+export function measureCalls(kernel: Kernel): MeasureCalls {
   return {
     seam_problems: (id, faces) =>
       faces.flatMap((face) => {

@@ -1,6 +1,6 @@
 import type { OpenCascadeInstance, TopoDS_Shape } from '@zorlen/opencascade';
 import { messageOf } from '@zorlen/core';
-import type { OcctFileCalls } from '../contract.ts';
+import type { BrepId } from '../contract.ts';
 import type { Kernel } from '../objects.ts';
 import { describeException } from '../runtime/exceptions.ts';
 import { invalidInput } from '../runtime/failures.ts';
@@ -10,6 +10,20 @@ import { compoundOf, isSound, shellOf } from './native-shapes.ts';
 import { completeShapeText } from './text/complete-text.ts';
 
 /** OpenCascade's own text files, as its other programs write and read them. */
+export interface OcctFileCalls {
+  /** New bodies, those without faces included, notes on what was left out, and notes on faults. */
+  occt_read(
+    contents: Uint8Array | string,
+    heal: boolean,
+    check: boolean,
+  ): {
+    readonly bodies: readonly BrepId[];
+    readonly skipped: readonly string[];
+    readonly warnings: readonly string[];
+  };
+  occt_text(breps: readonly BrepId[]): string;
+}
+
 export function occtFileCalls({ oc, bodies }: Kernel): OcctFileCalls {
   return {
     occt_read(contents, heals, checks) {

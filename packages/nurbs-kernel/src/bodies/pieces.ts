@@ -1,5 +1,5 @@
 import type { TopoDS_Shape } from '@zorlen/opencascade';
-import type { BodyCalls, BrepId } from '../contract.ts';
+import type { BrepId, KernelFace } from '../contract.ts';
 import type { Kernel } from '../objects.ts';
 import { invalidInput } from '../runtime/failures.ts';
 import { createBody, type Body, type Marks } from './body.ts';
@@ -8,12 +8,20 @@ import { linkedGroups } from './linked-groups.ts';
 import { compoundOf, shellOf, solidOf } from './native-shapes.ts';
 import { regionsOf, type RegionKind } from './regions.ts';
 
-type PieceCalls = Pick<
-  BodyCalls,
-  'copy_faces' | 'combine' | 'separate_bodies' | 'void_shells' | 'region_shells'
->;
-
 /** Taking bodies apart into new ones, and putting several into one. */
+export interface PieceCalls {
+  /** A new body with copies of the faces. */
+  copy_faces(faces: readonly KernelFace[]): BrepId;
+  /** A new body with all their faces. Of none it is empty. */
+  combine(breps: readonly BrepId[]): BrepId;
+  /** The connected pieces as new bodies. */
+  separate_bodies(brep: BrepId): readonly BrepId[];
+  /** For each cavity the solid that fills it, then what floats in it, all as new bodies. */
+  void_shells(brep: BrepId): readonly (readonly BrepId[])[];
+  /** For each cell of material new solids of the shells that bound it, the outer one first. */
+  region_shells(brep: BrepId): readonly (readonly BrepId[])[];
+}
+
 export function pieceCalls({ oc, bodies }: Kernel): PieceCalls {
   /** For each space of the kind, what each of its shells encloses. */
   const fillRegions = (id: BrepId, kind: RegionKind): BrepId[][] => {

@@ -1,14 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
-import {
-  enumerations,
-  type BrepDump,
-  type BrepId,
-  type KernelCalls,
-  type Point,
-} from '../contract.ts';
+import { type BrepId, enumerations, type KernelCalls, type Point } from '../contract.ts';
 import { createKernelModule } from '../module.ts';
 import { add, cross, dot, scaled, subtract, unit } from '../vectors.ts';
+import type { BrepDump } from './dump.ts';
 
 const k = (await createKernelModule()) as unknown as KernelCalls;
 const { UNION, DIFFERENCE, MERGE } = enumerations.BooleanOp;

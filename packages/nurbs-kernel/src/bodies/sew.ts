@@ -1,5 +1,4 @@
 import type { OpenCascadeInstance, TopoDS_Shape } from '@zorlen/opencascade';
-import type { SewingRecord, StitchResult } from '../contract.ts';
 import { closestOnCurve } from '../curves/closest.ts';
 import { pointOn } from '../curves/evaluate.ts';
 import { noResult } from '../runtime/failures.ts';
@@ -19,6 +18,25 @@ export interface Sewn {
   readonly result: StitchResult;
   /** How many faces were turned over, so that they look to the same side as those next to them. */
   readonly turned: number;
+}
+
+/** What sewing did: whether it worked, whether a closed solid came out, edges sewn, largest vertex and edge gap. */
+export type StitchResult = readonly [
+  done: boolean,
+  closed: boolean,
+  edges: number,
+  vertexGap: number,
+  edgeGap: number,
+];
+
+/** What `stitch_faces` did: edges sewn and left open, the largest gaps, faces turned over, and the distance that was enough. */
+export interface SewingRecord {
+  readonly sewn: number;
+  readonly open: number;
+  readonly vertex_gap: number;
+  readonly edge_gap: number;
+  readonly turned: number;
+  readonly tolerance: number;
 }
 
 /** A copy of the body whose faces share the edges that lie within the tolerance of each other. */

@@ -1,4 +1,4 @@
-import type { ToleranceCalls } from '../contract.ts';
+import type { BrepId } from '../contract.ts';
 import { pointOn } from '../curves/evaluate.ts';
 import type { Kernel } from '../objects.ts';
 import { pointOnSurface } from '../surfaces/evaluate.ts';
@@ -11,6 +11,18 @@ const SAMPLES = 16; // along each edge
 const MARGIN = 1.01; // tolerances are rounded where bodies are written, and gaps are widest between samples
 
 /** How far the items of bodies lie apart where they should meet. */
+export interface ToleranceCalls {
+  /** The widest gaps between items that should meet, and whether one is wider than their tolerance. */
+  tolerance_gaps(brep: BrepId): {
+    readonly violated: boolean;
+    readonly edge_face: number;
+    readonly vertex_edge: number;
+    readonly vertex_face: number;
+  };
+  /** Raises tolerances in place, so that they cover all gaps. */
+  update_tolerances(brep: BrepId): void;
+}
+
 export function toleranceCalls({ oc, bodies }: Kernel): ToleranceCalls {
   return {
     tolerance_gaps(id) {

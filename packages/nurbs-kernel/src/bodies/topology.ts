@@ -1,12 +1,13 @@
 import type {
-  BrepDump,
+  BoxNumbers,
   BrepId,
   CurveId,
-  DumpLoop,
   KernelEdge,
+  KernelFace,
   KernelItem,
-  ShellRecord,
-  TopologyCalls,
+  KernelVertex,
+  Point,
+  SurfaceId,
   UVDomain,
 } from '../contract.ts';
 import { recordOf } from '../curves/calls.ts';
@@ -15,12 +16,63 @@ import { rememberUse } from '../surfaces/nurbs-form.ts';
 import { surfaceRecordOf } from '../surfaces/record.ts';
 import { boxOfBody, boxOfFace, toBoxNumbers, uvBoxOf } from './boxes.ts';
 import type { BodyData, FaceData, LoopData } from './data.ts';
+import type { BrepDump, DumpLoop } from './dump.ts';
 import { adjacencyOf, edgeOf, faceOf, vertexOf } from './items.ts';
 import { lend } from './lending.ts';
 import { tightBoxOfBody, tightBoxOfFace } from './tight-boxes.ts';
 import { regionsOf, type Side } from './regions.ts';
 
-/** What a body consists of, and how its items hang together. */
+/** What a body consists of, and how its items meet. */
+export interface TopologyCalls {
+  brep_faces(brep: BrepId): readonly KernelFace[];
+  brep_edges(brep: BrepId): readonly KernelEdge[];
+  brep_vertices(brep: BrepId): readonly KernelVertex[];
+  brep_face_count(brep: BrepId): number;
+  brep_edge_count(brep: BrepId): number;
+  brep_vertex_count(brep: BrepId): number;
+  /** The faces' numbers in the body, −1 for faces of other bodies. */
+  face_indices(brep: BrepId, faces: readonly KernelFace[]): readonly number[];
+  edge_indices(brep: BrepId, edges: readonly KernelEdge[]): readonly number[];
+  vertex_indices(brep: BrepId, vertices: readonly KernelVertex[]): readonly number[];
+  /** Indices of the edges where a closed surface meets itself, those without length included. */
+  seam_edges(brep: BrepId): readonly number[];
+  brep_dump(brep: BrepId, geometry: boolean): BrepDump;
+  brep_shells(brep: BrepId): readonly ShellRecord[];
+  brep_is_manifold_solid(brep: BrepId): boolean;
+  /** Loose boxes hold what they stand for, but may reach beyond it. */
+  brep_bounding_box(brep: BrepId, tight: boolean): BoxNumbers;
+  face_bounding_box(face: KernelFace, tight: boolean): BoxNumbers;
+
+  /** The surface is borrowed: it lives as long as the body. */
+  face_surface(face: KernelFace): SurfaceId;
+  face_uv_domain(face: KernelFace): UVDomain;
+  /** Whether the surface's own normal points out of the body. */
+  face_is_natural(face: KernelFace): boolean;
+  /** The outer loop first, each with its edges in order and whether they run forward in it. */
+  face_boundary_loops(
+    face: KernelFace,
+  ): readonly (readonly (readonly [edge: KernelEdge, forward: boolean])[])[];
+  face_edges(face: KernelFace): readonly KernelEdge[];
+  face_vertices(face: KernelFace): readonly KernelVertex[];
+
+  /** The curve is borrowed. An edge of a body runs along it. */
+  edge_curve(edge: KernelEdge): CurveId;
+  edge_parameter_range(edge: KernelEdge): readonly [number, number];
+  edge_vertices(edge: KernelEdge): readonly [start: KernelVertex, end: KernelVertex];
+  /** The faces that meet in the edge, each once. */
+  edge_faces(edge: KernelEdge): readonly KernelFace[];
+  edge_tolerance(edge: KernelEdge): number;
+  vertex_point(vertex: KernelVertex): Point;
+  vertex_tolerance(vertex: KernelVertex): number;
+  vertex_edges(vertex: KernelVertex): readonly KernelEdge[];
+}
+
+/** A shell as seen from the space that it bounds: the outside, a cavity, or a cell of material. */
+export type ShellRecord =
+  | { readonly kind: 'outside'; readonly faces: readonly number[] }
+  | { readonly kind: 'void'; readonly faces: readonly number[]; readonly region: number }
+  | { readonly kind: 'cell'; readonly faces: readonly number[]; readonly cell: number };
+
 export function topologyCalls(kernel: Kernel): TopologyCalls {
   const { bodies, curves, surfaces } = kernel;
   const dataOf = (id: BrepId) => bodies.get(id).data;

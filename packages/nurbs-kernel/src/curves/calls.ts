@@ -1,5 +1,14 @@
 import { radians } from '../angles.ts';
-import type { BoxNumbers, CurveCalls, CurveRecord, Placement, RawCalls } from '../contract.ts';
+import type {
+  BoxNumbers,
+  CurveId,
+  CurveKind,
+  CurvePlace,
+  CurveRecord,
+  NurbsCurveRecord,
+  Placement,
+  Point,
+} from '../contract.ts';
 import type { Kernel } from '../objects.ts';
 import { movedCurve, placementOf, turnAround } from '../placements.ts';
 import { invalidInput } from '../runtime/failures.ts';
@@ -28,9 +37,164 @@ const EXTENSIONS = ['natural', 'straight', 'bent'] as const;
 const vectorOrNull = ([x, y, z]: readonly number[]): Vector | null =>
   x === undefined ? null : [x, y!, z!];
 
+/** A curve has a range of its own: whatever is measured or found on it lies within. */
+export interface CurveCalls {
+  delete_curve(curve: CurveId): void;
+  /** `copy_curve` gives a curve to own, also of one that belongs to a body. */
+  copy_curve(curve: CurveId): CurveId;
+  create_line_segment(start: Point, end: Point): CurveId;
+  /** A circle around z, from +X, counterclockwise. */
+  create_circle(centre: Point, radius: number): CurveId;
+  create_ellipse(centre: Point, xRadius: number, yRadius: number): CurveId;
+  create_canonical_curve(
+    poles: readonly Point[],
+    knots: readonly number[],
+    multiplicities: readonly number[],
+    weights: readonly number[] | null,
+    degree: number,
+  ): CurveId;
+  /** The arc between two angles of the ellipse. */
+  ellipse_arc(ellipse: CurveId, start: number, end: number): CurveId;
+  trimmed_curve(curve: CurveId, from: number, to: number): CurveId;
+  /** Turns the curve round in place. */
+  reverse_curve(curve: CurveId): void;
+  /** Turns the curve in place, by degrees. */
+  rotate(curve: CurveId, point: Point, axis: Point, angle: number): void;
+  Axis2Placement(origin: Point, xDirection: Point, yDirection: Point): Placement;
+  /** Moves the curve in place from the world's frame to the placement. */
+  transform(curve: CurveId, placement: Placement): void;
+  /** Curves that run end to end, as one B-spline. */
+  join_curves(curves: readonly CurveId[]): CurveId;
+  /**
+   * The curve made longer by a distance: mode 0 goes on like the curve's own polynomial, 1 straight, 2 with the bend at
+   * its end.
+   */
+  extend_curve(curve: CurveId, distance: number, atStart: boolean, mode: number): CurveId;
+  /** Lines and arcs that follow the curve end to end, and how far the two are apart. */
+  lines_and_arcs(
+    curve: CurveId,
+    tolerance: number,
+  ): {
+    readonly pieces: readonly {
+      readonly kind: 'line' | 'arc';
+      readonly start: Point;
+      readonly mid: Point;
+      readonly end: Point;
+    }[];
+    readonly deviation: number;
+  };
+  /** The curve with its ends moved and turned, and how far they are from there. An empty list leaves what it stands for. */
+  deform_ends(
+    curve: CurveId,
+    start: readonly number[],
+    end: readonly number[],
+    startDirection: readonly number[],
+    endDirection: readonly number[],
+  ): readonly [curve: CurveId, miss: number];
+  /** A helix around z from +X, rising from the origin: within 1e-4 mm. Its radius runs evenly from one to the other. */
+  create_helix(
+    origin: Point,
+    height: number,
+    startRadius: number,
+    endRadius: number,
+    turns: number,
+    options: { readonly right_handed: boolean },
+  ): CurveId;
+  /**
+   * The curve with each point moved by a distance along tangent × reference, with the same parameters and within the
+   * tolerance.
+   */
+  offset_curve_3d(curve: CurveId, distance: number, reference: Point, tolerance: number): CurveId;
+  /** The same curve as a B-spline of at least this degree. */
+  elevated_curve(curve: CurveId, degree: number): CurveId;
+  /** Turns the curves in place into B-splines of one degree over the same knots. */
+  make_curves_compatible(curves: readonly CurveId[]): void;
+  /** The curve through points, given as x, y and z one after the other, with a direction at each. */
+  interpolate_tangents(
+    points: readonly number[],
+    directions: readonly number[],
+    degree: number,
+  ): readonly [CurveId];
+  /** A curve near such points, with fewer control points, and how far it lies off them. */
+  approximate_tangents(
+    points: readonly number[],
+    directions: readonly number[],
+    tolerance: number,
+  ): readonly [curve: CurveId, deviation: number];
+  /**
+   * The parallel of a flat curve at a distance to its left, as seen from the tip of the normal, with how far it lies off
+   * that distance. There is none where it would fold over itself, and then `fold` is the parameter where it does.
+   */
+  offset_curve(
+    curve: CurveId,
+    normal: Point,
+    distance: number,
+    tolerance: number,
+  ): readonly [parallel: CurveId | null, deviation: number, fold: number];
+  curve_kind(curve: CurveId): CurveKind;
+  curve_data(curve: CurveId, nurbs: true): { readonly kind: 'bspline' } & NurbsCurveRecord;
+  curve_data(curve: CurveId, nurbs?: boolean): CurveRecord;
+  curve_parameter_range(curve: CurveId): readonly [number, number];
+  curve_evaluate(curve: CurveId, parameter: number): Point;
+  /** The point, then as many derivatives as asked for. */
+  curve_eval(curve: CurveId, parameter: number, derivatives: number): readonly Point[];
+  /** The vector to the centre of curvature, as long as the curvature. */
+  curve_geometry(curve: CurveId, parameter: number): { readonly curvature: Point };
+  curve_closest_point(
+    curve: CurveId,
+    point: Point,
+  ): readonly [point: Point, parameter: number, distance: number];
+  curve_length(curve: CurveId, from: number, to: number): number;
+  curve_parameter_at_length(curve: CurveId, from: number, length: number): readonly [number];
+  curve_box(curve: CurveId, from: number, to: number): BoxNumbers;
+  curve_properties(
+    curve: CurveId,
+    from: number,
+    to: number,
+    property: 'min_radius' | 'inflections',
+    value: number,
+    tolerance: number,
+  ): readonly CurvePlace[];
+  self_intersections(
+    curve: CurveId,
+    from: number,
+    to: number,
+    tolerance: number,
+  ): readonly CurveMeeting[];
+  intersect_curves(
+    a: CurveId,
+    fromA: number,
+    toA: number,
+    b: CurveId,
+    fromB: number,
+    toB: number,
+    tolerance: number,
+  ): readonly CurveMeeting[];
+}
+
+/** Where two curves, or a curve and something else, meet. An overlapping stretch has its other end in `end`. */
+interface CurveMeeting {
+  /** The parameter on the first curve, then the one on the other. */
+  readonly t: readonly [number, number];
+  readonly end?: readonly [number, number];
+  readonly point: Point;
+}
+
+/** The calls that take keywords, as this file writes them: with all arguments in the order of `signatures`. */
+export interface PositionalCurveCalls {
+  create_helix(
+    origin: Point,
+    height: number,
+    startRadius: number,
+    endRadius: number,
+    turns: number,
+    rightHanded: boolean,
+  ): CurveId;
+}
+
 export function curveCalls({
   curves,
-}: Kernel): Omit<Pick<RawCalls, keyof CurveCalls>, 'intersect_curve_faces'> {
+}: Kernel): Omit<CurveCalls, keyof PositionalCurveCalls> & PositionalCurveCalls {
   const change = (id: number, to: (curve: Curve) => Curve) =>
     curves.replace(id, to(curves.get(id)));
   return {

@@ -1,10 +1,15 @@
 import type { Prototype } from '../bodies/prototype.ts';
-import type { MeshCurvatures } from '../contract.ts';
 import { type PointOfSurface, closestOnSurface, refineOnSurface } from '../surfaces/closest.ts';
 import { curvatureOf } from '../surfaces/curvature.ts';
 import type { Surface } from '../surfaces/data.ts';
 import { norm, type Vector } from '../vectors.ts';
 import type { PolygonMesh } from './data.ts';
+
+/** The principal curvatures, positive where a face curves away from its outward normal: `k1` is the larger one. */
+export interface MeshCurvatures {
+  readonly k1: Float64Array;
+  readonly k2: Float64Array;
+}
 
 /** How a solid's faces bend at the corners of its mesh, which lies in the solid's own frame. */
 export function curvaturesOf(

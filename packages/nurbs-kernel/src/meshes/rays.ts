@@ -1,5 +1,5 @@
 import type { Box3 } from 'three';
-import type { RayCalls } from '../contract.ts';
+import type { BrepId, KernelFace, Point } from '../contract.ts';
 import { hitsOnFace, type RayHit } from '../bodies/ray-hits.ts';
 import type { BodyData } from '../bodies/data.ts';
 import { outwardNormalOf } from '../bodies/outward-normal.ts';
@@ -10,6 +10,60 @@ import { cross, subtract, unit, type Vector } from '../vectors.ts';
 import { createTree, firstTriangles } from './bvh.ts';
 
 const ROUNDS_BETWEEN_CHECKS = 4096;
+
+/** Rays begin at a point and follow a unit vector; several are given as x, y and z one after the other. */
+export interface RayCalls {
+  /** All places where a ray meets the faces, the nearest first. On an edge it meets both faces. */
+  face_ray_hits(
+    faces: readonly KernelFace[],
+    origin: Point,
+    direction: Point,
+    reach: number,
+    tolerance: number,
+  ): readonly FaceHit[];
+  /** The first hits of all rays, exact with the help of the body's mesh, which knows the face of each triangle. */
+  body_first_hits(
+    brep: BrepId,
+    vertices: Float64Array,
+    triangles: Uint32Array,
+    owners: Int32Array,
+    origins: Float64Array,
+    directions: Float64Array,
+    tolerance: number,
+    meshTolerance: number,
+  ): BodyHits;
+  mesh_first_hits(
+    vertices: Float64Array,
+    triangles: Uint32Array,
+    starts: Float64Array,
+    directions: Float64Array,
+  ): MeshHits;
+}
+
+/** Where a ray meets a face, which is told by its place in the list that was given. */
+interface FaceHit {
+  readonly face: number;
+  readonly t: number;
+  readonly point: Point;
+  /** The outward normal. */
+  readonly normal: Point;
+}
+
+/** For each ray whether it meets a face (0 or 1, another number where nothing can be told), and the first one that it meets. */
+interface BodyHits {
+  readonly found: Uint8Array;
+  readonly points: Float64Array;
+  readonly t: Float64Array;
+  readonly normals: Float64Array;
+  readonly faces: Int32Array;
+}
+
+/** For each ray the first triangle, or −1, with its distance and normal. */
+interface MeshHits {
+  readonly triangles: Int32Array;
+  readonly t: Float64Array;
+  readonly normals: Float64Array;
+}
 
 export function rayCalls({ bodies }: Kernel): RayCalls {
   return {

@@ -6,7 +6,6 @@ import {
 } from '@zorlen/opencascade';
 import { adjacencyOf } from '../bodies/items.ts';
 import type { Prototype } from '../bodies/prototype.ts';
-import type { SolidView } from '../contract.ts';
 import { missedPlaces } from './missed-places.ts';
 import type { Fineness } from './tessellate.ts';
 import { tipsOf } from './tips.ts';
@@ -15,6 +14,21 @@ import { bitsOf, numberPlaces } from './weld.ts';
 type ViewFineness = Omit<Fineness, 'maxEdge'>;
 
 const known = new WeakMap<Prototype, ViewFineness & { readonly view: SolidView | null }>();
+
+export interface SolidView {
+  /** Faces share no vertices. Groups count corners of triangles. */
+  readonly faces: {
+    readonly vertices: Float32Array;
+    readonly normals: Float32Array;
+    readonly triangles: Uint32Array;
+    readonly faceGroups: readonly { start: number; count: number; faceId: number }[];
+  };
+  /** All edges but seams, along the sides of triangles: two points for each line. Groups count numbers in `lines`. */
+  readonly edges: {
+    readonly lines: Float32Array;
+    readonly edgeGroups: readonly { start: number; count: number; edgeId: number }[];
+  };
+}
 
 /**
  * The solid's faces and edges as OpenCascade meshes them, or null where that isn't good enough to be shown. The last

@@ -5,11 +5,16 @@ import { freeBody } from '../bodies/lending.ts';
 import { measurePrototype } from '../bodies/measure.ts';
 import { compoundOf } from '../bodies/native-shapes.ts';
 import { withShapeList } from '../bodies/shape-lists.ts';
-import { enumerations, type BooleanCalls } from '../contract.ts';
+import { type BrepId, enumerations } from '../contract.ts';
 import type { Kernel } from '../objects.ts';
 import { invalidInput, noResult } from '../runtime/failures.ts';
 
 const { BooleanOp } = enumerations;
+
+export interface BooleanCalls {
+  /** The target's result: a new body in place of the target, which is freed with the tool. On failure both stay. */
+  boolean(target: BrepId, tool: BrepId, operation: number): BrepId;
+}
 
 export function booleanCalls(kernel: Kernel): BooleanCalls {
   const { oc, bodies } = kernel;

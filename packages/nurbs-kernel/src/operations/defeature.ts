@@ -5,7 +5,7 @@ import { buildBody } from '../bodies/build.ts';
 import type { BodyData } from '../bodies/data.ts';
 import { adjacencyOf } from '../bodies/items.ts';
 import { isSound } from '../bodies/native-shapes.ts';
-import type { DefeatureCalls } from '../contract.ts';
+import type { BrepId, KernelEdge, KernelFace } from '../contract.ts';
 import { lengthBetween } from '../curves/length.ts';
 import type { Kernel } from '../objects.ts';
 import { describeException } from '../runtime/exceptions.ts';
@@ -17,6 +17,32 @@ import { roughEdit } from './refit/rough-edit.ts';
 import { fillsLoops, type Healed, withoutFaces } from './refit/without-faces.ts';
 
 /** Taking holes, bosses and rounds out of bodies. */
+export interface DefeatureCalls {
+  /** What a face rounds, or null for one that is no round. Faces meet smoothly within `tangency` degrees. */
+  blend_info(face: KernelFace, tangency: number): BlendRecord | null;
+  /**
+   * A new body without groups of faces, or null where the gap doesn't close. The faces around them grow over it, or
+   * planes close it. `added` tells whether the faces were taken for a feature at all.
+   */
+  defeature(
+    brep: BrepId,
+    groups: readonly (readonly KernelFace[])[],
+    rebuild: 'extend' | 'planar_cap',
+  ): { readonly brep: BrepId | null; readonly added: boolean };
+}
+
+/** A face that rounds an edge or a corner. */
+export interface BlendRecord {
+  /** The edges where the face runs smoothly into its neighbours, across its bend. */
+  readonly rails: readonly KernelEdge[];
+  /** The edges where the face meets its neighbours at an angle. */
+  readonly sharp: readonly KernelEdge[];
+  readonly edges: number;
+  readonly radius: number;
+  /** Whether the round took material away. */
+  readonly convex: boolean;
+}
+
 export function defeatureCalls({ oc, bodies }: Kernel): DefeatureCalls {
   return {
     blend_info({ body, index }, tangency) {

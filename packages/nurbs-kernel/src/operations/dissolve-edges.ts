@@ -1,9 +1,14 @@
 import { Body, createBody } from '../bodies/body.ts';
 import { marksByPlace } from '../bodies/descent-by-place.ts';
-import type { SeamCalls } from '../contract.ts';
+import type { BrepId, KernelEdge } from '../contract.ts';
 import type { Kernel } from '../objects.ts';
 
 /** Making one of faces that continue each other. */
+export interface SeamCalls {
+  /** A new body without the edges, as far as the faces beside them continue each other: each two become one. */
+  dissolve_edges(brep: BrepId, edges: readonly KernelEdge[]): BrepId;
+}
+
 export function seamCalls({ oc, bodies }: Kernel): SeamCalls {
   return {
     dissolve_edges(id, edges) {

@@ -2,7 +2,7 @@ import { buildBody, type BodyPlan } from '../bodies/build.ts';
 import type { BodyData } from '../bodies/data.ts';
 import { adjacencyOf } from '../bodies/items.ts';
 import { isSound } from '../bodies/native-shapes.ts';
-import type { CircleCalls } from '../contract.ts';
+import type { BrepId } from '../contract.ts';
 import type { Circle, Curve, Line } from '../curves/data.ts';
 import { pointOn } from '../curves/evaluate.ts';
 import type { Kernel } from '../objects.ts';
@@ -10,6 +10,14 @@ import type { Cone, Cylinder, Surface } from '../surfaces/data.ts';
 import { combine, cross, distance, dot, scaled, subtract, unit, type Vector } from '../vectors.ts';
 
 /** Where two cones on one axis meet, OpenCascade may give a spline that runs along the circle. */
+export interface CircleCalls {
+  /**
+   * A new body whose edges between cylinders and cones are circles where they only ran along one, or null where there is
+   * nothing to change.
+   */
+  exact_circles(brep: BrepId): BrepId | null;
+}
+
 export function circleCalls({ oc, bodies }: Kernel): CircleCalls {
   return {
     exact_circles(id) {

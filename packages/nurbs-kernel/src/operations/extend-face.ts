@@ -6,7 +6,7 @@ import { sidesAlong } from '../bodies/face-sides.ts';
 import { flipped } from '../bodies/flip.ts';
 import { faceOf } from '../bodies/items.ts';
 import { patchOf } from '../bodies/patch.ts';
-import type { ExtensionCalls, KernelEdge } from '../contract.ts';
+import type { BrepId, KernelEdge, KernelFace, NurbsSurfaceRecord } from '../contract.ts';
 import type { Kernel } from '../objects.ts';
 import { notSupported } from '../runtime/failures.ts';
 import type { BsplineSurface, Range, Surface } from '../surfaces/data.ts';
@@ -17,6 +17,25 @@ import { periodsOf } from '../surfaces/periods.ts';
 import { distance, norm, type Vector } from '../vectors.ts';
 
 /** Making faces larger, and faces from surfaces. */
+export interface ExtensionCalls {
+  /**
+   * A new sheet of the face grown past the sides that the edges lie on, or past every side that can grow. Continuity 0
+   * goes on like the surface's own polynomials, 1 straight, 2 with the bend at the side.
+   */
+  extend_face(
+    face: KernelFace,
+    distance: number,
+    edges: readonly KernelEdge[],
+    continuity: number,
+  ): BrepId;
+  /** A new sheet of the face grown straight past all sides, for cutting tools. */
+  extended_sheet(face: KernelFace, distance: number): BrepId;
+  /** A new sheet of the same faces with their front behind. */
+  flip_faces(brep: BrepId): BrepId;
+  /** A new sheet of one whole surface. */
+  create_nurbs_surface(surface: NurbsSurfaceRecord): BrepId;
+}
+
 export function extensionCalls(kernel: Kernel): ExtensionCalls {
   const { oc, bodies } = kernel;
   return {

@@ -2,7 +2,7 @@ import type { OpenCascadeInstance } from '@zorlen/opencascade';
 import type { Body } from '../bodies/body.ts';
 import type { FaceData } from '../bodies/data.ts';
 import { withSurface } from '../bodies/new-surface.ts';
-import type { FaceBumpCalls, KernelFace, Point } from '../contract.ts';
+import type { BrepId, KernelFace, Point } from '../contract.ts';
 import { findSpan } from '../curves/basis.ts';
 import { pointOn } from '../curves/evaluate.ts';
 import type { Kernel } from '../objects.ts';
@@ -14,9 +14,44 @@ import { SEAM, seamsOf, withRegionMoved } from './region-moves.ts';
 import { seamTurnedAway } from './seam-turned.ts';
 
 /**
- * Moving a part of one face while its edges and all other faces stay. The face's surface gets more control points there,
- * and those whose influence ends within the part move.
+ * New bodies with one face moved within a region, while its edges and all other faces stay. `continuity` tells how the
+ * region joins what stays: 0 with a crease, 1 in one direction, 2 also with one curvature.
  */
+export interface FaceBumpCalls {
+  /**
+   * Moves the point, and less of the face the farther it lies off, up to the radius. With a normal, the face has that one
+   * at the point afterwards. Where edges lie within the radius, it fails, or takes a smaller one with `shrinks`.
+   */
+  push_face(
+    brep: BrepId,
+    face: KernelFace,
+    at: Point,
+    move: Point,
+    normal: readonly number[],
+    radius: number,
+    continuity: number,
+    shrinks: boolean,
+  ): BrepId;
+  /** Regions are given by their corners, x, y and z one after the other. */
+  warp_face(
+    brep: BrepId,
+    face: KernelFace,
+    region: readonly number[],
+    move: Point,
+    continuity: number,
+  ): BrepId;
+  /** Presses the region onto a plane. */
+  flatten_face(
+    brep: BrepId,
+    face: KernelFace,
+    region: readonly number[],
+    origin: Point,
+    normal: Point,
+    continuity: number,
+  ): BrepId;
+}
+
+/** The face's surface gets more control points within the region, and those whose influence ends there move. */
 export function faceBumpCalls({ oc, bodies }: Kernel): FaceBumpCalls {
   const change = (id: number, item: KernelFace, place: Point, to: (face: FaceData) => Bump) => {
     const given = bodies.get(id);

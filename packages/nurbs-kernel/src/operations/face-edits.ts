@@ -5,7 +5,7 @@ import type { BodyData } from '../bodies/data.ts';
 import { usesOf } from '../bodies/edge-angles.ts';
 import { adjacencyOf } from '../bodies/items.ts';
 import { isSound } from '../bodies/native-shapes.ts';
-import type { FaceEditCalls, FaceEditRecord, KernelFace } from '../contract.ts';
+import type { BrepId, KernelFace, Point } from '../contract.ts';
 import type { Kernel } from '../objects.ts';
 import { unit } from '../vectors.ts';
 import { type Change, leaningBy, movedBy, offsetBy, type Refusal } from './refit/changes.ts';
@@ -14,8 +14,54 @@ import { gapsOf, refit, RefitFailure } from './refit/refit.ts';
 import { isSmooth, roughEdit } from './refit/rough-edit.ts';
 
 /**
- * Moving, pushing and turning faces of a solid. It keeps its faces and how they hang together; edges and vertices are
- * found again where the changed surfaces meet the others.
+ * Moving, pushing and turning faces of a solid. Faces that meet within `tangency` degrees stay smooth. All other faces
+ * stay where they are, extended or cut back.
+ */
+export interface FaceEditCalls {
+  /** Moves faces by rigid matrices, column by column, or out along their normals by distances: one for all, or for each. */
+  edit_faces(
+    brep: BrepId,
+    faces: readonly KernelFace[],
+    matrices: readonly (readonly number[])[] | null,
+    distances: readonly number[] | null,
+    grow: boolean,
+    tangency: number,
+  ): FaceEditRecord;
+  /** Turns faces where they cross a plane, by radians: those above it lean inward then, towards the tip of its normal. */
+  draft_faces(
+    brep: BrepId,
+    faces: readonly KernelFace[],
+    origin: Point,
+    normal: Point,
+    angle: number,
+    tangency: number,
+  ): FaceEditRecord;
+}
+
+/** What became of a face edit: a new body, or why there is none. */
+export interface FaceEditRecord {
+  /**
+   * "void": the body has a cavity. "tangent", "conflict": faces that meet smoothly would come apart. "alone": the face
+   * meets no other one. "collapse", "offset", "flat", "unsupported": the face can't be changed so. "kernel": the faces
+   * don't reach each other any more. "open": faces vanish or cross.
+   */
+  readonly error: string | null;
+  /** The place of the face concerned among the given faces, with the added ones after them, or −1. */
+  readonly face: number;
+  /** The face that it meets. */
+  readonly other: KernelFace | null;
+  /** Rounds between the given faces, which were edited with them. */
+  readonly added: readonly KernelFace[];
+  readonly brep: BrepId | null;
+  /** How far each edge lies off its faces, now and before. */
+  readonly gaps: readonly number[];
+  readonly gaps_before: readonly number[];
+  readonly tolerance: number;
+}
+
+/**
+ * The solid keeps its faces and how they hang together; edges and vertices are found again where the changed surfaces
+ * meet the others.
  */
 export function faceEditCalls({ oc, bodies }: Kernel): FaceEditCalls {
   const edit = (

@@ -2,7 +2,7 @@ import type { OpenCascadeInstance } from '@zorlen/opencascade';
 import type { Body } from '../bodies/body.ts';
 import { boxOfBody } from '../bodies/boxes.ts';
 import { placeEdges } from '../bodies/loose-edges.ts';
-import type { DrawingCalls } from '../contract.ts';
+import type { BrepId, CurveId, Point } from '../contract.ts';
 import type { Curve } from '../curves/data.ts';
 import type { Kernel } from '../objects.ts';
 import { composed, movedCurve, placementInverse, placementOf, type Matrix } from '../placements.ts';
@@ -12,7 +12,25 @@ import { faceContoursOf } from './face-contours.ts';
 import { type View, type ViewLine, viewLinesOf } from './view-lines.ts';
 import { partVisible } from './visibility.ts';
 
-/** How bodies look from a direction. */
+/** How bodies look from a direction. Views come as new curves in their plane, seen from the tip of its normal. */
+export interface DrawingCalls {
+  /** Sharp edges and contours, and with the last argument the edges between faces that continue each other. */
+  hidden_lines(
+    brep: BrepId,
+    origin: Point,
+    normal: Point,
+    unused: false,
+    tangentEdges: boolean,
+  ): readonly [seen: readonly CurveId[], behind: readonly CurveId[]];
+  /** The lines of `hidden_lines`, whatever stands before them. */
+  project_brep_onto_plane(brep: BrepId, origin: Point, normal: Point): readonly CurveId[];
+  /**
+   * A new body without faces: the edges where faces turn away from somebody who looks along the direction. Edges that
+   * end in one place share a vertex.
+   */
+  contour_brep(brep: BrepId, direction: Point): BrepId;
+}
+
 export function drawingCalls({ oc, bodies, curves }: Kernel): DrawingCalls {
   return {
     hidden_lines(id, origin, normal, _unused, withTangentEdges) {

@@ -1,7 +1,6 @@
-import type { SpacePiece } from '../contract.ts';
 import { invalidInput } from '../runtime/failures.ts';
 import { dot, subtract, type Vector } from '../vectors.ts';
-import type { SpaceMap } from './piece-maps.ts';
+import type { SpaceMap, SpacePiece } from './piece-maps.ts';
 
 /** Each point goes where the control points are on average, weighed by the Bernstein polynomials of its place in the box. */
 export function latticeMap({

@@ -3,11 +3,25 @@ import { Body, createBody } from '../bodies/body.ts';
 import { marksByPlace } from '../bodies/descent-by-place.ts';
 import { solidOf } from '../bodies/native-shapes.ts';
 import { withShapeList } from '../bodies/shape-lists.ts';
-import type { OffsetCalls } from '../contract.ts';
+import type { BrepId, KernelFace } from '../contract.ts';
 import type { Kernel } from '../objects.ts';
 import { noResult, notSupported } from '../runtime/failures.ts';
 
 /** Bodies between the faces of another one and faces at a distance from them. */
+export interface OffsetCalls {
+  /**
+   * A new body of the walls that lie on the inside of a solid's faces, or outside of them. Where the openings are there
+   * is none. Walls outside are rounded around the solid's edges unless they are `sharp`.
+   */
+  shell_brep(
+    brep: BrepId,
+    openings: readonly KernelFace[],
+    thickness: number,
+    outward: boolean,
+    sharp: boolean,
+  ): BrepId;
+}
+
 export function offsetCalls({ oc, bodies }: Kernel): OffsetCalls {
   return {
     shell_brep(id, openings, thickness, outward, sharp) {

@@ -1,6 +1,6 @@
 import type { OpenCascadeInstance } from '@zorlen/opencascade';
 import type { Body } from '../bodies/body.ts';
-import { enumerations, type PathSweepCalls, type RawCalls } from '../contract.ts';
+import { type BrepId, type CurveId, enumerations } from '../contract.ts';
 import { boxOfCurve } from '../curves/box.ts';
 import type { Curve } from '../curves/data.ts';
 import { derivativesOn, pointOn } from '../curves/evaluate.ts';
@@ -38,8 +38,41 @@ import {
   type Stretch,
 } from './sweep-motion.ts';
 
-/** What curves sweep along a path. */
-export function pathSweepCalls(kernel: Kernel): Pick<RawCalls, keyof PathSweepCalls> {
+/** What curves sweep along a path. The curves stay the caller's. */
+export interface PathSweepCalls {
+  /**
+   * A new body that curves sweep along a path, turning with it, or with `translational` only moving. Anchored at the
+   * origin they keep their place to the path; else the centre of their box goes on it. The scale at each parameter of
+   * the path is the distance there between the two scale curves.
+   */
+  curve_sweep(
+    curves: readonly CurveId[],
+    path: CurveId,
+    cap: boolean,
+    unused: true,
+    alsoUnused: false,
+    translational: boolean,
+    scaleReference: CurveId | null,
+    scaleRule: CurveId | null,
+    anchor: number | null,
+  ): BrepId;
+  /**
+   * A new body that a profile in the xy plane sweeps, whose origin goes on the path and whose x axis is told at places
+   * along it: three numbers for each parameter. It stands across the path.
+   */
+  oriented_sweep(
+    curves: readonly CurveId[],
+    path: CurveId,
+    parameters: readonly number[],
+    xAxes: readonly number[],
+    cap: boolean,
+    scales: readonly number[] | null,
+  ): BrepId;
+  /** A new solid that closed curves sweep along a flat path of lines and arcs, with mitred corners. */
+  planar_path_sweep(curves: readonly CurveId[], path: readonly CurveId[], anchor: number): BrepId;
+}
+
+export function pathSweepCalls(kernel: Kernel): PathSweepCalls {
   const { oc, bodies, curves } = kernel;
   return {
     curve_sweep(ids, pathId, cap, _, __, translational, reference, rule, anchor) {

@@ -1,4 +1,4 @@
-import type { SpaceMapSpec, SpacePiece } from '../contract.ts';
+import type { Point } from '../contract.ts';
 import {
   determinantOf,
   identity,
@@ -13,6 +13,58 @@ import type { Surface } from '../surfaces/data.ts';
 import { add, combine, cross, dot, scaled, subtract, type Vector } from '../vectors.ts';
 import { areParallel, planeThrough, rollMap, toFrame, unrollMap } from './bend-maps.ts';
 import { latticeMap } from './lattice-map.ts';
+
+/** One piece that holds everywhere, or several that lie one after the other along an axis. Neighbours must agree. */
+export interface SpaceMapSpec {
+  /** An origin and a unit direction: six numbers. */
+  readonly axis?: readonly number[] | null;
+  readonly pieces: readonly SpacePiece[];
+}
+
+/** A map of space. Matrices are given row by row, and directions are unit vectors. */
+export type SpacePiece = {
+  /** The position along the axis of the whole map where this piece ends and the next one begins. */
+  readonly hi?: number;
+} & (
+  | { readonly kind: 'identity' }
+  /** "rigid" turns and shifts; "affine" may also stretch. */
+  | { readonly kind: 'rigid' | 'affine'; readonly matrix: readonly number[] }
+  /** Turns points around the axis, the further along it the more: once round for each `period`. */
+  | {
+      readonly kind: 'twist';
+      readonly origin: Point;
+      readonly axis: Point;
+      /** A direction at a right angle to the axis. */
+      readonly mid: Point;
+      readonly period: number;
+    }
+  /**
+   * "unroll" lays flat what is wound around an axis, on the plane that touches the cylinder of `radius` where `mid`
+   * points, which is at a right angle to the axis; "roll" is its reverse. The layer at `radius` keeps its length. The
+   * matrix, if any, turns and shifts the result.
+   */
+  | {
+      readonly kind: 'roll' | 'unroll';
+      readonly origin: Point;
+      readonly axis: Point;
+      readonly mid: Point;
+      readonly radius: number;
+      readonly matrix?: readonly number[];
+    }
+  /** Control points that pull a box along, as Bernstein polynomials weigh them. Beyond the box the map goes on. */
+  | {
+      readonly kind: 'lattice';
+      readonly origin: Point;
+      readonly x: Point;
+      readonly y: Point;
+      readonly z: Point;
+      readonly size: Point;
+      /** How many points there are along x, y and z. */
+      readonly counts: readonly [x: number, y: number, z: number];
+      /** Three numbers for each point, from `origin` on along x, y and z. Those along z follow each other. */
+      readonly points: readonly number[];
+    }
+);
 
 /** What a piece does to points, and to surfaces that keep a simple form. */
 export interface SpaceMap {

@@ -5,7 +5,7 @@ import type { BodyData } from '../bodies/data.ts';
 import { Prototype } from '../bodies/prototype.ts';
 import { planPolyhedron } from '../bodies/text/polyhedron.ts';
 import { writeShape } from '../bodies/text/write-shape.ts';
-import type { BrepId, Point, PrimitiveCalls } from '../contract.ts';
+import type { BrepId, Point } from '../contract.ts';
 import type { Kernel } from '../objects.ts';
 import { invalidInput } from '../runtime/failures.ts';
 import { cylinderData } from './cylinder-data.ts';
@@ -16,6 +16,33 @@ interface Measures {
   readonly sizes: readonly number[];
   /** Degrees from the x axis at which a part of a round solid begins. */
   readonly start?: number;
+}
+
+/** The axis of primitives is z; `corner` is the lowest one, `base` the centre of the bottom. */
+export interface PrimitiveCalls {
+  create_box(corner: Point, length: number, width: number, height: number): BrepId;
+  create_cylinder(base: Point, radius: number, height: number): BrepId;
+  create_partial_cylinder(
+    base: Point,
+    radius: number,
+    height: number,
+    start: number,
+    arc: number,
+  ): BrepId;
+  create_cone(base: Point, bottomRadius: number, topRadius: number, height: number): BrepId;
+  create_partial_cone(
+    base: Point,
+    bottomRadius: number,
+    topRadius: number,
+    height: number,
+    start: number,
+    arc: number,
+  ): BrepId;
+  create_sphere(centre: Point, radius: number): BrepId;
+  create_partial_sphere(centre: Point, radius: number, start: number, arc: number): BrepId;
+  create_torus(centre: Point, majorRadius: number, minorRadius: number): BrepId;
+  /** A pyramid on a square base. */
+  create_pyramid(base: Point, length: number, height: number): BrepId;
 }
 
 export function primitiveCalls({ oc, bodies }: Kernel): PrimitiveCalls {

@@ -4,7 +4,7 @@ import { nearestOf } from '../bodies/distance.ts';
 import { placeEdges } from '../bodies/loose-edges.ts';
 import { stretchesWhere } from '../bodies/projection.ts';
 import { Prototype } from '../bodies/prototype.ts';
-import type { ProjectionCalls } from '../contract.ts';
+import type { CurveId, KernelFace, Point } from '../contract.ts';
 import { boxOfCurve } from '../curves/box.ts';
 import { breaksBetween } from '../curves/breaks.ts';
 import type { Curve } from '../curves/data.ts';
@@ -16,6 +16,16 @@ import { distance, dot, norm, scaled, subtract, unit, type Vector } from '../vec
 import { sectionOf } from './section.ts';
 
 /** Curves that move along a direction until they meet faces. */
+export interface ProjectionCalls {
+  /** The new curves where a curve that moves along a direction meets faces of a body, each with its face's place in the list. */
+  project_curve(
+    faces: readonly KernelFace[],
+    curve: CurveId,
+    direction: Point,
+    tolerance: number,
+  ): readonly (readonly [curve: CurveId, face: number])[];
+}
+
 export function projectionCalls(kernel: Kernel): ProjectionCalls {
   const { bodies, curves } = kernel;
   return {

@@ -5,14 +5,7 @@ import { descentThrough } from '../bodies/history.ts';
 import { adjacencyOf } from '../bodies/items.ts';
 import { freeBody } from '../bodies/lending.ts';
 import { drainShapeList } from '../bodies/shape-lists.ts';
-import {
-  enumerations,
-  type RadiusLaw,
-  type RoundCalls,
-  type RoundRecord,
-  type RoundRequest,
-  type Tag,
-} from '../contract.ts';
+import { type BrepId, enumerations, type KernelEdge, type Point, type Tag } from '../contract.ts';
 import { closestOnCurve } from '../curves/closest.ts';
 import { pointOn } from '../curves/evaluate.ts';
 import { lengthBetween } from '../curves/length.ts';
@@ -23,6 +16,47 @@ import { distance, type Vector } from '../vectors.ts';
 const { RoundSection } = enumerations;
 
 /** Rounds and bevels along edges. */
+export interface RoundCalls {
+  /** Rounds the edges in place. Where that fails, the body stays as it was. */
+  round_edges(brep: BrepId, edges: readonly KernelEdge[], request: RoundRequest): RoundRecord;
+  /** For each edge a new sheet: the round that it would get. */
+  fillet_preview(brep: BrepId, edges: readonly KernelEdge[], radius: number): readonly BrepId[];
+}
+
+/** How edges are rounded or bevelled. Lists hold one entry for all edges, or one for each. */
+export interface RoundRequest {
+  /** A number of `RoundSection`. */
+  readonly section: number;
+  readonly radii: readonly number[];
+  /** For bevels of two sizes, the ones on the other face: `radii` are then measured on `faces`. */
+  readonly radii2?: readonly number[];
+  readonly faces?: readonly number[];
+  /** Radii that change along runs of edges, instead of `radii`. */
+  readonly law?: RadiusLaw;
+  readonly continuity?: number;
+  readonly thumbweight?: number;
+  readonly mitre?: boolean;
+  readonly setback?: number;
+}
+
+export interface RadiusLaw {
+  /** The edges of each run in order, by their places in the list of edges. */
+  readonly chains: readonly (readonly number[])[];
+  /** Fractions of a run's length, from 0 to 1. */
+  readonly at: readonly number[];
+  readonly radii: readonly number[];
+}
+
+/** What became of a round: without a status it succeeded, else as much as is known of the place that failed. */
+export interface RoundRecord {
+  readonly status: string | null;
+  readonly comment?: string;
+  /** The place of an edge in the list of edges. */
+  readonly edge?: number;
+  /** The corner that failed. */
+  readonly vertex?: Point;
+}
+
 export function roundCalls(kernel: Kernel): RoundCalls {
   const { oc, bodies } = kernel;
   return {

@@ -6,7 +6,7 @@ import type { BodyData } from '../bodies/data.ts';
 import { placesOn } from '../bodies/distance.ts';
 import { outwardNormalOf } from '../bodies/outward-normal.ts';
 import { Prototype } from '../bodies/prototype.ts';
-import { enumerations, type SectionCalls } from '../contract.ts';
+import { type BrepId, type CurveId, enumerations, type Point } from '../contract.ts';
 import type { Curve } from '../curves/data.ts';
 import { reversed } from '../curves/ends.ts';
 import { pointOn } from '../curves/evaluate.ts';
@@ -17,6 +17,15 @@ import { combine } from './booleans.ts';
 import { planPlanarFaces } from './planar-faces.ts';
 
 /** Where bodies meet each other and planes. */
+export interface SectionCalls {
+  /** The new curves where the faces of two bodies meet. */
+  intersect_breps(a: BrepId, b: BrepId): readonly [curves: readonly CurveId[]];
+  /** The new curves where faces cross a plane. */
+  intersect_brep_with_plane(brep: BrepId, origin: Point, normal: Point): readonly CurveId[];
+  /** A new body of the flat faces that a solid has in common with a plane. They look along the normal. */
+  section_brep(brep: BrepId, origin: Point, normal: Point): BrepId;
+}
+
 export function sectionCalls({ oc, bodies, curves }: Kernel): SectionCalls {
   const enter = (found: BodyData) =>
     found.edges.flatMap(({ curve }) => (curve ? [curves.add(curve)] : []));

@@ -1,10 +1,20 @@
-import type { SheetEditCalls } from '../contract.ts';
+import type { BrepId, CurveId, KernelEdge, KernelFace } from '../contract.ts';
 import type { Kernel } from '../objects.ts';
 import { invalidInput } from '../runtime/failures.ts';
 import { matchEdge } from './match-edge.ts';
 import { mergeFaces } from './merge-faces.ts';
 
 /** Edits of sheets whose faces cover their surfaces from side to side. */
+export interface SheetEditCalls {
+  /**
+   * A new body with a border edge, one whole side of its face, along a curve. What lies farther from it than a part of
+   * the way across the face stays. The curve stays the caller's.
+   */
+  match_edge(brep: BrepId, edge: KernelEdge, curve: CurveId, extent: number): BrepId;
+  /** A new sheet of one face for two that have one whole side in common. */
+  merge_faces(a: KernelFace, b: KernelFace): BrepId;
+}
+
 export function sheetEditCalls({ oc, bodies, curves }: Kernel): SheetEditCalls {
   return {
     match_edge(id, edge, curve, extent) {

@@ -5,7 +5,7 @@ import type { FaceData } from '../bodies/data.ts';
 import { faceOf } from '../bodies/items.ts';
 import { patchOf } from '../bodies/patch.ts';
 import { regionOf } from '../bodies/uv-region.ts';
-import type { SheetFilletCalls } from '../contract.ts';
+import type { BrepId, KernelFace } from '../contract.ts';
 import type { BsplineCurve } from '../curves/data.ts';
 import { derivativesOn } from '../curves/evaluate.ts';
 import { interpolate } from '../curves/interpolate.ts';
@@ -27,6 +27,20 @@ import { combine, distance, dot, subtract, unit, type Vector } from '../vectors.
 import { knotsFor } from './skin-surfaces.ts';
 
 /** The round between two faces: what a ball covers that rolls along both. */
+export interface SheetFilletCalls {
+  /**
+   * A new sheet of the round between two faces, as a ball leaves it that rolls along both. Each side is 1 for the one
+   * that the face looks to, and −1 for the other.
+   */
+  surface_fillet(
+    a: KernelFace,
+    b: KernelFace,
+    radius: number,
+    sideA: number,
+    sideB: number,
+  ): BrepId;
+}
+
 export function sheetFilletCalls(kernel: Kernel): SheetFilletCalls {
   const { oc, bodies } = kernel;
   return {

@@ -13,7 +13,7 @@ import { patchOf } from '../bodies/patch.ts';
 import { drainShapeList } from '../bodies/shape-lists.ts';
 import { enclose, sew } from '../bodies/sew.ts';
 import { regionOf } from '../bodies/uv-region.ts';
-import type { SheetCalls } from '../contract.ts';
+import type { BrepId, CurveId, Point } from '../contract.ts';
 import { makeCompatible } from '../curves/compatible.ts';
 import type { Curve } from '../curves/data.ts';
 import { reversed, runningAlong } from '../curves/ends.ts';
@@ -27,6 +27,20 @@ import { distance, norm, type Vector } from '../vectors.ts';
 import { planPlanarFaces } from './planar-faces.ts';
 
 /** Sheets that curves sweep, sheets at a distance from others, and the solids between them. */
+export interface SheetCalls {
+  /** A new sheet: all faces moved along their normals, and extended or cut back until they meet again. */
+  offset_brep(brep: BrepId, distance: number): BrepId;
+  /**
+   * A new solid between a sheet and the same sheet at a distance. With `sharp` its faces are extended until they meet;
+   * without, only sheets whose faces run smoothly into each other come out right.
+   */
+  thicken_sheet(brep: BrepId, distance: number, sharp: boolean): BrepId;
+  /** A new sheet of the straight lines between matching points of two curves. */
+  create_ruled_surface(a: CurveId, b: CurveId): BrepId;
+  /** A new sheet that a curve sweeps along a vector. */
+  extrude_curve(curve: CurveId, vector: Point): BrepId;
+}
+
 export function sheetCalls({ oc, bodies, curves }: Kernel): SheetCalls {
   return {
     offset_brep: (id, by) => bodies.add(offset(oc, bodies.get(id), by).sheet),

@@ -2,7 +2,7 @@ import type { OpenCascadeInstance } from '@zorlen/opencascade';
 import type { Body } from '../bodies/body.ts';
 import { patchOf } from '../bodies/patch.ts';
 import { faceOf } from '../bodies/items.ts';
-import type { KernelFace, RawCalls, SkinCalls } from '../contract.ts';
+import type { BrepId, CurveId, KernelFace } from '../contract.ts';
 import type { Curve } from '../curves/data.ts';
 import type { Kernel } from '../objects.ts';
 import type { Vector } from '../vectors.ts';
@@ -77,7 +77,48 @@ function skinBody(oc: OpenCascadeInstance, plan: SkinPlan): Skin {
   return { body, startMiss: misses[0]!, endMiss: misses[1]! };
 }
 
-export function skinCalls(kernel: Kernel): Pick<RawCalls, keyof SkinCalls> {
+/**
+ * Faces through rows of sections. Each section is a row of curves, and each face runs through the curves that stand at
+ * the same place in their sections, so all sections have as many curves. Faces that belong to neighbouring curves share
+ * their edges. With `cap` both ends get flat faces, and the result is a solid.
+ */
+export interface SkinCalls {
+  /** A new body. `counts` tells how many curves each section has; the curves stay the caller's. */
+  create_skin_primitive(
+    counts: readonly number[],
+    curves: readonly CurveId[],
+    degree: number,
+    cap: boolean,
+  ): BrepId;
+  /**
+   * A new body as by `create_skin_primitive`, with conditions at its ends: a direction, or a face that the skin
+   * continues smoothly (then the direction is empty). Also tells by how many radians it misses them. With `closed` it
+   * runs on from the last section to the first.
+   */
+  skin(
+    curves: readonly CurveId[],
+    counts: readonly number[],
+    degree: number,
+    start: readonly number[],
+    end: readonly number[],
+    closed: boolean,
+    cap: boolean,
+    startFace: KernelFace | null,
+    endFace: KernelFace | null,
+  ): readonly [brep: BrepId, startMiss: number, endMiss: number];
+  /**
+   * A new sheet through two families of curves, which aren't rational and have parameters from 0 to 1. `sectionsAt` tells
+   * where the sections lie along every rail, `railsAt` where the rails lie along every section.
+   */
+  gordon(
+    sections: readonly CurveId[],
+    sectionsAt: readonly number[],
+    rails: readonly CurveId[],
+    railsAt: readonly number[],
+  ): BrepId;
+}
+
+export function skinCalls(kernel: Kernel): SkinCalls {
   const { oc, bodies, curves } = kernel;
   const sectionsOf = (ids: readonly number[], counts: readonly number[]) => {
     let first = 0;

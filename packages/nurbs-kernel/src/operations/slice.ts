@@ -9,13 +9,21 @@ import { compoundOf } from '../bodies/native-shapes.ts';
 import { outwardNormalOf } from '../bodies/outward-normal.ts';
 import { withShapeList } from '../bodies/shape-lists.ts';
 import { regionOf } from '../bodies/uv-region.ts';
-import type { SliceCalls } from '../contract.ts';
+import type { BrepId } from '../contract.ts';
 import type { Kernel } from '../objects.ts';
 import { invalidInput, noResult } from '../runtime/failures.ts';
 import { pointOnSurface } from '../surfaces/evaluate.ts';
 import { dot, subtract, type Vector } from '../vectors.ts';
 
 /** Cutting solids along sheets. */
+export interface SliceCalls {
+  /**
+   * What lies in front of a sheet, or behind it: a new body in place of the target, which is freed with the sheet. On
+   * failure both stay. Where the sheet doesn't cut the target in two, one side is empty.
+   */
+  slice(target: BrepId, sheet: BrepId, behind: boolean): BrepId;
+}
+
 export function sliceCalls(kernel: Kernel): SliceCalls {
   const { oc, bodies } = kernel;
   return {

@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
-import type { BrepId, KernelCalls, DeformCalls, SpacePiece } from '../contract.ts';
-import { enumerations } from '../contract.ts';
+import { type BrepId, enumerations, type KernelCalls } from '../contract.ts';
 import { createKernelModule } from '../module.ts';
+import type { SpacePiece } from './piece-maps.ts';
+import type { DeformCalls } from './space-maps.ts';
 
 const raw = await createKernelModule();
 const k = raw as unknown as KernelCalls;

@@ -2,7 +2,7 @@ import type { Body } from '../bodies/body.ts';
 import { type BodyPlan, buildBody } from '../bodies/build.ts';
 import type { BodyData, CoEdge, EdgeData } from '../bodies/data.ts';
 import { regionOf } from '../bodies/uv-region.ts';
-import type { DeformationReport, DeformationSpec, DeformCalls, SpaceMapSpec } from '../contract.ts';
+import type { BrepId, CurveId, Point } from '../contract.ts';
 import { breaksBetween } from '../curves/breaks.ts';
 import type { BsplineCurve, Curve } from '../curves/data.ts';
 import { pointOn } from '../curves/evaluate.ts';
@@ -18,14 +18,53 @@ import {
   imageOfCurve,
   piecesOfCurve,
 } from './curve-images.ts';
-import { type ExactImage, heightAlong, pieceAt, type SpaceMap, spaceMapOf } from './piece-maps.ts';
+import {
+  type ExactImage,
+  heightAlong,
+  pieceAt,
+  type SpaceMap,
+  spaceMapOf,
+  type SpaceMapSpec,
+} from './piece-maps.ts';
 import { stillFaces } from './still-faces.ts';
 import { imageOfSurface } from './surface-images.ts';
 
+/** The group `deform`: bodies, curves and points sent through maps of space. */
+export interface DeformCalls {
+  /**
+   * Faces must end where a piece does. Where the pieces don't lie along an axis, `faces` tells for each face of the body
+   * which one it follows.
+   */
+  deform_brep(
+    brep: BrepId,
+    spec: DeformationSpec & { readonly faces?: readonly number[] },
+  ): readonly [brep: BrepId, report: DeformationReport];
+  /** New curves that follow each other, one for each piece that the curve runs through. */
+  deform_curve(
+    curve: CurveId,
+    spec: DeformationSpec,
+  ): readonly [curves: readonly CurveId[], report: DeformationReport];
+  map_points(spec: SpaceMapSpec, points: readonly Point[]): readonly Point[];
+}
+
+export interface DeformationSpec extends SpaceMapSpec {
+  /** How close fitted faces and curves follow the map. */
+  readonly tolerance: number;
+  /** The highest degree that faces and curves may get to be exact, 12 by default. Others are fitted. */
+  readonly max_degree?: number;
+}
+
+export interface DeformationReport {
+  /** Whether some faces were fitted to the map, so that they lie off it by up to `max_error`. */
+  readonly faces_approximated: boolean;
+  readonly edges_approximated: boolean;
+  readonly max_error: number;
+}
+
 /**
- * Bodies, curves and points sent through maps of space. Each face follows the formula of one piece, also a little past
- * its rim, and is fitted over the same u and v, so that its edges keep their places on it. What becomes flat or round
- * again is written as planes, cylinders, cones, lines and arcs.
+ * Each face follows the formula of one piece, also a little past its rim, and is fitted over the same u and v, so that
+ * its edges keep their places on it. What becomes flat or round again is written as planes, cylinders, cones, lines and
+ * arcs.
  */
 export function deformCalls({ oc, bodies, curves }: Kernel): DeformCalls {
   return {

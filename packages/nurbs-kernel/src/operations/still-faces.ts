@@ -1,8 +1,7 @@
 import type { BodyData, FaceData } from '../bodies/data.ts';
-import type { SpacePiece } from '../contract.ts';
 import type { Curve } from '../curves/data.ts';
 import { add, cross, norm, subtract, type Vector } from '../vectors.ts';
-import type { SpaceMap } from './piece-maps.ts';
+import type { SpaceMap, SpacePiece } from './piece-maps.ts';
 
 interface AxisLine {
   readonly origin: Vector;

@@ -7,7 +7,7 @@ import type { FaceData } from '../bodies/data.ts';
 import { linkedGroups } from '../bodies/linked-groups.ts';
 import { compoundOf, isSound } from '../bodies/native-shapes.ts';
 import { outwardNormalOf } from '../bodies/outward-normal.ts';
-import { enumerations, type Point, type RawCalls, type SweepCalls } from '../contract.ts';
+import { type BrepId, type CurveId, enumerations, type Point } from '../contract.ts';
 import { lineBetween } from '../curves/make.ts';
 import type { Kernel } from '../objects.ts';
 import { invertedRigid, moveVector } from '../placements.ts';
@@ -18,8 +18,78 @@ import { planPlanarFaces } from './planar-faces.ts';
 
 const { OffsetType } = enumerations;
 
-/** Flat faces, and the solids that they sweep. */
-export function sweepCalls({ oc, bodies, curves }: Kernel): Pick<RawCalls, keyof SweepCalls> {
+/** Flat faces, and the solids that outlines sweep. */
+export interface SweepCalls {
+  /** The four sides of a rectangle, `corner` being its lowest one. */
+  create_rectangle(corner: Point, width: number, height: number): readonly CurveId[];
+  /**
+   * A new body of the flat faces that closed outlines bound: curves in order, one outline after the other, outer ones
+   * and holes mixed. It uses the curves up; on failure they stay. The faces look to the side of `normal`, and without
+   * one to the side from which the first outline runs counterclockwise.
+   */
+  create_planar_faces(curves: readonly CurveId[], normal?: Point): BrepId;
+  /**
+   * A new body of the flat faces within a closed outline that was moved to its own left or right, for outlines with
+   * splines and ellipses. The corners that it pulls apart are rounded or stay sharp.
+   */
+  create_offset_profile(
+    curves: readonly CurveId[],
+    distance: number,
+    options: { readonly offset_type: number; readonly round_corners: boolean },
+  ): BrepId;
+  /** A new body of the solids that flat faces sweep along a vector. */
+  extrude_faces(brep: BrepId, vector: Point): BrepId;
+  /**
+   * A new body of the solids that flat faces sweep along their normal, with walls that lean inward by `taper` degrees,
+   * or outward where it is negative. The walls are planes and cones, and meet in sharp corners. It fails where one of
+   * them would vanish on the way.
+   */
+  draft_sweep(brep: BrepId, amount: number, taper: number): BrepId;
+  /** A new body that a chain of curves sweeps along a unit vector: with `cap_ends` the solid of a closed one, else a sheet. */
+  linear_sweep(
+    curves: readonly CurveId[],
+    direction: Point,
+    length: number,
+    options: { readonly cap_ends: boolean },
+  ): BrepId;
+  /** A new body that a chain of curves sweeps around an axis: with `cap_ends` the solid of a closed one, else a sheet. */
+  rotational_sweep(
+    curves: readonly CurveId[],
+    origin: Point,
+    direction: Point,
+    angle: number,
+    options: { readonly cap_ends: boolean },
+  ): BrepId;
+}
+
+/** The calls that take keywords, as this file writes them: with all arguments in the order of `signatures`. */
+export interface PositionalSweepCalls {
+  create_offset_profile(
+    curves: readonly CurveId[],
+    distance: number,
+    offsetType: number,
+    roundCorners: boolean,
+  ): BrepId;
+  rotational_sweep(
+    curves: readonly CurveId[],
+    origin: Point,
+    direction: Point,
+    angle: number,
+    capEnds: boolean,
+  ): BrepId;
+  linear_sweep(
+    curves: readonly CurveId[],
+    direction: Point,
+    length: number,
+    capEnds: boolean,
+  ): BrepId;
+}
+
+export function sweepCalls({
+  oc,
+  bodies,
+  curves,
+}: Kernel): Omit<SweepCalls, keyof PositionalSweepCalls> & PositionalSweepCalls {
   const planarFaces = (ids: readonly number[], normal?: Point) =>
     buildBody(oc, planPlanarFaces(ids.map(curves.get), normal));
   return {

@@ -1,7 +1,7 @@
 import { createBody } from '../bodies/body.ts';
 import { compoundOf } from '../bodies/native-shapes.ts';
 import { patchOf } from '../bodies/patch.ts';
-import type { SwingCalls } from '../contract.ts';
+import type { BrepId, CurveId } from '../contract.ts';
 import type { Curve } from '../curves/data.ts';
 import { nurbsFormOf } from '../curves/nurbs-form.ts';
 import type { Kernel } from '../objects.ts';
@@ -10,6 +10,14 @@ import type { BsplineSurface } from '../surfaces/data.ts';
 import type { Vector } from '../vectors.ts';
 
 /** What a profile sweeps around the z axis while its distance from there follows an outline. */
+export interface SwingCalls {
+  /**
+   * A new sheet of the faces that curves in the xz plane sweep around the z axis, along an outline in the xy plane. A
+   * point of theirs follows the outline when its x is the reach, and a smaller or larger one like it otherwise.
+   */
+  swing_curves(profile: readonly CurveId[], outline: readonly CurveId[], reach: number): BrepId;
+}
+
 export function swingCalls({ oc, bodies, curves }: Kernel): SwingCalls {
   return {
     swing_curves(profile, outline, reach) {

@@ -7,7 +7,7 @@ import { adjacencyOf } from '../bodies/items.ts';
 import { placeEdges } from '../bodies/loose-edges.ts';
 import { compoundOf } from '../bodies/native-shapes.ts';
 import { withShapeList } from '../bodies/shape-lists.ts';
-import type { TrimCalls } from '../contract.ts';
+import type { BrepId, CurveId, Point } from '../contract.ts';
 import { closestOnCurve } from '../curves/closest.ts';
 import type { Curve } from '../curves/data.ts';
 import { pointOn } from '../curves/evaluate.ts';
@@ -19,6 +19,22 @@ import { sectionOf } from './section.ts';
 const KEEP_BOTH = 2;
 
 /** Dividing faces along curves, and along the surfaces of other bodies. */
+export interface TrimCalls {
+  /**
+   * A new body with its faces divided along curves that lie on them. Kind 0 keeps the side that a point lies on, 2 both.
+   * Curves that lie off the faces by more than the tolerance are a `RangeError`.
+   */
+  trim_with_curves(
+    brep: BrepId,
+    curves: readonly CurveId[],
+    point: Point,
+    kind: number,
+    tolerance: number,
+  ): BrepId;
+  /** A new body with its faces divided where the tool's faces cross them. */
+  imprint_brep(brep: BrepId, tool: BrepId): BrepId;
+}
+
 export function trimCalls({ oc, bodies, curves }: Kernel): TrimCalls {
   return {
     trim_with_curves(id, cutIds, point, kind, tolerance) {

@@ -1,7 +1,20 @@
 import type { OpenCascadeInstance } from '@zorlen/opencascade';
-import type { RuntimeCalls, RuntimeGroup, TraceEntry } from '../contract.ts';
 import { clearDeadline, isPastDeadline, setDeadline } from './deadline.ts';
 import { describeException } from './exceptions.ts';
+
+/** The trace of calls that failed, and the deadline of a model. */
+export interface RuntimeCalls {
+  clear_kernel_trace(): void;
+  kernel_trace(): readonly TraceEntry[];
+  /** Sets the deadline in seconds from now; 0 takes it away. */
+  set_deadline(seconds: number): void;
+  deadline_passed(): boolean;
+}
+
+export interface TraceEntry {
+  readonly call: string;
+  readonly message: string;
+}
 
 export function createRuntimeCalls(trace: TraceEntry[]): RuntimeCalls {
   return {
@@ -23,6 +36,14 @@ const RESERVE_BYTES = 32 * 1024 * 1024;
 interface Allocator {
   ___libc_malloc(bytes: number): number;
   ___libc_free(address: number): void;
+}
+
+/** The group `runtime`. */
+export interface RuntimeGroup {
+  /** False where the memory for another step isn't there. */
+  reserve(): boolean;
+  /** Tells the kind ("memory", "value" or another) and the text of a native exception that `rethrow` throws. */
+  exception_info(rethrow: () => unknown): readonly [kind: string, text: string] | null;
 }
 
 export function createRuntimeGroup(oc: OpenCascadeInstance): RuntimeGroup {

@@ -1,5 +1,12 @@
-import type { MemoryFiles } from '../contract.ts';
 import { invalidInput } from './failures.ts';
+
+/** Files that live in memory, to hand bodies over as bytes. */
+export interface MemoryFiles {
+  writeFile(name: string, bytes: Uint8Array | string): void;
+  readFile(name: string): Uint8Array;
+  /** Does nothing where there is no such file. */
+  unlink(name: string): void;
+}
 
 /** Files that nothing but the kernel and its callers see. */
 export function createMemoryFiles(): MemoryFiles {

@@ -1,12 +1,31 @@
-import type { SurfaceCalls } from '../contract.ts';
+import type {
+  NurbsSurfaceRecord,
+  Point,
+  SurfaceId,
+  SurfaceKind,
+  SurfaceRecord,
+  UV,
+} from '../contract.ts';
 import type { Kernel } from '../objects.ts';
 import { closestOnSurface } from './closest.ts';
 import { nurbsSurfaceOf } from './nurbs-form.ts';
 import { surfaceRecordOf } from './record.ts';
 
-type Calls = Pick<SurfaceCalls, 'delete_surface' | 'surface_data' | 'surface_closest_point'>;
+export interface SurfaceCalls {
+  delete_surface(surface: SurfaceId): void;
+  /** With `nurbs`, the exact NURBS form: without poles where there is none. */
+  surface_data(
+    surface: SurfaceId,
+    nurbs: true,
+  ): Partial<NurbsSurfaceRecord> & { kind: SurfaceKind };
+  surface_data(surface: SurfaceId, nurbs?: boolean): SurfaceRecord;
+  surface_closest_point(
+    surface: SurfaceId,
+    point: Point,
+  ): readonly [point: Point, parameters: readonly UV[], distance: number];
+}
 
-export function surfaceCalls({ surfaces }: Kernel): Calls {
+export function surfaceCalls({ surfaces }: Kernel): SurfaceCalls {
   return {
     delete_surface: (id) => void surfaces.delete(id),
     surface_data: ((id: number, nurbs = false) => {

@@ -1,15 +1,38 @@
 import { messageOf } from '@zorlen/core';
-import type { UsdCalls } from '../contract.ts';
+import type { BrepId, Rgb } from '../contract.ts';
 import type { Kernel } from '../objects.ts';
 import { composed, identity, type Matrix } from '../placements.ts';
 import { decodeBody, encodeBody } from '../bodies/files.ts';
 import { heal } from '../bodies/heal.ts';
 import { isSound } from '../bodies/native-shapes.ts';
 import { transformed } from '../bodies/transform.ts';
-import { assetsOf, colorIn, openStage } from './stage.ts';
-import { writeUsd } from './write.ts';
+import { assetsOf, colorIn, openStage, type UsdLayerRecord } from './stage.ts';
+import { type UsdItem, writeUsd } from './write.ts';
 
-/** Texts of USD with exact bodies inside. */
+/** USD texts, in which prims of the type "BrepArray" hold exact bodies. */
+export interface UsdCalls {
+  /** The paths of the layers that a layer refers to. */
+  usd_assets(text: string): readonly string[];
+  usd_text(items: readonly UsdItem[]): string;
+  /**
+   * The bodies of a stage, whose root comes first. A unit of 0 leaves it to the stage. Unless `lenient`, a body that can't
+   * be read ends the whole.
+   */
+  usd_stage(
+    layers: readonly UsdLayerRecord[],
+    heal: boolean,
+    check: boolean,
+    placement: boolean,
+    millimetresPerUnit: number,
+    lenient: boolean,
+  ): {
+    readonly bodies: readonly (readonly [brep: BrepId, name: string, color: Rgb | null])[];
+    readonly skipped: readonly string[];
+    readonly warnings: readonly string[];
+    readonly unresolved: readonly string[];
+  };
+}
+
 export function usdCalls({ oc, bodies }: Kernel): UsdCalls {
   return {
     usd_assets: assetsOf,

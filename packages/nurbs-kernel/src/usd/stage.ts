@@ -1,5 +1,4 @@
 import { composed, identity, type Matrix } from '../placements.ts';
-import type { UsdLayerRecord } from '../contract.ts';
 import { numbersIn, placementOf } from './placement.ts';
 import { type UsdLayer, UsdLink, type UsdPrim, type UsdValue, parseUsd } from './syntax.ts';
 
@@ -19,6 +18,14 @@ export interface Stage {
 }
 
 export const BODY_TYPE = 'BrepArray';
+
+/** A text of a stage, and the layers that it refers to by their paths: the ids of those given, and why others are not. */
+export interface UsdLayerRecord {
+  readonly id: string;
+  readonly text: string;
+  readonly links: Readonly<Record<string, string>>;
+  readonly missing: Readonly<Record<string, string>>;
+}
 
 /** The paths of all layers that one refers to. */
 export function assetsOf(text: string): string[] {

@@ -1,4 +1,4 @@
-import type { UsdItem } from '../contract.ts';
+import type { BrepId, Rgb } from '../contract.ts';
 import { BODY_TYPE } from './stage.ts';
 
 /** Lines at the head of each file. Lengths are millimetres. */
@@ -9,6 +9,23 @@ const HEADER = `#usda 1.0
     upAxis = "Z"
 )
 `;
+
+/** What a stage shows: an exact body, a mesh, or both. */
+export interface UsdItem {
+  readonly body: BrepId | null;
+  readonly name: string;
+  readonly color: Rgb;
+  /** Its points, three numbers of points for each triangle, and the normals of all corners, if round faces look round. */
+  readonly mesh:
+    | readonly [
+        points: ArrayLike<number>,
+        triangles: ArrayLike<number>,
+        normals: ArrayLike<number> | null,
+      ]
+    | null;
+  /** Red, green and blue for each triangle, where faces have colours of their own. */
+  readonly triangleColors: ArrayLike<number> | null;
+}
 
 /**
  * The text of a stage: for each item a group with its exact body, which this kernel reads, and the mesh that other
