@@ -46,7 +46,7 @@ export class Body {
   readonly constants: readonly number[];
   readonly operands: readonly Body[];
   readonly bounds: Bounds;
-  /** Of a body that was made from a mesh. */
+  /** The triangles of a body that was made from a mesh. */
   readonly tree: TriangleTree | undefined;
   /** Length of the body's tape. */
   readonly instructions: number;

@@ -11,7 +11,7 @@ const BATCH = 48;
 /** Every other one halves the part of an edge in which it may be cut; those between mostly find the place at once. */
 const ROUNDS = 3;
 
-/** Between the points that tell how the field rises, in cells. */
+/** The distance between the points that tell how the field rises, in cells. */
 const STEP = 1e-4;
 
 const MOST_EDGES = 3 * SIDE ** 3;
@@ -31,9 +31,9 @@ export interface BlockField {
  * them near an edge of the body, where the field has a kink between two samples.
  */
 export class EdgeCuts {
-  /** In cells from the block's first sample. */
+  /** The places of the cuts, in cells from the block's first sample. */
   readonly places = createTriple(MOST_EDGES);
-  /** Of length 1, or 0 where the field has no direction: there bodies touch. */
+  /** The field's directions at the cuts, of length 1, or 0 where the field has no direction: there bodies touch. */
   readonly normals = createTriple(MOST_EDGES);
   #count = 0;
   /** The edge of each cut: 3 × its first sample + its axis. */
@@ -156,7 +156,7 @@ export class EdgeCuts {
   }
 }
 
-/** Towards the middle of the block: its tape may lack what matters beyond it. */
+/** A step towards the middle of the block: its tape may lack what matters beyond it. */
 function stepFrom(place: number): number {
   return place < BLOCK / 2 ? STEP : -STEP;
 }

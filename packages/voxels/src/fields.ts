@@ -140,7 +140,7 @@ export const shapes = {
 
 type Six = readonly [number, number, number, number, number, number];
 
-/** From a point to a line between the origin and another point. */
+/** The distance from a point to a line between the origin and another point. */
 function toSegment(x: number, y: number, z: number, dx: number, dy: number, dz: number): number {
   const square = dx * dx + dy * dy + dz * dz || 1; // both ends may be one point
   const along = (x * dx + y * dy + z * dz) / square;

@@ -7,7 +7,7 @@ import { Evaluator, tapeOf } from './tape.ts';
 
 const TURN = 6.283185307179586;
 
-/** As `Math.sin`, whose last digit may differ between computers: with this one a model has the same bytes on all. */
+/** The sine, in place of `Math.sin`, whose last digit may differ between computers: with this one a model has the same bytes on all. */
 export function sin(radians: number): number {
   return sineOfTurns(radians / TURN);
 }

@@ -32,7 +32,7 @@ export interface Seams {
 /** Remembers the vertices of the last layer of blocks, for those that come after them. */
 export class PassedBlocks {
   readonly #layers: Layers;
-  /** From a block to the one after it along x, y and z. */
+  /** The steps from a block's number to that of the next along x, y and z. */
   readonly #steps: readonly [number, number, number];
   readonly #passed = new Map<number, CellVertices>();
   readonly #spare: CellVertices[] = [];
@@ -48,7 +48,7 @@ export class PassedBlocks {
     return (this.#passed.size + this.#spare.length) * 7 * SIDE ** 3;
   }
 
-  /** To be called when all blocks have been left. */
+  /** The vertices at the borders to other layers. To be called when all blocks have been left. */
   get seams(): Seams {
     return { below: this.#below, above: this.#above };
   }

@@ -16,9 +16,9 @@ export interface MeshingOptions {
 
 /** The most that a mesh has needed so far. Engines give memory back late, if at all. */
 export interface RuntimeMemory {
-  /** In the thread that asked for the mesh. */
+  /** Memory in the thread that asked for the mesh. */
   readonly heapBytes: number;
-  /** In the runtime's own threads. */
+  /** Memory in the runtime's own threads. */
   readonly farBytes: number;
   readonly totalBytes: number;
 }

@@ -16,7 +16,7 @@ const WITH_EDGES: ReadonlySet<Operation> = new Set<Operation>([
   'farthest',
 ]);
 
-/** Their walls and rods are often as thin as two voxels: with sharp rims they would cross each other. */
+/** Lattices, whose walls and rods are often as thin as two voxels: with sharp rims they would cross each other. */
 const LATTICES: ReadonlySet<Operation> = new Set<Operation>([
   'gyroid',
   'diamond',
@@ -164,7 +164,7 @@ function holds(tape: Tape, operations: ReadonlySet<Operation>): boolean {
   return tape.some(({ operation }) => operations.has(operation));
 }
 
-/** Of a sample, in cells from the block's first one. */
+/** The place of a sample, in cells from the block's first one. */
 function placeOf(sample: number): readonly [number, number, number] {
   return [sample % SIDE, Math.floor(sample / SIDE) % SIDE, Math.floor(sample / SIDE ** 2)];
 }

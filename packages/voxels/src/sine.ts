@@ -1,6 +1,6 @@
 const TURN = 6.283185307179586;
 
-// Of the Taylor series, from t to t¹⁹.
+// The coefficients of the Taylor series, from t to t¹⁹.
 const coefficients = [TURN];
 for (let power = 3; power <= 19; power += 2) {
   coefficients.push((-coefficients.at(-1)! * TURN * TURN) / (power * (power - 1)));

@@ -9,7 +9,7 @@ export interface StlOptions {
   /** Unit of the file's numbers, which STL itself doesn't tell. Millimetres by default. */
   readonly unit?: 'millimeter' | 'meter';
   readonly scale?: number;
-  /** Added after scaling, in millimetres. */
+  /** A shift that is added after scaling, in millimetres. */
   readonly offset?: Point;
   /** Says that a mesh of this lane may be written. */
   readonly acceptLane?: Lane;
@@ -67,7 +67,7 @@ function placementOf({ unit = 'millimeter', scale = 1, offset = [0, 0, 0] }: Stl
   return {
     scale,
     offset: checkPoint('STL offset', offset),
-    /** In a unit of the file. */
+    /** How many millimetres a unit of the file has. */
     millimetres: unit === 'meter' ? 1000 : 1,
   };
 }

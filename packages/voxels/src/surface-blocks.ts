@@ -84,7 +84,7 @@ export function findSurfaceBlocks(
     start.forEach((block, axis) => {
       centre[axis]![0] = (first[axis]! + block + size / 2) * edge + FIRST_SAMPLE * voxelSize;
     });
-    // From centre to corner, and a little for rounding.
+    // The way from centre to corner, and a little for rounding.
     const reach = (Math.sqrt(3) / 2) * size * edge * 1.000_001 + TOUCH;
     const near = evaluator.focus(tape, centre, reach);
     if (Math.abs(near.value) > reach) return;

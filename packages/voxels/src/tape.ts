@@ -7,7 +7,7 @@ export interface Instruction {
   readonly operation: Operation;
   readonly constants: readonly number[];
   readonly tree?: TriangleTree;
-  /** Of a shape that was moved. */
+  /** The placement of a shape that was moved. */
   readonly placement?: Placement;
   /** How many fields it joins. */
   readonly count?: number;
@@ -18,7 +18,7 @@ export type Tape = readonly Instruction[];
 
 export function tapeOf(body: Body): Tape {
   const backwards: Instruction[] = [];
-  // Without recursion, since a chain of unions may be very long.
+  // The tree is walked without recursion, since a chain of unions may be very long.
   const open: { body: Body; placement?: Placement }[] = [{ body }];
   for (let next = open.pop(); next; next = open.pop()) {
     const { placement } = next;

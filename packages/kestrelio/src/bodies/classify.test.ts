@@ -19,7 +19,7 @@ const parts: Record<string, readonly [make: () => Part, depth: Depth]> = {
 for (const [name, [make, depth]] of Object.entries(parts)) {
   test(`tells which of 1000 points lie in ${name}`, () => {
     const points = Array.from({ length: 1000 }, (_, at) =>
-      // Spread evenly, without a pattern that the faces share.
+      // The points are spread evenly, without a pattern that the faces share.
       [0.754_877, 0.569_84, 0.430_159].map((step) => 12 * ((at * step + 0.1) % 1) - 6),
     );
     const expected = points.map((point) =>

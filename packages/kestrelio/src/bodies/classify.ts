@@ -18,7 +18,7 @@ declare module './part.ts' {
       point: PointLike,
       tolerance?: number | null,
     ): readonly ['inside' | 'outside', null] | readonly ['on', Vertex | Edge | Face];
-    /** The same for many points, as the kernel tells it. */
+    /** Where many points lie, as the kernel tells it. */
     _classify(
       points: readonly (readonly number[])[],
       tolerance?: number | null,

@@ -19,7 +19,7 @@ export class ClosestPoints {
   readonly distance: number;
   /** The body's face at `point`; at an edge, one of those that meet there. */
   readonly face: Face | null;
-  /** None on an edge or a wire. */
+  /** The other shape's face at `otherPoint`; none on an edge or a wire. */
   readonly otherFace: Face | null;
 
   constructor(

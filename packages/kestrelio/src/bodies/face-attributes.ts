@@ -24,7 +24,7 @@ declare module '../topology/body.ts' {
      * green and blue; null takes it off.
      */
     colored(color: unknown, options?: FacesOptions | null): this;
-    /** With one colour or one name for all selected faces. */
+    /** The body with one colour or one name for all selected faces. */
     _withFaceAttrs(
       what: string,
       faces: FaceSelection,

@@ -3,14 +3,17 @@ import type { Vector } from '../values/vector.ts';
 import { _vec } from '../values/vector.ts';
 import { Part } from './part.ts';
 
-/** Of a part of one density. Lengths are millimetres, the density is a mass for each cube of them. */
+/**
+ * The mass of a part of one density, its centre and its moments. Lengths are millimetres, the density is a mass for each
+ * cube of them.
+ */
 export class MassProperties {
   readonly mass: number;
   readonly volume: number;
   readonly area: number;
   /** The centre of mass. */
   readonly center: Vector;
-  /** About the centre of mass, in the model's axes: three rows of three. */
+  /** The moments of inertia about the centre of mass, in the model's axes: three rows of three. */
   readonly inertia: readonly (readonly number[])[];
   readonly density: number;
 

@@ -28,7 +28,7 @@ export interface PartAttributes extends BodyAttributes {
 export interface PartInfo extends BodyInfo {
   readonly solids: number;
   readonly voids: number;
-  /** Of a part that was hollowed: what became of the corners of its walls. */
+  /** What became of the corners of a hollowed part's walls. */
   readonly corners?: 'sharp' | 'round';
 }
 
@@ -98,7 +98,7 @@ export class Part extends _Body {
     return (this._h.props = { ...found, accuracy: asked, gaps, said: new Set() });
   }
 
-  /** The same for the person, who is told once where it is less exact than asked. */
+  /** The measurement for the person, who is told once where it is less exact than asked. */
   _measured(accuracy: number | null = null): Measurement {
     const record = this._props(accuracy);
     for (const note of notesOn(record, accuracy ?? ACCURACY)) {

@@ -13,7 +13,7 @@ export class Problem {
   /** A face, an edge, a vertex, the body itself, or null. */
   readonly shape: Shape | null;
   readonly message: string;
-  /** Such as a gap or an angle. */
+  /** How bad it is, such as a gap or an angle. */
   readonly value: number | null;
   /** What the value was held against. */
   readonly tolerance: number | null;

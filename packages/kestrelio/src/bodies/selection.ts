@@ -126,7 +126,7 @@ function placeOf(edge: Edge): PlacedEdge {
   return { edge, center: edge.center(), start: edge.start, end: edge.end };
 }
 
-/** Whichever way the two run. */
+/** Whether two edges lie in one place, whichever way they run. */
 function areInOnePlace(one: PlacedEdge, other: PlacedEdge, tolerance: number): boolean {
   const meets = (a: Vector, b: Vector) => a.isClose(b, tolerance);
   return (
@@ -154,7 +154,7 @@ export function _sharpEdges(selection: EdgeSelection, operation: string): ShapeL
   return _list(sharp);
 }
 
-/** Judged by the faces' normals at its middle, where the kernel can't tell the angle. */
+/** Whether an edge's faces join smoothly, judged by their normals at its middle, where the kernel can't tell the angle. */
 function joinsSmoothly(edge: Edge): boolean {
   const [one, other, ...rest] = edge.faces();
   if (!one || !other || rest.length > 0) return false;

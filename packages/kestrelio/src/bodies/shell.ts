@@ -38,7 +38,7 @@ export class Shell extends _Body {
 }
 
 export interface NurbsSurfaceData {
-  /** Along u and along v. */
+  /** The degrees along u and along v. */
   readonly degrees: readonly [u: number, v: number];
   /** Each knot as often as its multiplicity. */
   readonly knots: readonly [u: readonly number[], v: readonly number[]];

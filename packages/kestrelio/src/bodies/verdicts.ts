@@ -25,7 +25,7 @@ export function _unmeasurable(body: _Body, face: number, what = 'mass properties
   throw new KernelError(what, words, null, words);
 }
 
-/** By which share of the volume the faces of hollowed and grown parts may fail to meet. */
+/** The share of the volume by which the faces of hollowed and grown parts may fail to meet. */
 const OFFSET_GAPS = 1e-3;
 
 /**

@@ -49,7 +49,7 @@ export function _emptyIsRight(part: Part, tools: readonly Part[], op: number): b
   });
 }
 
-/** The same, judged by points on the surfaces. */
+/** Whether nothing is the right result, judged by points on the surfaces. */
 export function _classifiedEmpty(part: Part, tools: readonly Part[], op: number): boolean {
   const tolerance = Math.max(...[part, ...tools].map(_meshTolerance));
   if (op === DIFFERENCE) {

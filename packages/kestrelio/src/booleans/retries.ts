@@ -60,7 +60,7 @@ attachMethods(Part, {
   },
 });
 
-/** Far from the angles that models have, and from each other. */
+/** Turns far from the angles that models have, and from each other. */
 const TURNS = [Rot(11, 23, 37), Rot(50, 60, 70), Rot(123, 77, 201)];
 
 /** Tests more strictly than a first attempt is tested. */

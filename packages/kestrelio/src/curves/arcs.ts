@@ -60,7 +60,7 @@ function placed(curve: CurveId, center: PointLike, plane: Plane): CurveId {
   return _transformCurve(curve, plane.location.mul(Pos(center))._m);
 }
 
-/** Into [0, 360). */
+/** The angle within [0, 360). */
 const reduced = (angle: number) => ((angle % 360) + 360) % 360;
 
 /** The arc from `start` through another point to `end`. */

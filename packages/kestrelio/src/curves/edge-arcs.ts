@@ -19,9 +19,9 @@ import { Line } from './lines.ts';
  */
 
 export interface ExtendOptions {
-  /** "end" unless given. */
+  /** Where it grows: at its end, unless given. */
   end?: 'start' | 'end' | 'both';
-  /** Straight on ("G1", unless given), with the bend at its end ("G2"), or as the curve itself goes on. */
+  /** How it goes on: straight ("G1", unless given), with the bend at its end ("G2"), or as the curve itself goes on. */
   continuity?: 'G1' | 'G2' | 'natural';
 }
 declareOptions<ExtendOptions>('Edge.extend', 1, ['end', 'continuity']);

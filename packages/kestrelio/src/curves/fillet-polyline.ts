@@ -9,7 +9,7 @@ import { TangentArc } from './arcs.ts';
 import { Line, _pointList } from './lines.ts';
 
 export interface FilletPolylineOptions {
-  /** Of the arcs that round the corners. */
+  /** The radius of the arcs that round the corners. */
   radius: number;
   /** Whether it returns to its first point, which is then rounded too. */
   close?: boolean;

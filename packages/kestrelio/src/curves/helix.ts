@@ -10,11 +10,11 @@ import { Plane } from '../values/plane.ts';
 import { type PointLike, _direction, _vec } from '../values/vector.ts';
 
 export interface HelixOptions {
-  /** Of the bottom. The origin unless given. */
+  /** The centre of the bottom: the origin unless given. */
   center?: PointLike;
-  /** In which it rises. Up unless given. */
+  /** The direction in which the helix rises: up unless given. */
   direction?: PointLike | Axis;
-  /** At the top, for a conical one. */
+  /** The radius at the top, for a conical helix. */
   endRadius?: number | null;
   leftHanded?: boolean;
 }
@@ -88,7 +88,7 @@ export function _pieceSizes(turns: number): number[] {
 }
 
 export interface SpiralOptions {
-  /** As seen from the tip of the plane's normal. */
+  /** Whether it runs clockwise, seen from the tip of the plane's normal. */
   clockwise?: boolean;
 }
 declareOptions<SpiralOptions>('Spiral', 4, ['clockwise']);

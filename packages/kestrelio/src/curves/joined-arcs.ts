@@ -62,7 +62,7 @@ function spanOf(arc: Edge, plane: Plane): Span {
   return isForward ? [start, size] : [end, turned(start - end)];
 }
 
-/** Into [0, 360). */
+/** The angle within [0, 360). */
 const turned = (angle: number) => ((angle % 360) + 360) % 360;
 
 function mergedSpans(spans: readonly Span[], slack: number): Span[] {
@@ -78,7 +78,7 @@ function mergedSpans(spans: readonly Span[], slack: number): Span[] {
   const [first] = merged;
   const last = merged.at(-1);
   if (merged.length < 2 || last![0] + last![1] < first![0] + 360 - slack) return merged;
-  // The last one may reach past the first one's end.
+  // The last span may reach past the first one's end.
   const size = Math.max(last![1], first![0] + 360 + first![1] - last![0]);
   return [...merged.slice(1, -1), [last![0], size]];
 }

@@ -192,7 +192,7 @@ function closedPoles(system: SplineSystem, places: readonly Vector[]): number[][
 }
 
 export interface BezierOptions {
-  /** One for each control point. The larger it is, the nearer the curve comes. */
+  /** One weight for each control point. The larger it is, the nearer the curve comes. */
   weights?: readonly number[] | null;
 }
 declareOptions<BezierOptions>('Bezier', Infinity, ['weights']);

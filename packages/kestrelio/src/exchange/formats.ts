@@ -16,7 +16,7 @@ import { usdFormat } from './usd.ts';
 /** A kind of file, by the extensions of its names. */
 export interface FileFormat {
   readonly writes?: {
-    /** In lower case and with their dots. Messages name the first. */
+    /** The extensions in lower case and with their dots. Messages name the first. */
     readonly extensions: readonly string[];
     toContents(shapes: Writable, options: object, extension: string): string | Uint8Array;
     toPath(shapes: Writable, path: string, options: object): void;

@@ -43,7 +43,7 @@ export function toGlb(shapes: Writable, options?: GltfOptions | null): Uint8Arra
   return writeGlb(scope(() => sceneOf(shapes, options ?? {}, 'toGlb')));
 }
 
-/** The same as text, with the geometry inside. */
+/** Shapes with their colours as a glTF text, with the geometry inside. */
 export function toGltf(shapes: Writable, options?: GltfOptions | null): string {
   _opts('toGltf', options, arguments.length);
   const bytes = writeGltfJson(scope(() => sceneOf(shapes, options ?? {}, 'toGltf')));

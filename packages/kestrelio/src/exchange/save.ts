@@ -27,7 +27,7 @@ export function save(shapes: Writable, path: string, options?: NativeOptions | n
   );
 }
 
-/** Of a file's name, with its dot and in lower case. */
+/** The extension of a file's name, with its dot and in lower case. */
 export function _extensionOf(path: string): string {
   return /[^/\\](\.[^./\\]*)$/.exec(path)?.[1]?.toLowerCase() ?? '';
 }

@@ -157,7 +157,7 @@ export function _weld(corners: ArrayLike<number>): Mesh {
   return new Mesh(points, triangles);
 }
 
-/** To the nearest whole number, and from the middle to the even one. */
+/** Rounds to the nearest whole number, and from the middle to the even one. */
 export function _rint(value: number): number {
   const nearest = Math.round(value);
   return Math.abs(value % 1) === 0.5 && nearest % 2 !== 0 ? nearest - 1 : nearest;

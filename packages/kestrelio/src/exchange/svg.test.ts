@@ -17,7 +17,7 @@ import { DrawingView } from '../drawings/view.ts';
 import type { Writable } from './items.ts';
 import { _lines, _path } from './svg.ts';
 
-/** Around the origin, counterclockwise between two angles. */
+/** An arc around the origin, counterclockwise between two angles. */
 function arc(from: number, to: number): Edge {
   const at = (degrees: number): [number, number] => {
     const angle = (degrees * Math.PI) / 180;

@@ -95,7 +95,7 @@ export function fromUsd(
   return _stage('stage', _text(contents), read, options ?? {}, 'fromUsd');
 }
 
-/** The same from a file, with the layers that it names. */
+/** The exact bodies in a USD file, with the layers that it names. */
 export function importUsd(path: string, options?: ReadUsdOptions | null): _Body | ShapeList<_Body> {
   _opts('importUsd', options, arguments.length);
   const root = _text(_readFile(path, 'importUsd'), 'importUsd');

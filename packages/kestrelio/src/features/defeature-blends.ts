@@ -85,7 +85,7 @@ export class _Blends {
     return around.length >= 2 && info.radius <= 2 * largest ? [...around] : [];
   }
 
-  /** Of a corner patch the largest one around it; NaN for a face that is no round. */
+  /** The radius of a round, and of a corner patch the largest one around it; NaN for a face that is no round. */
   radius(face: Face): number {
     if (this.isEdgeFillet(face)) return this.info(face)!.radius;
     const around = this.cornerFillets(face).map((other) => this.info(other)!.radius);

@@ -24,7 +24,7 @@ export function _problem(
   return null;
 }
 
-/** The same for features that may add or take volume: the kernel may have cut off more than them. */
+/** What is wrong with the volume where the features may add or take some: the kernel may have cut off more than them. */
 export function _spill(result: Part, part: Part, bound: number): string | null {
   const change = result._props().volume - part._props().volume;
   if (Math.abs(change) > bound) {

@@ -90,7 +90,7 @@ export function removeFillets(
     for (const layer of _layers(fillets, blends)) {
       const groups = _groups(current === part ? layer : heirsOf(current, layer));
       if (groups.length === 0) continue;
-      // Most go together, in one step of the kernel.
+      // Most rounds go together, in one step of the kernel.
       const together = removedTogether(current, groups, 'removeFillets');
       if (together && filletProblem(together, current, groups.flat()) === null) {
         current = together;

@@ -30,13 +30,13 @@ import {
 
 export interface BendOptions {
   /**
-   * Of the layer through the plane's x axis, which keeps its length. The bend takes as much of the shape as it needs, from
-   * `start` on or up to `end`. Without a radius it takes the whole range.
+   * The radius of the layer through the plane's x axis, which keeps its length. The bend takes as much of the shape as
+   * it needs, from `start` on or up to `end`. Without a radius it takes the whole range.
    */
   radius?: number | null;
   /** Its x direction runs along the shape, and its y direction to the inside of the bend. */
   plane?: Plane;
-  /** Along the plane's x direction, from its origin. */
+  /** Where the bend begins along the plane's x direction, from its origin. */
   start?: number | null;
   end?: number | null;
   /** How close faces and edges follow it where they can't do so exactly, in millimetres. */
@@ -147,7 +147,7 @@ function bent(
   return result;
 }
 
-/** From where to where the shape reaches towards the inside of the bend, in the range that is bent. */
+/** The lowest and the highest place that the shape reaches towards the inside of the bend, in the range that is bent. */
 function heightsOf(
   shape: _Source,
   { origin, xDir }: Plane,
@@ -206,7 +206,7 @@ function requireFree(
 }
 
 export interface UnrollOptions {
-  /** Of the layer that keeps its length. */
+  /** The radius of the layer that keeps its length. */
   radius: number;
   axis?: Axis;
   /** A point: what lies on its side of the axis stays. Without it the middle of the material does. */
@@ -284,7 +284,7 @@ function woundAround(
   return { mid: opening.neg(), least, most };
 }
 
-/** From the frame's z to the middle of the widest gap between the edges, or null where there is none. */
+/** The direction from the frame's z to the middle of the widest gap between the edges, or null where there is none. */
 function widestOpening(source: _Source, frame: Plane): Vector | null {
   const angleOf = (point: Vector) => {
     const { x, y } = frame.toLocal(point);

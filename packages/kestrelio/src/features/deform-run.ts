@@ -19,7 +19,7 @@ export interface _Plan {
   /** Its faces end where the pieces of the map do. */
   readonly shape: _Source;
   readonly spec: DeformationSpec;
-  /** Between which factors the volume may change: the least and the largest that the map stretches space by. */
+  /** The factors between which the volume may change: the least and the largest that the map stretches space by. */
   readonly bounds: readonly [low: number, high: number];
   /** What a bend tells to those who unfold the part. */
   readonly fold?: FoldRecord | null;

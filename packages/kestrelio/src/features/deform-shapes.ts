@@ -113,7 +113,7 @@ export function _diagonal(shape: _Source): number {
   return Math.max(...shape.points.map((point) => point.distanceTo(shape.points[0]!)));
 }
 
-/** From where to where the shape reaches along an axis. */
+/** The lowest and the highest place that the shape reaches along an axis. */
 export function _extent(shape: _Source, o: Vector, d: Vector): readonly [lo: number, hi: number] {
   if (shape instanceof _Points) {
     const heights = shape.points.map((point) => point.sub(o).dot(d));

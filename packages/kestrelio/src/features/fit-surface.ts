@@ -7,11 +7,14 @@ import { _isIterable } from '../values/checks.ts';
 import { type PointLike, Vector, _vec } from '../values/vector.ts';
 
 export interface SurfaceOptions {
-  /** Of a grid: whether the sheet passes through every point, or only comes near them. */
+  /** Whether the sheet passes through every point of a grid, or only comes near them. */
   interpolate?: boolean;
-  /** Of a cloud: control points along both directions or each, from 4 to 64. Without, as many as the points can settle. */
+  /**
+   * How many control points a cloud's sheet has along both directions or each, from 4 to 64: by default as many as the
+   * points can settle.
+   */
   controls?: number | readonly [alongU: number, alongV: number] | null;
-  /** Of a cloud: from 0, as near to the points as can be, to 1, smooth. */
+  /** How smooth a cloud's sheet is: from 0, as near to the points as can be, to 1. */
   smoothing?: number;
   /** Whether to tell how far the points lie from the sheet. */
   report?: boolean;
@@ -23,7 +26,7 @@ export class FitReport {
   readonly maxDistance: number;
   /** The root of the mean square. */
   readonly rmsDistance: number;
-  /** One for each point, in the order that they were given in. */
+  /** One distance for each point, in the order that they were given in. */
   readonly distances: readonly number[];
 
   constructor(distances: readonly number[]) {

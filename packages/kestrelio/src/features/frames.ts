@@ -139,7 +139,7 @@ const reflected = (vector: Vector, normal: Vector) =>
   vector.sub(normal.mul((2 * normal.dot(vector)) / normal.dot(normal)));
 
 /**
- * By how many radians a profile must turn about a closed path so that it comes back as it left. The path is given as
+ * How many radians a profile must turn about a closed path so that it comes back as it left. The path is given as
  * runs of edges without corners.
  */
 export function _closingGain(chains: readonly (readonly Edge[])[], axes: Axes): number {

@@ -82,6 +82,6 @@ function requireOrder(marks: readonly (readonly number[])[], name: string, what:
   );
 }
 
-/** For each place in the lists the mean of what stands there. */
+/** The mean of what stands at each place in the lists. */
 const meansOf = (marks: readonly (readonly number[])[]): number[] =>
   marks[0]!.map((_, at) => marks.reduce((sum, row) => sum + row[at]!, 0) / marks.length);

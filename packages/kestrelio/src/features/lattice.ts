@@ -23,18 +23,18 @@ import {
 } from './deform-shapes.ts';
 
 export interface LatticeOptions {
-  /** By how much the box grows on every side. */
+  /** How far the box grows on every side. */
   margin?: number;
 }
 declareOptions<LatticeOptions>('Lattice', 2, ['margin']);
 
-/** Along one axis: all points, one (−1 is the last), or several. */
+/** Which points are meant along one axis: all, one (−1 is the last), or several. */
 export type LatticeSelector = number | readonly number[] | null;
-/** Along x, y and z. Those left out take all points, and so does null for the whole. */
+/** The selectors along x, y and z. Axes that are left out take all points, and so does null for the whole. */
 export type LatticeIndex = readonly LatticeSelector[] | number | null;
 
 type LatticePiece = Extract<SpacePiece, { kind: 'lattice' }>;
-/** By place along x, then y, then z. */
+/** Points by their place along x, then y, then z. */
 type Nested<Point> = readonly (readonly (readonly Point[])[])[];
 
 const FEWEST = 2;
@@ -294,7 +294,7 @@ export function _checkFolding(shape: Part | Shell, piece: LatticePiece): void {
   );
 }
 
-/** By which factor the map changes small volumes at each place; below 0 where it turns them inside out. */
+/** The factor by which the map changes small volumes at each place; below 0 where it turns them inside out. */
 function growthAt(
   samples: readonly Vector[],
   piece: LatticePiece,

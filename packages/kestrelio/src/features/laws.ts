@@ -17,7 +17,7 @@ import {
 
 export type ScaleLaw = (fraction: number) => number;
 
-/** From start to end, by points of a fraction and a scale, or as a function. */
+/** The scale from start to end, by points of a fraction and a scale, or as a function. */
 export type ScaleSetting = readonly number[] | readonly (readonly number[])[] | ScaleLaw;
 
 const TESTED = 64; // steps in which a scale is looked at before anything is swept
@@ -88,7 +88,7 @@ export function _monotone(places: readonly number[], values: readonly number[]):
   };
 }
 
-/** That of a parabola through three points, as far as it doesn't overshoot. */
+/** The slope of a parabola through three points, as far as it doesn't overshoot. */
 function endSlope(widths: readonly number[], rises: readonly number[], atEnd: boolean): number {
   const [rise, next] = atEnd ? [rises.at(-1)!, rises.at(-2)] : [rises[0]!, rises[1]];
   if (next === undefined) return rise;

@@ -35,7 +35,7 @@ export class _LoftEnds {
     this.closed = closed;
   }
 
-  /** Of the surfaces across `n` sections: high enough for all that they meet. */
+  /** The degree of the surfaces across `n` sections: high enough for all that they meet. */
   degree(n: number, ruled: boolean, smooth: boolean): number {
     if (ruled) return 1;
     const conditions = n + Number(this.closed) + Number(!!this.start) + Number(!!this.end);

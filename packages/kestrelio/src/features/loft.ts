@@ -23,7 +23,7 @@ export interface LoftOptions {
   closed?: boolean;
   /** The direction in which it leaves the first section, or the face that it continues there. */
   startTangent?: LoftTangent | null;
-  /** The same where it reaches the last section. */
+  /** The direction in which it reaches the last section, or the face that continues it there. */
   endTangent?: LoftTangent | null;
   /** Curves that it follows from section to section. The sections must be open. */
   rails?: Rails | null;

@@ -64,7 +64,7 @@ function requirePassing(
   );
 }
 
-/** For each item a new kernel curve, and three points on each of its edges. */
+/** A new kernel curve for each item, and three points on each of its edges. */
 export function _networkCurves(
   items: Iterable<Edge | Wire>,
   name: string,

@@ -23,7 +23,7 @@ import { type PointLike, Vector, _vec } from '../values/vector.ts';
 /** How what moved joins the rest of its face, with the kernel's number for it. */
 const LEVELS = { crease: 0, g1: 1, g2: 2 } as const;
 
-/** With a crease, in one direction, or also with one curvature. */
+/** How faces join: with a crease, in one direction, or also with one curvature. */
 export type JoinContinuity = 'crease' | 'G1' | 'G2';
 
 /** A closed curve on the face, or its corners. */

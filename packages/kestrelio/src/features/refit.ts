@@ -7,7 +7,7 @@ import type { Edge } from '../topology/edge.ts';
 import { _fmtPoint } from '../values/text.ts';
 import { _monotone } from './laws.ts';
 
-/** For a parameter from 0 to 1 the fraction of a curve's length, or the other way round. */
+/** The fraction of a curve's length for a parameter from 0 to 1, or the other way round. */
 type Share = (t: number) => number;
 
 const FEWEST_POINTS = 8;

@@ -20,7 +20,7 @@ import { stitch } from './stitch.ts';
 export type FaceSide = 1 | -1;
 
 export interface SurfaceFilletOptions {
-  /** On which side of each face the round lies. Without, where each face sees the other. */
+  /** The side of each face on which the round lies: by default where each face sees the other. */
   sides?: readonly [FaceSide, FaceSide] | null;
   /** Whether both faces are cut back to the round and sewn to it. */
   trim?: boolean;

@@ -26,7 +26,7 @@ export function _profileFrame(
   return [axes, _anchorPoint(anchor, given, origin, axes[2], sketch.bbox().diagonal)];
 }
 
-/** The same for an open curve. One that is straight lies in the plane that the path starts in. */
+/** The axes of an open curve, and the point that goes on the path. A straight curve lies in the plane that the path starts in. */
 export function _openFrame(wire: Wire, t0: Vector, anchor: AnchorSetting): readonly [Axes, Vector] {
   const points = Array.from({ length: SAMPLES + 1 }, (_, at) => wire.pointAt(at / SAMPLES));
   const { values, directions } = spread(points.map((point) => point.toArray()));

@@ -36,7 +36,7 @@ const _CORNER_HINT = "the profile may be too large for the path's corners";
 const turned = (axes: Axes, turn: (vector: Vector) => Vector) => axes.map(turn) as unknown as Axes;
 
 /**
- * Along one line or arc as an extrusion or a revolution, whose faces are planes, cylinders, cones, spheres and tori.
+ * Sweeps along one line or arc as an extrusion or a revolution, whose faces are planes, cylinders, cones, spheres and tori.
  * Null where it can't be one.
  */
 export function _analyticSweep(
@@ -285,7 +285,7 @@ export function _formerSweep(
   return fused(swept, hint);
 }
 
-/** Along a flat path, with a mitre at each corner. */
+/** Sweeps along a flat path, with a mitre at each corner. */
 export function _mitredSweep(
   sketch: Sketch,
   edges: readonly Edge[],

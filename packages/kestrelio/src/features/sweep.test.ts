@@ -26,7 +26,7 @@ const { PI } = Math;
 
 const bent = () => FilletPolyline([0, 0, 0], [20, 0, 0], [20, 20, 0], [20, 20, 20], { radius: 5 });
 const wave = () => Spline([0, 0, 0], [10, 0, 5], [20, 10, 0], [30, 0, 10]);
-/** Closed, and in no plane, so that a profile comes back turned. */
+/** A path that is closed, and in no plane, so that a profile comes back turned. */
 const crown = () =>
   Spline(
     Array.from({ length: 12 }, (_, at) => {

@@ -174,7 +174,7 @@ function sweepRegion(sketch: Sketch, edges: readonly Edge[], plan: Plan): Part {
   return sweepOnward(sketch, edges, plan, closure === 'tangent' && !hasCorners);
 }
 
-/** With the profile carried along the path, or where the kernel can't do that, piece by piece. */
+/** Sweeps with the profile carried along the path, or where the kernel can't do that, piece by piece. */
 function sweepOnward(
   sketch: Sketch,
   edges: readonly Edge[],

@@ -48,7 +48,7 @@ export function _isolated(
   return isolated(operation, here, request, ext.delete_brep, hint) as BrepId;
 }
 
-/** The same for steps that make several bodies or other values. `drop` frees a value that comes too late. */
+/** Runs a risky step that makes several bodies or other values. `drop` frees a value that comes too late. */
 export function _isolatedValue<Value>(
   operation: string,
   here: () => Value,

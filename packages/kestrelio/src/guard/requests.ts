@@ -2,7 +2,7 @@ import type { MessagePort } from 'node:worker_threads';
 import type { RoundRequest } from '@zorlen/nurbs-kernel';
 import type { Mark } from './bundle.ts';
 
-/** For each kind of guarded step what it is told beside its bodies. `steps.ts` runs them. */
+/** What each kind of guarded step is told beside its bodies. `steps.ts` runs them. */
 export interface ProbeSteps {
   boolean: {
     /** A number of the kernel's `BooleanOp`. */
@@ -11,12 +11,12 @@ export interface ProbeSteps {
     readonly nonManifold: boolean;
   };
   round_edges: {
-    /** Their numbers in the body. */
+    /** The edges' numbers in the body. */
     readonly edges: readonly number[];
     readonly request: RoundRequest;
   };
   fillet_preview: {
-    /** Their numbers in the body. */
+    /** The edges' numbers in the body. */
     readonly edges: readonly number[];
     readonly distance: number;
   };
@@ -34,13 +34,13 @@ export interface ProbeSteps {
   offset_brep: {
     readonly distance: number;
   };
-  /** Between the single faces of two bodies. */
+  /** A round between the single faces of two bodies. */
   surface_fillet: {
     readonly radius: number;
     readonly sides: readonly [number, number];
   };
   defeature: {
-    /** For each feature the numbers of its faces in the body. */
+    /** The numbers of each feature's faces in the body. */
     readonly groups: readonly (readonly number[])[];
     readonly rebuild: 'extend' | 'planar_cap';
   };
@@ -61,10 +61,10 @@ export type ProbeAnswer =
   | { readonly type: 'done'; readonly bundle: Uint8Array<ArrayBuffer> }
   /** The kernel refused, as it would have here. */
   | { readonly type: 'refused'; readonly name: string; readonly message: string }
-  /** It crashed, or didn't come to an end. */
+  /** The step crashed, or didn't come to an end. */
   | { readonly type: 'fault'; readonly reason: string };
 
-/** From the caller to the supervisor. */
+/** What the caller tells the supervisor. */
 export type GuardMessage =
   | {
       readonly type: 'run';
@@ -75,7 +75,7 @@ export type GuardMessage =
   /** Nobody waits for an answer any more. */
   | { readonly type: 'stop' };
 
-/** From the supervisor to the caller. The number tells a late answer from the one that is waited for. */
+/** What the supervisor answers the caller. The number tells a late answer from the one that is waited for. */
 export interface GuardAnswer {
   readonly id: number;
   readonly answer: ProbeAnswer;

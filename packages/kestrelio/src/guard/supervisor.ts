@@ -133,7 +133,7 @@ export function _giveUpWorker(why: string): void {
   supervisor = undefined;
 }
 
-/** The same for a step, and tells the person once when the program lacks the worker's files. */
+/** The supervisor for a step, if any. Tells the person once when the program lacks the worker's files. */
 export function _supervisor(operation: string): Supervisor | undefined {
   const found = _probeSupervisor();
   if (!found && isMissingFiles && !hasWarned) {

@@ -17,7 +17,7 @@ export class KernelError extends ModelingError {
   readonly operation: string;
   /** The kernel's own words. */
   readonly detail: string;
-  /** Such as "SM_ERR_INVALID_INPUT". */
+  /** The kernel's code for the failure, such as "SM_ERR_INVALID_INPUT". */
   readonly status: string | null;
   /** What to change in the model. */
   readonly hint: string | null;

@@ -34,7 +34,7 @@ export function memoryUsage(): { readonly objects: number } {
 /** Owns one kernel object, and frees it: at once with `dispose`, else when nobody holds the handle. */
 export class Handle {
   readonly kind: HandleKind;
-  /** Never given twice, unlike the kernel's own addresses. */
+  /** A number that is never given twice, unlike the kernel's own addresses. */
   readonly id = (lastId += 1);
   #pointer = 0;
   readonly #keepers: WeakRef<Handle>[] = [];
@@ -46,7 +46,7 @@ export class Handle {
     openScopes.at(-1)?.push(new WeakRef<Handle>(this));
   }
 
-  /** 0 once it holds nothing any more. */
+  /** The kernel's address of the object; 0 once the handle holds nothing any more. */
   get pointer(): number {
     return this.#pointer;
   }
@@ -99,7 +99,7 @@ export class Handle {
 /** A measurement of the kernel, with how fine it was asked to be. */
 export interface Measurement extends MassRecord {
   readonly accuracy: number;
-  /** By which share of the volume the faces fail to close up. */
+  /** The share of the volume by which the faces fail to close up. */
   readonly gaps: number;
   /** Notes that the person has read already. */
   readonly said: Set<string>;
@@ -107,7 +107,7 @@ export interface Measurement extends MassRecord {
 
 /** What a merged body was made of. `parts/merge.ts` adds the parts to this record. */
 export interface MergeRecord {
-  /** From where the parts lay to where the body is now. */
+  /** Leads from where the parts lay to where the body is now. */
   readonly placement: Matrix;
 }
 
@@ -116,18 +116,18 @@ export class BrepHandle extends Handle {
   /** How sure it is that the body is sound (see `bodies/part.ts`). */
   sound = 0;
   props: Measurement | null = null;
-  /** Of each face and of each edge, in the kernel's order. */
+  /** The tags of each face and of each edge, in the kernel's order. */
   tags: readonly [readonly (readonly Tag[])[], readonly (readonly Tag[])[]] | null = null;
   /** Its shells, and for each face the cells that it bounds. */
   shells: readonly [readonly ShellRecord[], readonly (readonly number[])[]] | null = null;
   merged: MergeRecord | null = null;
-  /** For one cell of a merged part, the parts that it lies in. */
+  /** The parts that one cell of a merged part lies in. */
   sources: readonly object[] | null = null;
   /** What rays are cast against, by purpose. */
   readonly meshes = new Map<string, unknown>();
   /** Whether the body, or one that it was made from, was read from a file. */
   imported = false;
-  /** Of a part that was hollowed, what became of the corners of its walls. */
+  /** What became of the corners of a hollowed part's walls. */
   corners: 'sharp' | 'round' | null = null;
 
   constructor(brep: BrepId | null | undefined) {
@@ -201,7 +201,7 @@ export function scope<Result>(operation: () => Result): Result {
   }
 }
 
-/** For whoever can't put the work into one function. Scopes close in the reverse order of opening. */
+/** A scope for whoever can't put the work into one function. Scopes close in the reverse order of opening. */
 export interface Scope {
   /** Whether something that was made since the opening is still there. */
   readonly holdsAny: boolean;

@@ -9,5 +9,5 @@ export const module = await _createModule(createKernelModule, kernelOptions);
 /** The kernel's calls and enumerations. */
 export const k = namespaced(module, signatures);
 
-/** The same: other kernels have some of the calls in a layer of their own. */
+/** The same calls: other kernels have some of them in a layer of their own. */
 export const ext = k;

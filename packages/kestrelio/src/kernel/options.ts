@@ -4,7 +4,7 @@ import { _warn } from './warnings.ts';
 type Options = Readonly<Record<string, unknown>>;
 type OptionNames<Form> = Extract<keyof Form, string>;
 
-/** For each public function: how many positional parameters it has, and the names of its options. */
+/** How many positional parameters each public function has, and the names of its options. */
 export const OPTIONS = new Map<string, readonly [positional: number, options: readonly string[]]>();
 
 /**

@@ -20,7 +20,7 @@ declare module './mesh.ts' {
   }
 }
 
-/** The same on exact parts. */
+/** What the operations are called on exact parts. */
 const METHODS = { union: 'fuse', difference: 'cut', intersection: 'intersect' } as const;
 
 attachMethods(Mesh, {
@@ -82,7 +82,7 @@ attachMethods(Mesh, {
 /** Degrees between two triangles that still look smooth. */
 const SMOOTH = 30;
 
-/** Smooth ones if an operand has any. Cuts turn sharply, and so stay sharp. */
+/** The normals of a result: smooth ones if an operand has any. Cuts turn sharply, and so stay sharp. */
 export function _transferredNormals(result: Mesh, operands: readonly Mesh[]): Float32Array | null {
   if (result.length === 0 || operands.every(({ normals }) => !normals)) return null;
   return ext.crease_normals(result.vertices, result.triangles, SMOOTH);

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { Mesh, Plane, Rot } from '../index.ts';
 import { merge } from './mesh.ts';
 
-// Facing outward; the corner at the origin is square.
+// A mesh that faces outward; the corner at the origin is square.
 const tetrahedron = () =>
   new Mesh([0, 0, 0, 2, 0, 0, 0, 3, 0, 0, 0, 4], [0, 2, 1, 0, 1, 3, 0, 3, 2, 1, 2, 3]);
 

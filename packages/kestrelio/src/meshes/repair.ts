@@ -49,7 +49,7 @@ attachMethods(Mesh, {
   },
 });
 
-/** New triangles are flat. Those that were turned round take their normals along, the other way. */
+/** New triangles are flat. Triangles that were turned round take their normals along, the other way. */
 function normalsOfRepair(
   mesh: Mesh,
   vertices: Float64Array,

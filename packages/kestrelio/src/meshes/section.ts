@@ -13,7 +13,7 @@ declare module './mesh.ts' {
   interface Mesh {
     /** The outlines in which a plane cuts the mesh: counterclockwise around what is inside of it. */
     section(plane: Plane): ShapeList<Wire>;
-    /** The same in the middle of each layer of a thickness, from the lowest on. */
+    /** The outlines in the middle of each layer of a thickness, from the lowest on. */
     slices(step: number, axis?: Axis | PointLike): ShapeList<Wire>[];
   }
 }
@@ -73,7 +73,7 @@ export function _sectionWires(
       const a = triangles[at + corner]!;
       const b = triangles[at + ((corner + 1) % 3)]!;
       if (heights[a]! >= 0 === heights[b]! >= 0) continue;
-      // From the lower point, so that both triangles of a side cross it in the very same place.
+      // Each side is crossed from its lower point on, so that both triangles of a side cross it in the very same place.
       if (heights[a]! >= 0) from = crossingOf(b, a);
       else to = crossingOf(a, b);
     }
@@ -134,7 +134,7 @@ export function _straightened(
 
 const apart = (a: Triple, b: Triple): number => Math.hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);
 
-/** Positive where the loop runs counterclockwise in the plane. */
+/** The area within a loop in the plane, positive where the loop runs counterclockwise in the plane. */
 export function _loopArea(points: readonly Triple[], plane: Plane): number {
   const flat = points.map((point) => plane.toLocal(point));
   const doubled = flat.reduce((sum, { x, y }, at) => {

@@ -150,7 +150,7 @@ export function _fromPoly(
   }
 }
 
-/** Null where the kernel's normals aren't one for each corner. */
+/** The normals of the corners, or null where the kernel's aren't one for each. */
 function normalsAt(corners: Uint32Array, normals: Float32Array): Float32Array | null {
   const found = new Float32Array(corners.length * 3);
   let last = -1;

@@ -7,11 +7,11 @@ const boxMesh = (size: number, at = [0, 0, 0]) =>
     .moved(Pos(at as [number, number, number]))
     .mesh();
 
-/** Without its triangles from one number to another. */
+/** The mesh without its triangles from one number to another. */
 const without = ({ vertices, triangles }: Mesh, from: number, to: number) =>
   new Mesh(vertices, [...triangles.slice(0, 3 * from), ...triangles.slice(3 * to)]);
 
-/** As files have it: each triangle with points of its own. */
+/** The mesh as files have it: each triangle with points of its own. */
 const asSoup = ({ vertices, triangles }: Mesh) =>
   new Mesh(
     Array.from(triangles).flatMap((point) =>

@@ -66,7 +66,7 @@ export interface BevelSection {
   readonly corner: Vector;
   readonly a: Vector;
   readonly b: Vector;
-  /** As far from the corner as the middle of the bevel, on the other side. */
+  /** A point as far from the corner as the middle of the bevel, on the other side. */
   readonly beyond: Vector;
 }
 

@@ -46,7 +46,7 @@ attachMethods(Part, {
   },
 });
 
-/** For each cell the solid within its outer shell, then those within its cavities. */
+/** The solid within each cell's outer shell, then those within its cavities. */
 function _solidsOfCells(part: Part, operation: string): Part[][] {
   return kernelCall(operation, () => ext.region_shells(part._brep)).map((shells) =>
     shells.map((shell) => {
@@ -57,7 +57,7 @@ function _solidsOfCells(part: Part, operation: string): Part[][] {
   );
 }
 
-/** Of a turn, a shift, a mirror or a scale, and of what they add up to. */
+/** The inverse of a turn, a shift, a mirror or a scale, and of what they add up to. */
 export const _affineInverse = (matrix: Matrix): Matrix => new Location(matrix).inverse()._m;
 
 /**
@@ -120,7 +120,7 @@ export function _cellPoints(
   return found;
 }
 
-/** For each point the parts that it lies in: of a merged part those that went into it, however deep. */
+/** The parts that each point lies in: of a merged part those that went into it, however deep. */
 export function _mergeSources(part: Part, points: readonly (readonly number[])[]): Part[][] {
   if (points.length === 0) return [];
   const { merged } = part._h;
@@ -131,7 +131,7 @@ export function _mergeSources(part: Part, points: readonly (readonly number[])[]
   return points.map((_, at) => [...new Set(sources.flatMap((ofPart) => ofPart[at]!))]);
 }
 
-/** For each cell of a merged part the parts that it lies in; null for other parts. */
+/** The parts that each cell of a merged part lies in; null for other parts. */
 export function _cellSources(
   part: Part,
   cells?: readonly (readonly Part[])[],

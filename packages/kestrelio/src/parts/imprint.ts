@@ -21,7 +21,7 @@ import { type PointLike, _direction } from '../values/vector.ts';
 import { Part } from '../bodies/part.ts';
 
 export interface ImprintOptions {
-  /** Along which curves move onto the part; without it they lie on its faces already. */
+  /** The direction in which curves move onto the part; without it they lie on its faces already. */
   direction?: Axis | PointLike | null;
   /** Whether only those faces are divided that the curves reach first. */
   nearest?: boolean;
@@ -32,7 +32,7 @@ declare module '../bodies/part.ts' {
   interface Part {
     /** The same part with its faces divided along curves, or where the faces of another body cross them. */
     imprint(tool: Edges | _Body, options?: ImprintOptions | null): Part;
-    /** Divided by a body, or null where no face was. */
+    /** The part with its faces divided by a body, or null where none was. */
     _imprinted(tool: _Body): Part | null;
     _imprintedCurves(tool: Edges, direction: Axis | PointLike | null, nearest: boolean): Part;
   }

@@ -21,7 +21,7 @@ declare module '../bodies/part.ts' {
 declare module '../kernel/handles.ts' {
   interface MergeRecord {
     readonly parts: readonly Part[];
-    /** For each cell the parts that it lies in, once that was asked for. */
+    /** The parts that each cell lies in, once that was asked for. */
     cells: readonly (readonly Part[])[] | null;
   }
 }

@@ -196,7 +196,7 @@ export function _arc(angle: number | undefined, name: string, option = 'arcSize'
   return given > 360 - WHOLE_TURN ? null : given;
 }
 
-/** For round shapes: centred by default, but where the kernel made them for an explicit null. */
+/** The alignment of round shapes: centred by default, but where the kernel made them for an explicit null. */
 export function _align(options: AlignOptions | null | undefined): AlignSetting {
   return options?.align === undefined ? Align.CENTER : options.align;
 }

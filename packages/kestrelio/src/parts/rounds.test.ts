@@ -103,7 +103,7 @@ describe('fillet and chamfer', () => {
     expect(removed(part, twice)).toBeCloseTo(8 * ROUND * 20, 6);
   });
 
-  // As large as the refusal of larger ones says, so that a face between them vanishes.
+  // Rounds and bevels as large as the refusal of larger ones says, so that a face between them vanishes.
   const full: [what: string, make: (part: Part) => Part, volume: number][] = [
     [
       'rounds of half the thickness',

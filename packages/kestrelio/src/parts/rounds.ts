@@ -63,7 +63,7 @@ export interface ChamferOptions extends RunOptions {
   length2?: number | null;
   /** Degrees between the bevel and `face`, instead of `length2`. */
   angle?: number | null;
-  /** By default the first face that all selected edges have in common. */
+  /** The face that `length` is measured on: by default the first one that all selected edges have in common. */
   face?: Face | null;
 }
 declareOptions<ChamferOptions>('Part.chamfer', 2, ['length2', 'angle', 'face', 'propagate']);
@@ -85,7 +85,7 @@ declare module '../bodies/part.ts' {
       length: number | readonly number[],
       options?: ChamferOptions | null,
     ): Part;
-    /** For each edge a sheet of the round that `fillet` would give it. The part stays as it is. */
+    /** A sheet for each edge, of the round that `fillet` would give it. The part stays as it is. */
     filletPreview(
       edges: EdgeSelection,
       radius: number,
@@ -271,7 +271,7 @@ attachMethods(Part, {
 });
 
 /**
- * By which share rounds are made smaller that take all the room there is. The kernel can't let a face vanish between
+ * The share by which rounds are made smaller that take all the room there is. The kernel can't let a face vanish between
  * them, and so keeps a strip that is far too narrow to be seen or made.
  */
 const STRIP = 1e-6;

@@ -12,7 +12,7 @@ export function _annotate(canvas: _Canvas, { lo, hi }: Pick<_Scene, 'lo' | 'hi'>
   const end = drawScale(canvas);
   const size = hi.map((end, axis) => shortText(end - lo[axis]!)).join(' x ');
   const isBeside = (scale: number) => w - 10 * u - _textWidth(size, scale) > end + 4 * u;
-  // In small pictures it is written smaller, or above the scale.
+  // In small pictures the size is written smaller, or above the scale.
   const scale = isBeside(u + 1) ? u + 1 : u;
   const bottom = h - (isBeside(scale) ? 10 : 34) * u;
   const ink = _inkOn(canvas.background, LABEL);

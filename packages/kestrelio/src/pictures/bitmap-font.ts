@@ -1,4 +1,4 @@
-/** For each character its seven rows, five bits each, the left one highest. */
+/** The seven rows of each character, five bits each, the left one highest. */
 export const _FONT: ReadonlyMap<string, readonly number[]> = readGlyphs(
   `
 A     B     C     D     E     F     G     H     I     J     K     L     M

@@ -9,7 +9,7 @@ export type PictureView = ViewName | PointLike | Plane;
 
 type ViewName = 'front' | 'back' | 'top' | 'bottom' | 'left' | 'right' | 'iso';
 
-/** From the model to the viewer, and what then runs right. */
+/** The directions from the model to the viewer, and what then runs right. */
 const SIDES: Readonly<Record<Exclude<ViewName, 'iso'>, readonly [back: Triple, right: Triple]>> = {
   front: [
     [0, -1, 0],
@@ -43,7 +43,7 @@ const ISO: Triple = [1, -1, 1];
 export class _Camera {
   readonly right: Triple;
   readonly up: Triple;
-  /** From the model towards the viewer. */
+  /** The direction from the model towards the viewer. */
   readonly back: Triple;
   readonly label: string;
 
@@ -73,7 +73,7 @@ export function _isSide(view: unknown): boolean {
   return typeof view === 'string' && Object.hasOwn(SIDES, view.toLowerCase());
 }
 
-/** With Z upright. */
+/** A camera with Z upright. */
 function looking(back: Vector, label?: string): _Camera {
   const across = new Vector(0, 0, 1).cross(back);
   return new _Camera(across.length < 1e-9 ? new Vector(1, 0, 0) : across.normalized(), back, label);

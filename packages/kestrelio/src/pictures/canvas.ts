@@ -42,7 +42,7 @@ export class _Canvas {
   /** The number of the triangle or cut face at each pixel of the band, or −1. */
   readonly tbuf: Int32Array;
   readonly background: Color;
-  /** Of the picture. */
+  /** How many rows of the picture a band has. */
   readonly #rowsOfBand: number;
   #texts: QueuedText[] = [];
 
@@ -201,7 +201,7 @@ export function _screenLines(
 
 const STEP = 0.5;
 
-/** Rounded first, or a line along the border of two pixels would waver between them. */
+/** The pixel of a place, which is rounded first, or a line along the border of two pixels would waver between them. */
 const pixelOf = (place: number) => Math.floor(Math.round(place * 1e6) / 1e6);
 
 function penOf(radius: number): (readonly [dx: number, dy: number])[] {

@@ -5,7 +5,7 @@ import type { CurvatureKind } from './options.ts';
 import { LABEL, WHITE, _inkOn } from './palette.ts';
 import { _formatG } from '../values/text.ts';
 
-/** From hollow over flat to bulging. */
+/** The colours from hollow over flat to bulging. */
 const STOPS: readonly (readonly [position: number, color: Color])[] = [
   [0, [0.05, 0.16, 0.52]],
   [0.2, [0.15, 0.43, 0.8]],

@@ -17,7 +17,7 @@ export function _depthFill(canvas: _Canvas, triangles: _Triangles): void {
       corners[at + 4]!,
       corners[at + 5]!,
     ];
-    // From the top down, so that triangles that share an edge take the same steps along it and leave no gap.
+    // Corners are sorted from the top down, so that triangles that share an edge take the same steps along it and leave no gap.
     if (ay > by || (ay === by && ax > bx)) [ax, ay, bx, by] = [bx, by, ax, ay];
     if (by > cy || (by === cy && bx > cx)) [bx, by, cx, cy] = [cx, cy, bx, by];
     if (ay > by || (ay === by && ax > bx)) [ax, ay, bx, by] = [bx, by, ax, ay];

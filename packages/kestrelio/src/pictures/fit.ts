@@ -34,12 +34,12 @@ export function _fit(
 }
 
 interface Margins {
-  /** In pixels of the picture. */
+  /** Room beside the model, in pixels of the picture. */
   readonly right: number;
   readonly bottom: number;
 }
 
-/** The same with room for texts at the right and at the bottom, which take up to a third. */
+/** How the model fits into a picture with room for texts at the right and at the bottom, which take up to a third. */
 export function _fitBeside(
   scene: Pick<_Scene, 'points'>,
   camera: _Camera,

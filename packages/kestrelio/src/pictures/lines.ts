@@ -92,7 +92,7 @@ function placeIn(pattern: readonly number[], along: number) {
   return { isGap: part % 2 === 1, left: pattern[part]! - left };
 }
 
-/** Of the segment whose first point has the number `at`. */
+/** A stretch of the segment whose first point has the number `at`. */
 function between(segments: Float64Array, at: number, from: number, to: number): number[] {
   return [from, to].flatMap((share) =>
     [0, 1, 2].map((axis) => {

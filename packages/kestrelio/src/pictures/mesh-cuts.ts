@@ -10,7 +10,7 @@ export type Triple = readonly [x: number, y: number, z: number];
 /** A plane that cuts away what lies on the side of its normal. */
 export class _Cut {
   readonly origin: Triple;
-  /** Of unit length. */
+  /** A unit vector. */
   readonly normal: Triple;
   /** Whether the face that the cut opens is filled. */
   readonly cap: boolean;
@@ -51,7 +51,7 @@ export class _KeyIndex {
   readonly table: Int32Array;
   readonly mask: number;
 
-  /** It never grows: `capacity` is how many different keys there can be. */
+  /** The table never grows: `capacity` is how many different keys there can be. */
   constructor(capacity: number, width: 2 | 3) {
     this.keys = new Int32Array(capacity * width);
     this.width = width;

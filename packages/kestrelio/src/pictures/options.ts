@@ -132,7 +132,7 @@ function curvatureRange(range: unknown): NumberRange | null {
 
 export interface SectionPlane {
   origin: Place;
-  /** Towards what is cut away. */
+  /** The direction towards what is cut away. */
   normal: PointLike;
   cap?: boolean;
 }

@@ -177,7 +177,7 @@ function onCanvas(canvas: _Canvas, segments: Float64Array): Line[] {
   ]);
 }
 
-/** Along the axis from the side, and a cross from above. */
+/** The lines that mark a round face's centre: along the axis from the side, and a cross from above. */
 function centerLines(
   { s, u, k, cam }: _Canvas,
   { foot, direction, t0, t1, radius }: CircleAxis,

@@ -7,7 +7,7 @@ const rgb = (red: number, green: number, blue: number): Color => [
 ];
 
 export const WHITE: Color = [1, 1, 1];
-/** Of bodies without a colour of their own. */
+/** The colour of bodies without one of their own. */
 export const BODY = rgb(172, 192, 214);
 export const EDGE = rgb(38, 44, 54);
 export const SMOOTH_EDGE = rgb(84, 94, 110);

@@ -8,7 +8,7 @@ export interface Frame {
   readonly scale: number;
   /** What lies in the middle of the picture, in millimetres along its width. */
   readonly midX: number;
-  /** The same along its height. */
+  /** What lies in the middle of the picture, in millimetres along its height. */
   readonly midY: number;
 }
 
@@ -19,7 +19,7 @@ export class Picture implements ByteImage {
   readonly pixels: Uint8Array;
   readonly width: number;
   readonly height: number;
-  /** Of a single view; sheets and drawings have none. */
+  /** The frame of a single view; sheets and drawings have none. */
   readonly frame: Frame | null;
 
   /** `image` spares decoding the file, where its pixels are known. */

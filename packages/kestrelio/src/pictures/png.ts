@@ -7,7 +7,7 @@ export interface FloatImage {
   readonly height: number;
 }
 
-/** The same as bytes. */
+/** Three bytes for each pixel, rows from the top. */
 export interface ByteImage {
   readonly pixels: Uint8Array;
   readonly width: number;
@@ -19,7 +19,7 @@ export function _toBytes({ data }: Pick<FloatImage, 'data'>): Uint8Array<ArrayBu
   const bytes = new Uint8Array(data.length);
   const isSingle = data instanceof Float32Array;
   for (let at = 0; at < data.length; at += 1) {
-    // Rounded as single precision would, so that equal pictures have equal bytes.
+    // Values are rounded as single precision would, so that equal pictures have equal bytes.
     const value = isSingle
       ? Math.fround(Math.fround(data[at]! * 255) + 0.5)
       : data[at]! * 255 + 0.5;

@@ -248,7 +248,7 @@ test.each<[unknown[], RenderOptions, string]>([
   [[plate], { samples: 40 }, 'with samples: 40 are too many'],
   [[plate], { width: 0 }, 'render: width must be a whole number above 0, got 0'],
   [[plate], { height: 10.5 }, 'render: height must be a whole number above 0, got 10.5'],
-  // Told before anything is done with the shapes, of which there are none.
+  // The mistake is told before anything is done with the shapes, of which there are none.
   [[], { view: 'above' as never }, "got 'above'"],
   [[], { views: ['top', 'above' as never] }, "got 'above'"],
   [[], { zoom: -1 }, 'zoom must be positive, got -1'],

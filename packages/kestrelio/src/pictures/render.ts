@@ -39,7 +39,7 @@ export type Drawable = Shape | Mesh | StepModel | Iterable<Drawable>;
 type Markable = Shape | Mesh | readonly Markable[];
 
 export interface RenderOptions {
-  /** In pixels: 1200 × 900, unless given. */
+  /** The size in pixels: 1200 × 900, unless given. */
   width?: number;
   height?: number;
   /** Where the model is seen from: "iso", unless given. */

@@ -21,7 +21,7 @@ export class SceneBody {
   readonly smoothSegs: Float64Array;
   readonly mesh: Mesh | null;
   readonly source: _Body | null;
-  /** For each triangle its face's own colour; no numbers where it has none. */
+  /** The own colour of each triangle's face; no numbers where it has none. */
   readonly faceRgb: Float64Array | null;
   #curvatures: readonly [k1: Float64Array, k2: Float64Array] | undefined;
   #adjacency: Adjacency | undefined;

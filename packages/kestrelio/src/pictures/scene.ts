@@ -31,7 +31,7 @@ export interface Fineness {
   readonly isSurfaceCheck?: boolean;
 }
 
-// Of the model's size.
+// How far triangles may lie off their faces, as shares of the model's size.
 const FINE = 3e-4; // a fraction of a pixel
 const FINEST = 1e-4; // stripes of finer meshes look the same
 const EDGE_ANGLE = 4; // degrees between the pieces of an edge

@@ -178,7 +178,7 @@ export function _curvatureColor(
   for (let part = 0; part < 3; part += 1) out[at + part] = color[part]! * light;
 }
 
-/** From 0 for the low end over a half for 0 to 1 for the high end. */
+/** The place of a value on the scale of colours: from 0 for the low end over a half for 0 to 1 for the high end. */
 function positionOf(value: number, low: number, high: number): number {
   const end = value < 0 ? low : high;
   if (end === 0) return 0.5;

@@ -20,7 +20,7 @@ export interface TriangleSet {
   readonly lift?: number | undefined;
 }
 
-/** Positive for each triangle whose front the viewer sees. */
+/** A number for each triangle, positive where the viewer sees its front. */
 export function _facing(corners: Float64Array, back: Triple): Float64Array {
   const facing = new Float64Array(corners.length / 9);
   for (let triangle = 0; triangle < facing.length; triangle += 1) {

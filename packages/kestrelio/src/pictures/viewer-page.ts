@@ -23,7 +23,7 @@ export interface PageMeshOptions {
 }
 
 export interface HtmlPageOptions extends PageMeshOptions {
-  /** From the model towards the viewer, at the start. */
+  /** The direction from the model towards the viewer, at the start. */
   view?: PointLike;
   /** How far away the viewer begins: 1 for a model that just fits. */
   margin?: number;
@@ -70,7 +70,7 @@ export function _glbBytes(
   });
 }
 
-/** Of three.js, in an order in which each imports only those before it. */
+/** The modules of three.js, in an order in which each imports only those before it. */
 const MODULES = [
   'build/three.core.js',
   'build/three.module.js',

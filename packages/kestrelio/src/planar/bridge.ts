@@ -17,7 +17,7 @@ import { type Loop, type Region, type RegionFace, reversedLoop } from './pieces.
 import { type Seg, turn } from './segments.ts';
 
 /*
- * Between sketches and regions of exact segments.
+ * The ways from sketches to regions of exact segments, and back.
  */
 
 const OUTLINE_HINT = 'the outline must not cross itself';

@@ -35,7 +35,7 @@ export class Complex {
     return this.mul(new Complex(f, 0));
   }
 
-  /** By Smith's method, which neither overflows nor loses digits where the plain formula does. */
+  /** The quotient by Smith's method, which neither overflows nor loses digits where the plain formula does. */
   div(b: Complex): Complex {
     if (Math.abs(b.re) >= Math.abs(b.im)) {
       if (b.re === 0) throw divisionByZero();
@@ -90,7 +90,7 @@ export const ONE = cx(1, 0);
 export const J = cx(0, 1);
 
 export const dot = (a: Complex, b: Complex): number => a.re * b.re + a.im * b.im;
-/** Positive where b points to the left of a. */
+/** The cross product, positive where b points to the left of a. */
 export const cross = (a: Complex, b: Complex): number => a.re * b.im - a.im * b.re;
 
 /** The vector at length 1; one without a direction stays zero. */
@@ -106,7 +106,7 @@ export function pymod(a: number, b: number): number {
   return rest < 0 === b < 0 ? rest : rest + b;
 }
 
-/** To the nearest whole number, and halves to the even neighbour. */
+/** Rounds to the nearest whole number, and halves to the even neighbour. */
 export function pyround(x: number): number {
   const low = Math.floor(x);
   const above = x - low;

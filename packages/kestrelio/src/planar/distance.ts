@@ -1,7 +1,7 @@
 import { type Complex, minBy } from './complex.ts';
 import { Arc2, Line2, type Seg } from './segments.ts';
 
-/** From a point to a segment: exact for lines and arcs, to the nearest sample of other curves. */
+/** The distance from a point to a segment: exact for lines and arcs, to the nearest sample of other curves. */
 export function distance(s: Seg, p: Complex): number {
   const to = (point: Complex) => point.sub(p).abs();
   if (s instanceof Line2) return to(s.at(Math.min(Math.max(s.position(p), 0), s.length)));

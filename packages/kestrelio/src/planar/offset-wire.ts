@@ -108,7 +108,7 @@ export function _crossingProblem(
   return `${what}: moved by ${fmt(Math.abs(distance))}, the wire runs into itself near ${where} (parts of it lie closer together than the distance allows); use a smaller distance${region}`;
 }
 
-/** The same for a chain with other curves than lines and arcs. */
+/** The offset of a chain with other curves than lines and arcs. */
 export function offsetCurves(
   segs: readonly Seg[],
   fr: Frame,
@@ -185,7 +185,7 @@ export function offsetCurveEdge(
   );
 }
 
-// Of each edge's parameter, next to a joint that two edges have in common.
+// The share of each edge's parameter that counts as next to a joint of two edges.
 const NEAR_JOINT = 1e-4;
 
 /** A point where a chain of edges runs into itself, or null. */

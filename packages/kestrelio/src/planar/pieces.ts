@@ -58,7 +58,7 @@ export function bandPiece(s: Line2 | Arc2, half: number): Region {
   return faceOf(orientCcw([new Line2(c, outer.start), outer, new Line2(outer.end, c)]));
 }
 
-/** Between two segments that run side by side. */
+/** The strip between two segments that run side by side. */
 const strip = (s: Seg, beside: Seg): Loop =>
   orientCcw([s, new Line2(s.end, beside.end), beside.reversed(), new Line2(beside.start, s.start)]);
 
@@ -68,7 +68,7 @@ export function cornerPiece(s1: Seg, s2: Seg, e: number, corners: string): Regio
   return gapAt(s1, s2, e, corners, p && q && [p.end, q.start]);
 }
 
-/** The same where one of the two is another curve than a line or an arc. */
+/** The gap between two segments, also where one of them is another curve than a line or an arc. */
 export function _cornerWedge(s1: Seg, s2: Seg, e: number, corners: string): Region {
   if (isExact(s1) && isExact(s2)) return cornerPiece(s1, s2, e, corners);
   const beside = (tangent: Complex) => s1.end.add(J.mul(tangent).scale(e));

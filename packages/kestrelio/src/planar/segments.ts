@@ -56,7 +56,7 @@ export abstract class Seg {
     throw new Error(`${this.kind}: no reflection`);
   }
 
-  /** Turned about the origin by a unit number, then shifted. */
+  /** The segment turned about the origin by a unit number, then shifted. */
   moved(_rot: Complex, _shift: Complex): Seg {
     throw new Error(`${this.kind}: cannot be moved`);
   }
@@ -156,7 +156,7 @@ export class Arc2 extends Seg {
   readonly r: number;
   /** The angle of its start about the centre, in radians. */
   readonly a0: number;
-  /** Counterclockwise where it is positive; ±2π is the whole circle. */
+  /** The angle that the arc covers, counterclockwise where it is positive; ±2π is the whole circle. */
   readonly sweep: number;
 
   constructor(c: Complex, r: number, a0: number, sweep: number) {

@@ -7,18 +7,18 @@ import { bendAllowance } from './lengths.ts';
 export class Bend {
   /** In degrees. */
   readonly angle: number;
-  /** Of its inside. */
+  /** The radius of its inside. */
   readonly radius: number;
   readonly thickness: number;
   /** Where in the sheet the layer lies that keeps its length, as a share of the thickness from the inside. */
   readonly kFactor: number;
-  /** Along its axis. */
+  /** How far it reaches along its axis. */
   readonly length: number;
-  /** Of a bend of a folded part: from the start of the bend along it. */
+  /** The axis, for a bend of a folded part: from the start of the bend along it. */
   readonly axis: Axis | null;
-  /** Of a bend in a flat pattern: the middle of the strip that becomes the bend. */
+  /** The middle of the strip that becomes the bend, for one in a flat pattern. */
   readonly line: Edge | null;
-  /** Of a bend in a flat pattern: whether the far side folds towards +Z. */
+  /** Whether the far side folds towards +Z, for a bend in a flat pattern. */
   readonly direction: 'up' | 'down' | null;
 
   constructor(

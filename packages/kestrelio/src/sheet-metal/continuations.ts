@@ -4,9 +4,9 @@ import type { _BendGeom } from './find-bends.ts';
 /** A face that goes on smoothly where a bend ends. */
 export interface Continuation {
   readonly face: Face;
-  /** Of the shared edge around the axis, in radians from the middle of the bend. */
+  /** The place of the shared edge around the axis, in radians from the middle of the bend. */
   readonly angle: number;
-  /** Of the same edge from the axis. */
+  /** The distance of the shared edge from the axis. */
   readonly distance: number;
 }
 

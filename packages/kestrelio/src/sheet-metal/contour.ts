@@ -12,7 +12,7 @@ import { Wire } from '../topology/wire.ts';
 import { Plane } from '../values/plane.ts';
 import { Vector } from '../values/vector.ts';
 
-/** In millimetres: what fitted edges of a flat part may lie off the lines and arcs that they stand for. */
+/** How far, in millimetres, fitted edges of a flat part may lie off the lines and arcs that they stand for. */
 const _CONTOUR_TOLERANCE = 1e-5;
 
 interface CircleXY {
@@ -133,7 +133,7 @@ function circleThrough([a, m, b]: [Vector, Vector, Vector], tol: number): Circle
 
 const distanceXY = (a: Vector, b: Vector) => Math.hypot(a.x - b.x, a.y - b.y);
 
-/** By how many radians an edge turns around a centre, counterclockwise; null where it turns back. */
+/** How many radians an edge turns around a centre, counterclockwise; null where it turns back. */
 export function _turnAbout(
   edge: Edge,
   centre: Vector,

@@ -15,7 +15,7 @@ export class _BendGeom {
   readonly origin: Vector;
   /** A unit vector, as all directions here. */
   readonly axis: Vector;
-  /** From the axis to the middle of the bend. */
+  /** The direction from the axis to the middle of the bend. */
   readonly mid: Vector;
   readonly radius: number;
   readonly thickness: number;
@@ -83,7 +83,7 @@ export function _findBends(
       );
     }
     const isInner = (face: Face) => Math.abs(face.radius - radius) <= tol;
-    // Of a stepped hole or pin, both look the same way.
+    // Both faces of a stepped hole or pin look the same way.
     if (group.faces.some((face) => looksOutward(face) === isInner(face))) continue;
     bends.push(
       new _BendGeom({

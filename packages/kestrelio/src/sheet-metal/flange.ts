@@ -11,7 +11,7 @@ import { _checkValues, bendAllowance, K_FACTOR } from './lengths.ts';
 import { _sheetPlanes, _thicknessBehind, _tol } from './sheet-planes.ts';
 
 export interface FlangeOptions extends FoldOptions {
-  /** By how many degrees the wall turns up from the sheet: 90 without it. */
+  /** How many degrees the wall turns up from the sheet: 90 without it. */
   angle?: number;
 }
 declareOptions<FlangeOptions>('flange', 3, ['angle', 'radius', 'kFactor']);

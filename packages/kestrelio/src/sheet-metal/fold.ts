@@ -19,7 +19,7 @@ import { type Cut, type Region, _divided, _regionsOf } from './regions.ts';
 import { _asLine, _sheetFaceAt, _sheetPlanes, _tol } from './sheet-planes.ts';
 
 export interface FoldOptions {
-  /** Of the inside of the bend: without it as large as the sheet is thick. */
+  /** The radius of the bend's inside: without it as large as the sheet is thick. */
   radius?: number | null;
   kFactor?: number | null;
 }

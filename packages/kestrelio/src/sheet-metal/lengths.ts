@@ -10,7 +10,7 @@ export const K_FACTOR = 0.44;
 
 /** What a bend is made of. Lengths are millimetres. */
 export interface BendValues {
-  /** Of the inside of the bend. */
+  /** The radius of the bend's inside. */
   radius: number;
   thickness: number;
   /** `K_FACTOR` without it. */
@@ -20,7 +20,7 @@ declareOptions<BendValues>('bendAllowance', 1, ['radius', 'thickness', 'kFactor'
 declareOptions<BendValues>('bendDeduction', 1, ['radius', 'thickness', 'kFactor']);
 
 export interface DevelopedLengthOptions extends BendValues {
-  /** Of every bend, or one for each. 90 degrees without it. */
+  /** The angle of every bend, or one for each: 90 degrees without it. */
   angle?: number | readonly number[];
 }
 declareOptions<DevelopedLengthOptions>('developedLength', Infinity, [

@@ -11,7 +11,7 @@ export interface Winding {
   readonly axis: Vector;
   /** Where the flat sheet and the round one touch, from the axis. */
   readonly mid: Vector;
-  /** Of the layer that keeps its length. */
+  /** The radius of the layer that keeps its length. */
   readonly radius: number;
 }
 

@@ -23,7 +23,7 @@ export interface Region {
   readonly ways: readonly Way[];
 }
 
-/** Over to another region, along an edge that these cuts hold. */
+/** A way over to another region, along an edge that these cuts hold. */
 export interface Way {
   readonly region: number;
   readonly cuts: readonly number[];

@@ -9,7 +9,7 @@ import type { Vector } from '../values/vector.ts';
 /** A flat face of a sheet. */
 export interface SheetPlane {
   readonly face: Face;
-  /** Of its plane. */
+  /** A point of the face's plane. */
   readonly point: Vector;
   /** The outward unit normal. */
   readonly normal: Vector;

@@ -7,7 +7,7 @@ import type { _BendGeom } from './find-bends.ts';
 import type { Region } from './regions.ts';
 
 /**
- * By how much the material of a bend grows when it is laid flat. The layer at `neutral` from the axis keeps its length,
+ * How much the material of a bend grows when it is laid flat. The layer at `neutral` from the axis keeps its length,
  * so material at a distance r changes by neutral / r. That adds up to an integral over the faces of the bend, of how
  * far each looks away from the axis, and so needs no flat part to compare with.
  */
@@ -44,7 +44,7 @@ function awayFrom({ origin, axis }: _BendGeom, point: Vector): [direction: Vecto
   return [away.normalized(), away.length];
 }
 
-/** For the walls of holes that were drilled through a finished bend. */
+/** The integral over the triangles of a face, for the walls of holes that were drilled through a finished bend. */
 function integrated(face: Face, bend: _BendGeom, neutral: number): number {
   using mesh = tessellate(face, 1e-4 * bend.thickness);
   const { vertices, triangles } = mesh;

@@ -29,7 +29,7 @@ declare module '../bodies/sketch.ts' {
     _boolean2dWith(batch: readonly Sketch[], op: number, name: string): Sketch;
     /** Whether the area of a result can be that of the operation. */
     _boolean2dPlausible(tools: readonly Sketch[], result: Sketch, op: number): boolean;
-    /** The same by a Boolean of thin slabs, for outlines that flat Booleans fail on. */
+    /** The result by a Boolean of thin slabs, for outlines that flat Booleans fail on. */
     _slabBoolean(other: Sketch, op: number, name: string): Sketch;
   }
 }

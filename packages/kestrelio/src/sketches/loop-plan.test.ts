@@ -4,7 +4,7 @@ import { k } from '../kernel/module.ts';
 import { type LoopPlan, build, plan } from './loop-plan.ts';
 import { type Point2, overlappingBoxes, pointInPolygon, polygonsCross } from './polygons.ts';
 
-/** Counterclockwise, unless its size is negative. */
+/** A square that runs counterclockwise, unless its size is negative. */
 function square(x: number, y: number, size: number): Point2[] {
   const across: Point2 = [x + Math.abs(size), y];
   const up: Point2 = [x, y + Math.abs(size)];

@@ -19,7 +19,7 @@ import { Sketch } from '../bodies/sketch.ts';
 
 /** Outlines are told by their numbers. */
 export type LoopPlan =
-  /** They lie apart or within each other, and each one parts what is inside the region from what isn't. */
+  /** The outlines lie apart or within each other, and each one parts what is inside the region from what isn't. */
   | { readonly kind: 'faces'; readonly keep: readonly number[] }
   /** The region is what an odd number of them surrounds. */
   | { readonly kind: 'xor'; readonly keep: readonly number[] }
@@ -182,7 +182,7 @@ function oddlyCovered(sketches: readonly Sketch[], plane: Plane, what: string): 
   );
 }
 
-/** In halves, so that few of the Booleans have to do with many pieces. */
+/** Combines the sketches in halves, so that few of the Booleans have to do with many pieces. */
 function xorOf(sketches: readonly Sketch[]): Sketch {
   if (sketches.length === 1) return sketches[0]!;
   const middle = Math.ceil(sketches.length / 2);

@@ -15,7 +15,7 @@ const corner = () => Polygon([0, 0], [10, 0], [10, 3], [3, 3], [3, 10], [0, 10])
 const holed = () => Rectangle(20, 10).cut(Circle(3));
 const dumbbell = () =>
   Rectangle(20, 2).fuse([-10, 10].map((x) => Rectangle(10, 10).translate([x, 0, 0])));
-// Between the straight side of a shrunk square and the rounds at the ends of the bridge.
+// The gaps between the straight side of a shrunk square and the rounds at the ends of the bridge.
 const necks = 1.5 - (Math.sqrt(1.25) + 2.25 * Math.asin(2 / 3)) / 2;
 const slanted = new Plane([3, 4, 5], [1, 2, 0], [1, -0.5, 2]);
 

@@ -31,7 +31,7 @@ declare module '../bodies/sketch.ts' {
   interface Sketch {
     /** The region grown by a distance, or shrunk by a negative one. Holes move the other way. */
     offset(distance: number, options?: OffsetOptions | null): Sketch;
-    /** The same for outlines with splines and ellipses, by the kernel. */
+    /** The kernel's own offset, for outlines with splines and ellipses. */
     _kernelOffset(distance: number, round: boolean): Sketch;
     /** What is within one outline after it was moved; null where nothing is left. */
     _offsetLoop(

@@ -65,7 +65,7 @@ export function Circle(radius: number, options?: AlignOptions | null): Sketch {
   if (!_isPositive(radius)) throw new RangeError('radius must be positive');
   const align = _align(options);
   const curves = () => [_arcCurve([0, 0, 0], radius, 0, 360, Plane.XY)];
-  // Made around the origin, so a centred one needs no look at its box.
+  // The curves lie around the origin, so a centred circle needs no look at its box.
   return scope(() => _fromCurves('Circle', curves, align === Align.CENTER ? null : align));
 }
 
@@ -169,7 +169,7 @@ export function Polygon(...values: unknown[]): Sketch {
   });
 }
 
-/** Equal sides around the origin, with the first corner to the right. */
+/** A polygon of equal sides around the origin, with the first corner to the right. */
 export function RegularPolygon(
   radius: number,
   sides: number,

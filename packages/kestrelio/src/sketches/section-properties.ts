@@ -12,7 +12,7 @@ type Extent = readonly [minX: number, maxX: number, minY: number, maxY: number];
 /** What a sketch is as the section of a beam. Moments are about the centroid, in mm⁴. */
 export class SectionProperties {
   readonly area: number;
-  /** Through the centroid, with the sketch's own axes. */
+  /** The plane through the centroid, with the sketch's own axes. */
   readonly plane: Plane;
   /** The second moments about the x and the y axis. */
   readonly ixx: number;
@@ -61,7 +61,7 @@ export class SectionProperties {
     return this.ixx + this.iyy;
   }
 
-  /** About the x and the y axis. */
+  /** The radii of gyration about the x and the y axis. */
   get radiiOfGyration(): readonly [x: number, y: number] {
     return [Math.sqrt(this.ixx / this.area), Math.sqrt(this.iyy / this.area)];
   }

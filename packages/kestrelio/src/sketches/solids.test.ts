@@ -154,7 +154,7 @@ test.for([
 });
 
 const lean = Math.tan(PI / 18);
-/** Of a solid whose section changes as a square does. */
+/** The volume of a solid whose section changes as a square does. */
 const prismatoid = (height: number, areaAt: (share: number) => number) =>
   (height / 6) * (areaAt(0) + 4 * areaAt(0.5) + areaAt(1));
 const plateAt = (share: number, height: number, side = 1) =>

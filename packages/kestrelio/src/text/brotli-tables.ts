@@ -45,7 +45,7 @@ const commandCells = [
   [16, 16],
 ] as const;
 
-/** For each command: both lengths, as base and extra bits, and what the copy's length tells of its distance. */
+/** Both lengths of each command, as base and extra bits, and what the copy's length tells of its distance. */
 export const _COMMANDS: Int32Array = Int32Array.from(
   commandCells.flatMap(([firstInsert, firstCopy], cell) =>
     Array.from({ length: 64 }, (_, command) => {
@@ -62,7 +62,7 @@ export const _COMMANDS: Int32Array = Int32Array.from(
   ),
 );
 
-/** Of the 18 lengths that codes have; the order in which they are told. */
+/** The order in which the 18 lengths of codes are told. */
 export const codeLengthOrder = [1, 2, 3, 4, 0, 5, 17, 6, 16, 7, 8, 9, 10, 11, 12, 13, 14, 15];
 
 /** The fixed code of those lengths, by the next four bits: how many bits it takes, and the length. */
@@ -95,7 +95,7 @@ const signedKind = (byte: number) =>
 const contextTable = (last: (byte: number) => number, earlier: (byte: number) => number) =>
   Uint8Array.from({ length: 512 }, (_, at) => (at < 256 ? last(at) : earlier(at - 256)));
 
-/** By context mode: the context of a literal is the entry of the last byte, or that of the byte before it at 256. */
+/** The contexts of each mode: the context of a literal is the entry of the last byte, or that of the byte before it at 256. */
 export const _CONTEXTS: readonly Uint8Array[] = [
   contextTable(
     (byte) => byte & 63,

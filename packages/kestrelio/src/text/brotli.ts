@@ -376,7 +376,7 @@ function changed(word: Uint8Array, kind: number): Uint8Array {
   return capitals;
 }
 
-/** By the standard's own rule, which isn't Unicode's. Returns how many bytes the character has. */
+/** Makes a character a capital by the standard's own rule, which isn't Unicode's. Returns how many bytes the character has. */
 function upperCase(word: Uint8Array, at: number): number {
   const byte = word[at]!;
   if (byte < 192) {

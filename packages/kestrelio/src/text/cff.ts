@@ -124,7 +124,7 @@ const standardCodes = [
   [248, 251],
 ] as const;
 
-/** From a code to the number of the character's name. */
+/** The number of the character's name for each code. */
 export const _STANDARD_ENCODING: ReadonlyMap<number, number> = new Map(
   standardCodes
     .flatMap(([first, last]) => Array.from({ length: last - first + 1 }, (_, at) => first + at))
@@ -233,7 +233,7 @@ function readReal(view: TableView, start: number): [value: number, end: number] 
   }
 }
 
-/** Of fonts in several parts: the part that each glyph belongs to. */
+/** The part that each glyph belongs to, in fonts of several parts. */
 export function _fdSelect(cff: TableView, offset: number, glyphCount: number): Uint16Array {
   const format = cff.u8(offset);
   const parts = new Uint16Array(glyphCount);

@@ -16,7 +16,7 @@ export class _Type2 {
   readonly lsubrs: readonly Uint8Array[];
   readonly gbias: number;
   readonly lbias: number;
-  /** For CFF2: how many deltas follow a value that varies, by the index of its variation data. */
+  /** How many deltas follow a value that varies, for CFF2, by the index of its variation data. */
   readonly regions: readonly number[] | null;
   vsindex: number;
   stack: number[] = [];
@@ -299,7 +299,7 @@ export class _Type2 {
   }
 }
 
-/** Of a curve's points, each from the one before: x and y in turn. */
+/** The steps to a curve's points, each from the one before: x and y in turn. */
 type Steps = readonly number[];
 
 interface Flex {
@@ -373,7 +373,7 @@ const arithmetics: Readonly<Record<number, Arithmetic>> = {
 const biasOf = ({ length }: readonly unknown[]) =>
   length < 1240 ? 107 : length < 33_900 ? 1131 : 32_768;
 
-/** Of values that vary, the ones of the font's own design; the deltas that follow them go. */
+/** Keeps the values of the font's own design where values vary, and drops the deltas that follow them. */
 export function _keepDefaults(stack: number[], regions: number): void {
   const count = stack.pop() ?? -1;
   const first = stack.length - count * (regions + 1);

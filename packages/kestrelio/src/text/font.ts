@@ -20,10 +20,10 @@ export const DEFAULT_FONT: string = fileURLToPath(
 /** The file's bytes, or its path. */
 export type FontSource = ArrayBufferLike | ArrayBufferView | string;
 
-/** By the object that was given, so that a font goes with its bytes. */
+/** Fonts by the object that was given, so that a font goes with its bytes. */
 const byBytes = new WeakMap<object, Font>();
 
-/** By file and state, the one that was used last at the end. */
+/** Fonts by file and state, the one that was used last at the end. */
 const byPath = new Map<string, Font>();
 const MAX_FILES = 16;
 

@@ -12,11 +12,11 @@ import { _isSame, type Contour, type Point, type Segment } from './outline.ts';
  * The outlines of glyphs as the kernel wants them: few long curves, and a plan of which contours bound the ink.
  */
 
-/** In font units. */
+/** A glyph in font units. */
 export interface Glyph {
-  /** Of each contour. */
+  /** The pieces of each contour. */
   readonly pieces: readonly (readonly Piece[])[];
-  /** Along each contour. */
+  /** Points along each contour. */
   readonly polygons: readonly (readonly Point2[])[];
   readonly plan: LoopPlan;
   /** The contours that the plan names. */
@@ -33,7 +33,7 @@ export type Piece =
       readonly knots: readonly number[];
     };
 
-/** Of each font, the glyph that was used last at the end. Those without ink are null. */
+/** The glyphs of each font, the one that was used last at the end. Glyphs without ink are null. */
 const glyphsOf = new WeakMap<Font, Map<number, Glyph | null>>();
 const MAX_GLYPHS = 4096;
 

@@ -59,7 +59,7 @@ function copyStored(input: _Bits, output: _Output): void {
 }
 
 interface BlockCodes {
-  /** Of bytes, the end of the block (256) and lengths of copies. */
+  /** The codes of bytes, the end of the block (256) and lengths of copies. */
   readonly literals: PrefixCode;
   readonly distances: PrefixCode;
 }

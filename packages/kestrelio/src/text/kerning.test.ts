@@ -45,7 +45,7 @@ const listed = (right: number, advance: number, placement = 0) => [
   99,
   placement,
 ];
-/** By classes: W has one of its own, and A before it moves. */
+/** Pairs by classes: W has one of its own, and A before it moves. */
 const classed = (advance: number) => [
   2,
   20,

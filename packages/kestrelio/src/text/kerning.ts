@@ -1,10 +1,10 @@
 import { TableView } from './table-view.ts';
 
-/** By how much two neighbouring glyphs are moved, in font units. */
+/** How far two neighbouring glyphs are moved, in font units. */
 export class PairAdjustment {
-  /** Added to the first glyph's advance. */
+  /** What is added to the first glyph's advance. */
   readonly advance1: number;
-  /** Added to the first glyph's place. */
+  /** What is added to the first glyph's place. */
   readonly placement1: number;
   readonly advance2: number;
   readonly placement2: number;

@@ -1,4 +1,4 @@
-/** In font units. */
+/** A point in font units. */
 export type Point = readonly [x: number, y: number];
 
 /** A line, or a Bézier curve of degree 2 or 3: its start, its control points and its end. */

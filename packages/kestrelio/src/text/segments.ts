@@ -34,7 +34,7 @@ export function _samples(segment: Segment, index = 0, least = 1): Sample[] {
   });
 }
 
-/** By de Casteljau's construction. */
+/** The point at a parameter, by de Casteljau's construction. */
 export function pointOn(segment: Segment, t: number): Point {
   let points = segment;
   while (points.length > 1) {

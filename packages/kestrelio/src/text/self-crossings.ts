@@ -125,7 +125,7 @@ function relinked(contour: Contour, crossings: readonly Crossing[]): Contour[] {
     )
     .toSorted((a, b) => a.segment - b.segment || a.t - b.t);
   const pieces: Segment[] = [];
-  /** For each crossing the two pieces that end there. */
+  /** The two pieces that end at each crossing. */
   const endings = crossings.map((): number[] => []);
   for (const [index, segment] of contour.entries()) {
     let [rest, from] = [segment, 0];

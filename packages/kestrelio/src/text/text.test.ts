@@ -20,7 +20,7 @@ import {
 const drawn = loadFont(readFileSync(new URL('fixtures/drawn.otf', import.meta.url)));
 const write = (text: string, options?: TextOptions) => Text(text, 7, { font: drawn, ...options });
 
-/** Left, bottom, right and top. */
+/** Expects a sketch between these places: left, bottom, right and top. */
 function expectBox(sketch: Sketch, box: readonly number[]) {
   const { min, max } = sketch.bbox();
   expect([min.x, min.y, max.x, max.y]).toEqual(box.map((place) => expect.closeTo(place, 6)));

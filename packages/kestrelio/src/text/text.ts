@@ -27,7 +27,7 @@ export interface TextOptions extends AlignOptions {
   font?: Font | FontSource | null;
   /** Millimetres between letters, in addition to what the font tells. */
   letterSpacing?: number;
-  /** From one line to the next, as a multiple of the size. */
+  /** The way from one line to the next, as a multiple of the size. */
   lineSpacing?: number;
   /** Whether pairs such as "AV" move together as the font tells. */
   kerning?: boolean;
@@ -80,7 +80,7 @@ export function Text(text: string, size = 10, options?: TextOptions | null): Ske
   });
 }
 
-/** Of each axis. */
+/** The alignment of each axis. */
 type Alignments = readonly [x: Align | null, y: Align | null];
 
 function _alignments(align: AlignSetting | undefined): Alignments {
@@ -212,7 +212,7 @@ export function _alongPath(
 
 interface DrawnGlyph extends PlacedGlyph {
   readonly shape: Glyph;
-  /** Along the contours, in millimetres. */
+  /** Points along the contours, in millimetres. */
   readonly polygons: readonly (readonly Point2[])[];
 }
 
@@ -247,7 +247,7 @@ export function _sketch(font: Font, placed: readonly PlacedGlyph[], scale: numbe
   return _unionDisjoint(groups, Plane.XY, 'Text');
 }
 
-/** From font units to millimetres. */
+/** Leads points of a glyph from font units to their place in millimetres. */
 const placer =
   ({ matrix: [xx, xy, yx, yy], offset: [dx, dy] }: PlacedGlyph, scale: number) =>
   ([x, y]: Point2): Point2 => [dx + scale * (xx * x + xy * y), dy + scale * (yx * x + yy * y)];

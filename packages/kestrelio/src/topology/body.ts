@@ -32,10 +32,10 @@ export interface BodyInfo {
 
 /** What parts, shells and sketches have in common: one kernel body, with a name and a colour. */
 export abstract class _Body extends Shape {
-  /** Shared by bodies that differ in their name and colour alone. */
+  /** The handle of its kernel body, shared by bodies that differ in their name and colour alone. */
   readonly _h: BrepHandle;
   readonly name: string | null;
-  /** As the model gave it. */
+  /** The colour as the model gave it. */
   readonly color: unknown;
 
   constructor(body: BrepId | BrepHandle, { name = null, color = null }: BodyAttributes = {}) {
@@ -206,5 +206,5 @@ export function _sameSources(from: BrepHandle, to: BrepHandle, matrix?: Matrix):
   to.merged = to.keep({ ...merged, placement });
 }
 
-/** Of the linear part: the root of the sum of all squares. */
+/** The size of a matrix's linear part: the root of the sum of all squares. */
 const sizeOf = (m: Matrix) => Math.hypot(...[0, 4, 8].flatMap((row) => m.slice(row, row + 3)));

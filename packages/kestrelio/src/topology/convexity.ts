@@ -46,7 +46,7 @@ export function _outerAngles(edges: readonly Edge[]): (number | null)[] {
   return perBody(edges, (body, items) => ext.edge_angles(body._brep, items), null);
 }
 
-/** The same at several places along each edge; none where the kernel can't tell. */
+/** Degrees around the outside at several places along each edge; none where the kernel can't tell. */
 export function _outerAnglesAlong(edges: readonly Edge[], samples: number): (readonly number[])[] {
   return perBody(edges, (body, items) => ext.edge_outer_angles(body._brep, items, samples), []);
 }

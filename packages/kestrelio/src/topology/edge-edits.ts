@@ -15,7 +15,7 @@ export interface MatchOptions {
   /** Where the edge begins. */
   start?: PointLike | Vertex | null;
   end?: PointLike | Vertex | null;
-  /** In which direction it runs there. */
+  /** The direction in which the edge runs there. */
   startTangent?: PointLike | null;
   endTangent?: PointLike | null;
 }

@@ -6,7 +6,7 @@ import { _canonicalCurve } from './curves.ts';
 const line = (...ends: [from: number[], to: number[]]) =>
   Edge._fromCurve(k.create_line_segment(...(ends as [never, never])));
 const circle = (radius: number) => Edge._fromCurve(k.create_circle([0, 0, 0], radius));
-/** From (0, 0) to (3, 0), above the axis first and then below it. */
+/** A curve from (0, 0) to (3, 0), above the axis first and then below it. */
 const wave = () =>
   Edge._fromCurve(
     _canonicalCurve(

@@ -21,7 +21,7 @@ export class Edge extends Shape {
   /** The body that it belongs to. */
   readonly _owner: _Body | null;
   readonly _e: KernelEdge | null;
-  /** Of a free edge, which shares its curve with the same edge running the other way. */
+  /** The curve of a free edge, shared with the same edge running the other way. */
   readonly _h: CurveHandle | null;
   /** Whether the edge runs against the curve's parameter. */
   readonly _rev: boolean;

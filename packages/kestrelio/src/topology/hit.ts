@@ -4,11 +4,11 @@ import type { Face } from './face.ts';
 /** Where a ray meets a surface. */
 export class Hit {
   readonly point: Vector;
-  /** Along the ray, from its start. */
+  /** How far along the ray the point lies, from the ray's start. */
   readonly distance: number;
   /** The outward unit normal of the surface there. */
   readonly normal: Vector;
-  /** None for a mesh, which has triangles. */
+  /** The face there; null for a mesh, which has triangles. */
   readonly face: Face | null;
   readonly triangle: number | null;
 

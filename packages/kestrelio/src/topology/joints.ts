@@ -159,7 +159,7 @@ function measureJoint(before: Edge, after: Edge): Joint {
   };
 }
 
-/** Towards the centre of curvature, as long as the curvature. */
+/** A vector towards the centre of curvature, as long as the curvature. */
 function curvatureAt(edge: Edge, fraction: number): Vector {
   return _vec(ext.curve_geometry(edge._curve(), edge._param(fraction)).curvature);
 }

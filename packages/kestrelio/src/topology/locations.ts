@@ -119,7 +119,7 @@ function inRows<Item>(
 }
 
 export interface PolarOptions {
-  /** Of the first location, in degrees. */
+  /** The place of the first location, in degrees. */
   startAngle?: number;
   /** 360 spaces them all around; less puts the last one at the end. */
   angularRange?: number;

@@ -2,7 +2,7 @@ import type { Point } from '@zorlen/nurbs-kernel';
 
 interface Entry {
   readonly node: number;
-  /** Of its cell. */
+  /** The place of the node's cell in the grid. */
   readonly x: number;
   readonly y: number;
   readonly z: number;
@@ -16,7 +16,7 @@ export class NodeGrid {
   readonly nodes: Point[] = [];
   readonly #tolerance: number;
   readonly #size: number;
-  /** Under a number made of the cell, which others may share. */
+  /** The entries of each cell, under a number made of it, which other cells may share. */
   readonly #cells = new Map<number, Entry[]>();
   /** Most drawings are flat: then cells above and below needn't be looked at. */
   readonly #heights = new Set<number>();

@@ -7,7 +7,7 @@ import type { ShapeList } from './shape-list.ts';
 
 /** Bodies, and what they and drawings consist of: faces, wires, edges and vertices. */
 export abstract class Shape extends Placeable {
-  /** Equal for two objects that stand for the same face, edge or vertex of the same body. */
+  /** A text that is equal for two objects that stand for the same face, edge or vertex of the same body. */
   abstract _identity(): string;
   abstract edges(): ShapeList<Edge>;
   /** The length, area or volume, whichever the shape has. */

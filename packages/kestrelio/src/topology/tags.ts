@@ -75,7 +75,7 @@ export function _historyTags(shapes: unknown, what: string): Set<Tag> {
   return tags;
 }
 
-/** For each face, or for each edge, those of a body that descend from it, in the kernel's order. */
+/** The faces, or the edges, of a body that descend from each of the items, in the kernel's order. */
 export function _descendants(body: _Body, items: readonly Face[], faces: true): KernelFace[][];
 export function _descendants(body: _Body, items: readonly Edge[], faces: false): KernelEdge[][];
 export function _descendants(

@@ -9,7 +9,7 @@ export type Align = (typeof Align)[keyof typeof Align];
 /** One alignment for all axes, or one for each. An axis with null is left alone. */
 export type AlignSetting = Align | null | readonly (Align | null)[];
 
-/** By how much a box must be moved to be aligned along the first `axes` axes. */
+/** How far a box must be moved to be aligned along the first `axes` axes. */
 export function alignmentOffset(
   { min, max }: BoundBox,
   align: AlignSetting | undefined,

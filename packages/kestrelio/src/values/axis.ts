@@ -3,7 +3,7 @@ import { type PointLike, Vector, _direction, _vec } from './vector.ts';
 /** A line through space with a direction. */
 export class Axis {
   readonly origin: Vector;
-  /** Of length 1. */
+  /** A unit vector. */
   readonly direction: Vector;
 
   constructor(origin: PointLike, direction: PointLike) {
@@ -27,7 +27,7 @@ export class Axis {
   }
 }
 
-/** `what` names the operation in messages. */
+/** Refuses what is no axis. `what` names the operation in messages. */
 export function _asAxis(axis: unknown, what: string): Axis {
   if (axis instanceof Axis) return axis;
   throw new TypeError(`${what}: axis must be an Axis`);

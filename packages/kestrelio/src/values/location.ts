@@ -20,7 +20,7 @@ export class Location {
   /** 4 × 4, row by row, with the shift in the last column. */
   readonly _m: Matrix;
 
-  /** From a shift, or from the 16 numbers of a matrix. */
+  /** Takes a shift, or the 16 numbers of a matrix. */
   constructor(placement: PointLike) {
     if (placement instanceof Vector || placement.length !== 16) {
       const { x, y, z } = _vec(placement);
@@ -40,7 +40,7 @@ export class Location {
     return Location.#of(turn, (turned) => origin.sub(turned.rotateVector(origin)));
   }
 
-  /** From a linear part of nine numbers, and the shift that belongs to it. */
+  /** The location of a linear part of nine numbers, and of the shift that belongs to it. */
   static #of(linear: readonly number[], shiftOf: (unshifted: Location) => Vector): Location {
     const [a, b, c, d, e, f, g, h, i] = linear as [number, ...number[]];
     const matrix = [a, b, c, 0, d, e, f, 0, g, h, i, 0, 0, 0, 0, 1] as number[];

@@ -14,7 +14,7 @@ export function mapDirection(m: Matrix, [x, y, z]: readonly number[]): Triple {
   return [0, 4, 8].map((row) => m[row]! * x! + m[row + 1]! * y! + m[row + 2]! * z!) as Triple;
 }
 
-/** Of the linear part, nine numbers row by row. */
+/** The cofactors of the linear part, nine numbers row by row. */
 export function cofactorsOf(m: Matrix): number[] {
   const entry = (row: number, column: number) => m[(row % 3) * 4 + (column % 3)]!;
   return [0, 1, 2].flatMap((row) =>
@@ -26,7 +26,7 @@ export function cofactorsOf(m: Matrix): number[] {
   );
 }
 
-/** Of the linear part: negative for a mirror. */
+/** The determinant of the linear part: negative for a mirror. */
 export function determinantOf(m: Matrix): number {
   const [x, y, z] = cofactorsOf(m);
   return m[0]! * x! + m[1]! * y! + m[2]! * z!;
@@ -43,7 +43,7 @@ export function productOf(a: Matrix, b: Matrix): Matrix {
 const ANGULAR_ERROR = 1e-12;
 
 /**
- * By how much the matrix scales every length, or null when that differs by direction. Angles stay;
+ * The factor by which the matrix scales every length, or null when that differs by direction. Angles stay;
  * a mirror counts as such a matrix.
  */
 export function uniformScaleOf(m: Matrix): number | null {

@@ -59,7 +59,7 @@ export function _digitsRoundedUp(value: number, count: number): Digits {
   return { digits: mantissa.replace('.', ''), exponent: Number(power) };
 }
 
-/** The same, but what lies exactly between two goes to the even one. */
+/** A positive finite value with so many significant digits. What lies exactly between two goes to the even one. */
 export function _roundedDigits(value: number, count: number): Digits {
   const rounded = _digitsRoundedUp(value, count);
   return isPossiblyBetween(value, count, rounded.exponent) ? roundExactly(value, count) : rounded;
@@ -86,7 +86,7 @@ function roundExactly(value: number, count: number): Digits {
     : { digits: raised, exponent };
 }
 
-/** With one digit before the point and an exponent: "5.000000e-01". */
+/** The text with one digit before the point and an exponent: "5.000000e-01". */
 export function _exponentText(value: number, decimals = 6): string {
   if (!Number.isFinite(value)) return specialText(value);
   const sign = signOf(value);
@@ -95,7 +95,7 @@ export function _exponentText(value: number, decimals = 6): string {
   return sign + withPoint(digits[0]!, digits.slice(1)) + exponentSuffix(exponent);
 }
 
-/** With at most so many significant digits, and an exponent only for the very large and small: "0.0001", "1e-05". */
+/** The text with at most so many significant digits, and an exponent only for the very large and small: "0.0001", "1e-05". */
 export function _generalText(value: number, precision = 6, round = _roundedDigits): string {
   if (!Number.isFinite(value)) return specialText(value);
   const sign = signOf(value);
@@ -110,7 +110,7 @@ export function _generalText(value: number, precision = 6, round = _roundedDigit
   return sign + withPoint(digits.slice(0, exponent + 1), wanted.slice(exponent + 1));
 }
 
-/** With the fewest digits that read back to the same number, and always as a fraction: "0.1", "123.0". */
+/** The text with the fewest digits that read back to the same number, and always as a fraction: "0.1", "123.0". */
 export function _shortestText(value: number): string {
   if (!Number.isFinite(value)) return specialText(value);
   const sign = signOf(value);

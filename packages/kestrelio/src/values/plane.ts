@@ -5,7 +5,7 @@ import { type PointLike, Vector, _direction, _vec } from './vector.ts';
 /** A plane with a frame of its own: drawings lie in its x and y, and z is its normal. */
 export class Plane {
   static readonly XY: Plane = new Plane([0, 0, 0]);
-  /** Seen from the front: x runs right, y up, and the normal towards the viewer, along −Y. */
+  /** The plane that one sees from the front: x runs right, y up, and the normal towards the viewer, along −Y. */
   static readonly XZ: Plane = new Plane([0, 0, 0], [1, 0, 0], [0, -1, 0]);
   static readonly front: Plane = Plane.XZ;
 
@@ -35,7 +35,7 @@ export class Plane {
     return this.origin.add(this.xDir.mul(x)).add(this.yDir.mul(y)).add(this.zDir.mul(z));
   }
 
-  /** Positive on the side that the normal points to. */
+  /** The height above the plane, positive on the side that the normal points to. */
   distanceTo(point: PointLike): number {
     return _vec(point).sub(this.origin).dot(this.zDir);
   }

@@ -1,6 +1,6 @@
 import type { Vector } from './vector.ts';
 
-/** In millimetres: closer points count as one, unless an operation is told otherwise. */
+/** Points that lie closer, in millimetres, count as one, unless an operation is told otherwise. */
 export const TOLERANCE = 1e-6;
 
 /** How exact areas, volumes and moments are, relative to their size. */
@@ -12,7 +12,7 @@ export class Nurbs {
   /** Each knot as often as its multiplicity. */
   readonly knots: readonly number[];
   readonly points: readonly Vector[];
-  /** One for each point, or null where all are 1. */
+  /** One weight for each point, or null where all are 1. */
   readonly weights: readonly number[] | null;
 
   constructor(
@@ -51,7 +51,7 @@ export class NurbsSurface {
 
 /** How a face bends at a point, in 1/mm. */
 export class Curvature {
-  /** The larger one: positive where the face curves away from its normal, as on the outside of a ball. */
+  /** The larger curvature: positive where the face curves away from its normal, as on the outside of a ball. */
   readonly k1: number;
   readonly k2: number;
   /** The unit tangents along which it bends so, at right angles to each other. */

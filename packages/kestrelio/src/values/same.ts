@@ -7,7 +7,7 @@ export function _same(a: unknown, b: unknown): boolean {
   return typeof a['equals'] === 'function' ? a['equals'](b) : _sameFields(a, b);
 }
 
-/** The same for the fields of two records or lists, whatever `equals` they have. */
+/** Whether the fields of two records or lists are equal, whatever `equals` they have. */
 export function _sameFields(a: object, b: object): boolean {
   const [ofA, ofB] = [new Map(Object.entries(a)), new Map(Object.entries(b))];
   return (

@@ -14,7 +14,7 @@ export function _formatE(value: number, decimals: number): string {
   return _exponentText(value, decimals);
 }
 
-/** "(1, 2.5, 0)" */
+/** A point: "(1, 2.5, 0)". */
 export function _fmtPoint(point: Iterable<number>): string {
   return `(${Array.from(point, (coordinate) => _formatG(coordinate)).join(', ')})`;
 }

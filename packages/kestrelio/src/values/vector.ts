@@ -81,7 +81,7 @@ export class Vector {
     return this.sub(point).length;
   }
 
-  /** In degrees, from 0 to 180. */
+  /** The angle between the two directions in degrees, from 0 to 180. */
   angleTo(direction: PointLike): number {
     // The arc cosine alone would lose half of the digits of small angles.
     const radians = Math.atan2(this.cross(direction).length, this.dot(direction));
@@ -92,7 +92,7 @@ export class Vector {
     return this.distanceTo(point) <= tolerance;
   }
 
-  /** Also for the opposite direction. `tolerance` is the sine of the angle between the two. */
+  /** Whether both run the same way, or opposite ways. `tolerance` is the sine of the angle between the two. */
   isParallel(direction: PointLike, tolerance = DEFAULT_TOLERANCE): boolean {
     const other = _vec(direction);
     return this.cross(other).length <= tolerance * this.length * other.length;

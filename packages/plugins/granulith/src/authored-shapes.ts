@@ -11,7 +11,7 @@ import {
 import type { CollectedMesh } from './mesh-sink.ts';
 
 export interface NamedShape {
-  /** Unique in the model. */
+  /** A name that is unique in the model. */
   readonly name: string;
   readonly source: Body | CollectedMesh;
   readonly material?: Material;

@@ -6,7 +6,7 @@ import { kernelId } from './identity.ts';
 interface MeshingRequest {
   readonly meshAdaptivity: number | undefined;
   readonly lane: Lane;
-  /** Of the voxel runtime. */
+  /** The version of the voxel runtime. */
   readonly version: string;
 }
 

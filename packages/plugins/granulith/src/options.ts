@@ -37,7 +37,7 @@ export const stlExportOptionsSchema = z.strictObject({
     .strictObject({ length: z.enum(['meter', 'millimeter']).default('millimeter') })
     .default({ length: 'millimeter' }),
   scale: z.number().positive().default(1),
-  /** Added after scaling, in millimetres. */
+  /** A shift that is added after scaling, in millimetres. */
   offset: point.default([0, 0, 0]),
   ...geometryOptions,
 });

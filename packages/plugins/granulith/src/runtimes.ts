@@ -10,13 +10,13 @@ import {
 import type { Artifact, KernelOptions } from './options.ts';
 
 export interface GranulithKernelContext extends KernelOptions {
-  /** Those that are started, by the build that they are of. */
+  /** The runtimes that are started, by the build that they are of. */
   readonly runtimes: Map<Artifact, VoxelMesher>;
   /** What models have made for themselves. */
   readonly authorResources: Set<Pick<VoxelMesher, 'dispose'>>;
 }
 
-/** More of them would mostly wait for memory. */
+/** More threads would mostly wait for memory. */
 const MOST_THREADS = 8;
 /** One processor is left to the window. */
 const threads = Math.min(availableParallelism() - 1, MOST_THREADS);

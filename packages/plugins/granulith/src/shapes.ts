@@ -53,7 +53,7 @@ interface MeasuredShape {
   readonly shape: GranulithShape;
   /** Milliseconds. */
   readonly elapsed: number;
-  /** Only of bodies: the model's own meshes have no voxels. */
+  /** The figures of a body's meshing. The model's own meshes have no voxels, and so no figures. */
   readonly figures?: MeshingFigures | undefined;
 }
 

@@ -96,7 +96,7 @@ function valueSchemaOf({
         default: values.find((value) => value === initial) ?? values[0] ?? null,
       };
     default:
-      // Of those without a type, the initial value tells it.
+      // The initial value tells the type of parameters without one.
       return { type: typeof (initial ?? ''), default: initial ?? '' };
   }
 }

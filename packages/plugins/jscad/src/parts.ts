@@ -11,10 +11,10 @@ export interface JscadHandle {
 
 export interface JscadPart {
   readonly shape: Shape;
-  /** Unique among the parts. */
+  /** A name that is unique among the parts. */
   readonly name: string;
   readonly index: number;
-  /** As the model says it. */
+  /** The name as the model gives it. */
   readonly sourceName?: string;
 }
 

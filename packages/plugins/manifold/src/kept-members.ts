@@ -8,7 +8,7 @@ export function keepFunctions<Holder extends object>(holder: Holder): Holder {
   return holder;
 }
 
-/** The same for classes, with all that they inherit. */
+/** Keeps the functions of classes, with all that they inherit. */
 export function keepClasses(classes: readonly { readonly prototype: object }[]): void {
   for (const shared of classes) {
     keepFunctions(shared);

@@ -8,7 +8,7 @@ export interface MeasuredGlb extends Measurements {
 export interface Measurements {
   readonly triangles: number;
   readonly vertices: number;
-  /** Of the box around everything, in millimetres; not a number where there is nothing. */
+  /** The diagonal of the box around everything, in millimetres; not a number where there is nothing. */
   readonly diagonal: number;
 }
 

@@ -48,7 +48,7 @@ async function toNodes(
 ): Promise<readonly BaseGLTFNode[]> {
   const list: BaseGLTFNode[] = [];
   try {
-    // One by one: of a list, the library leaves all failures but the first to whoever hears of them, and nobody does.
+    // The items go one by one: of a list, the library leaves all failures but the first to whoever hears of them, and nobody does.
     for (const item of [output].flat(Infinity)) {
       list.push(...(await nodes.anyToGLTFNodeList(item as Manifold)));
     }

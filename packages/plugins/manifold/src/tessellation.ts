@@ -5,7 +5,7 @@ import type { TessellationReport, TessellationRequest } from '@zorlen/runtime';
 export interface ManifoldTessellation extends Required<
   Pick<TessellationReport, 'requested' | 'linearTolerance' | 'angularTolerance'>
 > {
-  /** Overrides both. */
+  /** The segments of each circle, which override both tolerances. */
   readonly segments?: number;
 }
 

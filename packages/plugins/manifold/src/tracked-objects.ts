@@ -94,7 +94,7 @@ function isMissing(value: unknown): boolean {
   return value === undefined || Number.isNaN(value);
 }
 
-/** As people know the function. */
+/** The function's name as people know it. */
 function labelOf(name: string): string {
   return name.replace(/^_(.)/, (_, initial: string) => initial.toLowerCase());
 }

@@ -19,7 +19,7 @@ export interface SmlibKernelContext {
 
 const smlibLibraryTracePolicy: LibraryTracePolicy = {
   name: kernelId,
-  // Of these a model makes thousands, each in no time.
+  // A model makes thousands of such values, each in no time.
   isRecorded: (call) => !/^(?:Vector|Location|Plane|Axis|BoundBox)\b/.test(call),
 };
 

@@ -4,7 +4,7 @@ import type { DrawingEntry } from './handle.ts';
 export interface SvgDrawing {
   readonly format: 'svg';
   readonly units: { readonly length: 'mm' };
-  /** Only of a document with a single drawing. */
+  /** The drawing's name, where the document has no other one. */
   readonly name?: string;
   readonly content: string;
 }

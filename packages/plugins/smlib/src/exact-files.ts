@@ -56,7 +56,7 @@ function colorOf({ color, material }: ShapeAppearance): readonly number[] | stri
   return baseColorFactor?.slice(0, 3).map(toSrgb) ?? color;
 }
 
-/** Without the traces of calculation. */
+/** Part of a colour in sRGB, without the traces of calculation. */
 const toSrgb = (linear: number) => Number(linearToSrgb(linear).toFixed(6));
 
 const leftOut = (name: string, format: string): KernelIssue => ({

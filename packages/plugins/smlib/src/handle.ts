@@ -5,7 +5,7 @@ import type { Edge, Face, Mesh, Part, Shell, Wire } from '@zorlen/kestrelio';
 
 /** What an evaluation leaves for renders and exports. It owns the kernel objects of its shapes. */
 export interface SmlibHandle extends ModelResources {
-  /** In the order in which the model returned them. */
+  /** The shapes in the order in which the model returned them. */
   readonly shapes: readonly ShapeConfig<MeshableShape>[];
   readonly drawings: readonly DrawingEntry[];
   /** How the shapes move, as the model wrote it. */
@@ -23,7 +23,7 @@ export type DrawnShape = Edge | Wire;
 /** One shape of a model, and how it looks. */
 export interface ShapeConfig<Shape = MeshableShape | DrawnShape> extends ShapeAppearance {
   readonly shape: Shape;
-  /** Unique among what a model returns. */
+  /** A name that is unique among what a model returns. */
   readonly name: string;
   /** How the lines of a drawing are dashed. */
   readonly strokeType?: string;
@@ -31,9 +31,9 @@ export interface ShapeConfig<Shape = MeshableShape | DrawnShape> extends ShapeAp
 
 /** An edge or a wire, as lines. */
 export interface DrawingEntry {
-  /** That of the shape. */
+  /** The shape's own name. */
   readonly name: string;
-  /** In millimetres. A drawing shows x and y. */
+  /** Points in millimetres. A drawing shows x and y. */
   readonly polylines: readonly (readonly (readonly number[])[])[];
   readonly color?: string;
   readonly opacity?: number;

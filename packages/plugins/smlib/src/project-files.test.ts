@@ -34,7 +34,7 @@ test('a model reads and writes files by paths that count from the project', asyn
   expect(description).toMatchObject({ data: { parameters: { defaults: { length: 24 } } } });
   expect(handle.shapes).toHaveLength(3);
   expect(writtenFiles!.map(({ path }) => path)).toEqual(['parts/copy.stl', 'out/copy.step']);
-  // Without the time, so that the next run finds the file as it is.
+  // The file tells no time, so that the next run finds the file as it is.
   expect(new TextDecoder().decode(writtenFiles![1]!.content)).toContain("'1970-01-01T00:00:00'");
 });
 

@@ -95,7 +95,7 @@ else {
   }
 }
 
-/** In a process of its own: a second instance of OpenCascade makes the calls into both of them slower. */
+/** Measures in a process of its own: a second instance of OpenCascade makes the calls into both of them slower. */
 function timeOf(maker: Maker, model: Model): number {
   const args = [import.meta.filename, maker, model];
   return Number(execFileSync(process.execPath, args, { stdio: ['ignore', 'pipe', 'inherit'] }));

@@ -21,7 +21,7 @@ type ShapeSnapshot = { readonly metadata: { readonly [field: string]: NativeHand
       readonly smb: Uint8Array;
       /** Where the body stands: a matrix of four rows. */
       readonly placement: readonly number[];
-      /** Of a merged part. */
+      /** The names and colours of a merged part's cells. */
       readonly cells: readonly CellLabel[] | null;
     }
   | {

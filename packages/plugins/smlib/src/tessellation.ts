@@ -88,7 +88,7 @@ class ShapeMesher {
   readonly #context: SmlibKernelContext;
   readonly #tolerances: Tolerances;
   readonly #includeEdges: boolean;
-  /** By the solids' numbers, in the solids' own frames. */
+  /** The meshes of solids by these solids' numbers, in the solids' own frames. */
   readonly #solids = new Map<number, ShapeMesh>();
 
   constructor(context: SmlibKernelContext, tolerances: Tolerances, includeEdges: boolean) {
@@ -118,7 +118,7 @@ class ShapeMesher {
     return view && (this.#includeEdges ? view : { faces: view.faces });
   }
 
-  /** For solids that the kernel has no view of. */
+  /** Meshes a solid that the kernel has no view of. */
   #meshSolid(body: Body): ShapeMesh {
     const { k } = this.#context.host;
     const { linearTolerance, angularTolerance } = this.#tolerances;

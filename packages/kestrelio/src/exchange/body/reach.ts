@@ -1,4 +1,4 @@
-/** In millimetres: 10,000 km, since maps have places as far as that from their origin. */
+/** 10,000 km in millimetres, since maps have places as far as that from their origin. */
 const FARTHEST = 1e10;
 
 /** A coordinate or a size of a file. Damaged ones are refused: OpenCascade follows edges there for hours, or crashes. */

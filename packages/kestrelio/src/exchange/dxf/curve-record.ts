@@ -8,7 +8,7 @@ type CurveShape =
       readonly kind: 'conic';
       readonly data: readonly [centre: Point, u: Point, v: Point, t0: number, t1: number];
     }
-  /** It starts at its first control point and ends at its last. */
+  /** A spline starts at its first control point and ends at its last. */
   | {
       readonly kind: 'spline';
       readonly data: readonly [

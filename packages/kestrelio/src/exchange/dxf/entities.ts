@@ -23,9 +23,9 @@ export type DxfEntity =
       readonly kind: 'ELLIPSE';
       readonly data: {
         readonly c: Point2;
-        /** From the centre to the end of the longer axis. */
+        /** The way from the centre to the end of the longer axis. */
         readonly major: Point2;
-        /** Of the shorter axis to the longer one. */
+        /** The ratio of the shorter axis to the longer one. */
         readonly ratio: number;
         /** In radians, from the longer axis on; the end is the larger one. */
         readonly t0: number;
@@ -42,7 +42,7 @@ export type DxfEntity =
       };
     };
 
-/** From the model to the drawing. */
+/** Leads points from the model to the drawing. */
 export type ToDrawing = (point: PointLike) => Point2;
 
 /**
@@ -85,7 +85,7 @@ function _arc(
   return { kind: 'ARC', data: { c, r, a0, a1 } };
 }
 
-/** Into the range from 0 up to a whole turn. */
+/** The angle within the range from 0 up to a whole turn. */
 export const _turned = (angle: number, turn: number) => ((angle % turn) + turn) % turn;
 
 function _ellipse(e: Edge, local: ToDrawing, n: Point | Vector): DxfEntity {

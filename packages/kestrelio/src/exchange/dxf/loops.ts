@@ -70,7 +70,7 @@ function enclosesArea(points: readonly Point[]): boolean {
   });
 }
 
-/** Positive where the polygon runs counterclockwise. */
+/** The area of a polygon, positive where the polygon runs counterclockwise. */
 export function areaOf(polygon: readonly Point2[]): number {
   let [area, [fromX, fromY]] = [0, polygon.at(-1)!];
   for (const [x, y] of polygon) {

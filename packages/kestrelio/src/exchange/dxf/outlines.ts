@@ -102,7 +102,7 @@ function sketchOf(data: unknown, options: ReadDxfOptions | null | undefined, wha
 
 interface Outline {
   readonly points: readonly PointLike[];
-  /** Made anew each time: drawings may have a hundred thousand. */
+  /** The outline's edges, made anew each time: drawings may have a hundred thousand. */
   edges(): readonly Edge[];
 }
 

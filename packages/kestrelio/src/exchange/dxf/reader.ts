@@ -19,14 +19,14 @@ import {
 import { _INSUNITS_MM, _UNITS, _UNIT_NAMES } from './units.ts';
 
 export interface DxfDrawing {
-  /** In millimetres, in the order of the drawing, with the curves of blocks where these stand. */
+  /** The curves in millimetres and in the order of the drawing, those of blocks where these stand. */
   readonly curves: readonly _Curve[];
   /** How many entities of each kind are no curves. */
   readonly skipped: ReadonlyMap<string, number>;
   readonly layers: ReadonlySet<string>;
 }
 
-/** `unit` counts in place of the drawing's own. */
+/** Reads the text of a drawing. `unit` counts in place of the drawing's own. */
 export function _read(text: string, unit: string | null | undefined, what: string): DxfDrawing {
   const sections = _sections(_pairs(text));
   const entitiesOf = (section: string) => _entities(sections.get(section) ?? []);
@@ -79,7 +79,7 @@ class Collector {
     this.#what = what;
   }
 
-  /** In blocks, `placement` is where the block stands, and what is on layer 0 is on `inheritedLayer`. */
+  /** Collects the curves of entities. In blocks, `placement` is where the block stands, and what is on layer 0 is on `inheritedLayer`. */
   _collect(
     entities: readonly _Entity[],
     placement: Matrix | null,
@@ -197,5 +197,5 @@ function wantedLayers(
   );
 }
 
-/** By code units, so that the order is the same in every country. */
+/** Compares texts by code units, so that the order is the same in every country. */
 const compare = (a: string, b: string) => (a < b ? -1 : Number(a > b));

@@ -29,7 +29,7 @@ function decode(bytes: Uint8Array | null): string | null {
   }
 }
 
-/** Of the code pages that drawings name, those that platforms don't know as "windows-…". */
+/** The code pages that drawings name and that platforms don't know as "windows-…". */
 const PAGES: Readonly<Record<string, string>> = {
   874: 'windows-874',
   932: 'shift_jis',
@@ -46,7 +46,7 @@ function decodePage(bytes: Uint8Array, page: string): string | null {
   }
 }
 
-/** From 0x80 on, with a blank where the code page has nothing. */
+/** The characters from 0x80 on, with a blank where the code page has nothing. */
 const HIGH = '€ ‚ƒ„…†‡ˆ‰Š‹Œ Ž  ‘’“”•–—˜™š›œ žŸ';
 const PIECE = 8192;
 

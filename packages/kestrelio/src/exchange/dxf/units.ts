@@ -1,4 +1,4 @@
-/** For each unit that models can name, its length in millimetres and its number in drawings. */
+/** The units that models can name, each with its length in millimetres and its number in drawings. */
 export const _UNITS: ReadonlyMap<string, readonly [millimetres: number, code: number]> = new Map([
   ['mm', [1, 4]],
   ['cm', [10, 5]],
@@ -8,7 +8,7 @@ export const _UNITS: ReadonlyMap<string, readonly [millimetres: number, code: nu
   ['ft', [304.8, 2]],
 ]);
 
-/** For messages. */
+/** The units as messages list them. */
 export const _UNIT_NAMES = 'mm, cm, m, inch, in or ft';
 
 /** What drawings can be drawn in, by number. */

@@ -12,9 +12,9 @@ import { type ArcData, type DxfEntity, _turned } from './entities.ts';
 
 /** A drawing that is being written. */
 export class _Writer {
-  /** The last one that was given out. Lower ones belong to what every drawing has. */
+  /** The last handle that was given out. Lower ones belong to what every drawing has. */
   handle = 0xff;
-  /** With the linetype of each. */
+  /** The names of the layers, with the linetype of each. */
   readonly layers = new Map<string, string>();
   dash: readonly [dash: number, gap: number] = [3, 1.5];
   /** The text of each. */
@@ -39,7 +39,7 @@ export class _Writer {
     }
   }
 
-  /** `unit` is the number that drawings have for theirs. */
+  /** The text of the drawing. `unit` is the number that drawings have for theirs. */
   text(unit: number, metric: boolean): string {
     const names = new Map([['0', 'Continuous'], ...this.layers]); // every drawing has layer 0
     const layers = Array.from(names, ([name, linetype], at) => {
@@ -125,7 +125,7 @@ function boundsOf(entity: DxfEntity): readonly Point2[] {
   ];
 }
 
-/** Of an arc alone: the circle of one that is nearly straight reaches metres beyond it. */
+/** The corners of the box around an arc alone: the circle of one that is nearly straight reaches metres beyond it. */
 function extremesOf({ c: [x, y], r, a0, a1 }: ArcData): Point2[] {
   const sweep = _turned(a1 - a0, 360);
   const passed = [0, 90, 180, 270].filter((angle) => _turned(angle - a0, 360) < sweep);

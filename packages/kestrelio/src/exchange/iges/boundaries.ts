@@ -80,7 +80,7 @@ export function _lineOnSurface(surface: SplineSurface, p0: Point, p1: Point): Ru
     const flat = { kind: 'bspline', degree: 1, poles, knots: [0, 0, 1, 1], weights: null } as const;
     return { piece: onSurface(surface, flat, 0, 1), forward: true };
   }
-  // Told upwards, so that it has the surface's own parameter.
+  // The line is told upwards, so that it has the surface's own parameter.
   const direction: Point = axis === 0 ? [1, 0, 0] : [0, 1, 0];
   const [from, to] = [p0[axis]!, p1[axis]!];
   const upwards = { kind: 'line', origin: p0, direction } as const;

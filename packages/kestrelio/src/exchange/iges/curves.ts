@@ -12,7 +12,7 @@ export interface Piece {
   readonly curve: CurveData;
   readonly p0: Point;
   readonly p1: Point;
-  /** Of B-splines, the parameters where it starts and ends. */
+  /** The parameters where a B-spline starts and ends. */
   readonly t0?: number;
   readonly t1?: number;
 }
@@ -147,7 +147,7 @@ export function bsplineCurve(interp: _Interp, entity: Entity, m: Matrix): Piece 
   return { curve: spline, p0: bsplinePoint(spline, t0), p1: bsplinePoint(spline, t1), t0, t1 };
 }
 
-/** Null where all are alike, which is a polynomial. */
+/** The weights, or null where all are alike, which is a polynomial. */
 export function _weights(weights: readonly number[]): readonly number[] | null {
   const [first = 1] = weights;
   const isPlain = weights.every((weight) => Math.abs(weight - first) <= 1e-12 * first);
@@ -206,7 +206,7 @@ export function parametricSpline(interp: _Interp, entity: Entity, m: Matrix): BS
   return { kind: 'bspline', degree: 3, poles, knots: _cubicKnots(breaks), weights: null };
 }
 
-/** Of cubic arcs that share their joints. */
+/** The knots of cubic arcs that share their joints. */
 export function _cubicKnots(breaks: readonly number[]): number[] {
   return breaks.flatMap((knot, at) =>
     Array.from({ length: at === 0 || at === breaks.length - 1 ? 4 : 3 }, () => knot),
@@ -281,7 +281,7 @@ function _axes(curve: Round) {
   return { x, y: _vec(curve.z).cross(x), r1, r2 };
 }
 
-/** Of a point on a circle or an ellipse. */
+/** The angle of a point on a circle or an ellipse. */
 function _angleAt(curve: Round, point: Point): number {
   const { x, y, r1, r2 } = _axes(curve);
   const offset = _vec(point).sub(curve.origin);
@@ -296,7 +296,7 @@ export function _pointAtAngle(curve: Round, angle: number): Point {
     .toArray();
 }
 
-/** Counterclockwise between two points of a circle or an ellipse: a full turn where they are the same. */
+/** The turn counterclockwise between two points of a circle or an ellipse: a full turn where they are the same. */
 export function _sweep(curve: Round, p0: Point, p1: Point): readonly [from: number, by: number] {
   const turn = 2 * Math.PI;
   const from = _angleAt(curve, p0);

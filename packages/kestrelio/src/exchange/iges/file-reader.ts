@@ -77,7 +77,7 @@ function joined(groups: readonly (readonly Sheet[])[], resolution: number | null
   return [..._withCavities(parts), ...(open.length > 1 ? _stitched(open, resolution) : open)];
 }
 
-/** For each member of a group the group. */
+/** The group of each entity that belongs to one. */
 function groupsOf({ f }: _Interp): ReadonlyMap<number, number> {
   const groups = f.entities
     .values()

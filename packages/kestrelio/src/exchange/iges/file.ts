@@ -8,7 +8,7 @@ export interface Entity {
   readonly type: number;
   readonly form: number;
   readonly de: number;
-  /** Those after the type. */
+  /** The parameters after the type. */
   readonly params: readonly Value[];
   /** The DE number of its transformation matrix, or 0. */
   readonly transform: number;
@@ -21,7 +21,7 @@ export interface Entity {
 
 export interface IgesFile {
   readonly start: string;
-  /** By the numbers that the standard gives them, from 1. */
+  /** The global parameters by the numbers that the standard gives them, from 1. */
   readonly globals: ReadonlyMap<number, Value>;
   readonly entities: ReadonlyMap<number, Entity>;
 }
@@ -63,7 +63,7 @@ export function parse(text: string): IgesFile {
   return { start, globals, entities };
 }
 
-/** Of the columns from one to another, counted from 1. What is no number counts as 0. */
+/** The whole number in the columns from one to another, counted from 1. What is no number counts as 0. */
 function integerAt(line: string, from: number, to: number): number {
   const value = Number(line.slice(from - 1, to));
   return Number.isInteger(value) ? value : 0;

@@ -104,7 +104,7 @@ export class _Interp {
     return this.D(this.placed(entity, m), this.nums(entity, 0, 3));
   }
 
-  /** Of a transformation matrix, with those that it stands in. */
+  /** The placement of a transformation matrix, with those that it stands in. */
   matrix(de: number): Matrix {
     let placement: Matrix | null = null;
     let next = de;

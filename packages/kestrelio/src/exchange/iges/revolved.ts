@@ -3,7 +3,7 @@ import { type Vector, _vec } from '../../values/vector.ts';
 import { type Piece, _pointAndTangent } from './curves.ts';
 import type { SidedSurface } from './surfaces.ts';
 
-/** As a share of the lengths concerned: files round their numbers to seven digits or more. */
+/** The rounding of files, as a share of the lengths concerned: they round their numbers to seven digits or more. */
 const ROUNDING = 1e-7;
 
 /**
@@ -25,7 +25,7 @@ export function revolved(generator: Piece, onAxis: Point, axis: Vector): SidedSu
     const [a, b] = [awayFrom(p0), awayFrom(p1)];
     const size = Math.max(a.length, b.length, _vec(p0).distanceTo(p1));
     const small = ROUNDING * size;
-    // In one plane with the axis, and on one side of it.
+    // The line must lie in one plane with the axis, and on one side of it.
     if (a.cross(b).length > small * size || a.dot(b) < -small * size) return null;
     const rise = heightOf(p1) - heightOf(p0);
     const spread = b.length - a.length;

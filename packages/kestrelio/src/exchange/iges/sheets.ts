@@ -12,7 +12,7 @@ import type { BodyData } from '../body/record.ts';
 
 /** A face whose loops enclose less than this share of the square around them in u and v is a sliver. */
 const SLIVER = 1e-9;
-/** The same for its area against the square of the whole model's size. */
+/** A face with less area than this share of the square of the whole model's size is a sliver too. */
 const NO_AREA = 1e-12;
 
 /**

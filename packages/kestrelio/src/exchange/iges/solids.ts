@@ -46,7 +46,7 @@ class SolidReader {
   readonly surfaces: SurfaceData[] = [];
   readonly faces: FaceData[] = [];
   readonly shells: ShellData[] = [];
-  /** By list and place in it: faces that name the same one share it. */
+  /** Vertices by their list and place in it: faces that name the same one share it. */
   readonly #vertexAt = new Map<string, number>();
   readonly #edgeAt = new Map<string, number>();
   readonly #interp: _Interp;

@@ -131,7 +131,7 @@ export function analytic(interp: _Interp, entity: Entity, m: Matrix): SurfaceDat
   }
 }
 
-/** Also gives the range of u and of v that the file uses. */
+/** A spline surface of the file, with the range of u and of v that the file uses. */
 export function bsplineSurface(interp: _Interp, entity: Entity, m: Matrix) {
   const [lastU, lastV, u_degree, v_degree] = interp.ints(entity, 0, 4) as [
     number,
@@ -216,7 +216,7 @@ const POWERS_TO_POLES = [
   [1, 1, 1, 1],
 ] as const;
 
-/** Of a patch that is told by powers of u and v: all poles along v for each along u. */
+/** The net of a patch that is told by powers of u and v: all poles along v for each along u. */
 function bezierNet(powers: readonly number[], hu: number, hv: number): number[] {
   return POWERS_TO_POLES.flatMap((forU) =>
     POWERS_TO_POLES.map((forV) =>

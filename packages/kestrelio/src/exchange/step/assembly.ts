@@ -80,7 +80,7 @@ export class Assembly {
       const transformation = parts.get('REPRESENTATION_RELATIONSHIP_WITH_TRANSFORMATION')?.[0];
       if (!relation || !transformation) continue;
       const pair = [_int(_at(relation, 2)), _int(_at(relation, 3))] as const;
-      // The first is the component, as the standard has it, unless the assembly's structure says otherwise.
+      // The first representation is the component, as the standard has it, unless the assembly's structure says otherwise.
       const component = components.get(id);
       const isTurned =
         component !== undefined && this.#groupOf(component) === this.#groupOf(pair[1]);
@@ -153,7 +153,7 @@ export class Assembly {
   }
 }
 
-/** Of an axis placement, or of an operator, which may also mirror and scale. */
+/** The matrix of an axis placement, or of an operator, which may also mirror and scale. */
 export function placementMatrix(interp: _Interp, ref: Value): Matrix {
   const { file } = interp;
   const [type, values] = file.get(ref);
@@ -235,7 +235,7 @@ function definitionsOf(file: StepFile): (readonly [definition: number, represent
   });
 }
 
-/** For relationships between representations that place a component, the component's representation. */
+/** The component's representation, for relationships between representations that place one. */
 function componentsOf(file: StepFile): ReadonlyMap<number, number> {
   const representations = new Map(definitionsOf(file));
   const found = new Map<number, number>();

@@ -40,7 +40,7 @@ export class _BodyWriter {
   readonly faceNames: readonly (string | null)[];
   /** The instances of each face. One between two cells has two. */
   readonly faceItems = new Map<number, number[]>();
-  /** For each solid written the number of its cell. */
+  /** The number of the cell of each solid written. */
   readonly cells: number[] = [];
   readonly #vertexIds = new Map<number, number>();
   readonly #edgeIds = new Map<number, number>();

@@ -23,7 +23,7 @@ export class _Interp {
     this.#scale = this.units.usual;
   }
 
-  /** Those of a representation, or the usual ones of the file. */
+  /** Goes on with the units of a representation, or with the usual ones of the file. */
   useUnits(representation: number | null): void {
     this.#scale = this.units.of(representation);
   }
@@ -110,7 +110,7 @@ export class _Interp {
           const knots = _defaultKnots(poles.length, 1, 'quasi-uniform');
           return { kind: 'bspline', degree: 1, poles, knots, weights: null };
         }
-        // Their first curve is the one in space.
+        // The first curve of these is the one in space.
         case 'SURFACE_CURVE':
         case 'SEAM_CURVE':
         case 'INTERSECTION_CURVE':

@@ -11,7 +11,7 @@ export interface Units {
 export class UnitTable {
   readonly byContext = new Map<number, Units>();
   readonly uncertainties = new Map<number, number>();
-  /** Those of most contexts, for what stands outside any. */
+  /** The units of most contexts, for what stands outside any. */
   readonly usual: Units;
   readonly #contexts: ReadonlyMap<number, number>;
 

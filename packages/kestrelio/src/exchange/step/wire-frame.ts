@@ -91,7 +91,7 @@ type Conic = Extract<CurveData, { readonly kind: 'circle' | 'ellipse' }>;
 const TURN = 2 * Math.PI;
 const modulo = (value: number): number => ((value % TURN) + TURN) % TURN;
 
-/** From one parameter towards the other. A turn of nothing is a whole one. */
+/** The edge from one parameter towards the other. A turn of nothing is a whole one. */
 export function _conicEdge(conic: Conic, t0: number, t1: number): Edge {
   const plane = new Plane(conic.origin, conic.x, conic.z);
   const start = _degrees(t0);
@@ -153,7 +153,7 @@ function trimmedSpline(
       Edge._fromCurve(kernelCall('read STEP curve', () => ext.trimmed_curve(whole, from, to)));
     const isClosed = _vec(basis.poles[0]!).isClose(basis.poles.at(-1)!);
     if (isClosed && sense !== first < last) {
-      // It runs through the place where its basis starts.
+      // The curve runs through the place where its basis starts.
       const ends = k.curve_parameter_range(whole);
       const pieces = [
         ...(high < ends[1] ? [piece(high, ends[1])] : []),

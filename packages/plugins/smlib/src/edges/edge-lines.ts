@@ -58,7 +58,7 @@ export function drawEdges(
 /** x, y and z of each point. */
 type Polyline = readonly number[];
 
-/** For each edge its points on the mesh, or nothing where the mesh doesn't tell. */
+/** The points of each edge on the mesh, or nothing where the mesh doesn't tell. */
 function followMesh(
   kernel: KernelNamespace,
   brep: BrepId,
@@ -105,7 +105,7 @@ function reachOf(kernel: KernelNamespace, brep: BrepId): number {
 /** The ways along the borders from one vertex to the next, each once. Ways that fork at no vertex are left out. */
 function traceBorders(
   adjacency: BoundaryAdjacency,
-  /** For each point its vertex, or -1. */
+  /** The vertex of each point, or -1. */
   vertexAt: Int32Array,
 ): readonly (readonly number[])[] {
   const isSeen = new Set<string>();

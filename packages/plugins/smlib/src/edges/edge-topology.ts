@@ -3,7 +3,7 @@ import type { Point } from './nurbs-curve.ts';
 
 export interface EdgeTopology {
   readonly vertices: readonly Point[];
-  /** For each edge the vertices at its start and end. */
+  /** The vertices at each edge's start and end. */
   readonly ends: readonly (readonly [start: number, end: number])[];
 }
 

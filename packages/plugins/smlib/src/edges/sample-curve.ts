@@ -7,7 +7,7 @@ export interface Tolerances {
   readonly angularTolerance: number;
 }
 
-/** At first, so that no curve with a bend looks straight by chance. */
+/** How many segments a curve begins with, so that none with a bend looks straight by chance. */
 export const minimumCurveSegments = 4;
 const maximumCurveDepth = 12; // at a cusp, the turn never becomes small
 

@@ -7,7 +7,7 @@ export interface Triangles {
 export interface WeldedMesh {
   /** x, y and z of each distinct point, in the order of their first use. */
   readonly points: readonly number[];
-  /** For each corner of a triangle its point. */
+  /** The point of each corner of a triangle. */
   readonly corners: Uint32Array;
 }
 
@@ -48,13 +48,13 @@ function hashOf(words: Int32Array): number {
   return hash ^ (hash >>> 15);
 }
 
-/** For each point that lies on a border, the points that the border leads to from there. */
+/** The points that a border leads to, for each point that lies on one. */
 export type BoundaryAdjacency = ReadonlyMap<number, readonly number[]>;
 
 /** Finds the sides of triangles that lie between two faces or at the rim of the mesh. */
 export function boundaryAdjacency(
   corners: ArrayLike<number>,
-  /** For each triangle its face. */
+  /** The face of each triangle. */
   owners: ArrayLike<number>,
 ): BoundaryAdjacency {
   const sides = numberSides(corners);
@@ -84,9 +84,9 @@ export function boundaryAdjacency(
 
 interface Sides {
   readonly count: number;
-  /** For each corner the side that starts there, or `EMPTY` where it has no length. */
+  /** The side that starts at each corner, or `EMPTY` where it has no length. */
   readonly numbers: Int32Array;
-  /** For each side its two points. */
+  /** The two points of each side. */
   readonly ends: Uint32Array;
 }
 
