@@ -1,5 +1,5 @@
 /**
- * Gives a class methods and getters that are written in another folder, so that imports run one way
+ * Gives a class methods and getters that are written in a file further up, so that imports run one way
  * although edges, faces and parts need each other. The file that attaches declares them too, and
  * editors then show them like all others:
  *
