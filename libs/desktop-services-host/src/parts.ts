@@ -13,6 +13,7 @@ import type {
   ServicesControlFrame,
   ServicesToMainFrame,
 } from '@zorlen/services-frames';
+import type { ProjectDecisions } from '@zorlen/types';
 import type { HostTelemetry } from '@zorlen/usage-reports';
 import type { AgentReports } from '@zorlen/usage-reports/agent-reports';
 import type { HostLog } from './log.ts';
@@ -73,6 +74,8 @@ export interface HostServices extends Pick<
   readonly outsideAgents: () => readonly object[] | undefined;
   /** The files of a folder that the host serves. */
   readonly providerForAgentRoot: (root: string) => NodeFsProviderClient;
+  /** What the person has decided about a project on this computer. Takes the project's folder, not a branch's. */
+  readonly decisionsOf: (root: string) => ProjectDecisions;
   /** The kernel host that builds a folder's models for the parts. */
   readonly runtimeClientFor: (root: string) => Promise<RuntimeClient>;
   /** Whether a quit is under review. Meanwhile nothing is opened that the person would have to be asked about. */

@@ -25,6 +25,7 @@ import type { HostServices, ServicesHostParts } from './parts.ts';
 import { openReports, reportPreparation, type HostReports } from './reports.ts';
 import { describingLimits, evaluatingLimits, RuntimeClients } from './runtime-clients.ts';
 import { ToolEndpoints } from './tool-endpoints.ts';
+import { createDecisionStore } from './tools/permissions/decision-store.ts';
 
 export interface ServicesHostOptions {
   /** Sends a frame to the main process. */
@@ -57,6 +58,7 @@ class ServicesHost {
   readonly #trustedRoots = new TrustedRoots();
   readonly #importGrants = new ImportGrants();
   readonly #authority: InternalAuthority | undefined;
+  readonly #decisionsOf: HostServices['decisionsOf'];
   /** The kernel hosts for looking at models' parameters. */
   readonly #runtimes: RuntimeClients;
   /** The kernel hosts of the parts, which build models: a long build must not hold up the person's parameters. */
@@ -129,6 +131,9 @@ class ServicesHost {
         isTrustedRoot: (root) => this.#trustedRoots.isTrusted(root),
       });
     }
+    this.#decisionsOf = authorityDirectory
+      ? createDecisionStore(join(authorityDirectory, 'decisions'))
+      : refuseDecisions;
     const services = this.#servicesForParts();
     this.#parts = { ...absentParts(services), ...parts?.(services) };
 
@@ -286,6 +291,7 @@ class ServicesHost {
         const message = `The desktop services host refused an unadmitted filesystem root: ${root}`;
         throw new FileSystemError('EACCES', message);
       },
+      decisionsOf: (root) => this.#decisionsOf(root),
       runtimeClientFor: (root) => this.#evaluators.clientFor(root),
       requestGeometryPort: (root) => this.#main.requestGeometryPort(root),
       prepareNativeKernel: (request, options) =>
@@ -301,3 +307,7 @@ class ServicesHost {
 }
 
 type HostParts = ServicesHostParts & ReturnType<typeof absentParts>;
+
+function refuseDecisions(): never {
+  throw new Error('The services host was started without a folder to keep decisions in.');
+}

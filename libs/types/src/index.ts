@@ -68,6 +68,7 @@ export {
   type KernelIssueCode,
   type StackFrame,
 } from './issues.ts';
+export type { DecisionDetails, ProjectDecisions } from './decisions.ts';
 export { chatFiles, chatsDirectory, type ChatRecord } from './chat-files.ts';
 export type {
   ApplicationState,

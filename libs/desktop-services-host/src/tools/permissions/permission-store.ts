@@ -1,9 +1,9 @@
 // How far the agent may go in each chat without asking. It lies outside of all projects, where no agent writes.
 
-import { appendFile, mkdir, readFile, rename } from 'node:fs/promises';
+import { appendFile, mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { CodedError, codeOf, createSerialQueue, isPlainRecord } from '@zorlen/core';
-import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
+import { createSerialQueue, isPlainRecord } from '@zorlen/core';
+import { replaceStore, textAt } from './store-file.ts';
 
 /** "ask" has the person approve what needs it, "bypass" runs it without asking. */
 export type PermissionMode = 'ask' | 'bypass';
@@ -48,10 +48,8 @@ export function createPermissionStore(directory: string): PermissionStore {
   };
   const change = (edit: (modes: PermissionModes) => PermissionModes): Promise<PermissionModes> =>
     inOrder(async () => {
-      await mkdir(directory, { recursive: true });
-      await makeRoom(path);
       const after = edit(await read());
-      await writeFileAtomic(path, formatStore(after), 0o600);
+      await replaceStore(path, storeFields(after));
       return after;
     });
   const modeIn = ({ chats, defaultMode }: PermissionModes, root: string, chatId: string) =>
@@ -100,10 +98,9 @@ export function parseStore(text: string): PermissionModes | undefined {
   return { defaultMode: isPermissionMode(store.defaultMode) ? store.defaultMode : 'ask', chats };
 }
 
-function formatStore({ defaultMode, chats }: PermissionModes): string {
+function storeFields({ defaultMode, chats }: PermissionModes) {
   const entries = Array.from(chats, ([root, modes]) => [root, Object.fromEntries(modes)] as const);
-  const store = { version: storeVersion, defaultMode, chats: Object.fromEntries(entries) };
-  return `${JSON.stringify(store, null, 2)}\n`;
+  return { version: storeVersion, defaultMode, chats: Object.fromEntries(entries) };
 }
 
 function withChat(
@@ -118,32 +115,4 @@ function withChat(
   const chats = new Map(modes.chats).set(root, ofRoot);
   if (ofRoot.size === 0) chats.delete(root);
   return { ...modes, chats };
-}
-
-/** A newer version's file stays in place, and an unreadable one is kept beside the new one. */
-async function makeRoom(path: string): Promise<void> {
-  const text = await textAt(path);
-  if (text === undefined) return;
-  let version: unknown;
-  try {
-    const store: unknown = JSON.parse(text);
-    version = isPlainRecord(store) ? store.version : undefined;
-  } catch {
-    // Nobody can read it.
-  }
-  if (version === storeVersion) return;
-  if (typeof version === 'number' && version > storeVersion) {
-    const message = `A newer version of Qiv wrote ${path}. Update Qiv to change permissions.`;
-    throw new CodedError('NEWER_RECORD', message);
-  }
-  await rename(path, `${path}.unreadable-${Date.now()}`);
-}
-
-async function textAt(path: string): Promise<string | undefined> {
-  try {
-    return await readFile(path, 'utf8');
-  } catch (error) {
-    if (codeOf(error) === 'ENOENT') return undefined;
-    throw error;
-  }
 }

@@ -1,0 +1,62 @@
+import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { createDecisionStore } from './decision-store.ts';
+
+async function temporaryFolder(): Promise<string> {
+  const folder = await mkdtemp(join(tmpdir(), 'qiv-decisions-'));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  return folder;
+}
+
+test('keeps the decisions of each project for the next start', async () => {
+  const folder = await temporaryFolder();
+  const decisionsOf = createDecisionStore(folder);
+  const bracket = decisionsOf('/home/ada/bracket');
+  const gear = decisionsOf('/home/ada/gear');
+  const keys = ['a=b', '__proto__', 'constructor', ''];
+  await Promise.all([
+    ...keys.map((key) => bracket.record('model-host', key, { port: 443 })),
+    gear.record('model-host', 'gear.example'),
+  ]);
+  await bracket.record('model-host', 'a=b', { port: 80 });
+
+  const later = createDecisionStore(folder);
+  const kept = await later('/home/ada/bracket').list('model-host');
+  expect([...kept.keys()].toSorted()).toEqual(keys.toSorted());
+  expect(kept.get('a=b')).toEqual({ port: 80 });
+  expect(await later('/home/ada/gear').find('model-host', 'gear.example')).toEqual({});
+  expect(await later('/home/ada/gear').find('model-host', 'a=b')).toBeUndefined();
+  expect(await later('/home/ada/gear').find('approval', 'gear.example')).toBeUndefined();
+  expect(await later('/home/ada').list('model-host')).toEqual(new Map());
+});
+
+test('one caller alone takes a decision', async () => {
+  const folder = await temporaryFolder();
+  const decisions = createDecisionStore(folder)('/p');
+  await decisions.record('approval', 'call-1', { answer: 'allow' });
+  const taken = await Promise.all([1, 2, 3].map(() => decisions.take('approval', 'call-1')));
+  expect(taken.filter((details) => details !== undefined)).toEqual([{ answer: 'allow' }]);
+  expect(await createDecisionStore(folder)('/p').find('approval', 'call-1')).toBeUndefined();
+});
+
+test('what can’t be read counts as undecided, and isn’t lost', async () => {
+  const folder = await temporaryFolder();
+  const decisions = createDecisionStore(folder)('/p');
+  await decisions.record('approval', 'a');
+  const file = join(folder, (await readdir(folder))[0]!);
+
+  const newer = (await readFile(file, 'utf8')).replace('"version": 1', '"version": 2');
+  await writeFile(file, newer);
+  expect(await decisions.find('approval', 'a')).toBeUndefined();
+  await expect(decisions.record('approval', 'b')).rejects.toThrow('A newer version of Qiv');
+  expect(await readFile(file, 'utf8')).toBe(newer);
+
+  await writeFile(file, '{"version":1,');
+  expect(await decisions.take('approval', 'a')).toBeUndefined();
+  await decisions.record('approval', 'b');
+  expect(await decisions.find('approval', 'b')).toEqual({});
+  const kept = (await readdir(folder)).find((name) => name.includes('unreadable'))!;
+  expect(await readFile(join(folder, kept), 'utf8')).toBe('{"version":1,');
+});

@@ -1,0 +1,17 @@
+// What a person has decided about a project on this computer. A project's folder may come from somebody else, so
+// whatever lets it run something, send something away or count as approved is kept here and never in the folder.
+
+/** The decisions about one project. They survive restarts, and neither move nor travel with the folder. */
+export interface ProjectDecisions {
+  /** Returns its details, or nothing where the person hasn't decided so. */
+  find(kind: string, key: string): Promise<DecisionDetails | undefined>;
+  /** Returns all decisions of a kind by their keys. */
+  list(kind: string): Promise<ReadonlyMap<string, DecisionDetails>>;
+  /** Settles once the decision is on the disk. It replaces an earlier one with the same kind and key. */
+  record(kind: string, key: string, details?: DecisionDetails): Promise<void>;
+  /** Forgets a decision, and returns its details. Of several callers one gets them, all others nothing. */
+  take(kind: string, key: string): Promise<DecisionDetails | undefined>;
+}
+
+/** Plain data, as JSON keeps it. */
+export type DecisionDetails = Readonly<Record<string, unknown>>;
