@@ -1,7 +1,7 @@
 import { CodedError, randomUuid } from '@zorlen/core';
 import type { Unsubscribe } from '@zorlen/core';
 import type { PageBridge } from '@zorlen/desktop-shell/page';
-import type { ComputeStoreControl } from '@zorlen/runtime/compute';
+import type { ComputeStoreControl } from '@zorlen/runtime';
 import type {
   MachineBinding,
   NativeKernelPreparation,

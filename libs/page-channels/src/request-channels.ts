@@ -1,11 +1,10 @@
 // What pages may ask the main process to do for them, and what it tells them by itself.
 
 import type { ModelSelection } from '@zorlen/agent-host/contract';
-import type { ExternalAgentDescriptor } from '@zorlen/external-agents/discovery';
-import type { PreparationProgress } from '@zorlen/native-kernels';
-import type { ComputeStoreControl } from '@zorlen/runtime/compute';
+import type { ExternalAgentDescriptor } from '@zorlen/external-agents/descriptors';
+import type { ComputeStoreControl } from '@zorlen/runtime';
 import type { NativeKernelPreparation, ServicesConcern } from '@zorlen/services-frames';
-import type { PreferenceAnswer } from '@zorlen/usage-reports/preference';
+import type { PreferenceAnswer, PreparationProgress } from '@zorlen/types';
 
 export const agentHostAttachChannel = 'qiv:attach-agent-host';
 export const agentHostDetachChannel = 'qiv:detach-agent-host';

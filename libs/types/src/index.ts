@@ -68,6 +68,8 @@ export {
   type KernelIssueCode,
   type StackFrame,
 } from './issues.ts';
+export type { PreparationPhase, PreparationProgress } from './preparation.ts';
+export type { PreferenceAnswer } from './report-preference.ts';
 export type { DecisionDetails, ProjectDecisions } from './decisions.ts';
 export { chatFiles, chatsDirectory, type ChatRecord } from './chat-files.ts';
 export type {

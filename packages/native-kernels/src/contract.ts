@@ -1,9 +1,14 @@
 // What the preparing side (downloads, store, preparation) and the running side (sandbox, sessions, binding) expect of
 // each other. Neither imports more of the other than these records, except where a comment says so.
 
-import type { InstalledFile, LaunchView } from '@zorlen/types';
+import type {
+  InstalledFile,
+  LaunchView,
+  PreparationPhase,
+  PreparationProgress,
+} from '@zorlen/types';
 
-export type { InstalledFile, LaunchView };
+export type { InstalledFile, LaunchView, PreparationPhase, PreparationProgress };
 
 // ---- What a package declares in its "qiv-plugin.json" ----
 
@@ -112,20 +117,6 @@ export interface PreparationRefusal {
   readonly reason: 'unsupported-target' | 'missing-system-library';
   readonly message: string;
   readonly detail?: unknown;
-}
-
-export type PreparationPhase = 'downloading' | 'verifying' | 'unpacking' | 'sealing';
-
-export interface PreparationProgress {
-  readonly status: 'preparing';
-  readonly attemptId: string;
-  readonly phase: PreparationPhase;
-  /** The name of the file that it is about. */
-  readonly dependencyFile?: string;
-  readonly completedDependencyFiles: number;
-  readonly totalDependencyFiles: number;
-  readonly completedBytes: number;
-  readonly totalBytes: number;
 }
 
 export type PreparationState =

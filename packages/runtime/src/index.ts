@@ -33,6 +33,7 @@ export type {
   ResidentComputeStore,
   SceneDigest,
 } from './contracts/compute.ts';
+export type { ComputeStoreControl } from './compute/store-contract.ts';
 export type { KnownArtifact, RuntimeArtifact } from './contracts/content/artifacts.ts';
 export type {
   RuntimeContent,

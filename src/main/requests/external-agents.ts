@@ -1,11 +1,7 @@
 import { messageOf } from '@zorlen/core';
 import type { DiagnosticsLog } from '@zorlen/diagnostics-log';
-import type {
-  AcpAdapter,
-  AcpDiscovery,
-  DiscoverOptions,
-  ExternalAgentDescriptor,
-} from '@zorlen/external-agents/discovery';
+import type { ExternalAgentDescriptor } from '@zorlen/external-agents/descriptors';
+import type { AcpAdapter, AcpDiscovery, DiscoverOptions } from '@zorlen/external-agents/discovery';
 
 export interface ExternalAgentDiscoveryOptions {
   /** The module from which the adapters of agents are resolved. */

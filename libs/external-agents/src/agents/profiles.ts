@@ -1,4 +1,5 @@
 import type { SessionConfigOption } from '@agentclientprotocol/sdk';
+import type { AgentModel } from '../descriptors.ts';
 
 /** A coding agent that Qiv knows how to start. */
 export interface AcpAgentProfile {
@@ -24,12 +25,6 @@ export interface AcpAgentProfile {
   readonly configOptions?: readonly SessionConfigOption[];
   readonly installCommand?: ShellCommands;
   readonly updateCommand?: ShellCommands;
-}
-
-export interface AgentModel {
-  readonly id: string;
-  readonly name: string;
-  readonly description?: string;
 }
 
 export interface ShellCommands {

@@ -1,11 +1,11 @@
-import type { SessionConfigOption } from '@agentclientprotocol/sdk';
 import {
   resolveAcpAdapters,
   type AcpAdapter,
   type AcpDiscovery,
   type ResolveOptions,
 } from '../agents/adapters.ts';
-import { acpAgentProfiles, type AcpAgentProfile, type AgentModel } from '../agents/profiles.ts';
+import { acpAgentProfiles, type AcpAgentProfile } from '../agents/profiles.ts';
+import type { ExternalAgentDescriptor, RefusedAgent, StartableAgent } from '../descriptors.ts';
 import { probeAcpAgentModels } from './probe-models.ts';
 import { probeAcpAgents, type VersionProbeOptions } from './probe-versions.ts';
 
@@ -32,28 +32,6 @@ export async function discoverAcpAgents(options: DiscoverOptions = {}): Promise<
   ]);
   const known = new Map(withModels?.agents.map((agent) => [agent.id, agent]));
   return { ...probed, agents: probed.agents.map((agent) => known.get(agent.id) ?? agent) };
-}
-
-/** What pages are told of an agent. */
-export type ExternalAgentDescriptor = StartableAgent | RefusedAgent;
-
-export interface StartableAgent {
-  readonly id: string;
-  readonly displayName: string;
-  readonly models: readonly AgentModel[];
-  readonly defaultModel?: string;
-  readonly thoughtLevel?: string;
-  readonly configOptions?: readonly SessionConfigOption[];
-}
-
-export interface RefusedAgent {
-  readonly id: string;
-  readonly displayName: string;
-  readonly models: readonly [];
-  /** The code of why it can't be started. */
-  readonly refusal: string;
-  /** The command that mends it, for a terminal. */
-  readonly fixCommand?: string;
 }
 
 /** Describes the agents to pages. Those that can be started come first. */

@@ -4,8 +4,5 @@ export {
   discoverAcpAgents,
   externalAgentDescriptors,
   type DiscoverOptions,
-  type ExternalAgentDescriptor,
-  type RefusedAgent,
-  type StartableAgent,
 } from './discover.ts';
-export { acpAgentProfiles, type AcpAgentProfile, type AgentModel } from '../agents/profiles.ts';
+export { acpAgentProfiles, type AcpAgentProfile } from '../agents/profiles.ts';

@@ -1,7 +1,14 @@
 // The only use of node:vm. Pages load this file too, so the module is asked for, not imported.
 import { codeOf } from '@zorlen/core';
 
-const vm = globalThis.process?.getBuiltinModule?.('node:vm');
+// The types of pages have no Node.js either.
+interface Vm {
+  createContext(globals: object): object;
+  Script: new (code: string) => { runInContext(realm: object, limits: { timeout: number }): void };
+}
+const { process } = globalThis as { process?: { getBuiltinModule?(name: 'node:vm'): Vm } };
+
+const vm = process?.getBuiltinModule?.('node:vm');
 const call = vm === undefined ? undefined : new vm.Script('run()');
 let realm: { run?: () => void } | undefined;
 

@@ -3,6 +3,7 @@ import { readFileSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { codeOf, createSerialQueue, isPlainRecord, type PlainRecord } from '@zorlen/core';
 import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
+import type { PreferenceAnswer } from '@zorlen/types';
 
 export interface PreferenceOptions {
   readonly configDir: string;
@@ -10,12 +11,6 @@ export interface PreferenceOptions {
   readonly apiOrigin: string;
   readonly env: Readonly<Record<string, string | undefined>>;
   readonly now?: () => number;
-}
-
-export interface PreferenceAnswer {
-  readonly preference: 'on' | 'off' | 'unset';
-  readonly explicitOptIn: boolean;
-  readonly source: 'env' | 'do-not-track' | 'default' | 'config';
 }
 
 export interface TelemetryPreference {
