@@ -4,8 +4,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import {
   AgentLauncher,
+  chatAnswers,
   createNodeChatStore,
-  serveAgentChannel,
   type AgentLauncherOptions,
 } from '@zorlen/agent-host';
 import { createPlayedEngine } from '@zorlen/agent-host/testing';
@@ -13,6 +13,7 @@ import { eventually } from '@zorlen/core/testing';
 import { agentProtocol } from '@zorlen/desktop-services-host/agent-channel';
 import { createChannelClient, wrapMessagePort } from '@zorlen/rpc';
 import { expect, onTestFinished, test } from 'vitest';
+import { serveAgentChannel } from '../../../libs/desktop-services-host/src/project-host/channel.ts';
 import { Scope } from '../scope.ts';
 import { Chat } from './chat.ts';
 
@@ -33,9 +34,12 @@ async function openChat({ isNew = false } = {}) {
   const connect = () => {
     if (served) return served.page;
     const { port1, port2 } = new MessageChannel();
-    const session = { request: () => undefined, events: async function* () {} };
-    const options = { build: 'test', sessionKey: 'test', protocolSchemas: agentProtocol, session };
-    serveAgentChannel(wrapMessagePort(port1), launcher, options);
+    serveAgentChannel(wrapMessagePort(port1), {
+      build: 'test',
+      parameters: { request: () => undefined, events: async function* () {} },
+      installPackages: () => undefined,
+      chats: chatAnswers(launcher, (command) => launcher.execute(command)),
+    });
     const port = wrapMessagePort(port2);
     const page = createChannelClient({ port, protocolSchemas: agentProtocol });
     page.onClose(() => (served = undefined));

@@ -44,8 +44,16 @@ export const agentProtocol = {
     request: { args: parameterCall, result: z.unknown() },
     /** Installs what the project declares, and adds what it doesn't. */
     installPackages: { args: installRequest, result: z.custom<InstallAnswer>() },
+    /** Asks the project's history, which checks the request itself. */
+    revision: { args: z.object({ request: z.unknown() }), result: z.unknown() },
     ...chatCalls,
   },
-  listens: { events: { event: z.custom<EntryReport>() }, ...chatListens },
+  listens: {
+    /** What becomes of the saved parameters that this page has asked about. */
+    events: { event: z.custom<EntryReport>() },
+    /** What happens in the project's history. */
+    revisions: { event: z.unknown() },
+    ...chatListens,
+  },
   notifies: {},
 } satisfies ProtocolSchemas;

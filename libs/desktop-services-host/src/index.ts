@@ -6,7 +6,6 @@ export { createPermissionHost } from './tools/permissions/permission-host.ts';
 export { createPermissionStore } from './tools/permissions/permission-store.ts';
 export { agentSessionKey, type EntryReport, type ParameterCall } from './agent-channel.ts';
 export type {
-  AgentChannel,
   AgentConfiguration,
   AgentHost,
   AgentProject,

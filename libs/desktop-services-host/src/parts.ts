@@ -2,10 +2,9 @@
 // refused.
 
 import type { ChatCommand, CommandAnswer } from '@zorlen/agent-host/contract';
-import type { InstallAnswer, InstallRequest } from '@zorlen/chat/contract';
 import type { InternalAuthority, NodeFsProviderClient } from '@zorlen/filesystem';
 import type { RevisionHistoryView, TurnSessions } from '@zorlen/revisions';
-import type { ChannelPort, ChannelServer, MainMessagePort } from '@zorlen/rpc';
+import type { MainMessagePort } from '@zorlen/rpc';
 import type { RuntimeClient } from '@zorlen/runtime/client';
 import type {
   MachineBinding,
@@ -15,13 +14,13 @@ import type {
 } from '@zorlen/services-frames';
 import type { ProjectDecisions } from '@zorlen/types';
 import type { HostTelemetry } from '@zorlen/usage-reports';
-import type { AgentReports } from '@zorlen/usage-reports/agent-reports';
+import type { AgentReports, RunObserver } from '@zorlen/usage-reports/agent-reports';
 import type { HostLog } from './log.ts';
 import type { MainRequests } from './main-requests.ts';
 import type { PackageInstaller } from './packages/package-installer.ts';
+import type { ChatAnswers } from './project-host/channel.ts';
 import type { ParameterActors } from './project-host/parameter-actors.ts';
 import type { ProjectTurns } from './project-host/project-turns.ts';
-import type { ParameterSession } from './project-host/parameter-session.ts';
 import type { ToolEndpoints } from './tool-endpoints.ts';
 
 export interface ServicesHostParts {
@@ -154,21 +153,9 @@ export interface AgentHost {
   readonly revisions: { release(): Promise<void> };
   /** The registration of the project's tools; closing it again does nothing. */
   readonly toolEndpoint: { close(): Promise<void> };
-  readonly observer?: { close(): Promise<void> };
+  readonly observer?: RunObserver;
   /** Settles once these runs are over, or when the signal aborts. */
   followRuns(chatId: string, runIds: readonly string[], signal: AbortSignal): Promise<void>;
-  /** Serves the agent channel. Its "request" and "events" are those of the session. */
-  serve(port: ChannelPort, channel: AgentChannel): ChannelServer;
-}
-
-export interface AgentChannel {
-  readonly sessionKey: string;
-  readonly build: string;
-  readonly session: ParameterSession;
-  readonly execute: (command: ChatCommand) => Promise<CommandAnswer>;
-  readonly revisions?: Pick<RevisionsHost, 'request' | 'events'> | undefined;
-  readonly installPackages: (
-    request: InstallRequest,
-    signal: AbortSignal,
-  ) => Promise<InstallAnswer>;
+  /** Answers what pages ask about chats. Their commands go to `execute`, which hands them to the launcher. */
+  answerPages(execute: AgentHost['launcher']['execute']): ChatAnswers;
 }

@@ -1,9 +1,5 @@
+export { chatAnswers } from './channel/chat-answers.ts';
 export { AgentLauncher, type AgentLauncherOptions } from './channel/launcher.ts';
-export {
-  serveAgentChannel,
-  type AgentChannelOptions,
-  type ProjectRevisions,
-} from './channel/serve.ts';
 export { fundedCalls } from './gateway/billing.ts';
 export type { ModelGatewayTransport } from './gateway/model-request.ts';
 export type { TurnEngines } from './host/prepare-runs.ts';

@@ -1,7 +1,4 @@
-import type { AgentLauncher, TurnEngines } from '@zorlen/agent-host';
-import type { CommandPayload } from '@zorlen/agent-host/contract';
-import type { RunObserver } from '@zorlen/usage-reports/agent-reports';
-import { agentProtocol } from '../agent-channel.ts';
+import type { TurnEngines } from '@zorlen/agent-host';
 import type { AgentHost, AgentProject, HostServices } from '../parts.ts';
 import type { OpenTurnTools } from '../project-host/project-turns.ts';
 import { openImageConverter } from './image-converter.ts';
@@ -15,8 +12,7 @@ export async function openProjectAgent(
   openTools: OpenTurnTools = () => undefined,
 ): Promise<AgentHost> {
   // The first picture of a model waits for this process to load, and needs no agent.
-  const { AgentLauncher, createNodeChatStore, serveAgentChannel } =
-    await import('@zorlen/agent-host');
+  const { AgentLauncher, chatAnswers, createNodeChatStore } = await import('@zorlen/agent-host');
   const files = fileSystem.open(workspaceRoot);
   const store = createNodeChatStore({
     workspaceRoot,
@@ -36,32 +32,11 @@ export async function openProjectAgent(
     readFile: (path) => files.readFile(path),
   });
   return {
-    launcher: observer ? reportingRuns(launcher, observer) : launcher,
+    launcher,
     ...(observer && { observer }),
     revisions: { release: async () => undefined },
     toolEndpoint,
     followRuns: (...runs) => launcher.followRuns(...runs),
-    serve: (port, channel) =>
-      serveAgentChannel(port, launcher, { ...channel, protocolSchemas: agentProtocol }),
-  };
-}
-
-/** Has each run reported that is started or resumed. */
-function reportingRuns(
-  launcher: AgentLauncher,
-  observer: Pick<RunObserver, 'follow'>,
-): AgentHost['launcher'] {
-  return {
-    async execute(command) {
-      const answer = await launcher.execute(command);
-      const isRun = command.type === 'start' || command.type === 'resume';
-      if (isRun && answer.status === 'applied') {
-        // The launcher has checked it.
-        const { chatId, runId } = command.payload as CommandPayload<'start'>;
-        void observer.follow(chatId, runId);
-      }
-      return answer;
-    },
-    close: () => launcher.close(),
+    answerPages: (execute) => chatAnswers(launcher, execute),
   };
 }

@@ -2,19 +2,22 @@ import { isChatId, type ChatCommand, type CommandAnswer } from '@zorlen/agent-ho
 import { isPlainRecord } from '@zorlen/core';
 import type { AgentHost } from '../parts.ts';
 
-/** Knows which runs were started or resumed here, so that a project host can wait for their ends. */
+/** Notes which runs are started or resumed here: a project host waits for their ends, and has them reported. */
 export class EnteredRuns {
-  readonly #agent: Pick<AgentHost, 'launcher' | 'followRuns'>;
+  readonly #agent: Pick<AgentHost, 'launcher' | 'followRuns' | 'observer'>;
   readonly #admitting: () => boolean;
   readonly #entered = new Map<string, Set<string>>();
   readonly #answering = new Set<Promise<CommandAnswer>>();
 
-  constructor(agent: Pick<AgentHost, 'launcher' | 'followRuns'>, admitting: () => boolean) {
+  constructor(
+    agent: Pick<AgentHost, 'launcher' | 'followRuns' | 'observer'>,
+    admitting: () => boolean,
+  ) {
     this.#agent = agent;
     this.#admitting = admitting;
   }
 
-  async execute(command: ChatCommand): Promise<CommandAnswer> {
+  async noteAndExecute(command: ChatCommand): Promise<CommandAnswer> {
     const { launcher } = this.#agent;
     if (command.type !== 'start' && command.type !== 'resume') return launcher.execute(command);
     const { chatId, runId } = isPlainRecord(command.payload) ? command.payload : {};
@@ -33,6 +36,7 @@ export class EnteredRuns {
     try {
       const answer = await answering;
       isEntered = answer.status !== 'refused';
+      if (answer.status === 'applied') void this.#agent.observer?.follow(chatId, runId);
       return answer;
     } finally {
       this.#answering.delete(answering);

@@ -1,19 +1,16 @@
 import { join } from 'node:path';
-import type { ChatCommand, CommandAnswer } from '@zorlen/agent-host/contract';
-import { CodedError } from '@zorlen/core';
 import type { InternalAuthority } from '@zorlen/filesystem';
 import { wrapMessagePortMain, type ChannelServer, type MainMessagePort } from '@zorlen/rpc';
 import type { ServicesToMainFrame } from '@zorlen/services-frames';
-import { agentSessionKey } from '../agent-channel.ts';
-import type { AgentChannel, ServicesHostParts, UseFileSystem } from '../parts.ts';
+import type { ServicesHostParts, UseFileSystem } from '../parts.ts';
 import type { PackageInstaller } from '../packages/package-installer.ts';
 import type { RuntimeClients } from '../runtime-clients.ts';
+import { serveAgentChannel } from './channel.ts';
 import { EnteredRuns } from './entered-runs.ts';
 import { ParameterActors } from './parameter-actors.ts';
 import { ParameterSession } from './parameter-session.ts';
 import { openProjectTurns } from './project-turns.ts';
 import { RunCheckouts } from './run-checkouts.ts';
-import { serveParameters } from './serve-parameters.ts';
 import { throwFailures } from './throw-failures.ts';
 
 export interface ProjectHostOptions {
@@ -34,7 +31,6 @@ export interface ProjectHostOptions {
 /** The host of a project from an opening to a close. */
 export interface ProjectIncarnation {
   serve(port: MainMessagePort): void;
-  execute(command: ChatCommand): Promise<CommandAnswer>;
   /** Settles once the runs that began here are over and all edits are saved, or when the signal aborts. */
   drained(signal: AbortSignal): Promise<void>;
   closeHost(): Promise<void>;
@@ -84,32 +80,23 @@ export async function openProjectHost(
       throw error;
     });
   const runs = agent && new EnteredRuns(agent, admitting);
+  const chats = agent && runs && agent.answerPages((command) => runs.noteAndExecute(command));
   const channels = new Set<ChannelServer>();
 
-  const execute = async (command: ChatCommand): Promise<CommandAnswer> => {
-    if (!runs) throw new CodedError('AGENT_UNAVAILABLE', 'This project has no agent.');
-    return runs.execute(command);
-  };
   return {
-    execute,
     async drained(signal) {
       await runs?.drained(signal);
       await parameters.settled(signal);
     },
     serve(port) {
       const session = new ParameterSession((entry) => parameters.open(workspaceRoot, entry));
-      const channelPort = wrapMessagePortMain(port, { label: 'agent-host' });
-      const served: AgentChannel = {
-        sessionKey: agentSessionKey,
+      const channel = serveAgentChannel(wrapMessagePortMain(port, { label: 'agent-host' }), {
         build,
-        session,
-        execute,
-        revisions,
+        parameters: session,
         installPackages: (request, signal) => packages.install(workspaceRoot, request, { signal }),
-      };
-      const channel = agent
-        ? agent.serve(channelPort, served)
-        : serveParameters(channelPort, served);
+        revisions,
+        chats,
+      });
       channels.add(channel);
       channel.onClose(() => {
         channels.delete(channel);

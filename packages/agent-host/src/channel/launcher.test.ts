@@ -6,14 +6,11 @@ import { join } from 'node:path';
 import { randomUuid } from '@zorlen/core';
 import { eventually } from '@zorlen/core/testing';
 import { NodeFsProvider } from '@zorlen/filesystem';
-import { createChannelClient, wrapMessagePort } from '@zorlen/rpc';
 import { expect, onTestFinished, test } from 'vitest';
-import { chatCalls, chatListens, type AttachDetails } from '../contract/channel.ts';
-import type { LiveEvent } from '../contract/live-events.ts';
+import type { AttachDetails } from '../contract/channel.ts';
 import { createNodeChatStore } from '../store/chat-store.ts';
 import { createPlayedEngine } from '../testing/played-engine.ts';
 import { AgentLauncher, type AgentLauncherOptions } from './launcher.ts';
-import { serveAgentChannel } from './serve.ts';
 
 const refused = (code: string) => ({ status: 'refused', effect: 'not-applied', code });
 
@@ -135,62 +132,4 @@ test('a run whose host was killed is told of, and goes on', async () => {
   expect(await send('resume', {})).toMatchObject({ status: 'applied', effect: 'durable' });
   expect(await turn()).toMatchObject({ mode: 'continue', key: { attempt: 2 } });
   expect(await attach()).toMatchObject({ takeover: false, role: 'leader' });
-});
-
-test('a page talks with the agent over its channel', async () => {
-  const { root } = await openProject();
-  const { launcher, turn } = launch(root);
-  const { port1, port2 } = new MessageChannel();
-  const protocolSchemas = {
-    hello: chatCalls.read.result,
-    calls: chatCalls,
-    listens: chatListens,
-    notifies: {},
-  };
-  const server = serveAgentChannel(wrapMessagePort(port1), launcher, {
-    build: 'test',
-    sessionKey: 'qiv-agent',
-    protocolSchemas,
-    session: { request: () => undefined, events: async function* () {} },
-  });
-  const page = createChannelClient({ port: wrapMessagePort(port2), protocolSchemas });
-  onTestFinished(() => server.dispose('The test has ended.'));
-
-  const run = { chatId: 'c1', runId: 'run-1' };
-  const answer = await page.call('start', {
-    commandId: 'c',
-    payload: {
-      ...run,
-      message: { id: 'm1', role: 'user', content: 'Thicker.' },
-      trigger: 'submit',
-      configuration: { model: { modelId: 'm', providerKind: 'anthropic' } },
-    },
-  });
-  expect(answer).toMatchObject({ status: 'applied', effect: 'durable' });
-
-  const heard: LiveEvent[] = [];
-  const listening = (async () => {
-    for await (const event of page.listen('liveEvents', { chatId: 'c1' })) heard.push(event);
-  })().catch(() => undefined);
-  const { publishLive } = await turn();
-  const event = {
-    type: 'text-delta',
-    ...run,
-    messageId: 'a',
-    contentIndex: 0,
-    delta: 'D',
-  } as const;
-  await eventually(() => {
-    publishLive(event); // heard once the page listens
-    expect(heard).toContainEqual(event);
-  });
-  expect(await page.call('read', { chatId: 'c1', cursor: 0, limit: 1 })).toMatchObject({
-    events: [{ type: 'run.lifecycle', storageDurability: 'exclusive-append' }],
-  });
-  await expect(page.call('revision', { request: {} })).rejects.toMatchObject({
-    code: 'REVISIONS_UNAVAILABLE',
-  });
-  for await (const frame of page.listen('revisions', {})) expect.unreachable(String(frame));
-  server.dispose('The project is closed.');
-  await listening;
 });

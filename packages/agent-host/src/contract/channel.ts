@@ -1,4 +1,4 @@
-// How a page and the agent of a project talk. The services host serves the saved parameters on the same channel.
+// What pages ask about the chats of a project. The host of the project adds these calls to its own.
 
 import type { ProtocolSchemas } from '@zorlen/rpc';
 import { z } from 'zod';
@@ -50,8 +50,6 @@ export const chatCalls = {
   'resolve-interrupt': runCommand('resolve-interrupt'),
   /** At the end of the log it waits for new rows. Abort the call to leave. */
   read: { args: chatReadRequestSchema, result: z.custom<ChatReadAnswer>() },
-  /** Asks the project's history. */
-  revision: { args: z.object({ request: z.unknown() }), result: z.unknown() },
 } satisfies ProtocolSchemas['calls'];
 
 const catchUpRequestSchema = chatReadRequestSchema.omit({ sourceHealth: true });
@@ -64,6 +62,4 @@ export const chatListens = {
     args: z.object({ chatId: z.string().min(1) }),
     event: z.custom<LiveEvent>(),
   },
-  /** What happens in the project's history. */
-  revisions: { event: z.unknown() },
 } satisfies ProtocolSchemas['listens'];

@@ -1,0 +1,83 @@
+import { agentWireVersion, type chatCalls, type chatListens } from '@zorlen/agent-host/contract';
+import { CodedError, getOwn } from '@zorlen/core';
+import { createChannelServer, type ChannelPort, type ChannelServer } from '@zorlen/rpc';
+import type { z } from 'zod';
+import { agentProtocol, agentSessionKey } from '../agent-channel.ts';
+import type { RevisionsHost } from '../parts.ts';
+import type { ParameterSession } from './parameter-session.ts';
+
+type Calls = typeof agentProtocol.calls;
+type Listens = typeof agentProtocol.listens;
+type Sent<Entry> = Entry extends { readonly args: infer Args extends z.ZodType }
+  ? z.output<Args>
+  : undefined;
+
+/** How a project host answers pages: one entry for each call of the protocol. */
+export type PageAnswers = {
+  readonly [Name in keyof Calls]: (input: Sent<Calls[Name]>, signal: AbortSignal) => unknown;
+};
+/** What pages can listen to: one entry for each stream of the protocol. */
+export type PageFeeds = {
+  readonly [Name in keyof Listens]: (
+    input: Sent<Listens[Name]>,
+    signal: AbortSignal,
+  ) => AsyncIterable<unknown>;
+};
+
+/** What the agent of a project adds to the two tables. */
+export interface ChatAnswers {
+  readonly answers: Pick<PageAnswers, keyof typeof chatCalls>;
+  readonly feeds: Pick<PageFeeds, keyof typeof chatListens>;
+}
+
+export interface ServedProject {
+  /** What the host tells pages of itself. */
+  readonly build: string;
+  readonly parameters: Pick<ParameterSession, 'request' | 'events'>;
+  readonly installPackages: PageAnswers['installPackages'];
+  readonly revisions?: Pick<RevisionsHost, 'request' | 'events'> | undefined;
+  readonly chats?: ChatAnswers | undefined;
+}
+
+/** Serves all that a page asks of a project: its saved parameters, its packages, its history and its chats. */
+export function serveAgentChannel(
+  port: ChannelPort,
+  { build, parameters, installPackages, revisions, chats }: ServedProject,
+): ChannelServer {
+  const ownAnswers: Omit<PageAnswers, keyof typeof chatCalls> = {
+    request: (call) => parameters.request(call),
+    installPackages,
+    revision({ request }) {
+      if (revisions) return revisions.request(request);
+      const message = 'This agent host does not serve revisions.';
+      throw new CodedError('REVISIONS_UNAVAILABLE', message);
+    },
+  };
+  const ownFeeds: Omit<PageFeeds, keyof typeof chatListens> = {
+    events: () => parameters.events(),
+    revisions: (_, signal) => revisions?.events(signal) ?? nothing(),
+  };
+  const answers = { ...ownAnswers, ...chats?.answers };
+  const feeds = { ...ownFeeds, ...chats?.feeds };
+  return createChannelServer({
+    port,
+    sessionKey: agentSessionKey,
+    hello: { wire: agentWireVersion, build },
+    protocolSchemas: agentProtocol,
+    impl: {
+      call: (_, name, args, signal) => entryOf(answers, name)(args as never, signal),
+      listen: (_, name, args, signal) => entryOf(feeds, name)(args as never, signal),
+    },
+  });
+}
+
+/** Without an agent, the entries about chats are missing. */
+function entryOf<Entry>(table: Readonly<Record<string, Entry>>, name: string): Entry {
+  const entry = getOwn(table, name);
+  if (entry) return entry;
+  throw new CodedError('AGENT_UNAVAILABLE', `No agent of this project serves "${name}".`);
+}
+
+async function* nothing(): AsyncGenerator<never, void> {
+  // A project without a history has no news of it.
+}
