@@ -117,7 +117,7 @@ export class QivAgentHost {
 
   async command(command: ChatCommand): Promise<CommandAnswer> {
     if (this.#isClosed) return hostClosed(command.commandId);
-    const answering = this.#execute(command);
+    const answering = this.#executeAfterChecks(command);
     void this.runs.note(command, answering);
     const answer = await answering;
     if (command.type === 'resolve-interrupt' && answer.status === 'applied') {
@@ -129,7 +129,7 @@ export class QivAgentHost {
   }
 
   /** A command that is looked into first isn't overtaken by those behind it. */
-  #execute(command: ChatCommand): Promise<CommandAnswer> {
+  #executeAfterChecks(command: ChatCommand): Promise<CommandAnswer> {
     const { chatId } = command.payload as { readonly chatId: string };
     const before = this.#checks.get(chatId);
     const isChecked = this.#startsAgent(command);
