@@ -68,7 +68,7 @@ const handlers: Readonly<Record<string, ActionHandler>> = {
       return controller.rejected('MACHINE_ACTION_PARAMETERS_INVALID', 'There is no such zero.');
     }
     const reply = await controller.send(workOffset);
-    if (reply.type === 'ok') controller.workOffset = workOffset;
+    if (reply.type === 'ok') controller.tell({ type: 'offsetSelected', workOffset });
     await rereadOffsets(controller);
     return controller.replied(reply);
   },
@@ -162,15 +162,14 @@ async function runRouter(
   }
   const on = controller.send(`M3S${decimal(speed)}`);
   void controller.send(`G4P${decimal(seconds)}`);
-  controller.isRouterTimed = true;
+  controller.tell({ type: 'routerTimed', isTimed: true });
   void untilRouterStops(controller);
   return controller.replied(await on);
 }
 
 async function untilRouterStops(controller: GrblController): Promise<void> {
   await controller.send('M5');
-  controller.isRouterTimed = false;
-  controller.notify();
+  controller.tell({ type: 'routerTimed', isTimed: false });
 }
 
 /** What a stop has come to. After the reset nothing moves, also where the position is lost. */
@@ -182,6 +181,6 @@ export function stopped(controller: GrblController, hasSettled: boolean): Machin
 }
 
 async function rereadOffsets(controller: GrblController): Promise<void> {
-  controller.offsetRevision += 1;
+  controller.tell({ type: 'offsetsChanged' });
   await controller.send('$#');
 }

@@ -1,5 +1,5 @@
 import { costOf, GrblCharacterCounter } from '../protocol/flow.ts';
-import type { GrblReply } from '../protocol/lines.ts';
+import type { GrblReply, GrblStatus } from '../protocol/lines.ts';
 
 export interface SentLine {
   /** Settles once the line is written, or never will be. */
@@ -13,12 +13,15 @@ interface WaitingLine {
   readonly reply: (reply: GrblReply) => void;
 }
 
+const REPORTS_UNTIL_LOST = 10; // two seconds, in which an idle controller answers any line
+
 /** Lines on their way to the controller, in order, and never more than its buffer takes. */
 export class LineQueue {
   readonly counter = new GrblCharacterCounter();
   readonly #write: (text: string) => void;
   #waiting: WaitingLine[] = [];
   #inFlight: WaitingLine[] = [];
+  #reportsWithoutAnswer = 0;
 
   constructor(write: (text: string) => void) {
     this.#write = write;
@@ -53,16 +56,16 @@ export class LineQueue {
     for (const { reply } of unanswered) reply({ type });
   }
 
-  /** A line waits for its answer that the controller gives at once, unlike that of a dwell. */
-  get awaitsQuickAnswer(): boolean {
-    const lines = this.#inFlight.map(({ line }) => line);
-    return lines.length > 0 && !lines.some((line) => line !== 'G4P0' && /G0?4(?!\d)/.test(line));
-  }
-
-  /** The answers will never come. The lines behind them go on. */
-  giveUpAnswers(): void {
+  /** Noise can swallow an answer. The controller is idle then, with an empty buffer, and a line still waits. */
+  follow(status: GrblStatus): void {
+    this.counter.learn(status);
+    const isDone = status.state === 'Idle' && status.buffer?.bytes === this.counter.capacity;
+    this.#reportsWithoutAnswer =
+      isDone && this.#awaitsQuickAnswer ? this.#reportsWithoutAnswer + 1 : 0;
+    if (this.#reportsWithoutAnswer < REPORTS_UNTIL_LOST) return;
+    this.#reportsWithoutAnswer = 0;
     this.discardInFlight('reset');
-    this.#pump();
+    this.#pump(); // the lines behind it go on
   }
 
   discard(type: 'reset' | 'closed'): void {
@@ -73,6 +76,12 @@ export class LineQueue {
       sent();
       reply({ type });
     }
+  }
+
+  /** A line waits for its answer that the controller gives at once, unlike that of a dwell. */
+  get #awaitsQuickAnswer(): boolean {
+    const lines = this.#inFlight.map(({ line }) => line);
+    return lines.length > 0 && !lines.some((line) => line !== 'G4P0' && /G0?4(?!\d)/.test(line));
   }
 
   #pump(): void {

@@ -10,6 +10,6 @@ export function startHoming(controller: GrblController, operationId: string): Gr
     operationId,
     steps: [['Find the limit switches', 'machine']],
   });
-  void controller.homeCycle();
+  controller.homeCycle();
   return activity;
 }

@@ -1,6 +1,6 @@
 import { decimal } from '@zorlen/runtime/machines/gcode';
 import type { GrblController } from '../controller/controller.ts';
-import { reportScale } from '../controller/settings.ts';
+import { reportScale } from '../state/settings.ts';
 import type { GrblActivity } from './activity.ts';
 
 /** How the parser reads the next line of a program. */
@@ -19,7 +19,7 @@ export async function beginInMillimetres(
   controller: GrblController,
   activity: GrblActivity,
 ): Promise<ParserModes | undefined> {
-  controller.parserWords = [];
+  controller.tell({ type: 'forget', what: 'parserWords' });
   const read = await controller.send('$G');
   const words = controller.parserWords;
   // Noise may have swallowed the modes, though not the "ok" behind them.
@@ -37,7 +37,7 @@ export async function beginInMillimetres(
       for (const line of restoringLines(words, reportScale(controller.settings))) {
         // Locked by an alarm, the controller takes no mode: then it gets known ones once it is unlocked.
         if (!activity.isBusy || (await controller.send(line)).type !== 'ok') {
-          controller.owesModes = true;
+          controller.tell({ type: 'modesLost' });
           return false;
         }
       }

@@ -62,11 +62,11 @@ export async function probeZ(
   activity: GrblActivity,
   plateThickness: number,
 ): Promise<string | undefined> {
-  controller.lastProbe = undefined;
+  controller.tell({ type: 'forget', what: 'lastProbe' });
   const probed = await controller.send(`G91G38.2Z-${probeTravel}F${probeFeed}`);
   const isAbsoluteAgain = activity.isBusy && (await controller.send('G90')).type === 'ok';
-  if (!isAbsoluteAgain) controller.owesModes = true;
-  const contact = controller.lastProbe as GrblController['lastProbe'];
+  if (!isAbsoluteAgain) controller.tell({ type: 'modesLost' });
+  const contact = controller.lastProbe;
   if (probed.type !== 'ok' || !contact?.isSuccess || !isAbsoluteAgain) {
     return controller.alarm === undefined
       ? 'The probe did not touch the plate.'
@@ -87,6 +87,6 @@ export async function probeZ(
       return reply.type === 'error' ? grblErrorSentence(reply.code) : 'The controller was reset.';
     }
   }
-  controller.offsetRevision += 1;
+  controller.tell({ type: 'offsetsChanged' });
   return undefined;
 }

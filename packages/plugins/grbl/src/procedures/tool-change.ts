@@ -75,7 +75,7 @@ async function changeBit(
     await modes.restore();
     return fail('Cancelled.');
   }
-  controller.tool = tool;
+  controller.tell({ type: 'bitFitted', tool });
   activity.advance();
   const failure = await probeZ(controller, activity, PLATE_THICKNESS);
   if (failure !== undefined) {

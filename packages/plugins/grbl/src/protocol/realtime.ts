@@ -1,3 +1,6 @@
+/** Milliseconds between two questions for a status report: five a second, as the protocol's documentation advises. */
+export const pollInterval = 200;
+
 /** Single bytes that the controller picks out of the stream and acts on at once. */
 export const grblRealtime = {
   status: 0x3f, // ?

@@ -1,5 +1,5 @@
 import type { NumberedLine } from '@zorlen/runtime/machines/gcode';
-import { pollInterval, type GrblController } from '../controller/controller.ts';
+import type { GrblController } from '../controller/controller.ts';
 import { toolChange } from '../procedures/tool-change.ts';
 import {
   changesBit,
@@ -11,6 +11,7 @@ import {
 } from '../program/clean.ts';
 import { grblErrorSentence } from '../protocol/codes.ts';
 import type { GrblReply } from '../protocol/lines.ts';
+import { pollInterval } from '../protocol/realtime.ts';
 import type { GrblRun } from './run.ts';
 
 const LONGEST_WAIT_FOR_PLAY = 168 * 60 * 60 * 1000; // a week
@@ -44,7 +45,7 @@ export async function feed(
         if (!(await changeBit(controller, run, tool ?? 0))) return;
         isArcInterrupted = motion === 'G2' || motion === 'G3';
       } else {
-        controller.tool = tool ?? 0; // the first bit is fitted already
+        controller.tell({ type: 'bitFitted', tool: tool ?? 0 }); // the first one already is
       }
       line = withoutBitChange(line);
     }

@@ -1,8 +1,10 @@
 import { fileNameOf, messageOf, type JsonValue } from '@zorlen/core';
 import type { JobStart, MachineArtifactReference, MachineReceipt } from '@zorlen/runtime/machines';
 import { programLines, type WorkOffset } from '@zorlen/runtime/machines/gcode';
-import { knownModes, pollInterval, type GrblController } from '../controller/controller.ts';
+import type { GrblController } from '../controller/controller.ts';
 import { grblErrorSentence } from '../protocol/codes.ts';
+import { pollInterval } from '../protocol/realtime.ts';
+import { knownModes } from '../state/hearing.ts';
 import { feed } from './feed.ts';
 import { GrblRun } from './run.ts';
 
@@ -100,7 +102,7 @@ export async function startGrblRun(
     controller.notify();
     return refused(controller, 'The controller refused the work offset.');
   }
-  controller.workOffset = submission.workOffset;
+  controller.tell({ type: 'offsetSelected', workOffset: submission.workOffset });
   controller.realtime('feedHold');
   const isHeld = await controller.waitFor(
     () => controller.status?.state === 'Hold' || !run.isLive,

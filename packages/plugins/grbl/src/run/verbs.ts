@@ -1,5 +1,6 @@
 import type { AdmittedAction, MachineReceipt } from '@zorlen/runtime/machines';
-import { pollInterval, type GrblController } from '../controller/controller.ts';
+import type { GrblController } from '../controller/controller.ts';
+import { pollInterval } from '../protocol/realtime.ts';
 import type { GrblRun } from './run.ts';
 
 /** Pauses, resumes or cancels the program that runs. */

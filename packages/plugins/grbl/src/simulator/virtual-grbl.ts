@@ -15,7 +15,7 @@ import {
   workOffsets,
 } from '@zorlen/runtime/machines/gcode';
 import { grblRealtime } from '../protocol/realtime.ts';
-import { grblTravel, isHomingOn } from '../controller/settings.ts';
+import { grblTravel, isHomingOn } from '../state/settings.ts';
 import { longMillTravel, settingsOf } from './settings.ts';
 
 export interface VirtualGrblOptions {

@@ -1,0 +1,97 @@
+import { grblErrorSentence } from '../protocol/codes.ts';
+import type { GrblReply } from '../protocol/lines.ts';
+import { become, type GrblDecision, type GrblEvent } from './decision.ts';
+import { hear, unlock } from './hearing.ts';
+import { alarmOf, atRest, type GrblState } from './state.ts';
+import { giveUpWaiting, halt, outcomeOf, restart } from './stopping.ts';
+
+/** Gives what a line or a command makes of the state, and what is to be sent then. */
+export function decideGrbl(state: GrblState, event: GrblEvent): GrblDecision {
+  switch (event.type) {
+    case 'heard':
+      return hear(state, event.line, event.at);
+    case 'disconnected':
+      return disconnect(state);
+    case 'halt':
+      return halt(state);
+    case 'reset':
+      return restart(state);
+    case 'late':
+      return event.wait === state.waits ? giveUpWaiting(state) : become(state);
+    case 'home':
+      return beginHoming(state);
+    case 'done':
+      return endHoming(state, event.output);
+    case 'failed':
+      return endHoming(state, { type: 'closed' });
+    case 'bitFitted':
+      return become({ ...state, tool: event.tool });
+    case 'offsetSelected':
+      return become({ ...state, workOffset: event.workOffset });
+    case 'offsetsChanged':
+      return become({ ...state, offsetRevision: state.offsetRevision + 1 });
+    case 'modesLost':
+      return become({ ...state, owesModes: true });
+    case 'routerTimed':
+      return become({ ...state, isRouterTimed: event.isTimed });
+    case 'trusted':
+      return become({ ...state, trust: event.trust });
+    case 'forget':
+      return become(
+        event.what === 'lastProbe'
+          ? { ...state, lastProbe: undefined }
+          : { ...state, parserWords: [] },
+      );
+  }
+}
+
+function disconnect(state: GrblState): GrblDecision {
+  const { condition } = state;
+  if (condition.type === 'disconnected') return become(state);
+  return become(
+    { ...state, condition: { type: 'disconnected', alarm: alarmOf(condition) } },
+    { type: 'discardLines', as: 'closed' },
+    {
+      type: 'endRun',
+      as: 'unknown',
+      why: 'The connection was lost while the job was being fed.',
+    },
+    { type: 'endActivity', as: 'failed', why: 'The connection was lost.' },
+    outcomeOf(condition),
+  );
+}
+
+const unfinished = 'Homing did not finish.';
+
+function beginHoming(state: GrblState): GrblDecision {
+  const { condition } = state;
+  const alarm = alarmOf(condition);
+  // While everything is being stopped, nothing may begin to move.
+  const hearsLines = ['ready', 'alarmed'].includes(condition.type) && alarm?.asksFor !== 'reset';
+  return hearsLines
+    ? become(
+        { ...state, condition: { type: 'homing', alarm } },
+        { type: 'run', step: 'home', input: '$H' },
+      )
+    : become(state, { type: 'endActivity', as: 'failed', why: unfinished });
+}
+
+function endHoming(state: GrblState, reply: GrblReply): GrblDecision {
+  const { condition } = state;
+  // An alarm, a stop or a restart has ended it already.
+  if (condition.type !== 'homing') return become({ ...state, trust: 'lost' });
+  if (reply.type === 'ok') {
+    const free = unlock({ ...state, condition: atRest(undefined) });
+    const { offsetRevision } = state;
+    return become(
+      { ...free.state, trust: 'homed', home: undefined, offsetRevision: offsetRevision + 1 },
+      ...free.effects,
+      { type: 'endActivity', as: 'succeeded' },
+    );
+  }
+  const why = reply.type === 'error' ? grblErrorSentence(reply.code) : unfinished;
+  return become(
+    { ...state, trust: 'lost', condition: atRest(condition.alarm) },
+    { type: 'endActivity', as: 'failed', why },
+  );
+}

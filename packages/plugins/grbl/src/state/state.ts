@@ -1,0 +1,137 @@
+// What is known of a controller and its machine. `decideGrbl` alone makes the next state of the last.
+
+import { origin, positionOf, type Position, type WorkOffset } from '@zorlen/runtime/machines/gcode';
+import type { GrblAxes, GrblOverrides, GrblStatus } from '../protocol/lines.ts';
+import { reportScale } from './settings.ts';
+
+/** How far the machine position is known. */
+export type Trust = 'homed' | 'kept' | 'lost' | 'unknown';
+
+/** Why the controller takes no lines that move the machine. */
+export interface Alarm {
+  /** Absent when it has only shown that it is locked. */
+  readonly code?: number | undefined;
+  /** After a critical alarm it hears nothing but a reset. */
+  readonly asksFor?: 'reset' | 'unlocking' | undefined;
+}
+
+/** The hold was sent, and the machine slows down. */
+export interface Halting {
+  readonly type: 'halting';
+  readonly alarm?: Alarm | undefined;
+  /** How many reports have shown where it is. */
+  readonly looks: number;
+  readonly last?: Position | undefined;
+}
+
+/** The reset was sent. Only when the controller begins anew is the router off, and its buffer empty. */
+export interface Restarting {
+  readonly type: 'restarting';
+  readonly alarm?: Alarm | undefined;
+  /** Somebody wants everything stopped. Otherwise the reset only lets the controller hear again. */
+  readonly isHalt: boolean;
+  /** The machine was seen at rest before the reset. */
+  readonly hasSettled: boolean;
+  /** How often the reset was sent, and how often the controller has begun anew since. */
+  readonly resets: number;
+  readonly restarts: number;
+  /** Reports since the last reset. */
+  readonly reports: number;
+}
+
+/** What the controller is about. An alarm that arises meanwhile is kept for later. */
+export type GrblCondition =
+  | { readonly type: 'ready' }
+  | { readonly type: 'alarmed'; readonly alarm: Alarm }
+  /** It looks for its switches, and hears nothing but a reset. */
+  | { readonly type: 'homing'; readonly alarm?: Alarm | undefined }
+  | Halting
+  | Restarting
+  | { readonly type: 'disconnected'; readonly alarm?: Alarm | undefined };
+
+export interface Probe {
+  readonly position: Position;
+  readonly isSuccess: boolean;
+}
+
+/** Lengths are in millimetres, whatever units the controller reports in. */
+export interface GrblState {
+  readonly condition: GrblCondition;
+  /** How many waits were begun. Only the last one counts. */
+  readonly waits: number;
+
+  readonly status: GrblStatus | undefined;
+  readonly reportSequence: number;
+  readonly reportedAt: string | undefined;
+  readonly firmware: string;
+  readonly settings: ReadonlyMap<number, number>;
+  readonly overrides: GrblOverrides;
+  readonly accessories: string;
+  /** The words of the parser's last answer to "$G". */
+  readonly parserWords: readonly string[];
+  readonly lastProbe: Probe | undefined;
+
+  readonly trust: Trust;
+  readonly machine: Position | undefined;
+  /** Where the last homing cycle ended, in machine coordinates. */
+  readonly home: Position | undefined;
+  readonly workOrigin: Position;
+  readonly workOffset: WorkOffset;
+  readonly offsets: ReadonlyMap<string, GrblAxes>;
+  /** Grows whenever the work offsets may have changed, so that a prepared job notices. */
+  readonly offsetRevision: number;
+  readonly tool: number | undefined;
+
+  /** The router was switched on by hand, and the controller switches it off after a time. */
+  readonly isRouterTimed: boolean;
+  /** A procedure couldn't restore the parser's modes; it is done as soon as the controller is unlocked. */
+  readonly owesModes: boolean;
+}
+
+export const openingState: GrblState = {
+  condition: { type: 'ready' },
+  waits: 0,
+  status: undefined,
+  reportSequence: 0,
+  reportedAt: undefined,
+  firmware: 'Grbl',
+  settings: new Map(),
+  overrides: { feed: 100, rapid: 100, spindle: 100 },
+  accessories: '',
+  parserWords: [],
+  lastProbe: undefined,
+  trust: 'unknown',
+  machine: undefined,
+  home: undefined,
+  workOrigin: origin,
+  workOffset: 'G54',
+  offsets: new Map(),
+  offsetRevision: 0,
+  tool: undefined,
+  isRouterTimed: false,
+  owesModes: false,
+};
+
+export const alarmOf = (condition: GrblCondition): Alarm | undefined =>
+  condition.type === 'ready' ? undefined : condition.alarm;
+
+/** The same condition with another alarm, or with none. */
+export function withAlarm(condition: GrblCondition, alarm: Alarm | undefined): GrblCondition {
+  return condition.type === 'ready' || condition.type === 'alarmed'
+    ? atRest(alarm)
+    : { ...condition, alarm };
+}
+
+/** What is left when nothing is under way any more. */
+export const atRest = (alarm: Alarm | undefined): GrblCondition =>
+  alarm ? { type: 'alarmed', alarm } : { type: 'ready' };
+
+/** The machine knows where it is. */
+export const isTrusted = ({ trust }: GrblState): boolean => trust === 'homed' || trust === 'kept';
+
+export function positionIn(state: GrblState, values: GrblAxes): Position {
+  const scale = reportScale(state.settings);
+  const [x = 0, y = 0, z = 0] = values;
+  const place = { x, y, z };
+  return positionOf((axis) => place[axis] * scale);
+}
