@@ -25,7 +25,7 @@ export function ToolCall({ call, result, progress, isRunning, workspace }: ToolC
   const change = result && !result.isError ? fileChangeOf(result.content) : undefined;
   const state = stateOf(result, isRunning);
   const tests = state === 'done' && call.name === toolNames.testModel ? testsIn(result) : undefined;
-  const isJob = state === 'done' && call.name === 'request_job' && isForPerson(result);
+  const isJob = state === 'done' && call.name === toolNames.requestJob && isForPerson(result);
   // What isn't met is why somebody looks at all, and a program waits for them.
   const isOpen = isToggled.value ?? (isJob || (tests !== undefined && hasOpenRequirements(tests)));
   return (

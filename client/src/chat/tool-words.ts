@@ -1,7 +1,7 @@
 // How people are told of what the agent's tools do.
 
-import { toolNames } from '@zorlen/chat/contract';
-import { isPlainRecord, type JsonValue } from '@zorlen/core';
+import type { ToolName } from '@zorlen/chat/contract';
+import { getOwn, isPlainRecord, type JsonValue } from '@zorlen/core';
 
 export interface CallWords {
   /** The verb while the tool runs. */
@@ -11,29 +11,32 @@ export interface CallWords {
   readonly object: string;
 }
 
-const words: Readonly<Record<string, readonly [doing: string, done: string, field: string]>> = {
-  [toolNames.readFile]: ['Reading', 'Read', 'targetFile'],
-  [toolNames.createFile]: ['Writing', 'Wrote', 'targetFile'],
-  [toolNames.editFile]: ['Editing', 'Edited', 'targetFile'],
-  [toolNames.deleteFile]: ['Deleting', 'Deleted', 'targetFile'],
-  [toolNames.listDirectory]: ['Listing', 'Listed', 'path'],
-  [toolNames.globSearch]: ['Looking for', 'Looked for', 'pattern'],
-  [toolNames.grep]: ['Searching for', 'Searched for', 'pattern'],
-  [toolNames.evaluateModel]: ['Building', 'Built', 'targetFile'],
-  [toolNames.screenshot]: ['Looking at', 'Looked at', 'targetFile'],
-  [toolNames.exportModel]: ['Exporting', 'Exported', 'targetFile'],
-  [toolNames.getParameters]: ['Reading the values of', 'Read the values of', 'targetFile'],
-  [toolNames.applyParameterOperation]: ['Changing a value of', 'Changed a value of', 'targetFile'],
-  [toolNames.arrangeWorkbench]: ['Arranging the window', 'Arranged the window', ''],
-  [toolNames.askQuestions]: ['Asking you', 'Asked you', ''],
-  [toolNames.shell]: ['Running', 'Ran', 'command'],
-  [toolNames.useSkill]: ['Reading the skill', 'Read the skill', 'skillName'],
-  [toolNames.testModel]: ['Testing', 'Tested', ''],
-  [toolNames.installPackages]: ['Installing packages', 'Installed packages', ''],
-  [toolNames.prepareKernel]: ['Preparing', 'Prepared', 'kernel'],
-  [toolNames.webSearch]: ['Searching the web for', 'Searched the web for', 'query'],
-  [toolNames.webBrowser]: ['Reading pages of the web', 'Read pages of the web', ''],
-  [toolNames.updateTodos]: ['Planning', 'Planned the steps', ''],
+type WordsOfTool = readonly [doing: string, done: string, field: string];
+
+const words: Readonly<Record<ToolName, WordsOfTool>> = {
+  read_file: ['Reading', 'Read', 'targetFile'],
+  create_file: ['Writing', 'Wrote', 'targetFile'],
+  edit_file: ['Editing', 'Edited', 'targetFile'],
+  delete_file: ['Deleting', 'Deleted', 'targetFile'],
+  list_directory: ['Listing', 'Listed', 'path'],
+  glob_search: ['Looking for', 'Looked for', 'pattern'],
+  grep: ['Searching for', 'Searched for', 'pattern'],
+  evaluate_model: ['Building', 'Built', 'targetFile'],
+  screenshot: ['Looking at', 'Looked at', 'targetFile'],
+  export_model: ['Exporting', 'Exported', 'targetFile'],
+  get_parameters: ['Reading the values of', 'Read the values of', 'targetFile'],
+  apply_parameter_operation: ['Changing a value of', 'Changed a value of', 'targetFile'],
+  arrange_workbench: ['Arranging the window', 'Arranged the window', ''],
+  ask_questions: ['Asking you', 'Asked you', ''],
+  shell: ['Running', 'Ran', 'command'],
+  use_skill: ['Reading the skill', 'Read the skill', 'skillName'],
+  test_model: ['Testing', 'Tested', ''],
+  install_packages: ['Installing packages', 'Installed packages', ''],
+  prepare_kernel: ['Preparing', 'Prepared', 'kernel'],
+  web_search: ['Searching the web for', 'Searched the web for', 'query'],
+  web_browser: ['Reading pages of the web', 'Read pages of the web', ''],
+  history: ['Reading the history', 'Read the history', ''],
+  update_todos: ['Planning', 'Planned the steps', ''],
   list_machines: ['Looking for machines', 'Looked for machines', ''],
   get_machine: ['Looking at the machine', 'Looked at the machine', 'machineId'],
   machine_action: ['Using a machine:', 'Used a machine:', 'action'],
@@ -50,11 +53,12 @@ const words: Readonly<Record<string, readonly [doing: string, done: string, fiel
 
 /** Tools of other agents are told in those agents' words. */
 export function wordsOfCall(toolName: string, input: JsonValue, title?: string): CallWords {
-  if (!Object.hasOwn(words, toolName)) {
+  const told = getOwn<WordsOfTool>(words, toolName);
+  if (!told) {
     if (title) return { doing: '', done: '', object: title };
     return { doing: 'Calling', done: 'Called', object: toolName.replaceAll('_', ' ') };
   }
-  const [doing, done, field] = words[toolName]!;
+  const [doing, done, field] = told;
   const value = isPlainRecord(input) ? input[field] : undefined;
   const object = typeof value === 'string' && value !== '' ? value : '';
   return { doing, done, object: object || (field === 'path' ? 'the project' : '') };

@@ -1,16 +1,7 @@
-import { agentTools, toolNames, type ToolName } from '@zorlen/chat/contract';
 import type { ToolAnnotations } from '@modelcontextprotocol/sdk/types.js';
+import { agentToolNamed, type ToolName } from '@zorlen/chat/contract';
 import { z } from 'zod';
-
-/** The tools for models, in the order in which clients see them. */
-export const cadToolNames = [
-  toolNames.evaluateModel,
-  toolNames.testModel,
-  toolNames.screenshot,
-  toolNames.exportModel,
-] as const;
-
-export type CadToolName = (typeof cadToolNames)[number];
+import { annotationsOf } from './annotations.ts';
 
 export interface CadTool {
   readonly rpcName: string;
@@ -18,6 +9,8 @@ export interface CadTool {
   readonly input: z.ZodType;
   readonly output: z.ZodType<Record<string, unknown>>;
   readonly annotations: ToolAnnotations;
+  /** The procedure names what it stores after the call. */
+  readonly takesCallId: boolean;
 }
 
 const revisionRule =
@@ -26,18 +19,6 @@ const revisionRule =
 const statusRule =
   'Only "failed" speaks against the geometry; "unsupported", "inconclusive" and "not-run" leave a requirement undecided, ' +
   'which you say and never hide.';
-
-const readOnly: ToolAnnotations = {
-  readOnlyHint: true,
-  idempotentHint: true,
-  openWorldHint: false,
-};
-const writesArtifacts: ToolAnnotations = {
-  readOnlyHint: false,
-  destructiveHint: false,
-  idempotentHint: false,
-  openWorldHint: false,
-};
 
 const files = z.array(z.looseObject({ artifactPath: z.string() }));
 
@@ -53,65 +34,60 @@ export const screenshotOutput = z.looseObject({
   ),
 });
 
-const cadTools: Readonly<Record<CadToolName, CadTool>> = {
+/** The tools for models, in the order in which clients see them. */
+const cadTools = {
   evaluate_model: {
-    rpcName: 'evaluateModel',
     description:
       'Build one CAD source file with its default view, and list the views, instances and exports that it offers. Read ' +
       'every issue, also when the status is "ready". With includeCapabilities the answer has the schemas of options and ' +
       'all formats that can be reached. Parameters hold for this call only: they are laid over the saved ones and never ' +
       `saved. ${revisionRule}`,
-    input: inputOf(toolNames.evaluateModel),
     output: z.looseObject({ status: z.enum(['ready', 'error']), targetFile: z.string() }),
-    annotations: readOnly,
   },
   test_model: {
-    rpcName: 'runMetrovaTests',
     description:
       'Run the project’s geometric tests, all or only some files or names. The answer has a source revision for each ' +
       'model that was loaded. A file "metrova.config.*" of the project sets defaults, which fields of the input replace; ' +
       '`config` in the answer names it, or tells why it was not applied. Use evaluate_model when you only want to know ' +
       `whether a model builds. ${statusRule} ${revisionRule}`,
-    input: inputOf(toolNames.testModel),
     output: z.looseObject({}),
-    annotations: readOnly,
   },
   screenshot: {
-    rpcName: 'captureImages',
     description:
       'Take pictures of a CAD source file as its kernel shows it: one from a corner or one of each of the six sides for ' +
       'a 3D view, and one for a drawing. Each image names its view, instance and angle. `section` cuts the model open ' +
       'along an axis plane, with an offset in metres: 0.006 is 6 mm beyond the origin. `pose` shows a mechanism at a time ' +
       'of an animation. `workbenchView` alone shows a saved view with its file, camera, cuts and display. Parameters hold ' +
       `for this call only. ${revisionRule} Prefer this tool to those that photograph the screen.`,
-    input: inputOf(toolNames.screenshot),
     output: screenshotOutput,
-    annotations: readOnly,
   },
   export_model: {
-    rpcName: 'exportModel',
     description:
       'Export one source by the id of an export that it offers, or by an extension that only one of them has, into files ' +
       'below ".qiv/artifacts". The answer names the export and the source revision. Parameters hold for this call only ' +
       'and are never saved. For a question about the design, only an export whose files are all text or JSON may serve ' +
       'as evidence: read them with your own file tools and compare the source revision. Binary files are for people who ' +
       'ask for them.',
-    input: inputOf(toolNames.exportModel),
     output: z.looseObject({ exportId: z.string(), files }),
-    annotations: writesArtifacts,
   },
-};
+} satisfies { readonly [Name in ToolName]?: Pick<CadTool, 'description' | 'output'> };
+
+export type CadToolName = keyof typeof cadTools;
+
+export const cadToolNames = Object.keys(cadTools) as CadToolName[];
+
+/** What each of these tools takes and answers. It works as the tool of the application's own agent. */
+export const qivMcpSchemas = Object.fromEntries(
+  cadToolNames.map((name): [CadToolName, CadTool] => {
+    const tool = agentToolNamed(name)!;
+    const { procedure: rpcName = name, takesCallId = false, input } = tool;
+    return [
+      name,
+      { ...cadTools[name], rpcName, input, takesCallId, annotations: annotationsOf(tool) },
+    ];
+  }),
+) as Readonly<Record<CadToolName, CadTool>>;
 
 export function cadToolOf(name: CadToolName): CadTool {
-  return cadTools[name];
-}
-
-/** What each of these tools takes and answers. */
-export const qivMcpSchemas = cadTools satisfies Readonly<
-  Record<CadToolName, Pick<CadTool, 'input' | 'output'>>
->;
-
-/** The schema that the application's own agent uses. */
-function inputOf(name: ToolName): z.ZodType {
-  return agentTools.find((tool) => tool.name === name)!.input;
+  return qivMcpSchemas[name];
 }

@@ -1,3 +1,4 @@
+export { annotationsOf } from './annotations.ts';
 export { rpcFailure } from './answers.ts';
 export { cadToolNames, cadToolOf, qivMcpSchemas, type CadToolName } from './cad-tools.ts';
 export { McpHttpSessions } from './http-sessions.ts';

@@ -131,10 +131,10 @@ export function createQivMcpAdapter({
   return {
     async call({ name, arguments: given, ...options }) {
       options.signal.throwIfAborted();
-      const { rpcName, input, output } = cadToolOf(name);
+      const { rpcName, input, output, takesCallId } = cadToolOf(name);
       const checked = input.parse(given) as JsonObject;
       const { toolCallId } = options;
-      const args = name === 'export_model' ? { ...checked, toolCallId } : checked;
+      const args = takesCallId ? { ...checked, toolCallId } : checked;
       const answer = await dispatch({ rpcName, args }, options);
       if (!answer.success) return rpcFailure(answer);
       const fields = output.parse(fieldsOf(answer));

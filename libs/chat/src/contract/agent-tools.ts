@@ -33,11 +33,9 @@ import { useSkillTool } from './schemas/use-skill.ts';
 import { webBrowserTool } from './schemas/web-browser.ts';
 import { webSearchTool } from './schemas/web-search.ts';
 
-/**
- * The tools that models are offered. Providers charge little for a beginning that they have seen, so the order
- * stays as it is, and new tools join at the end.
- */
-export const agentTools: readonly AgentTool[] = [
+// Providers charge little for a beginning that they have seen, so the order stays as it is, and new tools join at the
+// end.
+const tools = [
   readFileTool,
   createFileTool,
   editFileTool,
@@ -70,3 +68,38 @@ export const agentTools: readonly AgentTool[] = [
   captureMachineStillTool,
   prepareKernelTool,
 ];
+
+type Tool = (typeof tools)[number];
+export type ToolName = Tool['name'];
+export type ToolProcedure = Extract<Tool, { readonly procedure: string }>['procedure'];
+/** The tools that watch and drive machines. */
+export type MachineToolName = Extract<Tool, { readonly needs: 'machines' }>['name'];
+
+/** The tools that models are offered. Whoever treats some of them in another way asks for what they state here. */
+export const agentTools: readonly AgentTool<ToolName>[] = tools;
+
+const toolsByName: ReadonlyMap<string, AgentTool<ToolName>> = new Map(
+  agentTools.map((tool) => [tool.name, tool]),
+);
+
+/** Returns the tool that a call names. There is none of that name when the call is another agent's. */
+export function agentToolNamed(name: string): AgentTool<ToolName> | undefined {
+  return toolsByName.get(name);
+}
+
+export function isMachineTool(name: string): name is MachineToolName {
+  return agentToolNamed(name)?.needs === 'machines';
+}
+
+type CamelCase<Name extends string> = Name extends `${infer Word}_${infer Rest}`
+  ? `${Word}${Capitalize<CamelCase<Rest>>}`
+  : Name;
+
+/** The names by which models call the tools, such as "read_file" for `readFile`. */
+export const toolNames = Object.fromEntries(
+  agentTools.map(({ name }) => [camelCased(name), name]),
+) as { readonly [Name in ToolName as CamelCase<Name>]: Name };
+
+function camelCased(name: string): string {
+  return name.replaceAll(/_(.)/g, (_, letter: string) => letter.toUpperCase());
+}

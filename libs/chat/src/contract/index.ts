@@ -1,5 +1,12 @@
-export type { AgentTool } from './agent-tool.ts';
-export { agentTools } from './agent-tools.ts';
+export type { AgentTool, ToolEffect, ToolNeed } from './agent-tool.ts';
+export {
+  agentToolNamed,
+  agentTools,
+  isMachineTool,
+  toolNames,
+  type MachineToolName,
+  type ToolName,
+} from './agent-tools.ts';
 export type {
   ApprovalRequest,
   ApprovalResolution,
@@ -45,10 +52,3 @@ export {
   type TestCounts,
   type TestSummary,
 } from './test-results.ts';
-export {
-  isMachineTool,
-  machineToolNames,
-  toolNames,
-  type MachineToolName,
-  type ToolName,
-} from './tool-names.ts';

@@ -1,8 +1,7 @@
 import { isPlainRecord, type JsonObject } from '@zorlen/core';
 import { z } from 'zod';
 import type { AgentTool } from './agent-tool.ts';
-import { agentTools } from './agent-tools.ts';
-import { toolNames, type ToolName } from './tool-names.ts';
+import { agentTools, toolNames, type ToolName } from './agent-tools.ts';
 
 export interface ProviderFacingTool extends Pick<AgentTool, 'description' | 'execution'> {
   readonly toolName: ToolName;
@@ -34,7 +33,7 @@ export function getProviderFacingToolInputSchemas({
   return offered.map(providerFacing);
 }
 
-function providerFacing(tool: AgentTool): ProviderFacingTool {
+function providerFacing(tool: AgentTool<ToolName>): ProviderFacingTool {
   const { name, description, execution } = tool;
   return {
     toolName: name,

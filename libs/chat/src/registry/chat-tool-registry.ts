@@ -1,7 +1,6 @@
 import type { ToolFileSystem } from '@zorlen/filesystem';
 import {
-  isMachineTool,
-  toolNames,
+  agentToolNamed,
   type ToolInvocation,
   type ToolRegistry,
   type ToolResult,
@@ -39,15 +38,16 @@ async function route(
 ): Promise<ToolResult> {
   const { toolName, signal } = invocation;
   signal.throwIfAborted();
-  if (toolName === toolNames.shell) {
-    const client = shell?.();
-    return client ? invokeShell(client, invocation) : unknownTool(toolName);
+  switch (agentToolNamed(toolName)?.needs) {
+    case 'shell': {
+      const client = shell?.();
+      return client ? invokeShell(client, invocation) : unknownTool(toolName);
+    }
+    case 'web':
+      return web ? invokeWebTool(web, invocation) : unknownTool(toolName);
+    case 'machines':
+      return machines ? machines.invoke(invocation) : unknownTool(toolName);
+    default:
+      return invokeRpcTool(dispatcher, invocation);
   }
-  if (toolName === toolNames.webSearch || toolName === toolNames.webBrowser) {
-    return web ? invokeWebTool(web, invocation) : unknownTool(toolName);
-  }
-  if (isMachineTool(toolName)) {
-    return machines ? machines.invoke(invocation) : unknownTool(toolName);
-  }
-  return invokeRpcTool(dispatcher, invocation);
 }

@@ -1,7 +1,12 @@
 import { isPlainRecord, type JsonValue } from '@zorlen/core';
 import type { ToolFileSystem } from '@zorlen/filesystem';
 import { writeArtifactSet } from '../artifacts/write-artifact-set.ts';
-import { toolNames, type ToolInvocation, type ToolResult } from '../contract/index.ts';
+import {
+  agentToolNamed,
+  toolNames,
+  type ToolInvocation,
+  type ToolResult,
+} from '../contract/index.ts';
 import { previewOf } from './preview.ts';
 import { renderForReading } from './render-for-reading.ts';
 
@@ -9,14 +14,6 @@ type Invoke = (invocation: ToolInvocation) => Promise<ToolResult>;
 
 /** Characters of JSON, which are some 8,000 tokens. */
 const resultLimit = 32_000;
-
-const neverOffloaded: ReadonlySet<string> = new Set([
-  toolNames.readFile, // comes in pages already
-  // People are shown the texts, and the model only how many lines have changed.
-  toolNames.createFile,
-  toolNames.editFile,
-  toolNames.deleteFile,
-]);
 
 const image = /"data:image\//;
 
@@ -32,7 +29,7 @@ export function withResultOffload(
     const result = await invoke(invocation);
     const { toolCallId, toolName, signal, resultBudget } = invocation;
     const text = JSON.stringify(result.content);
-    if (result.isError || neverOffloaded.has(toolName) || image.test(text)) {
+    if (result.isError || isNeverOffloaded(toolName) || image.test(text)) {
       resultBudget?.charge(text.length);
       return result;
     }
@@ -59,6 +56,12 @@ export function withResultOffload(
     resultBudget?.charge(JSON.stringify(content).length);
     return { ...result, content };
   };
+}
+
+function isNeverOffloaded(toolName: string): boolean {
+  if (toolName === toolNames.readFile) return true; // comes in pages already
+  // People are shown the texts before and after, and the model only how many lines have changed.
+  return agentToolNamed(toolName)?.effect === 'file';
 }
 
 function shortened(content: JsonValue, path: string, characters: number): JsonValue {

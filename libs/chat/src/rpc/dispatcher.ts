@@ -1,4 +1,6 @@
 import type { ToolFileSystem } from '@zorlen/filesystem';
+import type { ToolEffect } from '../contract/agent-tool.ts';
+import { agentTools, type ToolProcedure } from '../contract/agent-tools.ts';
 import type { AgentToolRpc, InstallAnswer, InstallRequest, RpcAnswer } from '../contract/index.ts';
 import { refusal } from '../contract/refusals.ts';
 import type { SystemSkill } from '../skills/system-skill.ts';
@@ -126,21 +128,20 @@ const procedures = {
     if (!packages) return refusal('unknown', 'Packages cannot be installed here.');
     return (await packages.install(args as InstallRequest, context)) as unknown as RpcAnswer;
   },
-} satisfies Record<string, Procedure>;
+} satisfies Record<ToolProcedure | 'appendFile', Procedure>;
 
 export type RpcName = keyof typeof procedures;
+
+const savedEffects: readonly ToolEffect[] = ['file', 'design', 'views'];
 
 /**
  * Procedures that change the project: whoever has called one waits for its answer, to know whether the change landed.
  */
-export const mutatingRpcNames: ReadonlySet<string> = new Set<RpcName>([
-  'createFile',
+export const mutatingRpcNames: ReadonlySet<string> = new Set([
   'appendFile',
-  'editFile',
-  'deleteFile',
-  'applyParameterOperation',
-  'arrangeWorkbench',
-  'installPackages',
+  ...agentTools.flatMap(({ effect, procedure }) =>
+    procedure && savedEffects.includes(effect) ? procedure : [],
+  ),
 ]);
 
 export function createRpcDispatcher(clients: RpcClients): RpcDispatcher {

@@ -1,6 +1,6 @@
 import type { fundedCalls, ModelGatewayTransport } from '@zorlen/agent-host';
 import type { TurnEngine } from '@zorlen/agent-host/contract';
-import type { HostCredential, ShellClient, ToolRegistry } from '@zorlen/chat';
+import type { HostCredential, ShellClient, ToolNeed, ToolRegistry } from '@zorlen/chat';
 import { nativeKernelIds } from '@zorlen/desktop-runtime/offered-kernels';
 import type { RevocableView } from '@zorlen/revisions';
 import { machineToolsOf } from '../machines/agent-tools.ts';
@@ -67,9 +67,9 @@ async function loadAgent({
   const [
     { createAgentEngine, fundedCalls },
     {
+      agentTools,
       createHostWebResearchClient,
       getProviderFacingToolInputSchemas,
-      machineToolNames,
       readShippedSkills,
       shellHostDescription,
       shellInputSchema,
@@ -89,12 +89,15 @@ async function loadAgent({
     ...commands,
     inputSchema: shellInputSchema as unknown as ShellClient['inputSchema'],
   };
-  const absent = new Set<string>([
-    ...(project.history ? [] : [toolNames.history]),
-    ...(shell ? [] : [toolNames.shell]),
-    ...(machines ? [] : machineToolNames),
-    ...(nativeKernelIds.length > 0 ? [] : [toolNames.prepareKernel]),
-  ]);
+  const present: Readonly<Record<ToolNeed, boolean>> = {
+    history: project.history !== undefined,
+    shell: shell !== undefined,
+    web: true,
+    machines: machines !== undefined,
+    kernels: nativeKernelIds.length > 0,
+  };
+  const offered = agentTools.filter(({ needs }) => !needs || present[needs]);
+  const offeredNames = new Set(offered.map(({ name }) => name));
   const toolOptions = {
     ...project,
     prepareKernel,
@@ -108,7 +111,7 @@ async function loadAgent({
   const tools = createHostToolRegistry(toolOptions);
   const definitions = getProviderFacingToolInputSchemas({
     testingEnabled: true,
-    modelSupport: (name) => !absent.has(name),
+    modelSupport: (name) => offeredNames.has(name),
   });
   const { platform } = process;
   const kind = platform === 'win32' ? 'powershell' : 'posix';

@@ -23,9 +23,6 @@ interface RootedRegistry {
   readonly projectId: string | undefined;
 }
 
-/** Tools that run jobs of a project on a machine. A job bears its project's id. */
-const projectPrintTools: ReadonlySet<string> = new Set(['request_job']);
-
 /** The tools of a project's agents. Each call works in the folder of its run. */
 export function createHostToolRegistry(options: HostToolRegistryOptions): ToolRegistry & {
   /** Returns the skills that the agent can read where a run works. */
@@ -57,7 +54,8 @@ class HostToolRegistry {
     }
     const folder = checkouts.get(runId)?.cwd ?? workspaceRoot;
     if (!projectIdOf) return this.#rootedRegistry(folder, projectId).invoke(invocation);
-    if (!projectPrintTools.has(toolName)) {
+    // A job on a machine bears its project's id.
+    if (toolName !== toolNames.requestJob) {
       const tools = this.#rooted.get(folder)?.tools ?? this.#rootedRegistry(folder, undefined);
       return tools.invoke(invocation);
     }

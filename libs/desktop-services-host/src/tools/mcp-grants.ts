@@ -1,48 +1,19 @@
-import { cadToolNames, cadToolOf, type HostTool } from '@zorlen/cad-tool-server';
-import {
-  getProviderFacingToolInputSchemas,
-  machineToolNames,
-  toolNames,
-  type ProviderFacingTool,
-} from '@zorlen/chat/contract';
+// What outside agents may call.
 
-// What outside agents may call. They read and write files, run commands and search the web by tools of their own.
-
-const readingTools: ReadonlySet<string> = new Set([
-  toolNames.getParameters,
-  toolNames.history,
-  'list_machines',
-  'get_machine',
-  'get_print_profiles',
-  'check_job',
-  'capture_machine_still',
-]);
-
-const destructiveTools: ReadonlySet<string> = new Set(['machine_action', 'request_job']);
-
-const ownAnnotations: Readonly<Record<string, HostTool['tool']['annotations']>> = {
-  [toolNames.askQuestions]: { readOnlyHint: true, openWorldHint: false },
-  [toolNames.prepareKernel]: { readOnlyHint: false, destructiveHint: false, idempotentHint: true },
-};
-
-const hostToolNames: ReadonlySet<string> = new Set([
-  toolNames.getParameters,
-  toolNames.applyParameterOperation,
-  toolNames.arrangeWorkbench,
-  toolNames.askQuestions,
-  toolNames.history,
-  toolNames.installPackages,
-  toolNames.prepareKernel,
-  ...machineToolNames,
-]);
+import { annotationsOf, cadToolNames, cadToolOf, type HostTool } from '@zorlen/cad-tool-server';
+import { agentToolNamed, getProviderFacingToolInputSchemas } from '@zorlen/chat/contract';
 
 /** The tools that are offered beside those for models. */
 export function hostTools(): HostTool[] {
-  const offered = getProviderFacingToolInputSchemas().filter(({ toolName }) =>
-    hostToolNames.has(toolName),
-  );
-  return offered.map(hostToolOf);
+  return getProviderFacingToolInputSchemas().flatMap(({ toolName: name, description, schema }) => {
+    const tool = agentToolNamed(name)!;
+    if (!tool.isForOutsideAgents || isCadTool(name)) return [];
+    const annotations = annotationsOf(tool);
+    return { tool: { name, description, annotations }, inputSchema: schema };
+  });
 }
+
+const isCadTool = (name: string) => (cadToolNames as readonly string[]).includes(name);
 
 export function grantedTools(tools: readonly HostTool[]): string[] {
   return [...cadToolNames, ...tools.map(({ tool }) => tool.name)];
@@ -52,14 +23,3 @@ export function grantedTools(tools: readonly HostTool[]): string[] {
 export const toolsOfRpcs: ReadonlyMap<string, string> = new Map(
   cadToolNames.map((name) => [cadToolOf(name).rpcName, name]),
 );
-
-function hostToolOf({ toolName: name, description, schema }: ProviderFacingTool): HostTool {
-  const reads = readingTools.has(name);
-  const annotations = ownAnnotations[name] ?? {
-    readOnlyHint: reads,
-    destructiveHint: destructiveTools.has(name),
-    idempotentHint: reads || (name as string) === 'stop_machine',
-    openWorldHint: !reads,
-  };
-  return { tool: { name, description, annotations }, inputSchema: schema };
-}

@@ -144,7 +144,7 @@ test('only checks of the finished design tell whether a run succeeded', () => {
     output: { isError: false },
     check: { result, revision, requirements: [] },
   });
-  const classOf = (name: string) => (name === 'edit_file' ? 'edit' : 'read');
+  const effectOf = (name: string) => (name === 'edit_file' ? 'file' : 'none');
   for (const [tools, success] of [
     [[edit, check(5, 'passed')], 'verified'],
     [[edit, check(4, 'passed')], 'unknown'],
@@ -152,8 +152,8 @@ test('only checks of the finished design tell whether a run succeeded', () => {
     [[check(6, 'passed', [])], 'unknown'],
     [[{ ...edit, settledAt: undefined as never }, check(6, 'passed')], 'unknown'],
   ] as const) {
-    expect(assessedSuccess({ termination: 'completed', tools }, classOf).success).toBe(success);
-    expect(assessedSuccess({ termination: 'failed', tools }, classOf).success).toBe('unknown');
+    expect(assessedSuccess({ termination: 'completed', tools }, effectOf).success).toBe(success);
+    expect(assessedSuccess({ termination: 'failed', tools }, effectOf).success).toBe('unknown');
   }
 });
 

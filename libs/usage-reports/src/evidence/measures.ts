@@ -1,6 +1,7 @@
 // What a run amounts to, in numbers and ids that name nobody.
 
 import type { ObservedTurn } from '@zorlen/agent-host';
+import type { ToolEffect } from '@zorlen/chat/contract';
 import { canonicalEvidence, digestOf, type EvidenceSource } from './envelope.ts';
 
 type Tool = ObservedTurn['tools'][number];
@@ -90,24 +91,18 @@ export function turnMeasures(
   };
 }
 
-export type ToolClass = 'read' | 'edit' | 'command' | 'other';
-
-const changingClasses: readonly ToolClass[] = ['edit', 'command'];
-/** Tools that change something, but no shape. */
-const designNeutralTools: readonly string[] = ['update_todos', 'arrange_workbench'];
+/** The effects after which a model may have another shape. */
+const changingEffects: readonly ToolEffect[] = ['file', 'design', 'anything'];
 const checksAssessor = 'geometry-checks';
 
 /** Whether checks have shown that the design, as the run has left it, does what it should. */
 export function assessedSuccess(
   { termination, tools }: Pick<ObservedTurn, 'termination' | 'tools'>,
-  classOf: (toolName: string) => ToolClass,
+  effectOf: (toolName: string) => ToolEffect,
 ): { readonly success: 'verified' | 'failed' | 'unknown'; readonly assessment: string | null } {
   const unknown = { success: 'unknown', assessment: null } as const;
   if (termination !== 'completed') return unknown;
-  const changes = tools.filter(
-    ({ toolName }) =>
-      changingClasses.includes(classOf(toolName)) && !designNeutralTools.includes(toolName),
-  );
+  const changes = tools.filter(({ toolName }) => changingEffects.includes(effectOf(toolName)));
   const counts = ({ output, check, startedAt }: Tool) =>
     output !== undefined &&
     check !== undefined &&

@@ -1,5 +1,5 @@
 import type { ObservedTurn } from '@zorlen/agent-host';
-import { machineToolNames, toolNames } from '@zorlen/chat/contract';
+import { agentToolNamed, type ToolEffect } from '@zorlen/chat/contract';
 import {
   contentScales,
   rootContent,
@@ -24,7 +24,6 @@ import {
   runLabelsOf,
   turnMeasures,
   type RunContext,
-  type ToolClass,
 } from './measures.ts';
 import { evidenceLimits } from './retained-text.ts';
 
@@ -94,7 +93,7 @@ function plainEnvelope(
       tails: foreignTailsOf(run, context, [{ state: 'settled', source, lineage }]),
     },
     versions: { record: 1, application: release },
-    task: assessedSuccess(run, toolClassOf),
+    task: assessedSuccess(run, effectOf),
     clocks: { occurredAt: new Date(occurredAt).toISOString() },
     retention: { policyEpoch: grant.policyEpoch, protection: grant.protection },
     lineage,
@@ -127,7 +126,7 @@ export function factsOf(run: ObservedTurn, sources: readonly SourceFile[]): read
       lineage: [],
       fact: {
         kind: 'tool-call',
-        tool: classes.has(toolName) ? toolName : 'other',
+        tool: agentToolNamed(toolName)?.name ?? 'other',
         milliseconds: settledAt === undefined ? null : settledAt - startedAt,
         error: output?.isError ?? null,
         check: check?.result ?? null,
@@ -188,19 +187,7 @@ function waitsOf({ intervals }: ObservedTurn): Readonly<Record<string, number>> 
   return waits;
 }
 
-const classes: ReadonlyMap<string, ToolClass> = new Map([
-  ...[...Object.values(toolNames), ...machineToolNames].map((name) => [name, 'read'] as const),
-  [toolNames.createFile, 'edit'],
-  [toolNames.editFile, 'edit'],
-  [toolNames.deleteFile, 'edit'],
-  [toolNames.applyParameterOperation, 'edit'],
-  [toolNames.installPackages, 'edit'],
-  [toolNames.arrangeWorkbench, 'edit'],
-  [toolNames.updateTodos, 'edit'],
-  [toolNames.shell, 'command'],
-]);
-
-/** The class of a tool. Tools of other makers may do anything. */
-function toolClassOf(toolName: string): ToolClass {
-  return classes.get(toolName) ?? 'command';
+/** Tools of other makers may do anything. */
+function effectOf(toolName: string): ToolEffect {
+  return agentToolNamed(toolName)?.effect ?? 'anything';
 }

@@ -1,6 +1,6 @@
 // What the runs of a chat did, read from its log alone. Reports on agents are made of it.
 
-import { toolNames } from '@zorlen/chat/contract';
+import { agentToolNamed, toolNames } from '@zorlen/chat/contract';
 import { CodedError, isPlainRecord, type JsonValue } from '@zorlen/core';
 import { classifyLogRow } from '../contract/classify.ts';
 import { isClearedContent } from '../contract/cleared-results.ts';
@@ -291,12 +291,6 @@ function takeMessage(draft: Draft, message: ProviderMessage, row: ChatLogRow, at
   return true;
 }
 
-const fileChanges: ReadonlySet<string> = new Set([
-  toolNames.createFile,
-  toolNames.editFile,
-  toolNames.deleteFile,
-]);
-
 function takeOutput(draft: Draft, message: ToolOutputMessage, source: RowKey, at: number): void {
   const { toolCallId: call, toolName, content, isError = false } = message;
   const begun = { call, source, toolName, startedAt: at };
@@ -305,9 +299,10 @@ function takeOutput(draft: Draft, message: ToolOutputMessage, source: RowKey, at
   tool.output = { isError };
   const check = toolName === toolNames.testModel && !isError ? checkOf(content) : undefined;
   if (check) tool.check = check;
-  const { targetFile } = isPlainRecord(tool.arguments) ? tool.arguments : {};
-  const isChange = fileChanges.has(toolName) && !isError;
-  if (isChange && typeof targetFile === 'string') draft.changedPaths.add(targetFile);
+  const { effect, path: argument = '' } = agentToolNamed(toolName) ?? {};
+  if (effect !== 'file' || isError || !isPlainRecord(tool.arguments)) return;
+  const path = tool.arguments[argument];
+  if (typeof path === 'string') draft.changedPaths.add(path);
 }
 
 /** Holds what was said. Whether it is told is decided at the end. */

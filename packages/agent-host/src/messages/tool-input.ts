@@ -1,20 +1,5 @@
+import { agentToolNamed } from '@zorlen/chat/contract';
 import { getOwn, isJsonObject, setOwn, type JsonValue } from '@zorlen/core';
-
-/** The argument of each tool that names a path in the project. */
-const pathArguments: Readonly<Record<string, string>> = {
-  read_file: 'targetFile',
-  create_file: 'targetFile',
-  edit_file: 'targetFile',
-  delete_file: 'targetFile',
-  evaluate_model: 'targetFile',
-  screenshot: 'targetFile',
-  export_model: 'targetFile',
-  get_parameters: 'targetFile',
-  apply_parameter_operation: 'targetFile',
-  list_directory: 'path',
-  glob_search: 'path',
-  grep: 'path',
-};
 
 /** Brings the paths that a model wrote into the one form that the project uses. What can't be repaired stays. */
 export function normalizeToolInput(toolName: string, input: JsonValue): JsonValue {
@@ -25,7 +10,7 @@ export function normalizeToolInput(toolName: string, input: JsonValue): JsonValu
     const isRepaired = files.some((file, index) => file !== (folded.files as JsonValue[])[index]);
     return isRepaired ? { ...folded, files } : folded;
   }
-  const argument = getOwn(pathArguments, toolName);
+  const argument = agentToolNamed(toolName)?.path;
   const repaired = argument !== undefined && repairedPath(getOwn(folded, argument));
   return typeof repaired === 'string' ? { ...folded, [argument!]: repaired } : folded;
 }

@@ -35,17 +35,20 @@ test('an agent that runs in circles is told so, then stopped', async () => {
   for (const { reason } of nudges) expect(texts.join('\n')).toContain(reason);
 });
 
-test('calls whose results change, and calls after a change, are no circles', async () => {
+test.each([
+  ['edit_file', { targetFile: 'a', oldString: 'b' }, 'newString'],
+  ['shell', { reason: 'To widen it.' }, 'command'],
+])('calls whose results change, and calls after %s, are no circles', async (name, input, field) => {
   let seconds = 0;
   const agent = await openAgent({
     rules: [
       ({ messages }) => {
         const answers = messages.filter(({ role }) => role === 'assistant').length;
         if (answers === 30) return { text: 'Done.' };
-        const edit = { targetFile: 'a', oldString: `${answers - 1}`, newString: `${answers}` };
+        const change = { name, input: { ...input, [field]: `sed -i s/b/${answers}/ a` } };
         const build = { name: 'evaluate_model', input: { targetFile: 'a' } };
         const wait = { name: 'get_parameters', input: { targetFile: 'a' } };
-        return { calls: [[{ name: 'edit_file', input: edit }, build, wait][answers % 3]!] };
+        return { calls: [[change, build, wait][answers % 3]!] };
       },
     ],
     tools: {

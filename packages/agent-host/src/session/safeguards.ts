@@ -2,7 +2,7 @@
 
 import type { AgentMessage } from '@earendil-works/pi-agent-core';
 import type { ToolCall, ToolResultMessage } from '@earendil-works/pi-ai';
-import { isMachineTool, toolNames } from '@zorlen/chat/contract';
+import { agentToolNamed, isMachineTool, type ToolEffect } from '@zorlen/chat/contract';
 import { sha256Hex } from '@zorlen/core';
 import { resultDetailsOf } from '../messages/conversion.ts';
 import {
@@ -29,15 +29,8 @@ const EMPTY_SEARCHES = 6; // one after the other
 const FAILURES = 5; // of one file, or of the tests
 const ANSWERS_AFTER_NUDGE = 3; // that make the call again all the same
 
-/** Tools that change something. After one of these, the same call may well have another result. */
-const changingTools: ReadonlySet<string> = new Set([
-  toolNames.createFile,
-  toolNames.editFile,
-  toolNames.deleteFile,
-  toolNames.applyParameterOperation,
-  toolNames.installPackages,
-  toolNames.prepareKernel,
-]);
+/** After one of these, the same call may well have a new result. */
+const renewingEffects: readonly ToolEffect[] = ['file', 'design', 'views', 'kernels', 'anything'];
 
 /** Watches one attempt of a run. */
 export class Safeguards {
@@ -78,7 +71,8 @@ export class Safeguards {
     const { isError } = result;
     const value: unknown = resultDetailsOf(result)?.content;
     const signature = callSignatureOf(name, args, digestOf);
-    if (changingTools.has(name) && !isError && !this.#changes.has(signature)) {
+    const { effect = 'none' } = agentToolNamed(name) ?? {};
+    if (renewingEffects.includes(effect) && !isError && !this.#changes.has(signature)) {
       this.#changes.add(signature);
       this.#repeats.clear();
       this.#told.clear();

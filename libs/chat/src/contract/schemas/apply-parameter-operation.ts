@@ -33,4 +33,9 @@ export const applyParameterOperationTool = defineTool({
     'in the source when somebody wants other values of parameters that there are.',
   input: applyParameterOperationInputSchema,
   execution: 'sequential',
+  effect: 'design',
+  path: 'targetFile',
+  oldResults: 'kept',
+  isForOutsideAgents: true,
+  procedure: 'applyParameterOperation',
 });

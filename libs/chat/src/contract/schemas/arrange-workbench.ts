@@ -64,4 +64,8 @@ export const arrangeWorkbenchTool = defineTool({
     'Use it to show the person what you mean. screenshot can capture a saved view.',
   input: arrangeWorkbenchInputSchema,
   execution: 'sequential',
+  effect: 'views',
+  oldResults: 'kept',
+  isForOutsideAgents: true,
+  procedure: 'arrangeWorkbench',
 });

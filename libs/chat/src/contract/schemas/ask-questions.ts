@@ -29,4 +29,9 @@ export const askQuestionsTool = defineTool({
     'them work, and ask everything at once.',
   input: askQuestionsInputSchema,
   execution: 'sequential',
+  effect: 'none',
+  oldResults: 'kept',
+  isForOutsideAgents: true,
+  procedure: 'askQuestions',
+  takesCallId: true,
 });

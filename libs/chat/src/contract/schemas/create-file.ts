@@ -14,4 +14,9 @@ export const createFileTool = defineTool({
     'it, use edit_file.',
   input: createFileInputSchema,
   execution: 'sequential',
+  effect: 'file',
+  path: 'targetFile',
+  oldResults: 'kept',
+  isForOutsideAgents: false,
+  procedure: 'createFile',
 });

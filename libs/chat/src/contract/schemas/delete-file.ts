@@ -9,4 +9,9 @@ export const deleteFileTool = defineTool({
   description: 'Delete a file of the project, or an empty folder.',
   input: deleteFileInputSchema,
   execution: 'sequential',
+  effect: 'file',
+  path: 'targetFile',
+  oldResults: 'kept',
+  isForOutsideAgents: false,
+  procedure: 'deleteFile',
 });

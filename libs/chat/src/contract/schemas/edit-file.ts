@@ -30,4 +30,9 @@ export const editFileTool = defineTool({
     'Replace a piece of text in a file of the project. Read the file first, and quote the piece as it stands there.',
   input: editFileInputSchema,
   execution: 'sequential',
+  effect: 'file',
+  path: 'targetFile',
+  oldResults: 'kept',
+  isForOutsideAgents: false,
+  procedure: 'editFile',
 });

@@ -20,4 +20,9 @@ export const evaluateModelTool = defineTool({
     'issues also when the status is "ready".',
   input: evaluateModelInputSchema,
   execution: 'sequential',
+  effect: 'none',
+  path: 'targetFile',
+  oldResults: 'cleared',
+  isForOutsideAgents: true,
+  procedure: 'evaluateModel',
 });

@@ -28,4 +28,10 @@ export const exportModelTool = defineTool({
     'closed or how many solids they hold. Export when the person asks for files.',
   input: exportModelInputSchema,
   execution: 'sequential',
+  effect: 'artifacts',
+  path: 'targetFile',
+  oldResults: 'kept',
+  isForOutsideAgents: true,
+  procedure: 'exportModel',
+  takesCallId: true,
 });

@@ -11,4 +11,9 @@ export const getParametersTool = defineTool({
     'the groups of values that are saved.',
   input: getParametersInputSchema,
   execution: 'sequential',
+  effect: 'none',
+  path: 'targetFile',
+  oldResults: 'cleared',
+  isForOutsideAgents: true,
+  procedure: 'getParameters',
 });

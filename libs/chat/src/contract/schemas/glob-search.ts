@@ -20,4 +20,9 @@ export const globSearchTool = defineTool({
   description: 'Find files of the project by their names.',
   input: globSearchInputSchema,
   execution: 'parallel',
+  effect: 'none',
+  path: 'path',
+  oldResults: 'cleared',
+  isForOutsideAgents: false,
+  procedure: 'globSearch',
 });

@@ -33,4 +33,9 @@ export const grepTool = defineTool({
   description: 'Find lines in the text files of the project.',
   input: grepInputSchema,
   execution: 'parallel',
+  effect: 'none',
+  path: 'path',
+  oldResults: 'cleared',
+  isForOutsideAgents: false,
+  procedure: 'grep',
 });

@@ -23,4 +23,9 @@ export const historyTool = defineTool({
   description: 'Read the history of the project: where it stands, its revisions and what changed.',
   input: historyInputSchema,
   execution: 'parallel',
+  effect: 'none',
+  oldResults: 'cleared',
+  isForOutsideAgents: true,
+  procedure: 'readRevisions',
+  needs: 'history',
 });

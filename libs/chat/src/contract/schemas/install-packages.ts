@@ -21,4 +21,8 @@ export const installPackagesTool = defineTool({
     'for. Scripts of packages are not run.',
   input: installPackagesInputSchema,
   execution: 'sequential',
+  effect: 'design',
+  oldResults: 'kept',
+  isForOutsideAgents: true,
+  procedure: 'installPackages',
 });

@@ -10,4 +10,9 @@ export const listDirectoryTool = defineTool({
     'List the files and folders that lie directly in a folder of the project, with their sizes and numbers of lines.',
   input: listDirectoryInputSchema,
   execution: 'parallel',
+  effect: 'none',
+  path: 'path',
+  oldResults: 'cleared',
+  isForOutsideAgents: false,
+  procedure: 'listDirectory',
 });

@@ -16,6 +16,10 @@ export const listMachinesTool = defineTool({
   description: 'List the person’s printers, routers and other machines, and how each of them is.',
   input: z.object({}),
   execution: 'parallel',
+  effect: 'none',
+  oldResults: 'cleared',
+  isForOutsideAgents: true,
+  needs: 'machines',
 });
 
 export const getMachineInputSchema = z.object({ machineId });
@@ -26,6 +30,10 @@ export const getMachineTool = defineTool({
     'jobs.',
   input: getMachineInputSchema,
   execution: 'parallel',
+  effect: 'none',
+  oldResults: 'cleared',
+  isForOutsideAgents: true,
+  needs: 'machines',
 });
 
 export const machineActionInputSchema = z.object({
@@ -41,6 +49,10 @@ export const machineActionTool = defineTool({
     'changes something. An action that is said to be unknown may have been done: look before you repeat it.',
   input: machineActionInputSchema,
   execution: 'sequential',
+  effect: 'machine',
+  oldResults: 'kept',
+  isForOutsideAgents: true,
+  needs: 'machines',
 });
 
 export const stopMachineInputSchema = z.object({ machineId });
@@ -50,6 +62,11 @@ export const stopMachineTool = defineTool({
     'Stop a machine at once. It needs no approval; use it whenever something goes wrong.',
   input: stopMachineInputSchema,
   execution: 'parallel',
+  effect: 'machine',
+  isRepeatable: true,
+  oldResults: 'kept',
+  isForOutsideAgents: true,
+  needs: 'machines',
 });
 
 export const getPrintProfilesInputSchema = z.object({
@@ -73,6 +90,10 @@ export const getPrintProfilesTool = defineTool({
     'presets and settings of Bambu Studio where that slices.',
   input: getPrintProfilesInputSchema,
   execution: 'parallel',
+  effect: 'none',
+  oldResults: 'cleared',
+  isForOutsideAgents: true,
+  needs: 'machines',
 });
 
 const settingValue = z.union([z.number(), z.boolean(), z.string(), z.null()]);
@@ -116,6 +137,11 @@ export const requestJobTool = defineTool({
     'until the person accepts it in the Machines panel: tell them. Ask get_machine later how it went.',
   input: jobInputSchema,
   execution: 'sequential',
+  effect: 'machine',
+  path: 'targetFile',
+  oldResults: 'kept',
+  isForOutsideAgents: true,
+  needs: 'machines',
 });
 
 export const checkJobTool = defineTool({
@@ -125,6 +151,11 @@ export const checkJobTool = defineTool({
     'machine has against it.',
   input: jobInputSchema,
   execution: 'sequential',
+  effect: 'none',
+  path: 'targetFile',
+  oldResults: 'cleared',
+  isForOutsideAgents: true,
+  needs: 'machines',
 });
 
 export const captureMachineStillInputSchema = z.object({
@@ -135,4 +166,8 @@ export const captureMachineStillTool = defineTool({
   description: 'Take a picture with a machine’s own camera, to see how a print goes.',
   input: captureMachineStillInputSchema,
   execution: 'sequential',
+  effect: 'none',
+  oldResults: 'cleared',
+  isForOutsideAgents: true,
+  needs: 'machines',
 });

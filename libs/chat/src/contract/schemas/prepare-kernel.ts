@@ -8,4 +8,9 @@ export const prepareKernelTool = defineTool({
     'minutes. Evaluate the model again afterwards.',
   input: z.object({ kernel: z.string().min(1).describe('The name that the issue tells.') }),
   execution: 'sequential',
+  effect: 'kernels',
+  isRepeatable: true,
+  oldResults: 'kept',
+  isForOutsideAgents: true,
+  needs: 'kernels',
 });

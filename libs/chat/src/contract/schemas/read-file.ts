@@ -15,4 +15,9 @@ export const readFileTool = defineTool({
     'there are. Go on with offset and limit, or find the place with grep first.',
   input: readFileInputSchema,
   execution: 'parallel',
+  effect: 'none',
+  path: 'targetFile',
+  oldResults: 'cleared',
+  isForOutsideAgents: false,
+  procedure: 'readFile',
 });

@@ -61,4 +61,9 @@ export const screenshotTool = defineTool({
     'mechanism moved.',
   input: screenshotInputSchema,
   execution: 'sequential',
+  effect: 'none',
+  path: 'targetFile',
+  oldResults: 'cleared',
+  isForOutsideAgents: true,
+  procedure: 'captureImages',
 });

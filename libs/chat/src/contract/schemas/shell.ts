@@ -49,4 +49,8 @@ export const shellTool = defineTool({
     'make the same call again once they have answered.',
   input: shellInputSchema,
   execution: 'sequential',
+  effect: 'anything',
+  oldResults: 'cleared',
+  isForOutsideAgents: false,
+  needs: 'shell',
 });

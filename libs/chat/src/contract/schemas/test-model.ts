@@ -40,4 +40,8 @@ export const testModelTool = defineTool({
     'weaken a requirement to pass. Read the skill "geometric-tests" before you write tests.',
   input: testModelInputSchema,
   execution: 'sequential',
+  effect: 'none',
+  oldResults: 'cleared',
+  isForOutsideAgents: true,
+  procedure: 'runMetrovaTests',
 });

@@ -24,4 +24,8 @@ export const updateTodosTool = defineTool({
     'update it as soon as a step is done.',
   input: updateTodosInputSchema,
   execution: 'parallel',
+  effect: 'none',
+  oldResults: 'kept',
+  isForOutsideAgents: false,
+  procedure: 'updateTodos',
 });

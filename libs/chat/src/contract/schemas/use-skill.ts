@@ -12,4 +12,8 @@ export const useSkillTool = defineTool({
     'before you write in it. The answer may name further files, which read_file opens.',
   input: useSkillInputSchema,
   execution: 'parallel',
+  effect: 'none',
+  oldResults: 'kept',
+  isForOutsideAgents: false,
+  procedure: 'useSkill',
 });

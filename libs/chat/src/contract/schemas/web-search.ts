@@ -12,4 +12,8 @@ export const webSearchTool = defineTool({
     'right with web_browser before you rely on it.',
   input: webSearchInputSchema,
   execution: 'parallel',
+  effect: 'none',
+  oldResults: 'cleared',
+  isForOutsideAgents: false,
+  needs: 'web',
 });

@@ -1,22 +1,7 @@
 import type { ToolResultMessage } from '@earendil-works/pi-ai';
-import { toolNames } from '@zorlen/chat/contract';
+import { agentToolNamed } from '@zorlen/chat/contract';
 import { clearedToolResult, isClearedToolResult } from '../cleared-results.ts';
 import type { ShownMessage } from './shown-message.ts';
-
-/** The model can have these results again by calling once more. */
-const compactableTools: ReadonlySet<string> = new Set([
-  toolNames.readFile,
-  toolNames.listDirectory,
-  toolNames.globSearch,
-  toolNames.grep,
-  toolNames.evaluateModel,
-  toolNames.testModel,
-  toolNames.getParameters,
-  toolNames.history,
-  toolNames.shell,
-  toolNames.webSearch,
-  toolNames.webBrowser,
-]);
 
 const recentToolResultsToKeep = 12;
 
@@ -34,7 +19,8 @@ export function clearOldToolResults(
     const { message } = shown;
     if (message.role !== 'toolResult' || isClearedToolResult(message)) return false;
     const holdsImage = message.content.some(({ type }) => type === 'image');
-    return forced.has(shown) || (compactableTools.has(message.toolName) && !holdsImage);
+    const isCompactable = agentToolNamed(message.toolName)?.oldResults === 'cleared' && !holdsImage;
+    return forced.has(shown) || isCompactable;
   });
   const old = candidates.filter((shown) => !forced.has(shown)).slice(0, -recentToolResultsToKeep);
   const selected = new Set([...old, ...candidates.filter((shown) => forced.has(shown))]);
