@@ -71,7 +71,7 @@ beforeAll(async () => {
   });
   port.start();
   view.show(channel.port1);
-  await view.load(`${originOf(server)}/`);
+  await loadAndPoint(`${originOf(server)}/`);
 });
 afterAll(async () => {
   await browser.close();
@@ -86,6 +86,26 @@ const click = (x: number, y: number) => {
   tell({ ...mouse, event: 'move', buttons: 0 });
   tell({ ...mouse, event: 'down', buttons: 1 });
   tell({ ...mouse, event: 'up', buttons: 0 });
+};
+/** Loads a page, and waits until it takes the pointer: what comes before it was first drawn is lost. */
+const loadAndPoint = async (url: string) => {
+  await view.load(url);
+  const { length } = seen('cursor');
+  let x = 10;
+  await eventually(() => {
+    x = 21 - x; // a move to the same place is none
+    tell({
+      type: 'mouse',
+      event: 'move',
+      x,
+      y: 290,
+      button: 'none',
+      buttons: 0,
+      clickCount: 0,
+      ...noKeys,
+    });
+    expect(seen('cursor').length).toBeGreaterThan(length);
+  });
 };
 const press = (key: string, code: string, keyCode: number, modifiers = {}) => {
   const press = { type: 'key', key, code, keyCode, location: 0, repeat: false } as const;
@@ -113,7 +133,7 @@ test('the last picture is of the page as it stays, however fast it has changed',
       document.body.textContent = ++steps % 12 ? 'many words '.repeat(300) : '';
       if (steps % 12) requestAnimationFrame(step);
     });</script>`;
-  await view.load(`data:text/html,${encodeURIComponent(moving)}`);
+  await loadAndPoint(`data:text/html,${encodeURIComponent(moving)}`);
   await eventually(() => expect(view.place.title).toBe('Moving'));
   const lastBytes = () => seen('frame').at(-1)!.jpeg.length;
   await eventually(() => expect(lastBytes()).toBeLessThan(10_000));
@@ -123,10 +143,7 @@ test('the last picture is of the page as it stays, however fast it has changed',
     await eventually(() => expect(seen('frame').length).toBeGreaterThan(frames));
     await eventually(() => expect(lastBytes()).toBeLessThan(10_000));
   }
-  await view.load(`${originOf(server)}/`);
-  await eventually(() =>
-    expect(view.place).toMatchObject({ title: 'Data sheet', isLoading: false }),
-  );
+  await loadAndPoint(`${originOf(server)}/`);
 });
 
 test('typed, composed and pasted text arrives, and can be copied', async () => {
