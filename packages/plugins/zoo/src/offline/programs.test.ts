@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { startPrograms } from '../fixtures/start-programs.ts';
+import { startPrograms, type MeasuredSolid } from '../fixtures/start-programs.ts';
 
-const { heap, run } = await startPrograms();
+const { heap, run, meshedVolumes } = await startPrograms();
 
 const rectangle = `startSketchOn(XY)
   |> startProfile(at = [0, 0])
@@ -170,6 +170,20 @@ test.for<[what: string, source: string, volume: number, box?: number[][]]>([
       [30, 10, 7.5],
     ],
   ],
+  [
+    'a chamfer on a stretched body',
+    `${body} |> scale(x = 2) |> chamfer(length = 1, tags = [front])`,
+    4000 - 20,
+  ],
+  [
+    'a chamfer on a stretched copy',
+    `fn stretch(@i) { return { scale = [2, 1, 1] } }
+    original = ${body.replace('body = ', '')}
+    copy = patternTransform(original, instances = 2, transform = stretch)[1]
+    delete(original)
+    chamfer(copy, length = 1, tags = [front])`,
+    4000 - 20,
+  ],
   ['a body that a scale has mirrored', `${body} |> scale(x = -1)`, 2000],
   [
     'a pin on a stretched body',
@@ -202,6 +216,131 @@ test.for<[what: string, source: string, volume: number, box?: number[][]]>([
   expect(solids).toMatchObject([
     { volume: expect.closeTo(volume), isSound: true, ...(box && { box }) },
   ]);
+});
+
+/** In which direction each side of a block looks, and where its middle lies in a sketch on it. */
+const sides = [
+  { outward: [0, -1, 0], middle: [10, 5] },
+  { outward: [1, 0, 0], middle: [5, 5] },
+  { outward: [0, 1, 0], middle: [-10, 5] },
+  { outward: [-1, 0, 0], middle: [-5, 5] },
+  { outward: [0, 0, -1], middle: [-10, 5] },
+  { outward: [0, 0, 1], middle: [10, 5] },
+];
+type Side = (typeof sides)[number] & { readonly face: string };
+/** Sides by their names in the same order. Whatever turns or scales the block about itself, its middle stays. */
+const sidesOf = (...faces: string[]) =>
+  faces.map((face, index): Side => ({ face, ...sides[index]! }));
+const unturned = sidesOf('front', 'right', 'back', 'left', 'START', 'END');
+
+test.for<[what: string, source: string, sides: readonly Side[]]>([
+  ['an extrusion', body, unturned],
+  [
+    'a loft',
+    `body = loft([${rectangle}, startSketchOn(offsetPlane(XY, offset = 10))
+      |> startProfile(at = [0, 0])
+      |> line(end = [20, 0])
+      |> line(end = [0, 10])
+      |> line(end = [-20, 0])
+      |> close()])`,
+    unturned,
+  ],
+  [
+    'a quarter of a revolution',
+    `body = revolve(startSketchOn(XZ)
+      |> startProfile(at = [5, 0])
+      |> line(end = [4, 0], tag = $bottom)
+      |> line(end = [0, 10])
+      |> line(end = [-4, 0], tag = $top)
+      |> close(), axis = Y, angle = 90)`,
+    [
+      { face: 'START', outward: [0, -1, 0], middle: [7, 5] },
+      { face: 'END', outward: [-1, 0, 0], middle: [-7, 5] },
+      { face: 'bottom', outward: [0, 0, -1], middle: [-5, 5] },
+      { face: 'top', outward: [0, 0, 1], middle: [5, 5] },
+    ],
+  ],
+  [
+    'a sweep round a bend',
+    `path = startSketchOn(XZ)
+      |> startProfile(at = [0, 0])
+      |> line(end = [0, 10])
+      |> tangentialArc(angle = -90, radius = 10)
+    body = startSketchOn(XY)
+      |> startProfile(at = [0, 0])
+      |> line(end = [4, 0], tag = $front)
+      |> line(end = [0, 4])
+      |> line(end = [-4, 0], tag = $back)
+      |> close(tag = $left)
+      |> sweep(path = path)`,
+    [
+      { face: 'START', outward: [0, 0, -1], middle: [-2, 2] },
+      { face: 'END', outward: [1, 0, 0], middle: [2, 18] },
+      { face: 'front', outward: [0, -1, 0], middle: [2, 5] },
+      { face: 'back', outward: [0, 1, 0], middle: [-2, 5] },
+      { face: 'left', outward: [-1, 0, 0], middle: [-2, 5] },
+    ],
+  ],
+  [
+    'a body that was turned',
+    `${body} |> rotate(yaw = 90)`,
+    sidesOf('left', 'front', 'right', 'back', 'START', 'END'),
+  ],
+  [
+    'a mirrored body',
+    `original = ${body.replace('body = ', '')}
+    body = mirror3d(original, across = offsetPlane(YZ, offset = 10))[0]
+    delete(original)`,
+    sidesOf('front', 'left', 'back', 'right', 'START', 'END'),
+  ],
+  ['a scaled body', `${body} |> scale(factor = 2)`, unturned],
+  [
+    'a body that was stretched and mirrored',
+    `${body} |> scale(x = -2, z = 1.5)`,
+    sidesOf('front', 'left', 'back', 'right', 'START', 'END'),
+  ],
+  [
+    'a stretched cylinder',
+    `body = extrude(circle(startSketchOn(XY), center = [10, 5], radius = 4), length = 10)
+      |> scale(x = 2)`,
+    unturned.slice(-2),
+  ],
+])('pins and pockets are made in the faces of %s', async ([, source, faces]) => {
+  const [
+    {
+      box: [min, max],
+    },
+  ] = (await run(source)) as [MeasuredSolid];
+  const [volume] = meshedVolumes();
+  for (const { face, outward, middle } of faces) {
+    const square = `polygon(startSketchOn(body, face = ${face}), radius = 1, numSides = 4, center = [${middle}])`;
+    const pin = await run(`${source}\nextrude(${square}, length = 3)`);
+    const grown = [
+      min.map((least, axis) => least + Math.min(0, 3 * outward[axis]!)),
+      max.map((most, axis) => most + Math.max(0, 3 * outward[axis]!)),
+    ];
+    expect(pin, face).toMatchObject([{ box: grown, pieceCount: 1, isSound: true }]);
+    expect(meshedVolumes(), face).toEqual([expect.closeTo(volume! + 6, 1)]);
+
+    const pocket = await run(`${source}\nextrude(${square}, length = -3)`);
+    expect(pocket, face).toMatchObject([{ box: [min, max], pieceCount: 1, isSound: true }]);
+    expect(meshedVolumes(), face).toEqual([expect.closeTo(volume! - 6, 1)]);
+  }
+});
+
+test('a stretched ring is whole', async () => {
+  const ring = 'revolve(circle(startSketchOn(XZ), center = [5, 0], radius = 2), axis = Y)';
+  expect(await run(`${ring} |> scale(x = 2)`)).toMatchObject([{ isSound: true }]);
+  expect(meshedVolumes()).toEqual([expect.closeTo(2 * Math.PI * 5 * Math.PI * 4 * 2, 0)]);
+});
+
+test('a surface that was sketched on a face is a body of its own', async () => {
+  const solids = await run(`${body}
+    startSketchOn(body, face = top)
+      |> startProfile(at = [5, 5])
+      |> line(end = [5, 0])
+      |> extrude(length = 3, bodyType = SURFACE)`);
+  expect(solids).toMatchObject([{ volume: 2000 }, { faceCount: 1 }]);
 });
 
 const bolt = `extrude(circle(startSketchOn(XY), center = [10, 0], radius = 1), length = 1)`;
@@ -306,6 +445,28 @@ test.for<[what: string, source: string, message: string]>([
     'a pattern of 100,000 bodies',
     `patternLinear3d(${post(0, 0, 1)}, instances = 100000, distance = 5, axis = X)`,
     'at most 20000 copies',
+  ],
+  [
+    'a sketch on the chamfer of another body',
+    `${body}
+    chamfer(body, length = 1, tags = [front], tag = $slope)
+    startSketchOn(body, face = slope) |> circle(center = [10, 5], radius = 1)`,
+    'no such face',
+  ],
+  [
+    'a sketch on the start of a whole ring',
+    `ring = revolve(${onAxis(5)}, axis = Y)
+    startSketchOn(ring, face = START) |> circle(center = [6, 1], radius = 1)`,
+    'Expected a start face',
+  ],
+  [
+    'a pipe that is thicker than its bend',
+    `path = startSketchOn(XZ)
+      |> startProfile(at = [0, 0])
+      |> line(end = [0, 10])
+      |> tangentialArc(angle = -90, radius = 3)
+    sweep(${disc(4)}, path = path)`,
+    'beyond the centre of a bend',
   ],
   ['an endless recursion', 'fn f(@x) { return f(x) }\nf(1)', 'Call depth limit'],
 ])('%s is refused', async ([, source, message]) => {

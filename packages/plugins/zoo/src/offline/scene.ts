@@ -19,6 +19,7 @@ export class OfflineScene {
   add(entity: OfflineEntity): void {
     this.aliases.delete(entity.id);
     this.entities.set(entity.id, entity);
+    if (entity.kind === 'solid') this.claim(entity);
   }
 
   remove(id: string): void {
@@ -73,7 +74,7 @@ export class OfflineScene {
     return this.solids().find(({ faces, edges }) => faces.has(id) || edges.has(id));
   }
 
-  /** Has to be told when an operation has given a solid another shape. */
+  /** Has to be told when an operation has given a solid of the scene another shape. */
   claim(solid: SolidEntity): void {
     this.onClaim(solid);
   }

@@ -42,11 +42,13 @@ export async function startShapeScaler(): Promise<ShapeScaler> {
     oc.BRepTools.Read_2(shape, source, builder, range);
     const operation = new oc.BRepBuilderAPI_GTransform_2(shape, map, true);
     const scaled = operation.Shape();
-    const fixer = new oc.ShapeFix_Shape_2(scaled); // seams of what was round may be out of place
-    fixer.Perform(range);
+    const check = new oc.BRepCheck_Analyzer(scaled, true, false);
+    const fixer = new oc.ShapeFix_Shape_2(scaled);
+    // Seams of what was round may be out of place. Those that aren't, the repair can break.
+    if (!check.IsValid_2()) fixer.Perform(range);
     const fixed = fixer.Shape();
     oc.BRepTools.Write_3(fixed, target, range);
-    for (const object of [map, shape, operation, scaled, fixer, fixed]) object.delete();
+    for (const object of [map, shape, operation, scaled, check, fixer, fixed]) object.delete();
     return oc.FS.readFile(target, { encoding: 'utf8' });
   };
 }

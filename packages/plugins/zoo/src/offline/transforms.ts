@@ -21,10 +21,9 @@ import {
 } from './frames.ts';
 import type { OpenCascadeInstance, Shape, Transformation } from './native-types.ts';
 import { moved, toPlace, typed } from './native-values.ts';
+import { imagesWithin } from './scaled-images.ts';
 import type { ShapeScaler } from './shape-scaler.ts';
 import { minus, plus } from './sketch/planar-geometry.ts';
-import { exploredShapes } from './subshapes.ts';
-import { ShapeMap } from './shape-map.ts';
 
 /** What is done to all points, frames and shapes of an entity alike. */
 export interface EntityChange {
@@ -114,7 +113,7 @@ export function scalingAlong(
       const result = typed(oc, oc.BRepToolsWrapper.Read(text)) as typeof shape;
       // Curves on surfaces, once scaled, run at another pace than those in space.
       oc.BRepLib.SameParameter(result, 1e-6, true);
-      return { shape: result, imageOf: imagesWithin(oc, shape, result) };
+      return { shape: result, imageOf: imagesWithin(oc, shape, result, point) };
     },
   };
 }
@@ -145,24 +144,6 @@ export const noChange: EntityChange = {
   frame: (frame) => frame,
   shape: (shape) => ({ shape, imageOf: (part) => part }),
 };
-
-/** Finds the subshapes of a shape in another one that is built alike. */
-function imagesWithin(
-  oc: OpenCascadeInstance,
-  original: Shape,
-  copy: Shape,
-): <Part extends Shape>(part: Part) => Part | undefined {
-  const images = new ShapeMap<Shape, Shape>(oc);
-  for (const kind of ['TopAbs_FACE', 'TopAbs_EDGE'] as const) {
-    const parts = exploredShapes(oc, original, kind);
-    const counterparts = exploredShapes(oc, copy, kind);
-    if (parts.length !== counterparts.length) continue; // a seam was mended
-    for (const [index, part] of parts.entries()) {
-      images.getOrInsertComputed(part, () => counterparts[index]!);
-    }
-  }
-  return (part) => images.get(part) as typeof part | undefined;
-}
 
 /** Gives the id that a copy knows a child by: a segment, a curve, a face or an edge. */
 export type RenameChild = (id: string) => string;

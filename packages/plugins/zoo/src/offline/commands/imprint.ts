@@ -43,7 +43,6 @@ function imprint(
     for (const [index, body] of bodies.entries()) {
       rebaseSolid(oc, body, pieces[index]!, history);
       scene.add(body);
-      scene.claim(body);
       if (index > 0) extraIds.push(body.id);
     }
   } else {

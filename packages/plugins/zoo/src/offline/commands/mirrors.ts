@@ -42,7 +42,6 @@ export function mirrorCommands(engine: OfflineEngine): CommandHandlers {
         const copy = transformEntity(scene.get(id), copyId, change, freshIds(engine));
         if (copy.kind === 'solid') copy.shape = orientOutward(oc, copy.shape);
         scene.add(copy);
-        if (copy.kind === 'solid') scene.claim(copy);
         return { object_id: copyId, faces: [], edges: [] };
       });
       return { entity_face_edge_ids: copies };

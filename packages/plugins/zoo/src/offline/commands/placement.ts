@@ -20,7 +20,7 @@ export function placementCommands(engine: OfflineEngine): CommandHandlers {
       for (const transform of transforms) {
         const entity = scene.get(id);
         const change = changeOf(engine, placementSteps(engine, entity, transform));
-        scene.entities.set(entity.id, transformEntity(entity, entity.id, change));
+        scene.add(transformEntity(entity, entity.id, change));
       }
     },
   };

@@ -1,6 +1,7 @@
 import { cross, normalize } from '@zorlen/kinematics/vectors';
 import type { OfflineEngine, SketchTarget } from '../engine.ts';
 import { sketchFrameOf, type IdTable, type PathEntity, type RegionEntity } from '../entities.ts';
+import { badRequest } from '../errors.ts';
 import { frameFromNormal, globalFrame, toVector } from '../frames.ts';
 import { faceFrame, requireFace } from '../lookups.ts';
 import type { Edge, Face } from '../native-types.ts';
@@ -104,9 +105,13 @@ function sketchTargetOf(
     const frame = faceFrame(engine, owner, entityId, face);
     return { frame, entityId, onFace: { solidId: owner.id, faceId: entityId } };
   }
-  const frame = normal ? frameFromNormal([0, 0, 0], toVector(normal)) : globalFrame;
-  return { frame, entityId };
+  if (!normal) throw badRequest(noSuchFace);
+  return { frame: frameFromNormal([0, 0, 0], toVector(normal)), entityId };
 }
+
+// The library sends a chamfer only when its result is used.
+const noSuchFace =
+  'The body has no such face. The face of a chamfer is on the body that "chamfer" returns: sketch on that one.';
 
 /** Makes an enclosed face an entity of its own. Tells from which segment each of its curves came. */
 function addRegion(

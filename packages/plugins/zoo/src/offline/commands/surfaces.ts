@@ -91,5 +91,4 @@ function join(engine: OfflineEngine, id: string, ids: readonly string[], toleran
     scene.alias(body.id, id);
   }
   scene.add(joined);
-  scene.claim(joined);
 }

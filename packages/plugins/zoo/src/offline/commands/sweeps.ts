@@ -19,6 +19,7 @@ import { toRadians } from '../sketch/draw-segment.ts';
 import { chordOf, edgePoint, isReversed } from '../sketch/segments.ts';
 import { isClosedChain } from '../sketch/wires.ts';
 import { subShapes } from '../subshapes.ts';
+import { refuseTightBends } from '../sweeps/bends.ts';
 import { leanSides } from '../sweeps/draft.ts';
 import { extrudeProfile, type Extent } from '../sweeps/extrude.ts';
 import { loftProfiles } from '../sweeps/loft.ts';
@@ -53,16 +54,14 @@ export function sweepCommands(engine: OfflineEngine): CommandHandlers {
         throw badRequest("An extrusion to both sides can't have a draft angle.");
       }
       const result = angle === 0 ? straight : leanSides(oc, straight, profile.frame, angle);
-      const merge = command.extrude_method !== 'new';
-      commitSweep(engine, profile, result, { merge, cut: command.distance < 0 });
+      commitSweep(engine, profile, result, modeOf(profile, command, command.distance));
     },
     extrude_to_reference(id, command) {
       const profile = commandProfile(engine, id, command);
       const length = lengthToReference(engine, profile, command.reference);
       const extent = { offset: 0, length };
       const result = extrudeProfile(oc, profile, profile.frame.z, extent, command.faces, mint);
-      const merge = command.extrude_method !== 'new';
-      commitSweep(engine, profile, result, { merge, cut: length < 0 });
+      commitSweep(engine, profile, result, modeOf(profile, command, length));
     },
     twist_extrude(_id, command) {
       const profile = profileOf(engine, command.target);
@@ -92,6 +91,7 @@ export function sweepCommands(engine: OfflineEngine): CommandHandlers {
       const path = scene.get(command.trajectory);
       const spine = spineOf(oc, path);
       const placed = placeOnPath(oc, profile, spine, command);
+      if (path.kind === 'path') refuseTightBends(oc, placed, spine, path.frame.z);
       const binormal = path.kind === 'curve' ? path.axis : undefined;
       commitSweep(engine, profile, sweepProfile(oc, placed, spine, mint, binormal), separately);
       path.hidden = true;
@@ -124,6 +124,15 @@ export function sweepCommands(engine: OfflineEngine): CommandHandlers {
 
 /** Makes a body of its own, whatever the profile was sketched on. */
 const separately: CommitMode = { merge: false, cut: false };
+
+/** An extrusion becomes a part of the solid that it was sketched on, but a surface can't. */
+function modeOf(
+  { faces }: OfflineProfile,
+  { extrude_method: method }: Pick<Command<'extrude'>, 'extrude_method'>,
+  length: number,
+): CommitMode {
+  return { merge: method !== 'new' && faces.length > 0, cut: length < 0 };
+}
 
 /** An edge that is swept by itself, so that there is no side on which the sweep would begin. */
 function isEdgeProfile({ faces, curves, sourceId }: OfflineProfile): boolean {

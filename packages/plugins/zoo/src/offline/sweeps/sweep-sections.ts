@@ -25,7 +25,11 @@ export function sweepSections(
   ids: Pick<SweptFaces, 'preset' | 'mint'>,
 ): SweepResult {
   const makers = sectionsOf(oc, profile).map(sweep);
-  const [first] = makers;
+  const [body, ...others] = makers.map((maker) => maker.Shape()) as [Shape, ...Shape[]];
+  const faces = new ShapeIndex(oc, body, ['TopAbs_FACE']);
+  // What returns to its start, such as a ring, has no caps.
+  const capOf = (shape: Shape) => (faces.has(shape) ? shape : undefined);
+  const [first] = makers as [SectionMaker];
   const recorded = recordSweep(oc, {
     ...ids,
     profile,
@@ -34,10 +38,9 @@ export function sweepSections(
         .values()
         .map((maker) => generatedFaceOf(oc, maker, edge))
         .find((face) => face !== undefined),
-    startCap: first?.FirstShape(),
-    endCap: first?.LastShape(),
+    startCap: capOf(first.FirstShape()),
+    endCap: capOf(first.LastShape()),
   });
-  const [body, ...others] = makers.map((maker) => maker.Shape()) as [Shape, ...Shape[]];
   if (others.length === 0) return { ...recorded, shape: body };
   if (!haveCommonEdges(oc, profile.faces)) {
     return { ...recorded, shape: makeCompound(oc, [body, ...others]) };

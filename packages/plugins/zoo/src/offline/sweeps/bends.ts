@@ -1,0 +1,72 @@
+import { cross, dot, normalize, type Vector } from '@zorlen/kinematics/vectors';
+import type { OfflineProfile } from '../entities.ts';
+import { badRequest } from '../errors.ts';
+import { helpersFor } from '../native-helpers.ts';
+import type { Edge, OpenCascadeInstance, Wire } from '../native-types.ts';
+import {
+  makeCompound,
+  moved,
+  readCoordinates,
+  toDirection,
+  toPlace,
+  toPoint,
+  type Axis,
+} from '../native-values.ts';
+import { isReversed, walkedStart } from '../sketch/segments.ts';
+import { walkWire } from '../topology/walks.ts';
+
+const TOLERANCE = 1e-6;
+
+/**
+ * Refuses a profile that reaches beyond the centre of a bend of its flat path: there, the body would run backwards
+ * through itself.
+ */
+export function refuseTightBends(
+  oc: OpenCascadeInstance,
+  profile: OfflineProfile,
+  spine: Wire,
+  normal: Vector,
+): void {
+  if (profile.faces.length === 0) return;
+  const edges = walkWire(oc, spine);
+  const { point: origin, tangent } = walkedStart(oc, edges[0]!);
+  // On its way, the profile keeps its distance from the path to either side.
+  const sides = reachAlong(oc, profile, { origin, direction: normalize(cross(normal, tangent)) });
+  for (const edge of edges) {
+    for (const curvature of curvaturesOf(oc, edge, normal)) {
+      if (sides.every((side) => side * curvature <= 1 + TOLERANCE)) continue;
+      throw badRequest(
+        `The profile reaches beyond the centre of a bend of its path, which has a radius of ${Number(Math.abs(1 / curvature).toPrecision(3))} mm. Make the bend wider or the profile smaller.`,
+      );
+    }
+  }
+}
+
+/** Between which distances from the axis's origin the profile lies, as seen along the axis. */
+function reachAlong(
+  oc: OpenCascadeInstance,
+  { faces }: OfflineProfile,
+  { origin, direction }: Axis,
+): readonly number[] {
+  const toAxes = new oc.gp_Trsf();
+  toAxes.SetTransformation(new oc.gp_Ax3(toPoint(oc, origin), toDirection(oc, direction)));
+  const { min, max } = helpersFor(oc).bounds(
+    moved(oc, makeCompound(oc, faces), toPlace(oc, toAxes)),
+  )!;
+  return [min[2], max[2]];
+}
+
+const SAMPLES = 16;
+
+/** One over the radius, at places along the edge. It is positive where the edge bends to the left as it is walked. */
+function curvaturesOf(oc: OpenCascadeInstance, edge: Edge, normal: Vector): number[] {
+  const curve = new oc.BRepAdaptor_Curve(edge);
+  const [first, last] = [curve.FirstParameter(), curve.LastParameter()];
+  const [point, speed, change] = [new oc.gp_Pnt(), new oc.gp_Vec(), new oc.gp_Vec()];
+  return Array.from({ length: SAMPLES }, (_, index) => {
+    curve.D2(first + ((last - first) * index) / (SAMPLES - 1), point, speed, change);
+    const velocity = readCoordinates(speed);
+    const turn = dot(normal, cross(velocity, readCoordinates(change)));
+    return (turn / Math.hypot(...velocity) ** 3) * (isReversed(edge) ? -1 : 1);
+  });
+}
