@@ -21,16 +21,14 @@ import {
   type SentMessage,
   type ToolOutputMessage,
 } from '@zorlen/agent-host/contract';
-import { codeOf, onAbort, randomUuid, type JsonValue } from '@zorlen/core';
-import type { agentProtocol } from '@zorlen/desktop-services-host/agent-channel';
-import type { ChannelClient } from '@zorlen/rpc';
+import { codeOf, randomUuid, type JsonValue } from '@zorlen/core';
+import type { AgentChannel } from '../project/agent-channel.ts';
+import { followService } from '../project/follow-service.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { Scope } from '../scope.ts';
 import type { GivenFile } from './attachments.tsx';
 import { liveAnswerAfter, type LiveAnswer } from './live-answer.ts';
 import { isWholeAnswer, Transcript, type AgentSession, type Entry } from './transcript.ts';
-
-export type AgentChannel = ChannelClient<typeof agentProtocol>;
 
 /** Who answers: a model of Qiv's own agent, or an agent of another maker. */
 export type Answerer = ModelSelection | OutsideAgentConfiguration['agent'];
@@ -54,7 +52,6 @@ export interface WaitingWords {
 
 const ROWS_AT_ONCE = 500;
 const BYTES_AT_ONCE = 1024 * 1024;
-const RETRY_MILLISECONDS = 1000;
 const MOST_ATTEMPTS = 3; // services that end over a command each time aren't asked for ever
 
 /** One chat: it is read as its log grows, and its runs begin, stop and go on from here. */
@@ -195,7 +192,14 @@ export class Chat {
   #beginToFollow(): void {
     if (this.#isFollowed) return;
     this.#isFollowed = true;
-    void this.#follow();
+    const { signal } = this.#scope;
+    const tell = (error: unknown) => {
+      // When the services end, they are back soon.
+      if (codeOf(error) !== 'CHANNEL_CLOSED') this.problem.value = reasonOf(error);
+    };
+    void followService(signal, () => this.#follow(signal), tell);
+    // Whoever falls behind is dropped, and finds in the log what was missed.
+    void followService(signal, () => this.#hear(signal));
   }
 
   async #start(
@@ -261,21 +265,11 @@ export class Chat {
     return { commandId, generation: 0, status: 'refused', effect: 'unknown', message };
   }
 
-  async #follow(): Promise<void> {
-    while (!this.#scope.isClosed) {
-      const visit = this.#scope.open();
-      let isOtherLog = false;
-      try {
-        const channel = await this.#connect();
-        void this.#hear(channel, visit.signal);
-        isOtherLog = (await this.#read(channel, visit.signal)) === 'other log';
-      } catch (error) {
-        // When the services end, they are back soon.
-        if (codeOf(error) !== 'CHANNEL_CLOSED') this.problem.value = reasonOf(error);
-      }
-      visit.close();
-      if (!isOtherLog) await pause(RETRY_MILLISECONDS, this.#scope.signal);
-    }
+  async #follow(signal: AbortSignal): Promise<void> {
+    const channel = await this.#connect();
+    let end: 'other log' | 'ended';
+    do end = await this.#read(channel, signal);
+    while (end === 'other log');
   }
 
   /** Reads the log from where it was left, and follows it until the services end. */
@@ -340,16 +334,10 @@ export class Chat {
     return (details as AttachDetails | undefined)?.takeover ? attemptOf(this.#folded) : undefined;
   }
 
-  async #hear(channel: AgentChannel, signal: AbortSignal): Promise<void> {
-    while (!signal.aborted) {
-      try {
-        const events = channel.listen('liveEvents', { chatId: this.id }, { signal });
-        for await (const event of events) this.#takeLive(event);
-      } catch {
-        // Whoever falls behind is dropped, and finds in the log what was missed.
-      }
-      await pause(RETRY_MILLISECONDS, signal);
-    }
+  async #hear(signal: AbortSignal): Promise<void> {
+    const channel = await this.#connect();
+    const events = channel.listen('liveEvents', { chatId: this.id }, { signal });
+    for await (const event of events) this.#takeLive(event);
   }
 
   #takeLive(event: LiveEvent): void {
@@ -397,14 +385,4 @@ function attemptOf(ledger: ChatLedger): string {
 /** Why a command had no effect. */
 function problemOf({ status, message }: CommandAnswer): string | undefined {
   return status === 'refused' ? reasonOf(message) : undefined;
-}
-
-function pause(milliseconds: number, signal: AbortSignal): Promise<void> {
-  return new Promise((resolve) => {
-    const timer = setTimeout(resolve, milliseconds);
-    onAbort(signal, () => {
-      clearTimeout(timer);
-      resolve();
-    });
-  });
 }

@@ -1,14 +1,12 @@
 import { signal } from '@preact/signals';
 import { isNotFoundError, isPlainRecord, randomUuid } from '@zorlen/core';
-import { agentProtocol } from '@zorlen/desktop-services-host/agent-channel';
 import type { RevisionAnswers } from '@zorlen/revisions/channel';
-import { createChannelClient, wrapMessagePort } from '@zorlen/rpc';
 import { chatFiles, chatsDirectory, type ChatRecord } from '@zorlen/types';
-import { requestAgentPort } from '../project/agent-port.ts';
+import { connectAgentHost, type AgentChannel } from '../project/agent-channel.ts';
 import type { Project } from '../project/project.ts';
-import { ServiceConnection } from '../project/service-connection.ts';
+import type { ServiceConnection } from '../project/service-connection.ts';
 import type { Scope } from '../scope.ts';
-import { Chat, type AgentChannel } from './chat.ts';
+import { Chat } from './chat.ts';
 
 export interface ChatInfo {
   readonly id: string;
@@ -30,12 +28,7 @@ export class ProjectChats {
 
   constructor(project: Project, scope: Scope) {
     this.#project = project;
-    this.#channel = new ServiceConnection<AgentChannel>({
-      connect: () => requestAgentPort(project, scope),
-      clientOf: (port) =>
-        createChannelClient({ port: wrapMessagePort(port), protocolSchemas: agentProtocol }),
-      scope,
-    });
+    this.#channel = connectAgentHost(project, scope);
     scope.own(project.follow(chatsDirectory, () => this.read()));
   }
 

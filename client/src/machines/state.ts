@@ -13,13 +13,12 @@ import {
   type MachineProviderDescriptor,
 } from '@zorlen/runtime/machines';
 import { reasonOf } from '../reason-of.ts';
+import { followService } from '../project/follow-service.ts';
 import type { Project } from '../project/project.ts';
 import type { Scope } from '../scope.ts';
 import { MachineHolds } from './holds.ts';
 import { MachineJobsState } from './job-state.ts';
 import { readPrintSettings, savePrintSettings, type PrintSettings } from './print-settings.ts';
-
-const RETRY_MILLISECONDS = 2000; // the services may be starting again
 
 /** A machine that was found and isn't the person's yet. */
 export interface FoundMachine {
@@ -92,23 +91,9 @@ export class MachinesState {
     this.jobs = new MachineJobsState(facet, project, (machineId, task) =>
       this.#attempt(machineId, task),
     );
-    void this.#follow((signal) => this.#watch(signal));
-    void this.#follow((signal) => this.jobs.follow(signal));
-  }
-
-  /** Watches until the window is closed, also when the services start again. */
-  async #follow(watch: (signal: AbortSignal) => Promise<void>): Promise<void> {
-    const { signal } = this.#scope;
-    while (!signal.aborted) {
-      try {
-        await watch(signal);
-      } catch (error) {
-        if (!signal.aborted) this.problem.value = problemOf(error);
-      }
-      await new Promise((resolve) => {
-        setTimeout(resolve, RETRY_MILLISECONDS);
-      });
-    }
+    const tell = (error: unknown) => (this.problem.value = problemOf(error));
+    void followService(scope.signal, (signal) => this.#watch(signal), tell);
+    void followService(scope.signal, (signal) => this.jobs.follow(signal), tell);
   }
 
   async #watch(signal: AbortSignal): Promise<void> {

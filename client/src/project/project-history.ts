@@ -1,5 +1,4 @@
 import { computed, signal } from '@preact/signals';
-import { agentProtocol } from '@zorlen/desktop-services-host/agent-channel';
 import type {
   FileChange,
   RevisionAnswer,
@@ -9,18 +8,16 @@ import type {
   RevisionRow,
   RevisionStatus,
 } from '@zorlen/revisions/channel';
-import { createChannelClient, wrapMessagePort, type ChannelClient } from '@zorlen/rpc';
 import { reasonOf } from '../reason-of.ts';
 import type { Scope } from '../scope.ts';
-import { requestAgentPort } from './agent-port.ts';
+import { connectAgentHost, type AgentChannel } from './agent-channel.ts';
+import { followService } from './follow-service.ts';
 import { tellOfHistory } from './history-notices.ts';
 import type { Project } from './project.ts';
-import { ServiceConnection } from './service-connection.ts';
+import type { ServiceConnection } from './service-connection.ts';
 
 /** How many revisions are read at first. More are read when the person asks for them. */
 const PAGE_ROWS = 100;
-
-const RETRY_MILLISECONDS = 2000; // the services may be starting again
 
 const operations = {
   rebase: 'a rebase',
@@ -53,18 +50,15 @@ export class ProjectHistory {
   /** Whether the files are saved, in a few words, and why not. */
   readonly words = computed(() => this.#wordsOf(this.status.value, this.#problem.value));
   readonly #problem = signal<string | undefined>(undefined);
-  readonly #scope: Scope;
-  readonly #channel: ServiceConnection<ChannelClient<typeof agentProtocol>>;
+  readonly #channel: ServiceConnection<AgentChannel>;
 
   constructor(project: Project, scope: Scope) {
-    this.#scope = scope;
-    this.#channel = new ServiceConnection({
-      connect: () => requestAgentPort(project, scope),
-      clientOf: (port) =>
-        createChannelClient({ port: wrapMessagePort(port), protocolSchemas: agentProtocol }),
-      scope,
-    });
-    void this.#follow();
+    this.#channel = connectAgentHost(project, scope);
+    void followService(
+      scope.signal,
+      (signal) => this.#listen(signal),
+      (error) => (this.#problem.value = reasonOf(error)),
+    );
   }
 
   async save(): Promise<void> {
@@ -128,20 +122,10 @@ export class ProjectHistory {
     return (await channel.call('revision', { request })) as RevisionAnswer<Request['type']>;
   }
 
-  /** Listens until the project is closed, also when the services start again. */
-  async #follow(): Promise<void> {
-    while (!this.#scope.isClosed) {
-      try {
-        const channel = await this.#channel.client;
-        for await (const frame of channel.listen('revisions', undefined)) {
-          await this.#hear(frame as RevisionChannelFrame);
-        }
-      } catch (error) {
-        if (!this.#scope.isClosed) this.#problem.value = reasonOf(error);
-      }
-      await new Promise((resolve) => {
-        setTimeout(resolve, RETRY_MILLISECONDS);
-      });
+  async #listen(signal: AbortSignal): Promise<void> {
+    const channel = await this.#channel.client;
+    for await (const frame of channel.listen('revisions', undefined, { signal })) {
+      await this.#hear(frame as RevisionChannelFrame);
     }
   }
 

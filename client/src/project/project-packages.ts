@@ -1,29 +1,22 @@
 import { signal } from '@preact/signals';
 import { isPlainRecord } from '@zorlen/core';
-import { agentProtocol } from '@zorlen/desktop-services-host/agent-channel';
-import { createChannelClient, wrapMessagePort, type ChannelClient } from '@zorlen/rpc';
 import type { KernelIssue } from '@zorlen/types';
 import { showNotice } from '../notice/state.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { Scope } from '../scope.ts';
-import { requestAgentPort } from './agent-port.ts';
+import { connectAgentHost, type AgentChannel } from './agent-channel.ts';
 import type { Project } from './project.ts';
-import { ServiceConnection } from './service-connection.ts';
+import type { ServiceConnection } from './service-connection.ts';
 
 const MOST_REASONS = 3; // more would fill the window
 
 /** The packages that a project's models import. */
 export class ProjectPackages {
   readonly isInstalling = signal(false);
-  readonly #channel: ServiceConnection<ChannelClient<typeof agentProtocol>>;
+  readonly #channel: ServiceConnection<AgentChannel>;
 
   constructor(project: Project, scope: Scope) {
-    this.#channel = new ServiceConnection({
-      connect: () => requestAgentPort(project, scope),
-      clientOf: (port) =>
-        createChannelClient({ port: wrapMessagePort(port), protocolSchemas: agentProtocol }),
-      scope,
-    });
+    this.#channel = connectAgentHost(project, scope);
   }
 
   /** Installs all that the project declares, and adds the package of the issue if it doesn't. Models build anew then. */

@@ -1,10 +1,9 @@
-import { createSerialQueue, fileNameOf, type Unsubscribe } from '@zorlen/core';
+import { createSerialQueue, fileNameOf, onAbort, type Unsubscribe } from '@zorlen/core';
 import { NodeFsChannel, NodeFsProviderClient, toNodeFsPort } from '@zorlen/filesystem/client';
 import type { WatchEvent } from '@zorlen/types';
 import type { Scope } from '../scope.ts';
+import { followService } from './follow-service.ts';
 import { ServiceConnection } from './service-connection.ts';
-
-const RETRY_MILLISECONDS = 2000;
 
 /** A folder of models that the person has chosen. */
 export class Project {
@@ -41,45 +40,35 @@ export class Project {
     read: () => Promise<void>,
     isNews: (event: WatchEvent) => boolean = () => true,
   ): Unsubscribe {
+    const scope = this.#scope.open();
     const inOrder = createSerialQueue();
     let isDue = false;
-    let hasEnded = false;
-    let unwatch: Unsubscribe | undefined;
-
     const readSoon = () => {
       if (isDue) return; // a change of branch touches hundreds of files
       isDue = true;
       void inOrder(async () => {
         isDue = false;
-        if (!hasEnded) await read();
+        if (!scope.isClosed) await read();
       });
     };
-    const watch = async (): Promise<void> => {
+    /** Settles when the files are served anew, or some changes were missed. */
+    const watch = async (signal: AbortSignal): Promise<void> => {
+      const over = Promise.withResolvers<void>();
       const files = await this.files;
       const end = await files.watch({ paths: [path] }, (event) => {
-        if (event.type !== 'reset') {
-          if (isNews(event)) readSoon();
-          return;
-        }
-        unwatch?.();
-        if (!hasEnded) void begin(); // the files are served anew, or some changes were missed
+        if (event.type === 'reset') over.resolve();
+        else if (isNews(event)) readSoon();
       });
-      unwatch = () => void end();
-      if (hasEnded) unwatch();
-    };
-    const begin = async (): Promise<void> => {
-      try {
-        await watch();
-      } catch {
-        // The services may have ended again while they started. Meanwhile the reading tells what is wrong.
-        setTimeout(() => hasEnded || void begin(), RETRY_MILLISECONDS);
-      }
       readSoon();
+      const forgetSignal = onAbort(signal, () => over.resolve());
+      await over.promise;
+      forgetSignal();
+      void end();
     };
-    void begin();
-    return this.#scope.own(() => {
-      hasEnded = true;
-      unwatch?.();
-    });
+    const keepWatching = async (signal: AbortSignal): Promise<void> => {
+      while (!signal.aborted) await watch(signal);
+    };
+    void followService(scope.signal, keepWatching, readSoon); // the reading tells what is wrong
+    return () => scope.close();
   }
 }

@@ -1,15 +1,10 @@
 import { codeOf, randomUuid } from '@zorlen/core';
-import {
-  agentProtocol,
-  type EntryReport,
-  type ParameterCall,
-} from '@zorlen/desktop-services-host/agent-channel';
+import type { EntryReport, ParameterCall } from '@zorlen/desktop-services-host/agent-channel';
 import type { ParameterOperation } from '@zorlen/parameters';
-import { createChannelClient, wrapMessagePort, type ChannelClient } from '@zorlen/rpc';
 import { holdWindow, saveBeforeLeaving } from '../leaving.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { Scope } from '../scope.ts';
-import { requestAgentPort } from './agent-port.ts';
+import { openAgentChannel, requestAgentPort, type AgentChannel } from './agent-channel.ts';
 import type { Project } from './project.ts';
 import { ServiceConnection } from './service-connection.ts';
 
@@ -23,7 +18,7 @@ const lost = Symbol('lost');
 const MOST_ATTEMPTS = 3;
 
 interface Connection {
-  readonly channel: ChannelClient<typeof agentProtocol>;
+  readonly channel: AgentChannel;
   /** The changes that the service was sent and hasn't told of yet, by request. */
   readonly attempts: Map<string, PromiseWithResolvers<Problem | typeof lost>>;
 }
@@ -88,11 +83,7 @@ export class SavedParameters {
   }
 
   #open(port: MessagePort): Connection {
-    const channel = createChannelClient({
-      port: wrapMessagePort(port),
-      protocolSchemas: agentProtocol,
-    });
-    const connection: Connection = { channel, attempts: new Map() };
+    const connection: Connection = { channel: openAgentChannel(port), attempts: new Map() };
     void this.#hear(connection);
     return connection;
   }
