@@ -164,6 +164,7 @@ const folderLayers: Record<string, (string | string[])[]> = {
   ],
   'libs/external-agents/src': [
     'agents',
+    'dialects',
     'connection',
     'discovery',
     'requests',

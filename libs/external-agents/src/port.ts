@@ -25,7 +25,7 @@ import type { Configuration } from './agents/options.ts';
 import type { FrameTap } from './connection/adapter-process.ts';
 import { createAcpMediaStore } from './media.ts';
 import { SessionPool } from './pool.ts';
-import type { PermissionResolution } from './projection/turn-projection.ts';
+import type { PermissionResolution } from './projection/tool-calls.ts';
 import { handoffBlocks, promptBlocksOf, type PromptedTurn } from './prompt.ts';
 import type { SessionFiles } from './requests/text-files.ts';
 import { readSessionRecord, type AcpSessionRecord } from './session/record.ts';

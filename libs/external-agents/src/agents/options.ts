@@ -3,7 +3,6 @@
 import type { SessionConfigOption, SessionConfigSelectOption } from '@agentclientprotocol/sdk';
 import { getOwn } from '@zorlen/core';
 import type { AcpAdapter } from './adapters.ts';
-import { grokPermissionsId } from './grok-controls.ts';
 
 export type OptionValue = string | boolean;
 /** The values that are set, by the ids of their options. */
@@ -71,22 +70,19 @@ export function modeDecision(
     requested,
     known,
     adapter,
-    grokAutoAvailable = false,
   }: {
     readonly requested?: Configuration;
     /** What the session had by default, or null when the person chose its mode. */
     readonly known?: string | null | undefined;
     readonly adapter: Pick<AcpAdapter, 'defaultModePreference'>;
-    readonly grokAutoAvailable?: boolean;
   },
 ): ModeDecision | undefined {
   const option = optionOfCategory(options, 'mode');
   if (!option) return undefined;
   const { id: optionId, currentValue } = option;
-  const withoutAuto = optionId === grokPermissionsId && !grokAutoAvailable;
   const offered = valuesOf(option)
     .map(({ value }) => value)
-    .filter((value) => value !== 'plan' && !(withoutAuto && value === 'auto'));
+    .filter((value) => value !== 'plan');
   const isOffered = (value: unknown): value is string => offered.includes(value as string);
   const wish = getOwn(requested ?? {}, optionId) ?? (known === null ? currentValue : undefined);
   if (isOffered(wish)) return { optionId, value: wish, isDefault: false };

@@ -1,55 +1,17 @@
-import type { RequestPermissionRequest } from '@agentclientprotocol/sdk';
+import type { PermissionOption, RequestPermissionRequest } from '@agentclientprotocol/sdk';
 import { isJsonValue, isPlainRecord, type JsonObject, type JsonValue } from '@zorlen/core';
-import type { AcpAdapter } from '../agents/adapters.ts';
-
-export interface PermissionReadback {
-  /** The Codex adapter tells what it has stored of a permission. */
-  readonly negotiated?: boolean;
-  /** Grok's own file of permissions can be read. */
-  readonly localPrepared?: boolean;
-}
-
-export const permissionPersistence = 'qiv/permissionPersistence';
+import type { PermissionTerms } from '../dialects/dialect.ts';
 
 /** What a person sees of an agent's request for permission, without anything secret in it. */
 export function providerPermissionPayload(
-  request: RequestPermissionRequest,
-  adapter: Pick<AcpAdapter, 'id' | 'package' | 'version'>,
-  { negotiated = false, localPrepared = false }: PermissionReadback = {},
+  { toolCall, options }: RequestPermissionRequest,
+  terms: PermissionTerms = {},
 ): JsonObject {
-  const { toolCall, options } = request;
-  const isCodexMcp =
-    adapter.id === 'codex' &&
-    adapter.package === '@agentclientprotocol/codex-acp' &&
-    adapter.version === '1.7.0' &&
-    request._meta?.['is_mcp_tool_approval'] === true;
-  const isGrok = adapter.id === 'grok' && localPrepared;
-  const told = toolCall._meta?.[permissionPersistence];
-  const isUnsupported =
-    isPlainRecord(told) &&
-    told.version === 1 &&
-    told.support === 'unsupported' &&
-    told.reason === 'unconfigured-mcp-server';
-  const readback =
-    isCodexMcp && negotiated
-      ? isUnsupported
-        ? { readback: 'unsupported', unsupportedReason: 'unconfigured-mcp-server' }
-        : { readback: 'config-layers' }
-      : isGrok
-        ? { readback: 'permission-file' }
-        : {};
-  const scopeOf = ({ kind, optionId }: (typeof options)[number]): string => {
+  const scopeOf = (option: PermissionOption): string => {
+    const { kind } = option;
     if (kind === 'allow_once' || kind === 'reject_once') return 'once';
-    if (kind !== 'allow_always') return 'unspecified';
-    if (isCodexMcp && optionId === 'allow_session') return 'session';
-    const isPersistent =
-      (isCodexMcp && optionId === 'allow_always') || (isGrok && optionId === 'always-allow');
-    return isPersistent ? 'persistent' : 'unspecified';
+    return (kind === 'allow_always' && terms.scopeOf?.(option)) || 'unspecified';
   };
-  const nameOf = ({ kind, optionId, name }: (typeof options)[number]): string =>
-    isGrok && toolCall.kind === 'execute' && optionId === 'always-allow' && kind === 'allow_always'
-      ? 'Allow this command in future'
-      : name;
   const copied = ['toolCallId', 'title', 'kind', 'status', 'rawInput', 'content', 'locations'];
   const payload = {
     toolCall: Object.fromEntries(
@@ -60,13 +22,13 @@ export function providerPermissionPayload(
     ),
     options: options.map((option) => ({
       optionId: option.optionId,
-      name: nameOf(option),
+      name: terms.nameOf?.(option) ?? option.name,
       kind: option.kind,
     })),
     providerPermission: {
       owner: 'provider',
       persistence: 'unverified',
-      ...readback,
+      ...terms.readback,
       options: options.map((option) => ({
         optionId: option.optionId,
         requestedScope: scopeOf(option),

@@ -5,10 +5,9 @@ import type {
   SessionUpdate,
 } from '@agentclientprotocol/sdk';
 import { isPlainRecord, type JsonObject } from '@zorlen/core';
-import type { GrokPresentation } from './grok-presentation.ts';
 
 /** A session of an agent as the chat shows it. */
-export interface SessionPresentation extends Partial<GrokPresentation> {
+export interface SessionPresentation {
   readonly sessionId?: string;
   readonly hostId?: string;
   readonly title?: string;

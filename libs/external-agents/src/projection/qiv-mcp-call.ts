@@ -1,13 +1,12 @@
 // Agents call the application's own tools over MCP. Each tells of it in another way.
 
-import { agentTools } from '@zorlen/chat/contract';
-import { isPlainRecord, type JsonObject, type JsonValue, type PlainRecord } from '@zorlen/core';
+import { agentToolNamed } from '@zorlen/chat/contract';
+import { isPlainRecord, type JsonObject, type JsonValue } from '@zorlen/core';
+import type { CallUpdate, Dialect, ServedCall } from '../dialects/dialect.ts';
 
 export interface QivMcpCall {
   readonly toolName: string;
   readonly arguments?: JsonObject;
-  readonly grokServerName?: string;
-  readonly claude?: true;
 }
 
 /** What an update tells of a call, in the form in which the chat keeps it. */
@@ -16,58 +15,26 @@ export interface CallFacts extends JsonObject {
   readonly toolCallId: string;
 }
 
-interface CallUpdate {
-  readonly rawInput?: unknown;
-  readonly _meta?: PlainRecord | null;
-}
-
-const grokToolDescriptor = 'x.ai/tool';
-
 /** The update's call in that form, or undefined for calls of other tools. */
 export function normalizedQivMcpCall(
-  { rawInput, _meta }: CallUpdate,
+  update: CallUpdate,
   serverName: string | undefined,
-  agentId: string,
+  dialect: Pick<Dialect, 'servedCall'>,
 ): QivMcpCall | undefined {
   if (serverName === undefined) return undefined;
-  const input = isPlainRecord(rawInput) ? rawInput : {};
-  const meta = _meta ?? {};
-  const descriptor = meta[grokToolDescriptor];
-  if (
-    agentId === 'grok' &&
-    isPlainRecord(descriptor) &&
-    descriptor.name === 'use_tool' &&
-    descriptor.namespace === 'grok_build'
-  ) {
-    const toolName = nameAfter(`${serverName}__`, input.tool_name);
-    const given = checkedArguments(toolName, input.tool_input);
-    return given && { toolName: toolName!, arguments: given, grokServerName: serverName };
-  }
-  const claude = isPlainRecord(meta.claudeCode) ? meta.claudeCode.toolName : undefined;
-  if (agentId === 'claude' && claude !== undefined) {
-    const toolName = nameAfter(`mcp__${serverName}__`, claude);
-    if (toolName === undefined || !toolNamed(toolName)) return undefined;
-    const given = checkedArguments(toolName, input);
-    return { toolName, ...(given && { arguments: given }), claude: true };
-  }
-  if (input.server !== serverName || meta.is_mcp_tool_call !== true) return undefined;
-  const given = checkedArguments(input.tool, input.arguments);
-  return given && { toolName: input.tool as string, arguments: given };
+  const call = dialect.servedCall?.(update, serverName) ?? plainCallIn(update, serverName);
+  const tool = typeof call?.toolName === 'string' ? agentToolNamed(call.toolName) : undefined;
+  if (!call || !tool) return undefined;
+  const { name: toolName, input } = tool;
+  const checked = input.safeParse(call.arguments ?? {});
+  if (checked.success) return { toolName, arguments: checked.data as JsonObject };
+  return call.isEarly ? { toolName } : undefined;
 }
 
-function nameAfter(prefix: string, name: unknown): string | undefined {
-  return typeof name === 'string' && name.startsWith(prefix)
-    ? name.slice(prefix.length)
-    : undefined;
-}
-
-function toolNamed(name: unknown) {
-  return agentTools.find((tool) => tool.name === name);
-}
-
-function checkedArguments(toolName: unknown, given: unknown): JsonObject | undefined {
-  const checked = toolNamed(toolName)?.input.safeParse(given ?? {});
-  return checked?.success ? (checked.data as JsonObject) : undefined;
+function plainCallIn({ rawInput, _meta }: CallUpdate, serverName: string): ServedCall | undefined {
+  const { server, tool, arguments: given } = isPlainRecord(rawInput) ? rawInput : {};
+  const isCall = server === serverName && _meta?.['is_mcp_tool_call'] === true;
+  return isCall ? { toolName: tool, arguments: given } : undefined;
 }
 
 export interface McpResult {

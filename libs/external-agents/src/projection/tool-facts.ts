@@ -1,29 +1,13 @@
 import { isAbsolute, relative, sep } from 'node:path';
 import type { ToolCallUpdate } from '@agentclientprotocol/sdk';
 import { createFileEditDiffStats } from '@zorlen/chat';
-import {
-  getOwn,
-  isPlainRecord,
-  type JsonObject,
-  type JsonValue,
-  type PlainRecord,
-} from '@zorlen/core';
+import { isPlainRecord, type JsonObject, type JsonValue, type PlainRecord } from '@zorlen/core';
 import type { CallFacts } from './qiv-mcp-call.ts';
 
-/** Where adapters name the agent's own tool, below an update's metadata. */
-export const acpNativeToolNamePaths: readonly (readonly string[])[] = [
-  ['claudeCode', 'toolName'],
-  ['codex', 'toolName'],
-  ['x.ai/tool', 'name'],
-  ['toolName'],
-];
-
-export function callFacts(
-  update: ToolCallUpdate,
-  nativeToolName: readonly (readonly string[])[] = acpNativeToolNamePaths,
-): CallFacts {
+/** Returns what an update tells of a call. The agent names its tool below the given key of the metadata, or beside it. */
+export function callFacts(update: ToolCallUpdate, metadataKey?: string): CallFacts {
   const { toolCallId, kind, title, status, locations, content, _meta: meta } = update;
-  const nativeName = update.name ?? nativeNameIn(meta, nativeToolName);
+  const nativeName = update.name ?? nativeNameIn(meta, metadataKey);
   const given = { kind, title, status, nativeName, content, meta };
   return toJson({
     toolCallId,
@@ -39,15 +23,10 @@ export function callFacts(
   }) as CallFacts;
 }
 
-function nativeNameIn(meta: unknown, paths: readonly (readonly string[])[]): string | undefined {
-  for (const path of paths) {
-    const found = path.reduce<unknown>(
-      (value, name) => (isPlainRecord(value) ? getOwn(value, name) : undefined),
-      meta,
-    );
-    if (typeof found === 'string') return found;
-  }
-  return undefined;
+function nativeNameIn(metadata: ToolCallUpdate['_meta'], key = ''): string | undefined {
+  const own = metadata?.[key];
+  const { toolName, name } = isPlainRecord(own) ? own : {};
+  return [toolName, name, metadata?.['toolName']].find((one) => typeof one === 'string');
 }
 
 /** What came out of a call, in the form in which the application's own tools answer where there is one. */

@@ -1,27 +1,12 @@
 import { codeOf, isPlainRecord, messageOf, type JsonObject, type PlainRecord } from '@zorlen/core';
 import type { AcpAdapter } from '../agents/adapters.ts';
+import type { Stop, UsageLimit } from '../dialects/dialect.ts';
 import { loginOf, type LoginOffer } from '../requests/login.ts';
 
 export interface AgentFailure {
   readonly code: string;
   readonly message: string;
   readonly details?: JsonObject;
-}
-
-export type FailureAction = 'retry' | 'login' | 'new_session';
-
-export interface Stop {
-  readonly category: 'internal' | 'service' | 'limit' | 'access' | 'request';
-  /** The sentence that is shown. */
-  readonly title: string;
-  readonly actions: readonly FailureAction[];
-}
-
-/** The agent's usage limit. */
-export interface UsageLimit {
-  /** Seconds since the epoch. */
-  readonly resetsAt: number;
-  readonly window?: string;
 }
 
 /** What is known of a session when something fails in it. */
@@ -69,28 +54,22 @@ export function failureOfError(error: unknown, adapter: AcpAdapter): AgentFailur
   return { code, message, ...(isPlainRecord(details) && { details: details as JsonObject }) };
 }
 
-/** A turn that the agent itself has stopped, and the limit to remember. */
-export function stopped(
-  context: FailureContext,
-  stop: Stop,
-  metadata: unknown,
-  now: number,
-): { readonly failure: AgentFailure; readonly limit: UsageLimit | undefined } {
-  if (stop.category === 'access') {
-    return { failure: signInFailure(context), limit: context.limit };
-  }
+/** The failure of a turn that the agent itself has stopped. */
+export function stopped(context: FailureContext, stop: Stop, now: number): AgentFailure {
+  const { category, actions } = stop;
+  if (category === 'access') return signInFailure(context);
   const title = sentenceOf(stop.title);
-  const limit = codexLimitOf(metadata) ?? context.limit;
-  const resets = stop.category === 'limit' && limit && limit.resetsAt * 1000 > now;
+  const { limit, adapter } = context;
+  const resets = category === 'limit' && limit && limit.resetsAt * 1000 > now;
   const code =
-    stop.category === 'limit'
+    category === 'limit'
       ? 'EXTERNAL_AGENT_LIMIT_REACHED'
       : refusesModel(title)
         ? 'EXTERNAL_AGENT_MODEL_UNAVAILABLE'
         : 'EXTERNAL_AGENT_FAILED';
-  const failure = { category: stop.category, title, actions: [...stop.actions] };
-  const details: JsonObject = { agentId: context.adapter.id, failure, ...(resets && { ...limit }) };
-  return { failure: { code, message: title, details }, limit };
+  const failure = { category, title, actions: [...actions] };
+  const details: JsonObject = { agentId: adapter.id, failure, ...(resets && { ...limit }) };
+  return { code, message: title, details };
 }
 
 /** A stop that the answer to a prompt tells in its metadata. */
@@ -107,25 +86,6 @@ export function stopIn(metadata: unknown): Stop | undefined {
   }
   const isLimit = /usage.?limit|rate.?limit|quota/i.test(kind);
   return { category: isLimit ? 'limit' : 'service', title: message, actions: ['retry'] };
-}
-
-/** Codex tells in seconds from now or as a time when a limit resets. */
-function codexLimitOf(metadata: unknown): UsageLimit | undefined {
-  return limitIn(isPlainRecord(metadata) ? (metadata.rateLimits ?? metadata.codex) : undefined);
-}
-
-/** The Claude adapter tells it beside the usage. */
-export function claudeLimitOf(metadata: unknown): UsageLimit | undefined {
-  return limitIn(isPlainRecord(metadata) ? (metadata.rateLimit ?? metadata.claudeCode) : undefined);
-}
-
-function limitIn(value: unknown): UsageLimit | undefined {
-  if (!isPlainRecord(value)) return undefined;
-  const inside = isPlainRecord(value.rateLimit) ? value.rateLimit : value;
-  const { resetsAt, window, rateLimitType } = inside;
-  if (typeof resetsAt !== 'number' || !Number.isFinite(resetsAt)) return undefined;
-  const named = window ?? rateLimitType;
-  return { resetsAt, ...(typeof named === 'string' && { window: named }) };
 }
 
 function signInFailure({ adapter, authMethods }: FailureContext): AgentFailure {

@@ -1,7 +1,8 @@
 import { getOwn, isPlainRecord, type JsonObject } from '@zorlen/core';
-import type { Configuration } from '../agents/options.ts';
-import { usageField, type SessionUsage } from '../projection/session-usage.ts';
-import type { UsageLimit } from './failures.ts';
+import { confirmedValues, optionOfCategory, type Configuration } from '../agents/options.ts';
+import type { UsageLimit } from '../dialects/dialect.ts';
+import { usageField, type SessionUsage } from '../dialects/session-usage.ts';
+import type { SessionPresentation } from '../projection/presentation.ts';
 
 /** What a chat keeps of an agent's session, so that a later turn can go on in it. */
 export interface AcpSessionRecord {
@@ -19,6 +20,48 @@ export interface AcpSessionRecord {
   readonly title?: string;
   /** Null takes back an earlier one. */
   readonly limit?: UsageLimit | null;
+}
+
+/** What a session remembers from turn to turn. */
+export interface SessionMemory {
+  readonly cwd: string;
+  readonly sessionId: string | undefined;
+  readonly presentation: SessionPresentation;
+  readonly promptedRequestId: string | null;
+  readonly defaultModeId: string | null | undefined;
+  readonly priorUsage: SessionUsage | undefined;
+  readonly limit: UsageLimit | undefined;
+}
+
+/** The record that a turn leaves, after the chat's earlier one. */
+export function sessionRecordOf(
+  memory: SessionMemory,
+  turn: {
+    readonly model?: string | undefined;
+    readonly record?: AcpSessionRecord | undefined;
+  },
+): AcpSessionRecord {
+  const { presentation, priorUsage } = memory;
+  const { record: earlier } = turn;
+  const { configOptions, hostId, title = earlier?.title } = presentation;
+  const mode = optionOfCategory(configOptions, 'mode')?.currentValue ?? presentation.modeId;
+  const model = optionOfCategory(configOptions, 'model')?.currentValue ?? turn.model;
+  const defaultModeId =
+    memory.defaultModeId === undefined ? earlier?.defaultModeId : memory.defaultModeId;
+  const limit = memory.limit ?? (earlier?.limit ? null : undefined);
+  return {
+    acpSessionId: memory.sessionId ?? '',
+    acpPromptedRequestId: memory.promptedRequestId,
+    cwd: memory.cwd,
+    config: confirmedValues(configOptions),
+    ...(hostId !== undefined && { hostId }),
+    ...(mode !== undefined && { mode }),
+    ...(defaultModeId !== undefined && { defaultModeId }),
+    ...(model !== undefined && { model }),
+    ...(priorUsage && { acpPriorUsage: priorUsage }),
+    ...(title !== undefined && { title }),
+    ...(limit !== undefined && { limit }),
+  };
 }
 
 /** The record in the marks of a stored message, which may be of another version. */

@@ -12,29 +12,18 @@ import {
   waitForAnswers,
   type QuestionsStore,
 } from '@zorlen/chat';
-import type { Answers, Ask } from '@zorlen/chat/questions';
 import { CodedError, isPlainRecord, untilAborted, waitAtMost, type JsonObject } from '@zorlen/core';
 import type { AcpAdapter } from '../agents/adapters.ts';
-import { grokQuestionMethod } from '../agents/grok-controls.ts';
-import { preparePermissionHandle, resolveLocation } from '../projection/grok-permission-file.ts';
-import type { GrokNotification } from '../projection/grok-presentation.ts';
+import type { AgentQuestion, Dialect, OwnActivity } from '../dialects/dialect.ts';
+import type { SessionUsage } from '../dialects/session-usage.ts';
 import { externalMetadata, sessionMetadata } from '../projection/metadata.ts';
 import { providerPermissionPayload } from '../projection/permission-payload.ts';
 import type { SessionPresentation } from '../projection/presentation.ts';
-import type { SessionUsage } from '../projection/session-usage.ts';
 import { toJson } from '../projection/tool-facts.ts';
-import {
-  createTurnProjection,
-  type PermissionResolution,
-  type ProjectedTurn,
-  type PromptReport,
-} from '../projection/turn-projection.ts';
-import {
-  elicitationOf,
-  elicitationResponseOf,
-  grokAskOf,
-  grokQuestionResponseOf,
-} from '../requests/elicitation.ts';
+import type { PermissionResolution } from '../projection/tool-calls.ts';
+import { createTurnProjection, type ProjectedTurn } from '../projection/turn-projection.ts';
+import type { PromptReport } from '../projection/turn-totals.ts';
+import { elicitationOf, elicitationResponseOf } from '../requests/elicitation.ts';
 import {
   readSessionTextFile,
   writeSessionTextFile,
@@ -54,10 +43,10 @@ export interface TurnSeams extends ProjectedTurn {
 export interface CallbackInput {
   readonly requestId: string;
   readonly adapter: AcpAdapter;
+  readonly dialect: Dialect;
   readonly cwd: string;
   readonly presentation: SessionPresentation;
   readonly priorUsage?: SessionUsage | undefined;
-  readonly permissionReadback: boolean;
   /** The record of a session that was opened for the turn. */
   readonly opening?: { readonly record: AcpSessionRecord; readonly notice?: string | undefined };
   /** What the session shows of itself, kept from turn to turn. */
@@ -85,7 +74,7 @@ export function createCallbackLogic(
   input: CallbackInput,
   createId: () => string,
 ) {
-  const { adapter, requestId, cwd, opening, sessionMessage, bind } = input;
+  const { adapter, dialect, requestId, cwd, opening, sessionMessage, bind } = input;
   const { id: agentId } = adapter;
   /** Sign-ins in a browser, which the agent reports as done. */
   const logins = new Set<string>();
@@ -96,11 +85,10 @@ export function createCallbackLogic(
 
   const projection = createTurnProjection(seams, {
     agentId,
-    requestId,
+    dialect,
     createId,
     cwd,
     priorUsage: input.priorUsage,
-    permissionReadback: input.permissionReadback,
     ...(bind && { qivMcpServerName }),
     publishSessionState: (presentation) =>
       persist((bodies) => seams.append(bodies), { sessionMessage, agentId }, presentation),
@@ -126,13 +114,10 @@ export function createCallbackLogic(
     request: RequestPermissionRequest,
     signal: AbortSignal,
   ): Promise<RequestPermissionResponse> => {
-    const readback = agentId === 'grok' ? await grokReadback(cwd, signal) : undefined;
-    const payload = providerPermissionPayload(request, adapter, {
-      negotiated: input.permissionReadback,
-      localPrepared: readback !== undefined,
-    });
+    const terms = await dialect.permission?.(request, { cwd, signal });
+    const payload = providerPermissionPayload(request, terms);
     const title = request.toolCall.title ?? 'this step';
-    const asked = projection.approve({ prompt: `Allow ${title}?`, payload }, readback);
+    const asked = projection.approve({ prompt: `Allow ${title}?`, payload }, terms?.handle);
     const resolution = await untilAborted(asked, signal);
     const optionId = chooseOption(request, resolution);
     return {
@@ -141,40 +126,36 @@ export function createCallbackLogic(
     };
   };
 
-  const serveQuestions = async <Response>(
-    ask: Ask | undefined,
-    response: { readonly cancelled: Response; of(answers: Answers | undefined): Response },
+  const serveQuestions = async (
+    { ask, cancelled, responseOf }: AgentQuestion,
     signal: AbortSignal,
-  ): Promise<Response> => {
+  ): Promise<object> => {
     const { questions } = seams;
-    if (!questions || !ask) return response.cancelled;
+    if (!questions || !ask) return cancelled;
     const { chatId, store } = questions;
     const settle = (outcome: ReturnType<typeof askOutcomeOf>) =>
       settleAsk(store, { chatId, askId: ask.id, outcome });
     try {
       await recordAsk(store, chatId, ask);
       const answers = await waitForAnswers(store, { chatId, ask, signal });
-      const answered = response.of(answers);
+      const answered = responseOf(answers);
       await settle(askOutcomeOf(ask, answers));
       return answered;
     } catch {
       await settle('cancelled').catch(() => undefined);
-      return response.cancelled;
+      return cancelled;
     }
   };
 
   const elicit = async (request: CreateElicitationRequest, signal: AbortSignal) => {
     if (request.mode === 'url') return offerLogin(request);
     const elicitation = elicitationOf(request, createId());
-    const cancelled = { action: elicitation ? 'cancel' : 'decline' } as const;
-    return serveQuestions(
-      elicitation?.ask,
-      {
-        cancelled,
-        of: (answers) => elicitationResponseOf(elicitation!, answers) as typeof cancelled,
-      },
-      signal,
-    );
+    const question: AgentQuestion = {
+      ask: elicitation?.ask,
+      cancelled: { action: elicitation ? 'cancel' : 'decline' },
+      responseOf: (answers) => elicitationResponseOf(elicitation!, answers),
+    };
+    return serveQuestions(question, signal);
   };
 
   /** The agent waits in its own way until the person has been at that address. */
@@ -201,13 +182,6 @@ export function createCallbackLogic(
         return askPermission(params as RequestPermissionRequest, signal);
       case 'elicitation/create':
         return elicit(params as CreateElicitationRequest, signal);
-      case grokQuestionMethod: {
-        const ask = grokAskOf(params, createId());
-        const cancelled = { outcome: 'cancelled' } as const;
-        const of = (answers: Answers | undefined) =>
-          grokQuestionResponseOf(ask!, answers) as typeof cancelled;
-        return serveQuestions(ask, { cancelled, of }, signal);
-      }
       case 'fs/read_text_file':
         return readSessionTextFile(
           cwd,
@@ -219,8 +193,11 @@ export function createCallbackLogic(
         const write = params as { readonly path: string; readonly content: string };
         return writeSessionTextFile(cwd, seams.files, write).then(() => ({}));
       }
-      default:
+      default: {
+        const question = dialect.question?.(method, params, createId());
+        if (question) return serveQuestions(question, signal);
         throw new CodedError('METHOD_NOT_FOUND', `Qiv doesn't answer "${method}".`);
+      }
     }
   };
 
@@ -231,7 +208,7 @@ export function createCallbackLogic(
     }),
 
     update: (update: SessionUpdate) => projection.update(update),
-    grokNotification: (notification: GrokNotification) => projection.grokNotification(notification),
+    activity: (activity: OwnActivity) => projection.activity(activity),
     sessionState: (presentation: SessionPresentation) => projection.sessionState(presentation),
 
     /** Answers a request of the agent. */
@@ -239,7 +216,7 @@ export function createCallbackLogic(
       const signal = AbortSignal.any([asked, waiting.signal, seams.signal]);
       const serving = (async () => answerRequest(method, params, signal))().catch(
         (error: unknown) => {
-          const refusal = signal.aborted ? refusalOf(method) : undefined;
+          const refusal = signal.aborted ? refusalOf(method, dialect) : undefined;
           if (refusal) return refusal;
           throw error;
         },
@@ -343,16 +320,10 @@ export function chooseOption(
 }
 
 /** What a request gets when there is no turn to answer it. Files then have no owner. */
-export function refusalOf(method: string): object | undefined {
+export function refusalOf(method: string, dialect: Dialect): object | undefined {
   if (method === 'session/request_permission') return { outcome: { outcome: 'cancelled' } };
-  if (method === grokQuestionMethod) return { outcome: 'cancelled' };
   if (method === 'elicitation/create') return { action: 'decline' };
-  return undefined;
-}
-
-async function grokReadback(cwd: string, signal: AbortSignal) {
-  const location = await resolveLocation(cwd, process.env, signal);
-  return location && preparePermissionHandle(location, signal);
+  return dialect.question?.(method, undefined, '')?.cancelled;
 }
 
 /** Whether the parameters are those of a request or notification of a session. */

@@ -2,11 +2,10 @@
 
 import type { SessionConfigOption } from '@agentclientprotocol/sdk';
 import { getOwn, isPlainRecord, type JsonObject } from '@zorlen/core';
-import type { Configuration } from './options.ts';
+import type { Configuration } from '../../agents/options.ts';
 
 /** The maker's names of metadata and methods begin with it. */
 export const grokNamespace = 'x.ai';
-export const grokQuestionMethod = `_${grokNamespace}/ask_user_question`;
 
 export const grokPermissionsId = 'qiv.grok.permissions';
 export const grokPlanningId = 'qiv.grok.planning';
@@ -21,8 +20,8 @@ export type GrokPermissionMode = keyof typeof permissionModes;
 /** Older versions don't know the controls. */
 const firstVersion = [1, 0, 52] as const;
 
-export function grokControlsSupported(agentId: string, metadata: unknown): boolean {
-  if (agentId !== 'grok' || !isPlainRecord(metadata) || metadata.grokShell !== true) return false;
+export function grokControlsSupported(metadata: unknown): boolean {
+  if (!isPlainRecord(metadata) || metadata.grokShell !== true) return false;
   const { agentVersion } = metadata;
   const found =
     typeof agentVersion === 'string' && /^(\d+)\.(\d+)\.(\d+)(?=\s|\+|$)/.exec(agentVersion);

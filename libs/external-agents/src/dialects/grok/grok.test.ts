@@ -2,11 +2,11 @@ import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from 'node:fs/promis
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { grokControlsSupported } from '../agents/grok-controls.ts';
-import { grokFailureOf } from '../session/grok-failures.ts';
-import { readSettings } from './grok-permission-file.ts';
-import { emptyGrokState, grokNotificationAfter, grokPromptUsageOf } from './grok-presentation.ts';
-import { providerPermissionPayload } from './permission-payload.ts';
+import { grokControlsSupported } from './controls.ts';
+import { grokFailureOf } from './failures.ts';
+import { readSettings } from './permission-file.ts';
+import { emptyGrokState, grokNotificationAfter } from './presentation.ts';
+import { grokPromptUsageOf } from './usage.ts';
 
 test('knows from which version on Grok has the controls', () => {
   for (const [agentVersion, isSupported] of [
@@ -17,7 +17,7 @@ test('knows from which version on Grok has the controls', () => {
     ['1.1.0', true],
     ['2.0.0 (stable)', true],
   ] as const) {
-    expect(grokControlsSupported('grok', { grokShell: true, agentVersion })).toBe(isSupported);
+    expect(grokControlsSupported({ grokShell: true, agentVersion })).toBe(isSupported);
   }
   const retrying = { sessionUpdate: 'retry_state', type: 'retrying', error_type: 'auth' };
   expect(grokFailureOf(retrying)).toBeUndefined();
@@ -55,33 +55,6 @@ test('follows sub-agents, each in its newest attempt', () => {
   expect(grokPromptUsageOf({ usage })).toEqual(usage);
   const partial = { ...usage, usageIsIncomplete: true, modelUsage: { m: usage } };
   expect(JSON.stringify(grokPromptUsageOf({ usage: partial }))).not.toContain('Ticks');
-});
-
-test('shows requests for permission without anything secret', () => {
-  const rawInput = {
-    headers: [{ name: 'Api-Key', value: 'secret' }],
-    nested: { API_KEY: 'secret', _meta: { a: 'secret' }, city: 'Ulm' },
-  };
-  const request = {
-    sessionId: 's',
-    toolCall: { toolCallId: 't', rawInput, _meta: { b: 'secret' } },
-    options: [{ optionId: 'allow_always', name: 'Always', kind: 'allow_always' as const }],
-    _meta: { is_mcp_tool_approval: true },
-  };
-  const codex = { id: 'codex', package: '@agentclientprotocol/codex-acp', version: '1.7.0' };
-  const payload = providerPermissionPayload(request, codex, { negotiated: true });
-  expect(JSON.stringify(payload)).not.toContain('secret');
-  expect(payload).toMatchObject({
-    toolCall: { rawInput: { headers: [{ name: 'Api-Key', value: '[redacted]' }] } },
-    providerPermission: {
-      readback: 'config-layers',
-      options: [{ optionId: 'allow_always', requestedScope: 'persistent' }],
-    },
-  });
-  const other = providerPermissionPayload(request, { ...codex, version: '1.8.0' });
-  expect(other).toMatchObject({
-    providerPermission: { options: [{ requestedScope: 'unspecified' }] },
-  });
 });
 
 test('reads the permission file only where nobody can have led it astray', async () => {

@@ -1,7 +1,6 @@
-// What Grok tells outside the protocol's updates: retries, compaction, sub-agents and what a prompt cost.
+// What Grok tells outside the protocol's updates: retries, compaction and sub-agents.
 
-import { isPlainRecord, type JsonObject, type PlainRecord } from '@zorlen/core';
-import { usageNumber } from './session-usage.ts';
+import type { PlainRecord } from '@zorlen/core';
 
 export interface GrokActivity {
   readonly kind: 'retry' | 'compaction';
@@ -56,16 +55,12 @@ export const emptyGrokState: GrokPresentationState = {
 /** The very same state when the notification changes nothing. */
 export function grokNotificationAfter(
   state: GrokPresentationState,
-  { sessionId, update, _meta: meta = {} }: GrokNotification,
+  notification: GrokNotification,
   owner: Owner,
 ): GrokPresentationState {
-  const { eventId, promptId, isReplay } = meta;
-  const isOther =
-    sessionId !== owner.sessionId ||
-    isReplay === true ||
-    (typeof promptId === 'string' && owner.promptId !== undefined && promptId !== owner.promptId);
+  const { update, _meta: { eventId } = {} } = notification;
   const isKnown = typeof eventId === 'string' && state.eventIds.includes(eventId);
-  if (isOther || isKnown || !ownsChildUpdate(update, owner)) return state;
+  if (!isOfPrompt(notification, owner) || isKnown || !ownsChildUpdate(update, owner)) return state;
   const after = childrenAfter(state, update);
   const activity = activityOf(update);
   const servedModel =
@@ -82,6 +77,16 @@ export function grokNotificationAfter(
       ...(servedModel !== undefined && { servedModel }),
     },
   };
+}
+
+/** Whether the notification is news of the owner's prompt. */
+export function isOfPrompt(
+  { sessionId, _meta: { promptId, isReplay } = {} }: GrokNotification,
+  owner: Owner,
+): boolean {
+  const isOther =
+    typeof promptId === 'string' && owner.promptId !== undefined && promptId !== owner.promptId;
+  return sessionId === owner.sessionId && isReplay !== true && !isOther;
 }
 
 export function activityOf(update: PlainRecord): GrokActivity | undefined {
@@ -206,56 +211,4 @@ function childProgressOf(known: GrokSubagent, update: PlainRecord): GrokSubagent
 
 function lastOf(items: readonly string[], item: string): string[] {
   return [...items, item].slice(-REMEMBERED);
-}
-
-export interface GrokUsage extends JsonObject {
-  readonly inputTokens: number;
-  readonly outputTokens: number;
-  readonly totalTokens: number;
-}
-
-const requiredCounts = ['inputTokens', 'outputTokens', 'totalTokens'];
-const optionalCounts = ['cachedReadTokens', 'cacheCreationTokens', 'reasoningTokens'];
-const flags = ['usageIsIncomplete', 'costIsPartial'];
-
-/** The tokens and the cost of one prompt. A cost that may miss something is left out. */
-export function grokPromptUsageOf(metadata: unknown): GrokUsage | undefined {
-  const usage = isPlainRecord(metadata) ? metadata.usage : undefined;
-  if (!isPromptUsage(usage)) return undefined;
-  const { usageIsIncomplete, costIsPartial, costUsdTicks, modelUsage } = usage;
-  const isTrusted = usageIsIncomplete !== true && costIsPartial !== true;
-  const rows = isPlainRecord(modelUsage)
-    ? Object.entries(modelUsage).flatMap(([model, row]) => {
-        if (!isPromptUsage(row)) return [];
-        const isRowTrusted = isTrusted && row.costIsPartial !== true;
-        const told = {
-          ...countsOf(row),
-          ...(costIsPartial === true && { costIsPartial: true }),
-          ...(isRowTrusted && usageNumber(row.costUsdTicks) && { costUsdTicks: row.costUsdTicks }),
-        };
-        return [[model, told] as const];
-      })
-    : undefined;
-  return {
-    ...countsOf(usage),
-    ...(isTrusted && usageNumber(costUsdTicks) && { costUsdTicks }),
-    ...(rows && { modelUsage: Object.fromEntries(rows) }),
-  } as GrokUsage;
-}
-
-function isPromptUsage(value: unknown): value is PlainRecord {
-  return isPlainRecord(value) && requiredCounts.every((name) => usageNumber(value[name]));
-}
-
-function countsOf(usage: PlainRecord): JsonObject {
-  const counts = [...requiredCounts, ...optionalCounts].filter((name) => usageNumber(usage[name]));
-  const told = flags.filter((name) => typeof usage[name] === 'boolean');
-  return Object.fromEntries([...counts, ...told].map((name) => [name, usage[name]])) as JsonObject;
-}
-
-const TICKS_IN_DOLLAR = 10_000_000_000;
-
-export function grokVendorCostOf({ costUsdTicks }: GrokUsage): JsonObject | undefined {
-  if (typeof costUsdTicks !== 'number') return undefined;
-  return { amount: costUsdTicks / TICKS_IN_DOLLAR, currency: 'USD' };
 }

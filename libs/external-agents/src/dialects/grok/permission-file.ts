@@ -8,6 +8,7 @@ import { isAbsolute, join } from 'node:path';
 import { promisify } from 'node:util';
 import { after, codeOf, onAbort } from '@zorlen/core';
 import { parse } from 'smol-toml';
+import type { PermissionHandle } from '../dialect.ts';
 
 export interface GrokPermissionLocation {
   /** Grok's own folder. */
@@ -26,11 +27,6 @@ interface Decisions {
 export type PermissionSnapshot =
   | { readonly state: 'present'; readonly mcp: Decisions; readonly shell: Decisions }
   | { readonly state: 'missing' | 'unknown' };
-
-/** Tells whether an answer of the person was kept. Nothing when nobody knows. */
-export interface PermissionHandle {
-  isPersisted(): Promise<boolean | undefined>;
-}
 
 const MAX_BYTES = 65_536;
 const PROBE_MILLISECONDS = 2000;

@@ -1,5 +1,5 @@
 import { getOwn, type PlainRecord } from '@zorlen/core';
-import type { Stop } from './failures.ts';
+import type { Stop } from '../dialect.ts';
 
 /** Why the agent has given up, when the update tells that it has. */
 export function grokFailureOf(update: PlainRecord): Stop | undefined {
