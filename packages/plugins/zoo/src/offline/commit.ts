@@ -20,6 +20,7 @@ export function commitSweep(
   { merge, cut }: CommitMode,
 ): void {
   const { scene } = engine;
+  scene.noteSweep(profile.sourceId);
   const parent = merge && profile.onFace ? scene.find(profile.onFace.solidId) : undefined;
   if (parent?.kind !== 'solid') {
     scene.add({

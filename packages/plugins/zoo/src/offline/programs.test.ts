@@ -415,6 +415,35 @@ test.for<[what: string, source: string, centers: number[][]]>([
   );
 });
 
+test('copies of a sketch are extruded one by one, and chamfered by the tags of the first', async () => {
+  const row = `row = patternLinear2d(${rectangle}, instances = 3, distance = 30, axis = [1, 0])`;
+  const one = await run(`${row}\nextrude(row[1], length = 5)`);
+  expect(one).toMatchObject([{ volume: 1000, box: [[30, 0, 0], expect.anything()] }]);
+  const all = await run(`${row}
+    extrude(row[2], length = 3) |> chamfer(length = 1, tags = [front])
+    extrude(row[0], length = 4) |> chamfer(length = 1, tags = [front])
+    extrude(row[1], length = 5)`);
+  expect(all.map(({ volume }) => volume)).toEqual([790, 1000, 590]);
+});
+
+test('the mirror image of a region is extruded to the same side', async () => {
+  const solids = await run(`triangle = sketch(on = XY) {
+      base = line(start = [var 1, var 0], end = [var 5, var 0])
+      slope = line(start = [var 5, var 0], end = [var 1, var 4])
+      side = line(start = [var 1, var 4], end = [var 1, var 0])
+      coincident([base.end, slope.start])
+      coincident([slope.end, side.start])
+      coincident([side.end, base.start])
+    }
+    image = mirror2d(region(segments = [triangle.base, triangle.slope]), axis = Y)
+    extrude(image, length = 1)`);
+  const box = [
+    [-5, 0, 0],
+    [-1, 4, 1],
+  ];
+  expect(solids).toMatchObject([{ volume: 8, box, isSound: true }]);
+});
+
 test('the faces and edges of a clone have their own names', async () => {
   const solids = await run(`${body}
     clone(body) |> fillet(radius = 1, tags = [getNextAdjacentEdge(front)])`);

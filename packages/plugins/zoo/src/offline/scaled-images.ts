@@ -13,11 +13,13 @@ export function imagesWithin(
   pointAfter: (point: Vector) => Vector,
 ): <Part extends Shape>(part: Part) => Part | undefined {
   const images = new ShapeMap<Shape, Shape>(oc);
-  const faces = subShapes(oc, copy, 'TopAbs_FACE');
-  for (const [index, face] of subShapes(oc, original, 'TopAbs_FACE').entries()) {
-    images.getOrInsertComputed(face, () => faces[index]!);
+  const [faces, newFaces] = [original, copy].map((shape) => subShapes(oc, shape, 'TopAbs_FACE'));
+  if (faces!.length === newFaces!.length) {
+    for (const [index, face] of faces!.entries()) {
+      images.getOrInsertComputed(face, () => newFaces![index]!);
+    }
   }
-  // The repair of the copy has reordered the edges, so that each is found by its middle.
+  // A repair of the copy may have reordered the edges, so each is found by its middle.
   const left = new Set(curvesOf(oc, copy));
   for (const { edge, middle } of curvesOf(oc, original)) {
     const place = pointAfter(middle);

@@ -15,6 +15,8 @@ export class OfflineScene {
    * names.
    */
   readonly #knownIds = new Map<string, string>();
+  /** Curves that copies have in common with a sketch from which nothing was swept yet, with the id of that sketch. */
+  readonly #unsweptCurves = new Map<string, string>();
 
   add(entity: OfflineEntity): void {
     this.aliases.delete(entity.id);
@@ -79,11 +81,30 @@ export class OfflineScene {
     this.onClaim(solid);
   }
 
+  /** Has to be told when a sketch is copied and the copy's curves keep their ids. */
+  noteSketchCopy(sketchId: string, curveIds: readonly string[]): void {
+    // A copy may be copied again.
+    for (const curveId of curveIds) this.#unsweptCurves.getOrInsert(curveId, sketchId);
+  }
+
+  /** Has to be told when a body was made of a sketch. */
+  noteSweep(sketchId: string): void {
+    for (const [curveId, id] of this.#unsweptCurves) {
+      if (id === sketchId) this.#unsweptCurves.delete(curveId);
+    }
+  }
+
+  /** Whether only copies of the curve's sketch were swept. */
+  isUnswept(curveId: string): boolean {
+    return this.#unsweptCurves.has(curveId);
+  }
+
   clear(): void {
     this.entities.clear();
     this.aliases.clear();
     this.halfTurnFaces.clear();
     this.#knownIds.clear();
+    this.#unsweptCurves.clear();
   }
 
   survivorOf(id: string): string {

@@ -9,7 +9,7 @@ import type { Answer, CommandHandlers } from './command-types.ts';
 
 /** What the library learns of bodies after it has built them. */
 export function bodyCommands(engine: OfflineEngine): CommandHandlers {
-  const { oc, scene } = engine;
+  const { mint, oc, scene } = engine;
 
   return {
     solid3d_get_extrusion_face_info(_id, { object_id: objectId, edge_id: edgeId }) {
@@ -19,7 +19,12 @@ export function bodyCommands(engine: OfflineEngine): CommandHandlers {
       const { curveIds, sideFaceByCurve, startCapId, endCapId } = sweep;
       const faces: Answer<'solid3d_get_extrusion_face_info'>['faces'] = curveIds.map((curveId) => {
         const faceId = sideFaceByCurve.get(curveId);
-        return { curve_id: curveId, cap: 'none', ...(faceId !== undefined && { face_id: faceId }) };
+        return {
+          // The library fails where it finds a curve of a sketch that, as far as it knows, wasn't swept.
+          curve_id: scene.isUnswept(curveId) ? mint() : curveId,
+          cap: 'none',
+          ...(faceId !== undefined && { face_id: faceId }),
+        };
       });
       if (startCapId !== undefined) faces.push({ face_id: startCapId, cap: 'bottom' });
       if (endCapId !== undefined) faces.push({ face_id: endCapId, cap: 'top' });

@@ -155,6 +155,7 @@ function addCopies(
     appendPathCopies(engine, entity, changes);
     return { entity_face_edge_ids: [] };
   }
+  if (entity.kind !== 'solid') scene.noteSketchCopy(entity.id, childIdsOf(entity));
   const ids = changes.map((change) => {
     const id = mint();
     const copy = transformEntity(entity, id, change);

@@ -115,7 +115,9 @@ export function sweepCommands(engine: OfflineEngine): CommandHandlers {
       });
       for (const sectionId of sectionIds) {
         const section = scene.find(sectionId);
-        if (section) section.hidden = true;
+        if (!section) continue;
+        section.hidden = true;
+        scene.noteSweep(section.id);
       }
       return { solid_id: id };
     },
