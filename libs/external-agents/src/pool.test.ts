@@ -9,7 +9,7 @@ import {
   type PoolEvent,
   type PoolState,
 } from './pool.ts';
-import type { LentTurn } from './session/session.ts';
+import type { LentTurn } from './session/actor.ts';
 
 const limits = { limit: 2, renewalMargin: 100 };
 const ok = { ok: true, stopReason: 'end_turn' } as const;

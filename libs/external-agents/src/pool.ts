@@ -3,7 +3,7 @@
 
 import { after, codeOf, messageOf } from '@zorlen/core';
 import type { AgentFailure } from './session/failures.ts';
-import type { LentTurn, SessionActor, SessionEvent, TurnOutcome } from './session/session.ts';
+import type { LentTurn, SessionActor, SessionEvent, TurnOutcome } from './session/actor.ts';
 
 /** A turn that needs a session. */
 export interface Acquire<Lend = LentTurn> {

@@ -29,7 +29,8 @@ import type { PermissionResolution } from './projection/tool-calls.ts';
 import { handoffBlocks, promptBlocksOf, type PromptedTurn } from './prompt.ts';
 import type { SessionFiles } from './requests/text-files.ts';
 import { readSessionRecord, type AcpSessionRecord } from './session/record.ts';
-import { openAcpSession, type LentTurn, type TurnOutcome } from './session/session.ts';
+import type { LentTurn, TurnOutcome } from './session/actor.ts';
+import { openAcpSession } from './session/session.ts';
 import { createCallbackLogic, qivMcpServerName, type TurnSeams } from './session/turn-callback.ts';
 import { publishSystemSkills } from './skills.ts';
 

@@ -1,11 +1,13 @@
 import type { AnyMessage } from '@agentclientprotocol/sdk';
-import { codeOf, messageOf, waitAtMost } from '@zorlen/core';
+import { after, codeOf, messageOf, waitAtMost } from '@zorlen/core';
 import type { AdapterProcess, SpawnOptions } from './adapter-process.ts';
 
 /** Speaks with one agent. */
 export interface AgentConnection {
   /** Rejects with what the agent refuses, or when it is gone. */
   request<Answer>(method: string, params: object): Promise<Answer>;
+  /** Requests in the same way, and gives up after so many milliseconds. */
+  call<Answer>(method: string, params: object, within: number): Promise<Answer>;
   notify(method: string, params: object): void;
   readonly process: Pick<AdapterProcess, 'stderr' | 'exited' | 'end'>;
   readonly closed: AbortSignal;
@@ -55,19 +57,31 @@ export async function connectToAgent(options: ConnectOptions): Promise<AgentConn
     })
     .connect({ readable: readable.pipeThrough(others), writable });
   void process.exited.then(() => connection.close(hasEnded(process.stderr())));
+  const request = async <Answer>(method: string, params: object): Promise<Answer> => {
+    try {
+      return await connection.agent.request(method, params);
+    } catch (error) {
+      if (!connection.signal.aborted) throw error;
+      // Its output ends a moment before the program does, which may have told why.
+      let hasExited = false;
+      await waitAtMost(
+        EXIT_MILLISECONDS,
+        process.exited.then(() => (hasExited = true)),
+      );
+      throw hasExited ? hasEnded(process.stderr()) : error;
+    }
+  };
   return {
-    async request(method, params) {
+    request,
+    async call(method, params, within) {
+      const late = Promise.withResolvers<never>();
+      const callOff = after(within, () =>
+        late.reject(new Error(`it did not answer "${method}" within ${within / 1000} s`)),
+      );
       try {
-        return await connection.agent.request(method, params);
-      } catch (error) {
-        if (!connection.signal.aborted) throw error;
-        // Its output ends a moment before the program does, which may have told why.
-        let hasExited = false;
-        await waitAtMost(
-          EXIT_MILLISECONDS,
-          process.exited.then(() => (hasExited = true)),
-        );
-        throw hasExited ? hasEnded(process.stderr()) : error;
+        return await Promise.race([request<never>(method, params), late.promise]);
+      } finally {
+        callOff();
       }
     },
     notify: (method, params) => {

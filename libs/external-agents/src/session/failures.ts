@@ -1,4 +1,11 @@
-import { codeOf, isPlainRecord, messageOf, type JsonObject, type PlainRecord } from '@zorlen/core';
+import {
+  CodedError,
+  codeOf,
+  isPlainRecord,
+  messageOf,
+  type JsonObject,
+  type PlainRecord,
+} from '@zorlen/core';
 import type { AcpAdapter } from '../agents/adapters.ts';
 import type { Stop, UsageLimit } from '../dialects/dialect.ts';
 import { loginOf, type LoginOffer } from '../requests/login.ts';
@@ -25,6 +32,19 @@ export interface CallError {
 }
 
 const loginRequired = -32_000;
+
+/** The failure of a turn, whether Qiv has refused it or the agent has. */
+export function failureOfTurn(
+  context: FailureContext,
+  error: unknown,
+  stderr: string,
+): AgentFailure {
+  const { code, details } = Object(error) as PlainRecord;
+  const isOwn = typeof code === 'string' && (error instanceof CodedError || details !== undefined);
+  return isOwn
+    ? failureOfError(error, context.adapter)
+    : failureOfCall(context, callError(error, stderr));
+}
 
 export function callError(error: unknown, stderr: string): CallError {
   const { code, data, details = data } = Object(error) as PlainRecord;

@@ -3,11 +3,9 @@
 import type { InitializeResponse, McpServer, NewSessionResponse } from '@agentclientprotocol/sdk';
 import { CodedError, type PlainRecord } from '@zorlen/core';
 import type { Configuration } from '../agents/options.ts';
+import type { AgentConnection } from '../connection/connection.ts';
 import type { Dialect } from '../dialects/dialect.ts';
 import type { AcpSessionRecord } from './record.ts';
-
-/** Calls the agent, and gives up after so many milliseconds. */
-export type Call = <Answer>(method: string, params: object, within: number) => Promise<Answer>;
 
 /** What the agent has told of itself. */
 export interface AgentFacts {
@@ -18,9 +16,9 @@ export interface AgentFacts {
 
 const OPEN_MILLISECONDS = 120_000; // the agent may have to start tool servers of the person's own
 
-export async function greet(call: Call, dialect: Dialect): Promise<AgentFacts> {
+export async function greet(connection: AgentConnection, dialect: Dialect): Promise<AgentFacts> {
   const asksForFiles = !dialect.hasOwnFiles;
-  const answer = await call<InitializeResponse>(
+  const answer = await connection.call<InitializeResponse>(
     'initialize',
     {
       protocolVersion: 1,
@@ -51,8 +49,6 @@ export interface OpeningOptions {
   readonly configuration: Configuration;
   /** The chat's last session with this agent. */
   readonly record: AcpSessionRecord | undefined;
-  /** Whether the agent's program has ended. */
-  readonly hasEnded: () => boolean;
 }
 
 export interface OpenedSession {
@@ -66,7 +62,7 @@ export interface OpenedSession {
 
 /** Goes on in the chat's earlier session where the agent can: resumes it, else loads it, else opens a new one. */
 export async function openSession(
-  call: Call,
+  connection: AgentConnection,
   dialect: Dialect,
   facts: AgentFacts,
   options: OpeningOptions,
@@ -91,10 +87,14 @@ export async function openSession(
   for (const method of earlier === undefined || isMoved ? [] : ways) {
     try {
       const params = { sessionId: earlier, ...shared };
-      const answer = await call<NewSessionResponse | null>(method, params, OPEN_MILLISECONDS);
+      const answer = await connection.call<NewSessionResponse | null>(
+        method,
+        params,
+        OPEN_MILLISECONDS,
+      );
       return { sessionId: earlier!, isNew: false, answer: answer ?? {} };
     } catch (error) {
-      if (!isLostSession(error) || options.hasEnded()) throw error;
+      if (!isLostSession(error) || connection.closed.aborted) throw error;
     }
   }
   const notice = isMoved
@@ -102,7 +102,11 @@ export async function openSession(
     : earlier === undefined
       ? undefined
       : `${agentId} could not restore this chat's earlier session, so it is starting a new one. Everything before this point is missing from its own context.`;
-  const answer = await call<NewSessionResponse>('session/new', shared, OPEN_MILLISECONDS);
+  const answer = await connection.call<NewSessionResponse>(
+    'session/new',
+    shared,
+    OPEN_MILLISECONDS,
+  );
   return { sessionId: answer.sessionId, isNew: true, notice, answer };
 }
 

@@ -1,92 +1,20 @@
-import type {
-  ContentBlock,
-  McpServer,
-  PromptResponse,
-  SessionUpdate,
-} from '@agentclientprotocol/sdk';
+import type { ContentBlock, PromptResponse, SessionUpdate } from '@agentclientprotocol/sdk';
 import { after, CodedError, isPlainRecord, type PlainRecord } from '@zorlen/core';
-import type { AcpAdapter } from '../agents/adapters.ts';
-import { optionOfCategory, type Configuration } from '../agents/options.ts';
-import type { FrameTap } from '../connection/adapter-process.ts';
+import { optionOfCategory } from '../agents/options.ts';
 import { connectToAgent, type AgentConnection } from '../connection/connection.ts';
 import type { Dialect, Stop, UsageLimit } from '../dialects/dialect.ts';
 import { openDialect } from '../dialects/open-dialect.ts';
 import { usageField, type SessionUsage } from '../dialects/session-usage.ts';
 import type { PromptReport } from '../projection/turn-totals.ts';
-import {
-  callError,
-  failureOfCall,
-  failureOfError,
-  stopIn,
-  stopped,
-  type AgentFailure,
-} from './failures.ts';
+import type { LentTurn, SessionActor, SessionEvent, SessionOptions, TurnOutcome } from './actor.ts';
+import { failureOfError, failureOfTurn, stopIn, stopped, type AgentFailure } from './failures.ts';
 import { greet, openSession, type AgentFacts, type OpenedSession } from './opening.ts';
 import { sendable } from './prompt-capabilities.ts';
 import { sessionRecordOf, type AcpSessionRecord } from './record.ts';
 import { applySettings } from './settings.ts';
 import { ShownSession } from './shown-session.ts';
-import {
-  isOfSession,
-  refusalOf,
-  type CallbackInput,
-  type SessionMessage,
-  type TurnCallback,
-} from './turn-callback.ts';
-
-/** One turn of a chat, lent a session. */
-export interface LentTurn {
-  readonly requestId: string;
-  /** The model that the chat asks for. */
-  readonly model?: string | undefined;
-  readonly configuration: Configuration;
-  /** The chat's last session with this agent. */
-  readonly record?: AcpSessionRecord | undefined;
-  /** The prompt for a session that has seen the chat up to its own last turn, or nothing of it when it is new. */
-  prompt(session: {
-    readonly sessionId?: string | undefined;
-    readonly first: boolean;
-  }): Promise<readonly ContentBlock[]>;
-  begin(input: CallbackInput): TurnCallback;
-}
-
-export type TurnOutcome =
-  | { readonly ok: true; readonly stopReason: string; readonly title?: string | undefined }
-  | { readonly ok: false; readonly failure: AgentFailure };
-
-export type SessionEvent =
-  | { readonly type: 'opened' }
-  | {
-      readonly type: 'turnEnded';
-      readonly requestId: string;
-      readonly outcome: TurnOutcome;
-      /** Whether the session can serve another turn. */
-      readonly resting: boolean;
-    }
-  | { readonly type: 'adapterExited'; readonly failure?: AgentFailure };
-
-/** A session as the pool knows it. */
-export interface SessionActor {
-  lend(turn: LentTurn): void;
-  /** Ends the turn that runs. */
-  cancel(): void;
-  close(): void;
-  /** Ends its program at once. */
-  kill(): void;
-}
-
-export interface SessionOptions {
-  readonly adapter: AcpAdapter;
-  readonly cwd: string;
-  readonly mcpServers: readonly McpServer[];
-  readonly publishSkills: (signal: AbortSignal) => Promise<readonly string[]>;
-  readonly createId: () => string;
-  readonly bind?: CallbackInput['bind'];
-  readonly onFrame?: FrameTap | undefined;
-  readonly environment?: NodeJS.ProcessEnv | undefined;
-  readonly tell: (event: SessionEvent) => void;
-  readonly now?: () => number;
-}
+import { isOfSession, refusalOf } from './request-answers.ts';
+import type { SessionMessage, TurnCallback } from './turn-callback.ts';
 
 const CANCEL_MILLISECONDS = 10_000; // agents end what they run first
 const CLOSE_MILLISECONDS = 3000;
@@ -108,16 +36,14 @@ class AcpSession implements SessionActor {
   #facts: AgentFacts | undefined;
   #skillRoots: readonly string[] = [];
   #sessionId: string | undefined;
-  /** Updates of a session whose id isn't known yet. */
-  #early: PlainRecord[] = [];
   #priorUsage: SessionUsage | undefined;
   #limit: UsageLimit | undefined;
   #defaultModeId: string | null | undefined;
   #promptedRequestId: string | null = null;
   /** Whether the agent knows nothing of the chat yet. */
   #isNew = false;
-  /** The turn that runs. */
-  #turn: { readonly lent: LentTurn; readonly cancel: AbortController } | undefined;
+  /** Stops the turn that runs. */
+  #stopTurn: AbortController | undefined;
   #callback: TurnCallback | undefined;
   #isPrompting = false;
   #next: PromiseWithResolvers<LentTurn | undefined>;
@@ -139,7 +65,7 @@ class AcpSession implements SessionActor {
   }
 
   cancel(): void {
-    this.#turn?.cancel.abort();
+    this.#stopTurn?.abort();
   }
 
   close(): void {
@@ -185,9 +111,8 @@ class AcpSession implements SessionActor {
   }
 
   async #serveTurn(lent: LentTurn): Promise<TurnOutcome> {
-    const cancel = new AbortController();
-    const { signal } = cancel;
-    this.#turn = { lent, cancel };
+    this.#stopTurn = new AbortController();
+    const { signal } = this.#stopTurn;
     const stopWaiting = this.#endWhenCancelled(signal);
     let report: PromptReport | undefined;
     let outcome: TurnOutcome;
@@ -206,7 +131,7 @@ class AcpSession implements SessionActor {
         ...(opened && { opening: { record: this.#recordOf(lent), notice: opened.notice } }),
       });
       await this.#callback.ready;
-      this.#defaultModeId = await applySettings(this.#call, lent, {
+      this.#defaultModeId = await applySettings(this.#connection!, lent, {
         adapter: this.#options.adapter,
         dialect: this.#dialect,
         sessionId: this.#sessionId!,
@@ -223,7 +148,7 @@ class AcpSession implements SessionActor {
     this.#isPrompting = false;
     stopWaiting();
     const ended = await this.#endTurn(lent, report, outcome);
-    this.#turn = undefined;
+    this.#stopTurn = undefined;
     return ended;
   }
 
@@ -282,44 +207,27 @@ class AcpSession implements SessionActor {
     this.#connection = connection;
     connection.closed.addEventListener('abort', () => this.#next.resolve(undefined));
     signal.throwIfAborted();
-    this.#facts = await greet(this.#call, this.#dialect);
+    this.#facts = await greet(connection, this.#dialect);
     const { record, configuration } = lent;
     this.#defaultModeId = record?.defaultModeId;
     this.#limit = record?.limit ?? undefined;
-    const opened = await openSession(this.#call, this.#dialect, this.#facts, {
+    const opened = await openSession(connection, this.#dialect, this.#facts, {
       agentId: adapter.id,
       cwd,
       mcpServers,
       skillRoots: this.#skillRoots,
       configuration,
       record,
-      hasEnded: () => connection.closed.aborted,
     });
     this.#isNew = opened.isNew;
     if (!opened.isNew) {
       this.#priorUsage = record?.acpPriorUsage;
       this.#promptedRequestId = record?.acpPromptedRequestId ?? null;
     }
-    this.#adopt(opened);
+    this.#sessionId = opened.sessionId;
+    this.#shown.adopt(opened.sessionId, opened.answer);
     tell({ type: 'opened' });
     return opened;
-  }
-
-  #adopt({ sessionId, answer: { modes, configOptions } }: OpenedSession): void {
-    this.#sessionId = sessionId;
-    const modeId = modes?.currentModeId;
-    this.#shown.change({
-      sessionId,
-      configOptions: configOptions ?? [],
-      ...(modeId !== undefined && { modeId }),
-      ...(modes && {
-        modes: modes.availableModes.filter(({ id }) => id !== 'plan' || id === modeId),
-      }),
-    });
-    for (const params of this.#early) {
-      if (isOfSession(params, sessionId)) this.#shown.update(params.update as SessionUpdate);
-    }
-    this.#early = [];
   }
 
   async #promptOf(lent: LentTurn): Promise<readonly ContentBlock[]> {
@@ -345,7 +253,7 @@ class AcpSession implements SessionActor {
     try {
       answer = await connection.request<PromptResponse>('session/prompt', sent);
     } catch (error) {
-      if (this.#turn!.cancel.signal.aborted) return { outcome: cancelled };
+      if (this.#stopTurn!.signal.aborted) return { outcome: cancelled };
       const { stop } = this.#dialect;
       if (!stop) throw error;
       return { outcome: this.#stoppedBy(stop) };
@@ -399,11 +307,7 @@ class AcpSession implements SessionActor {
   #takeUpdate(params: PlainRecord): void {
     if (!isPlainRecord(params.update)) return;
     const update = params.update as unknown as SessionUpdate;
-    if (this.#sessionId === undefined) {
-      // An agent that loads a session repeats all that was said in it.
-      if (ofSession.has(update.sessionUpdate)) this.#early.push(params);
-      return;
-    }
+    if (this.#sessionId === undefined) return this.#shown.keepForLater(params.sessionId, update);
     if (!isOfSession(params, this.#sessionId)) return;
     this.#shown.update(update);
     if (this.#isPrompting) this.#callback?.update(update);
@@ -420,32 +324,9 @@ class AcpSession implements SessionActor {
     throw new CodedError('EXTERNAL_AGENT_INVALID_SESSION', message);
   }
 
-  readonly #call = async <Answer>(
-    method: string,
-    params: object,
-    within: number,
-  ): Promise<Answer> => {
-    const late = Promise.withResolvers<never>();
-    const callOff = after(within, () =>
-      late.reject(new Error(`it did not answer "${method}" within ${within / 1000} s`)),
-    );
-    try {
-      const answer = this.#connection!.request<Answer>(method, params);
-      return await Promise.race([answer, late.promise]);
-    } finally {
-      callOff();
-    }
-  };
-
   #failureOf(error: unknown): AgentFailure {
-    const { adapter } = this.#options;
-    const { code, details } = Object(error) as PlainRecord;
-    const isOwn =
-      typeof code === 'string' && (error instanceof CodedError || details !== undefined);
     const stderr = this.#connection?.process.stderr() ?? '';
-    return isOwn
-      ? failureOfError(error, adapter)
-      : failureOfCall(this.#failureContext(), callError(error, stderr));
+    return failureOfTurn(this.#failureContext(), error, stderr);
   }
 
   #failureContext() {
@@ -473,19 +354,9 @@ class AcpSession implements SessionActor {
     const sessionId = this.#sessionId;
     const canClose = this.#facts?.capabilities.sessionCapabilities?.close;
     if (sessionId !== undefined && canClose && !connection.closed.aborted) {
-      await this.#call('session/close', { sessionId }, CLOSE_MILLISECONDS).catch(() => undefined);
+      const closing = connection.call('session/close', { sessionId }, CLOSE_MILLISECONDS);
+      await closing.catch(() => undefined);
     }
     await connection.process.end();
   }
 }
-
-/** Updates that concern the session as a whole. */
-const ofSession: ReadonlySet<string> = new Set([
-  'plan',
-  'plan_update',
-  'plan_removed',
-  'available_commands_update',
-  'config_option_update',
-  'current_mode_update',
-  'session_info_update',
-]);

@@ -2,8 +2,8 @@ import type { SetSessionConfigOptionResponse } from '@agentclientprotocol/sdk';
 import { CodedError } from '@zorlen/core';
 import type { AcpAdapter } from '../agents/adapters.ts';
 import { modeDecision, nextStep, optionOfCategory, type Configuration } from '../agents/options.ts';
+import type { AgentConnection } from '../connection/connection.ts';
 import type { Dialect } from '../dialects/dialect.ts';
-import type { Call } from './opening.ts';
 import type { ShownSession } from './shown-session.ts';
 
 export interface SettingsOptions {
@@ -23,7 +23,7 @@ const SETTING_MILLISECONDS = 30_000;
  * is the session's default from now on.
  */
 export async function applySettings(
-  call: Call,
+  connection: AgentConnection,
   wanted: { readonly model?: string | undefined; readonly configuration: Configuration },
   { adapter, dialect, sessionId, shown, defaultModeId, signal }: SettingsOptions,
 ): Promise<string | null | undefined> {
@@ -31,7 +31,7 @@ export async function applySettings(
   await dialect.configureMode?.(wanted.configuration, {
     modeId: shown.presentation.modeId,
     async set(modeId) {
-      await call('session/set_mode', { sessionId, modeId }, SETTING_MILLISECONDS);
+      await connection.call('session/set_mode', { sessionId, modeId }, SETTING_MILLISECONDS);
       shown.change({ modeId: 'default' }); // the option that stands for the mode shows it
     },
   });
@@ -59,7 +59,7 @@ export async function applySettings(
       continue;
     }
     const isSwitch = option.type === 'boolean';
-    const answer = await call<SetSessionConfigOptionResponse | null>(
+    const answer = await connection.call<SetSessionConfigOptionResponse | null>(
       'session/set_config_option',
       { sessionId, configId: option.id, value, ...(isSwitch && { type: 'boolean' }) },
       SETTING_MILLISECONDS,

@@ -1,4 +1,8 @@
-import type { SessionConfigOption, SessionUpdate } from '@agentclientprotocol/sdk';
+import type {
+  NewSessionResponse,
+  SessionConfigOption,
+  SessionUpdate,
+} from '@agentclientprotocol/sdk';
 import { isEqual } from '@zorlen/core';
 import { withoutPlanValues } from '../agents/options.ts';
 import type { Dialect } from '../dialects/dialect.ts';
@@ -13,6 +17,7 @@ export class ShownSession {
   readonly #dialect: Dialect;
   readonly #tell: (presentation: SessionPresentation) => void;
   #presentation = emptyPresentation;
+  #early: { readonly sessionId: unknown; readonly update: SessionUpdate }[] = [];
 
   constructor(dialect: Dialect, tell: (presentation: SessionPresentation) => void) {
     this.#dialect = dialect;
@@ -36,6 +41,26 @@ export class ShownSession {
     this.change({});
   }
 
+  /** Shows the session that the agent has opened, with what it told of it before. */
+  adopt(sessionId: string, { modes, configOptions }: Partial<NewSessionResponse>): void {
+    const modeId = modes?.currentModeId;
+    this.change({
+      sessionId,
+      configOptions: configOptions ?? [],
+      ...(modeId !== undefined && { modeId }),
+      ...(modes && {
+        modes: modes.availableModes.filter(({ id }) => id !== 'plan' || id === modeId),
+      }),
+    });
+    for (const early of this.#early) if (early.sessionId === sessionId) this.update(early.update);
+    this.#early = [];
+  }
+
+  /** Keeps an update of a session that isn't open yet, unless it repeats what was said in it. */
+  keepForLater(sessionId: unknown, update: SessionUpdate): void {
+    if (ofSession.has(update.sessionUpdate)) this.#early.push({ sessionId, update });
+  }
+
   update(update: SessionUpdate): void {
     const next = presentationAfter(this.#presentation, update);
     if (next !== this.#presentation) this.#show(next);
@@ -50,3 +75,14 @@ export class ShownSession {
     this.#tell(shown);
   }
 }
+
+/** Updates that concern the session as a whole. */
+const ofSession: ReadonlySet<string> = new Set([
+  'plan',
+  'plan_update',
+  'plan_removed',
+  'available_commands_update',
+  'config_option_update',
+  'current_mode_update',
+  'session_info_update',
+]);

@@ -1,0 +1,82 @@
+import type { SessionUpdate } from '@agentclientprotocol/sdk';
+import { HistoryFold, type ChatLogRow, type RowBody } from '@zorlen/agent-host/contract';
+import { expect, test } from 'vitest';
+import { createTurnProjection } from './turn-projection.ts';
+
+function openTurn() {
+  const bodies: RowBody[] = [];
+  let ids = 0;
+  const projection = createTurnProjection(
+    {
+      append: async (more) => void bodies.push(...more),
+      approve: async () => ({ interruptId: 'i', outcome: 'approved' }),
+      signal: new AbortController().signal,
+    },
+    {
+      agentId: 'x',
+      dialect: {},
+      createId: () => `${(ids += 1)}`,
+      cwd: '/',
+      publishSessionState: async () => undefined,
+    },
+  );
+  return {
+    projection,
+    bodies,
+    say: (text: string, sessionUpdate: 'agent_message_chunk' | 'agent_thought_chunk') =>
+      projection.update({ sessionUpdate, content: { type: 'text', text } }),
+    /** What the chat shows in the end. */
+    messages: () => {
+      const fold = new HistoryFold();
+      for (const body of bodies) fold.apply(body as ChatLogRow);
+      return fold.messages;
+    },
+  };
+}
+
+test('keeps text, thoughts, calls and activity in their order, and ends what still runs', async () => {
+  const { projection, say, messages } = openTurn();
+  say('Hm.', 'agent_thought_chunk');
+  say('I ', 'agent_message_chunk');
+  say('look.', 'agent_message_chunk');
+  const call = { toolCallId: 't', title: 'Read' };
+  projection.update({ sessionUpdate: 'tool_call', ...call } as SessionUpdate);
+  say('', 'agent_thought_chunk'); // some services send empty thoughts
+  say('Done.', 'agent_message_chunk');
+  const [shown, ended] = [{ activity: 'Retrying' }, {}];
+  projection.activity({ shown, ended, model: 'large' });
+  projection.update({ sessionUpdate: 'tool_call_update', toolCallId: 't', status: 'completed' });
+  projection.report({ usage: { inputTokens: 3, outputTokens: 4, totalTokens: 7 }, model: 'small' });
+  await projection.flush();
+
+  expect(messages().map(({ role, content }) => [role, content])).toEqual([
+    ['assistant', [{ type: 'thinking', thinking: 'Hm.' }]],
+    ['assistant', [{ type: 'text', text: 'I look.' }]],
+    ['tool-input', { title: 'Read' }],
+    ['assistant', [{ type: 'text', text: 'Done.' }]],
+    ['assistant', [{ type: 'acp-activity', agentId: 'x' }]],
+    ['tool-output', ''],
+    ['assistant', []], // no text was left to carry the totals
+  ]);
+  expect(messages().at(-1)!.metadata).toMatchObject({
+    model: 'large',
+    usage: { input: 3, output: 4, totalTokens: 7 },
+  });
+});
+
+test('has the last text carry the totals, and writes nothing where nothing was told', async () => {
+  const { projection, say, bodies } = openTurn();
+  await projection.flush();
+  expect(bodies).toEqual([]);
+
+  const next = openTurn();
+  next.say('Done.', 'agent_message_chunk');
+  next.projection.report({ model: 'small' });
+  await next.projection.flush();
+  say('Too late.', 'agent_message_chunk');
+  await projection.flush();
+  expect(bodies).toEqual([]);
+  expect(next.messages()).toMatchObject([
+    { content: [{ type: 'text', text: 'Done.' }], metadata: { model: 'small' } },
+  ]);
+});
