@@ -35,7 +35,6 @@ export { SingleFlight } from './single-flight.ts';
 export {
   runMachine,
   type Decision,
-  type RunningMachine,
   type RunStep,
   type StepDone,
   type StepEvent,

@@ -87,11 +87,12 @@ export class GrblController extends GrblReadings {
     return this.state.trust;
   }
 
+  /** For whoever knows it without a homing cycle, such as a test. */
   set trust(trust: Trust) {
     this.tell({ type: 'trusted', trust });
   }
 
-  /** Has the state change. Only here. */
+  /** Tells what has happened. Nothing else changes the state. */
   tell(event: GrblEvent): void {
     this.#machine.send(event);
   }
