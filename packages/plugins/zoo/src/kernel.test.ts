@@ -155,6 +155,24 @@ test.for<[name: string, files: Readonly<Record<string, string>>, location: objec
   });
 });
 
+test('whoever sketches on one of several copies learns which of them is changed', async () => {
+  const copies = `${plate}\ncopies = patternLinear3d(plate, instances = 2, distance = 30, axis = X)\n`;
+  const sketchOn = (body: string) =>
+    `startSketchOn(${body}, face = END) |> circle(center = [5, 0], radius = 1)`;
+  const { warningsOf } = await start({
+    'copies.kcl': copies + sketchOn('copies[1]'),
+    'clone.kcl': `${copies}other = clone(plate)\n${sketchOn('other')}`,
+  });
+  expect(await warningsOf('copies.kcl')).toMatchObject([
+    {
+      severity: 'warning',
+      message: expect.stringContaining('first of them') as unknown,
+      location: { startLineNumber: 12 },
+    },
+  ]);
+  expect(await warningsOf('clone.kcl')).toBeUndefined();
+});
+
 test('an empty file is an empty scene, of which there is no solid to save', async () => {
   const {
     evaluate,

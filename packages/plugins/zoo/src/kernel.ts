@@ -102,7 +102,7 @@ export async function evaluate(
     throw new KclBuildError(await tellFaults('KCL parsing errors', parsed.errors, entry, runtime));
   }
   const program = injectParametersIntoProgram(parsed.program, parameters);
-  const { errors, filenames, variables } = await withIssues(entry, runtime, () =>
+  const { errors, engineWarnings, filenames, variables } = await withIssues(entry, runtime, () =>
     kclUtils.executeProgram({ program, entryPath }, runtime.signal),
   );
   if (errors.length > 0) {
@@ -110,7 +110,10 @@ export async function evaluate(
       await tellFaults('KCL execution errors', errors, entry, runtime, filenames),
     );
   }
-  return { handle: { hasGeometry: true, generation, solidNames: collectSolidNames(variables) } };
+  const handle = { hasGeometry: true, generation, solidNames: collectSolidNames(variables) };
+  if (engineWarnings.length === 0) return { handle };
+  const message = 'The engine warns of this KCL model';
+  return { handle, issues: await tellFaults(message, engineWarnings, entry, runtime, filenames) };
 }
 
 async function readEntry(entryPath: string, { filesystem }: KernelRuntime): Promise<SourceText> {

@@ -56,6 +56,12 @@ export interface SceneGraphDelta {
   readonly execOutcome: unknown;
 }
 
+/** What running a program with an engine gave. */
+export interface KclBuildResult extends KclExecutionResult {
+  /** What the engine, not the language library, warns of. */
+  readonly engineWarnings: readonly KclDiagnostic[];
+}
+
 const outcomeKeys = ['variables', 'issues', 'errors', 'operations', 'artifactGraph'];
 
 /** Reads what the library answers to an execution: an outcome, alone or in a record around it. */

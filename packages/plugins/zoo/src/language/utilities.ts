@@ -19,6 +19,7 @@ import {
   normalizeKclExecutionResult,
   normalizeSceneGraphDelta,
   splitErrors,
+  type KclBuildResult,
   type KclDiagnostic,
   type KclExecutionResult,
   type SceneGraphDelta,
@@ -129,19 +130,19 @@ export class KclUtilities {
     }
   }
 
-  async executeProgram(
-    program: RunnableProgram,
-    signal?: AbortSignal,
-  ): Promise<KclExecutionResult> {
-    const { execOutcome } = await this.executeProgramWithSceneDelta(program, signal);
-    return normalizeKclExecutionResult(execOutcome);
+  async executeProgram(program: RunnableProgram, signal?: AbortSignal): Promise<KclBuildResult> {
+    const { execOutcome, engineWarnings } = await this.executeProgramWithSceneDelta(
+      program,
+      signal,
+    );
+    return { ...normalizeKclExecutionResult(execOutcome), engineWarnings };
   }
 
   /** Empties the scene, and builds the program in it. */
   executeProgramWithSceneDelta(
     { program, entryPath }: RunnableProgram,
     signal?: AbortSignal,
-  ): Promise<SceneGraphDelta> {
+  ): Promise<SceneGraphDelta & Pick<KclBuildResult, 'engineWarnings'>> {
     const build = async (engine: EngineConnection, context: LibraryContext) => {
       this.#hasExecutedProgram = false;
       // The library builds nothing for a program that it has run before, unless the scene is reset.
@@ -155,7 +156,9 @@ export class KclUtilities {
         this.#hasExecutedProgram = true;
         const delta = normalizeSceneGraphDelta(outcome);
         await engine.bridge?.flushPending();
-        return delta;
+        const warnings = engine.warnings ?? [];
+        const engineWarnings = warnings.map((one) => ({ ...one, severity: 'Warning' }));
+        return { ...delta, engineWarnings };
       } catch (error) {
         throw executionError('KCL execution failed', error);
       }

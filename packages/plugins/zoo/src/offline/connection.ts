@@ -4,6 +4,7 @@ import { randomUuid } from '@zorlen/core';
 import type {
   EngineConnection,
   EngineManager,
+  EngineWarning,
   LibraryContext,
   LibraryModule,
   SceneFile,
@@ -48,6 +49,10 @@ export class OfflineEngineConnection implements EngineConnection, EngineManager 
     this.#interruption = message;
   }
 
+  get warnings(): EngineWarning[] {
+    return Array.from(this.#engine.scene.warnings.values());
+  }
+
   async query(command: ModelingCmd): Promise<object> {
     return this.#engine.execute(randomUuid(), command).data ?? {};
   }
@@ -67,15 +72,21 @@ export class OfflineEngineConnection implements EngineConnection, EngineManager 
     id: string,
     _range: string,
     request: string,
+    idToRange: string,
   ): Promise<Uint8Array> {
-    return this.#answer(readModelingRequest(request, id));
+    return this.#answer(readModelingRequest(request, id), idToRange);
   }
 
   /** The library fires model imports, and waits until their answer is handed to it. */
-  fireModelingCommandFromWasm(id: string, _range: string, request: string): void {
+  fireModelingCommandFromWasm(
+    id: string,
+    _range: string,
+    request: string,
+    idToRange: string,
+  ): void {
     const { context } = this.#session!;
-    const answer = this.#answer(readModelingRequest(request, id)).catch((failure: string) =>
-      encode(JSON.parse(failure)),
+    const answer = this.#answer(readModelingRequest(request, id), idToRange).catch(
+      (failure: string) => encode(JSON.parse(failure)),
     );
     void answer.then((bytes) => context.sendResponse(bytes));
   }
@@ -84,12 +95,13 @@ export class OfflineEngineConnection implements EngineConnection, EngineManager 
     // The scene is cleared by a command.
   }
 
-  #answer(request: ModelingRequest): Promise<Uint8Array> {
+  #answer(request: ModelingRequest, commandRanges: string): Promise<Uint8Array> {
     const engine = this.#engine;
     return answerRequest(request, {
       prepare: (commands) => engine.prepare(commands),
       execute: (id, command) => {
         if (this.#interruption !== undefined) engine.interruption = this.#interruption;
+        engine.commandRanges = commandRanges;
         return engine.execute(id, command);
       },
     });

@@ -1,4 +1,5 @@
 import { randomUuid } from '@zorlen/core';
+import type { CommandRange } from '../wire/engine-connection.ts';
 import type { ModelingResponse } from '../wire/envelopes.ts';
 import type { CommandHandlers, CommandType, ModelingCommand } from './commands/command-types.ts';
 import { createHandlers } from './commands/handlers.ts';
@@ -48,6 +49,8 @@ export class OfflineEngine {
   sketchFrame: SketchTarget | undefined;
   /** Refuses the next command with this message. */
   interruption: string | undefined;
+  /** Where the program asks for each command, by command id, as the JSON text that the language library sends. */
+  commandRanges = '{}';
 
   readonly #heap: NativeHeap;
   readonly #forgetRoots: () => void;
@@ -92,6 +95,13 @@ export class OfflineEngine {
     if (shapesBefore) this.#recordBrokenSolids(commandId, command.type, shapesBefore);
     this.#heap.sweepIfFull();
     return response;
+  }
+
+  /** Warns the person once about the thing with the id `about`. */
+  warn(commandId: string, about: string, message: string): void {
+    const ranges = JSON.parse(this.commandRanges) as Record<string, CommandRange | undefined>;
+    const sourceRange = ranges[commandId] ?? [0, 0, 0];
+    this.scene.warnings.getOrInsert(about, { message, sourceRange });
   }
 
   dispose(): void {

@@ -34,6 +34,15 @@ export function faceById(
   return { face: requireFace(owner, faceId), owner };
 }
 
+/** Copies of a body have its faces' ids, by which a program then means the first body. */
+export function warnOfCopies(engine: OfflineEngine, commandId: string, faceId: string): void {
+  const owners = engine.scene.solids().filter(({ faces }) => faces.has(faceId));
+  if (owners.length > 1) engine.warn(commandId, faceId, sharedFace);
+}
+
+const sharedFace =
+  'Several bodies have this face, and the first of them is used. For a copy with faces of its own, use "clone".';
+
 /** An edge by its id, wherever it lives: in a solid, a sketch, a region or as a curve of its own. */
 export function anyEdge({ oc, scene }: OfflineEngine, edgeId: string): Edge {
   const owner = scene.ownerOf(edgeId);

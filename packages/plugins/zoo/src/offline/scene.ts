@@ -1,3 +1,4 @@
+import type { EngineWarning } from '../wire/engine-connection.ts';
 import type { EntityKind, OfflineEntity, PathEntity, SolidEntity } from './entities.ts';
 import { badRequest } from './errors.ts';
 
@@ -9,6 +10,8 @@ export class OfflineScene {
   readonly aliases = new Map<string, string>();
   /** Faces on which sketches are turned half a turn about the normal. */
   readonly halfTurnFaces = new Set<string>();
+  /** What the person should know, by the id of the face or whatever else it is about. */
+  readonly warnings = new Map<string, EngineWarning>();
   onClaim: (solid: SolidEntity) => void = () => undefined;
   /**
    * The ids that programs know solids by, by the solids' own. They aren't part of the solids, since copies have other
@@ -103,6 +106,7 @@ export class OfflineScene {
     this.entities.clear();
     this.aliases.clear();
     this.halfTurnFaces.clear();
+    this.warnings.clear();
     this.#knownIds.clear();
     this.#unsweptCurves.clear();
   }

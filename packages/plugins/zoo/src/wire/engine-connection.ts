@@ -34,12 +34,23 @@ export interface EngineConnection {
   onSessionClosed(handler: () => void): () => void;
   /** Refuses all commands with this message until it is called with nothing. */
   interrupt?(message: string | undefined): void;
+  /** What the engine warns of in the program that it ran last. */
+  readonly warnings?: readonly EngineWarning[];
   /** Asks the engine outside of a program. */
   query(command: ModelingCmd): Promise<object>;
   /** Writes files without the library, which would turn each byte into a number: of 1.5 MB, that takes 0.2 s. */
   exportScene(format: OutputFormat3d): Promise<SceneFile[]>;
   cleanup?(): Promise<void>;
 }
+
+/** Tells of something that was built, but maybe not as the person means it. */
+export interface EngineWarning {
+  readonly message: string;
+  readonly sourceRange: CommandRange;
+}
+
+/** Where a program asks for a command: its first byte, the byte after its last, and the id of the module. */
+export type CommandRange = readonly [start: number, end: number, moduleId: number];
 
 export interface SceneFile {
   readonly name: string;

@@ -10,6 +10,7 @@ import {
   requireFace,
   shapesOf,
   solidFor,
+  warnOfCopies,
 } from '../lookups.ts';
 import { helpersFor } from '../native-helpers.ts';
 import type { Shape } from '../native-types.ts';
@@ -77,6 +78,7 @@ export function queryCommands(engine: OfflineEngine): CommandHandlers {
     },
     face_is_planar(id, { object_id: objectId }) {
       const frame = planeOf(engine, objectId);
+      warnOfCopies(engine, id, objectId);
       if (!frame) return {};
       scene.add({ kind: 'plane', id, frame, hidden: true });
       return {

@@ -3,7 +3,7 @@ import type { OfflineEngine, SketchTarget } from '../engine.ts';
 import { sketchFrameOf, type IdTable, type PathEntity, type RegionEntity } from '../entities.ts';
 import { badRequest } from '../errors.ts';
 import { frameFromNormal, globalFrame, toVector } from '../frames.ts';
-import { faceFrame, requireFace } from '../lookups.ts';
+import { faceFrame, requireFace, warnOfCopies } from '../lookups.ts';
 import type { Edge, Face } from '../native-types.ts';
 import { ShapeMap } from '../shape-map.ts';
 import { buildSegment } from '../sketch/draw-segment.ts';
@@ -25,8 +25,9 @@ export function sketchCommands(engine: OfflineEngine): CommandHandlers {
       const frame = { origin: toVector(origin), x, y: cross(z, x), z };
       scene.add({ kind: 'plane', id, frame, hidden: hide ?? false });
     },
-    enable_sketch_mode(_id, command) {
+    enable_sketch_mode(id, command) {
       engine.sketchFrame = sketchTargetOf(engine, command);
+      warnOfCopies(engine, id, command.entity_id);
     },
     sketch_mode_disable() {
       // Paths are drawn on in their own frames.
