@@ -16,6 +16,7 @@ const start = (files: Readonly<Record<string, string>>) =>
 
 const plate = `width = 20 // mm
 drop = -2
+area = width * 10
 plate = startSketchOn(XY)
   |> startProfile(at = [0, drop])
   |> line(end = [width, 0])
@@ -40,10 +41,8 @@ function sizesIn(glb: unknown): number[][] {
 
 test('a model is shown with the parameters that a person has changed', async () => {
   const { describe, evaluate, render } = await start({ 'plate.kcl': plate });
-  expect(await describe('plate.kcl')).toMatchObject({
-    success: true,
-    data: { parameters: { defaults: { width: 20, drop: -2 } } },
-  });
+  const described = await describe('plate.kcl');
+  expect(described.success && described.data.parameters.defaults).toEqual({ width: 20, drop: -2 });
   const asWritten = await render(await evaluate('plate.kcl'));
   expect(sizesIn(asWritten.content)).toEqual([[20, 5, 10]]);
   const wider = await render(await evaluate('plate.kcl', { width: 40, drop: -3 }));
@@ -146,7 +145,7 @@ test.for<[name: string, files: Readonly<Record<string, string>>, location: objec
         plate.replace('[width, 0])', '[width, 0], tag = $front)') +
         '|> fillet(radius = 50, tags = [front])',
     },
-    { fileName: 'main.kcl', startLineNumber: 10 },
+    { fileName: 'main.kcl', startLineNumber: 11 },
   ],
 ])('%s is marked where it stands', async ([, files, location]) => {
   const { evaluate } = await start(files);
@@ -167,7 +166,7 @@ test('whoever sketches on one of several copies learns which of them is changed'
     {
       severity: 'warning',
       message: expect.stringContaining('first of them') as unknown,
-      location: { startLineNumber: 12 },
+      location: { startLineNumber: 13 },
     },
   ]);
   expect(await warningsOf('clone.kcl')).toBeUndefined();

@@ -70,7 +70,7 @@ export async function describe(
       const message = 'KCL execution errors during parameter extraction';
       return createKernelError(await tellFaults(message, errors, entry, runtime, filenames));
     }
-    const found = convertKclVariablesToJsonSchema(variables, runtime.logger);
+    const found = convertKclVariablesToJsonSchema(program, variables, runtime.logger);
     const parameters = createKernelParameterDeclaration(
       found.defaultParameters,
       found.jsonSchema,

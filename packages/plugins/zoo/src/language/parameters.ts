@@ -15,17 +15,20 @@ const schemaTypes: Readonly<Record<string, string>> = {
   Bool: 'boolean',
 };
 
-/** The variables with plain values, as what people may change of a model. */
+/** The variables that are declared with plain values, as what people may change of a model. */
 export function convertKclVariablesToJsonSchema(
+  { body }: KclProgram,
   variables: KclExecutionResult['variables'],
   logger?: Pick<KernelLogger, 'debug'>,
 ): KclParameters {
   const defaultParameters: JsonObject = {};
   const properties: JsonObject = {};
+  const literals = new Set(body.flatMap(literalNameOf));
   for (const [name, variable] of Object.entries(variables)) {
     if (!variable) continue;
     const type = getOwn(schemaTypes, variable.type);
-    if (type === undefined || typeof variable.value !== type) {
+    // A value that the model computes can't be replaced.
+    if (!literals.has(name) || type === undefined || typeof variable.value !== type) {
       logger?.debug(`Skipping non-literal KCL variable ${name} of type ${variable.type}`);
       continue;
     }
@@ -38,6 +41,12 @@ export function convertKclVariablesToJsonSchema(
     defaultParameters,
     jsonSchema: { type: 'object', properties, additionalProperties: false },
   };
+}
+
+function literalNameOf(item: ProgramItem): string[] {
+  if (item.type !== 'VariableDeclaration') return [];
+  const { id, init } = item.declaration;
+  return writtenLiteral(init) ? [id.name] : [];
 }
 
 const ucumUnits: Readonly<Record<string, string>> = {

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { startPrograms, type MeasuredSolid } from '../fixtures/start-programs.ts';
+import { helpersFor } from './native-helpers.ts';
 
-const { heap, run, meshedVolumes } = await startPrograms();
+const { engine, heap, meshedVolumes, oc, run } = await startPrograms();
 
 const rectangle = `startSketchOn(XY)
   |> startProfile(at = [0, 0])
@@ -341,6 +342,22 @@ test('a surface that was sketched on a face is a body of its own', async () => {
       |> line(end = [5, 0])
       |> extrude(length = 3, bodyType = SURFACE)`);
   expect(solids).toMatchObject([{ volume: 2000 }, { faceCount: 1 }]);
+});
+
+test.for([
+  ['that leans up', '|> rotate(pitch = 45)'],
+  ['that leans down', '|> rotate(pitch = 135)'],
+  [
+    'with a thinner one on it',
+    'extrude(circle(startSketchOn(post, face = END), center = [0, 0], radius = 2), length = 7)',
+  ],
+])('a helix is as long as the cylinder %s', async ([, change]) => {
+  await run(`post = extrude(${disc(5)}, length = 20)
+    ${change}
+    helix(cylinder = post, revolutions = 2, angleStart = 0)`);
+  const curves = engine.scene.entities.values().filter((one) => one.kind === 'curve');
+  const lengths = curves.map(({ shape }) => helpersFor(oc).length(shape)).toArray();
+  expect(lengths).toEqual([expect.closeTo(Math.hypot(2 * 2 * Math.PI * 5, 20))]);
 });
 
 const bolt = `extrude(circle(startSketchOn(XY), center = [10, 0], radius = 1), length = 1)`;

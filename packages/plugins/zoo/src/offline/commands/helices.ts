@@ -1,9 +1,7 @@
-import { dot, scaled } from '@zorlen/kinematics/vectors';
 import type { OfflineEngine } from '../engine.ts';
 import { badRequest } from '../errors.ts';
-import { add, frameFromNormal, subtract, toVector } from '../frames.ts';
+import { along, frameFromNormal, subtract, toVector } from '../frames.ts';
 import { commandEdge } from '../lookups.ts';
-import { helpersFor } from '../native-helpers.ts';
 import { readCoordinates, toDirection, toPoint, type Axis } from '../native-values.ts';
 import { toRadians } from '../sketch/draw-segment.ts';
 import { chordOf, edgePoint } from '../sketch/segments.ts';
@@ -35,20 +33,18 @@ export function helixCommands(engine: OfflineEngine): CommandHandlers {
     },
     entity_make_helix(id, command) {
       const { shape } = scene.getSolid(command.cylinder_id);
-      const cylinder = subShapes(oc, shape, 'TopAbs_FACE')
+      const surface = subShapes(oc, shape, 'TopAbs_FACE')
         .values()
         .map((face) => new oc.BRepAdaptor_Surface(face, true))
-        .find((surface) => surface.GetType() === 'GeomAbs_Cylinder')
-        ?.Cylinder();
-      if (!cylinder) throw badRequest('Helix target has no cylindrical face');
-      const line = cylinder.Axis();
-      const direction = readCoordinates(line.Direction());
-      const foot = readCoordinates(line.Location());
-      const { min, max } = helpersFor(oc).bounds(shape)!;
-      const [from, to] = [dot(min, direction), dot(max, direction)];
-      const height = Math.min(from, to) - dot(foot, direction);
-      const axis = { origin: add(foot, scaled(direction, height)), direction };
-      const length = command.length ?? Math.abs(to - from);
+        .find((candidate) => candidate.GetType() === 'GeomAbs_Cylinder');
+      if (!surface) throw badRequest('Helix target has no cylindrical face');
+      const cylinder = surface.Cylinder();
+      const direction = readCoordinates(cylinder.Axis().Direction());
+      // Along a cylinder, the second parameter of its surface is the height above the foot.
+      const [start, end] = [surface.FirstVParameter(), surface.LastVParameter()];
+      const foot = readCoordinates(cylinder.Axis().Location());
+      const axis = { origin: along(foot, direction, start), direction };
+      const length = command.length ?? end - start;
       addHelix(engine, id, { axis, radius: cylinder.Radius(), length }, command);
     },
     entity_make_helix_from_edge(id, command) {
