@@ -3,6 +3,7 @@ import type { JsonObject, JsonValue } from '@zorlen/core';
 import type { ToolInvocation, ToolRegistry, ToolResult } from '@zorlen/chat/contract';
 import type { ToolDeclaration } from '../gateway/model-request.ts';
 import { toolContent, type ResultDetails } from '../messages/conversion.ts';
+import { normalizeToolInput } from '../messages/tool-input.ts';
 
 export interface SessionTool extends ToolDeclaration {
   /** A "sequential" tool waits for the calls before it, and those behind it wait for it. */
@@ -27,6 +28,8 @@ export function createAgentTools(options: AgentToolsOptions): LoopTool[] {
     description: definition.description,
     parameters: definition.inputSchema,
     executionMode: definition.execution,
+    // The chat keeps the input in this form, too.
+    prepareArguments: (input) => normalizeToolInput(definition.name, input as JsonValue),
     execute: (toolCallId, input, signal = new AbortController().signal, onUpdate) => {
       const { runId, chatId, approve } = options;
       return execute(options, {

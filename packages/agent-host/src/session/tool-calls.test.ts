@@ -1,3 +1,4 @@
+import { getProviderFacingToolInputSchemas } from '@zorlen/chat/contract';
 import type { Answer, Rule } from '@zorlen/model-server';
 import { eventually } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
@@ -69,6 +70,36 @@ test.each([
   });
   expect(calls).toBe(0);
   expect(agent.server.requests[0]!.tools.map(({ name }) => name)).toEqual(['read_file', 'grep']);
+});
+
+test('tools work on the paths that the chat tells', async () => {
+  const given: unknown[] = [];
+  const edit = { targetFile: './lid//a', oldString: '1', newString: '2' };
+  const agent = await openAgent({
+    rules: [
+      answers({
+        calls: [
+          read('/a'),
+          { name: 'edit_file', input: edit },
+          // Without its list of files, the tool would run all tests.
+          { name: 'test_model', input: { 'files[0]': '/a.metrova.ts' } },
+        ],
+      }),
+    ],
+    definitions: getProviderFacingToolInputSchemas({ testingEnabled: true }),
+    tools: {
+      async invoke({ input }) {
+        given.push(input);
+        return { content: { success: true }, isError: false };
+      },
+    },
+  });
+  await agent.say('run', 'Go');
+  expect(await agent.ended('run')).toMatchObject({ state: 'completed' });
+  const paths = [{ targetFile: 'a' }, { targetFile: 'lid/a' }, { files: ['a.metrova.ts'] }];
+  expect(given).toMatchObject(paths);
+  const told = (await agent.history()).filter(({ role }) => role === 'tool-input');
+  expect(told.map(({ content }) => content)).toEqual(given);
 });
 
 test('a call that only looks starts while the answer comes, unless a change stands before it', async () => {

@@ -24,6 +24,7 @@ export const historyTool = defineTool({
   input: historyInputSchema,
   execution: 'parallel',
   effect: 'none',
+  path: 'path',
   oldResults: 'cleared',
   isForOutsideAgents: true,
   procedure: 'readRevisions',
