@@ -63,3 +63,18 @@ test('shows what Grok was told, also after it has offered its options anew', asy
   expect(shown()).toEqual(['auto', false]);
   expect(modes).toEqual(['plan', 'default']);
 });
+
+test('shows the model that was chosen, though Grok told of another one before', () => {
+  const grok = dialectOf('grok');
+  const availableModels = [{ modelId: 'small' }, { modelId: 'large' }];
+  const shown = (currentValue: string) => {
+    const model = { type: 'select', id: 'm', name: 'Model', category: 'model' } as const;
+    const [option] = grok.options!([{ ...model, currentValue, options: [] }]);
+    return option;
+  };
+  grok.notice!('_x.ai/models', { availableModels, currentModelId: 'small' });
+  expect(shown('')).toMatchObject({ currentValue: 'small', options: [{}, { value: 'large' }] });
+  expect(shown('large')).toMatchObject({ currentValue: 'large', options: [{}, {}] });
+  grok.notice!('_x.ai/models', { availableModels, currentModelId: 'small' });
+  expect(shown('large')).toMatchObject({ currentValue: 'small' });
+});

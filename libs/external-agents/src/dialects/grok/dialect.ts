@@ -57,7 +57,8 @@ class GrokDialect implements Dialect {
   #hasControls = false;
   /** Whether Grok can decide by itself what to ask. */
   #canDecide = false;
-  #models: unknown;
+  /** The models that Grok has told last. */
+  #models: PlainRecord | undefined;
   #permissions: OptionValue | undefined;
   /** Whether Grok was last told to plan. */
   #isPlanning = false;
@@ -81,9 +82,12 @@ class GrokDialect implements Dialect {
   }
 
   options(offered: readonly SessionConfigOption[]): readonly SessionConfigOption[] {
+    const listed = withGrokModels(offered, this.#models);
+    // The list stays, but from now on the option itself tells which of them is chosen.
+    if (listed) this.#models = { ...this.#models, currentModelId: undefined };
     return withGrokControls(
       { grokControls: this.#hasControls, grokAutoAvailable: this.#canDecide },
-      withGrokModels(offered, this.#models) ?? offered,
+      listed ?? offered,
       {
         ...(this.#permissions !== undefined && { [grokPermissionsId]: this.#permissions }),
         [grokPlanningId]: this.#isPlanning,
