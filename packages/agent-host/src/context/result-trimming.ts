@@ -1,7 +1,7 @@
 // What a model needs of its tools' results to go on. People are shown more, and the log keeps all of it.
 
 import type { ImageContent, Message as LoopMessage, TextContent } from '@earendil-works/pi-ai';
-import { toolNames } from '@zorlen/chat/contract';
+import { agentToolNamed, toolNames } from '@zorlen/chat/contract';
 import { isPlainRecord, type JsonValue, type PlainRecord } from '@zorlen/core';
 import { resultDetailsOf } from '../messages/conversion.ts';
 
@@ -37,24 +37,12 @@ export function trimStructuredResult(toolName: string, value: JsonValue): JsonVa
 }
 
 function trimmedRecord(toolName: string, value: PlainRecord): PlainRecord | undefined {
-  const { message, diffStats, images, status } = value;
+  if (agentToolNamed(toolName)?.effect === 'file') return trimmedChange(toolName, value);
+  const { images, status } = value;
   switch (toolName) {
     case toolNames.testModel: {
       const { passes: _, ...rest } = value;
       return Array.isArray(value.failures) && typeof value.total === 'number' ? rest : undefined;
-    }
-    // The model wrote the change itself, and would pay for the file before and after it with each further call.
-    case toolNames.createFile:
-    case toolNames.editFile:
-    case toolNames.deleteFile: {
-      if (!isPlainRecord(diffStats)) return undefined;
-      const { linesAdded, linesRemoved } = diffStats;
-      const isTold = toolName !== toolNames.editFile && typeof message === 'string';
-      return {
-        ...(isTold && { message }),
-        diffStats: { linesAdded, linesRemoved },
-        ...provenanceOf(value),
-      };
     }
     case toolNames.screenshot:
       if (!Array.isArray(images)) return undefined;
@@ -70,6 +58,19 @@ function trimmedRecord(toolName: string, value: PlainRecord): PlainRecord | unde
     default:
       return undefined;
   }
+}
+
+/** The model wrote the change itself, and would pay for the file before and after it with each further call. */
+function trimmedChange(toolName: string, value: PlainRecord): PlainRecord | undefined {
+  const { message, diffStats } = value;
+  if (!isPlainRecord(diffStats)) return undefined;
+  const { linesAdded, linesRemoved } = diffStats;
+  const isTold = toolName !== toolNames.editFile && typeof message === 'string';
+  return {
+    ...(isTold && { message }),
+    diffStats: { linesAdded, linesRemoved },
+    ...provenanceOf(value),
+  };
 }
 
 /** What the tool promises to tell of a model besides its issues. */

@@ -1,5 +1,5 @@
 import type { AssistantMessage, ImageContent, TextContent, Usage } from '@earendil-works/pi-ai';
-import { toolNames } from '@zorlen/chat/contract';
+import { agentToolNamed, toolNames } from '@zorlen/chat/contract';
 import { isPersonsMessage } from '../../contract/whose-words.ts';
 import { isSummary, userText, type ShownMessage } from './shown-message.ts';
 import {
@@ -156,11 +156,12 @@ export function fileLists(
     if (message.role !== 'assistant') continue;
     for (const block of message.content) {
       if (block.type !== 'toolCall') continue;
-      const { targetFile } = block.arguments;
-      if (typeof targetFile !== 'string') continue;
-      if (block.name === toolNames.readFile) read.add(targetFile);
-      const isChange = block.name === toolNames.createFile || block.name === toolNames.editFile;
-      if (isChange) modified.add(targetFile);
+      const { effect, path: argument = '' } = agentToolNamed(block.name) ?? {};
+      const path: unknown = block.arguments[argument];
+      if (typeof path !== 'string') continue;
+      if (block.name === toolNames.readFile) read.add(path);
+      // A deleted file isn't there to be looked at again.
+      if (effect === 'file' && block.name !== toolNames.deleteFile) modified.add(path);
     }
   }
   const sections = [
