@@ -18,25 +18,43 @@ export interface PlanarLoop {
   readonly box: Box;
 }
 
-/** Curves in loop order, one loop after the other, taken apart. */
+/**
+ * Curves in loop order, one loop after the other, taken apart. Outlines may have pieces that are shorter than the
+ * tolerance. These close no loop by themselves, and the last ones belong to the loop before them.
+ */
 export function splitIntoLoops(curves: readonly Curve[], tolerance: number): PlanarLoop[] {
-  const loops: PlanarLoop[] = [];
+  const loops: Curve[][] = [];
   let open: Curve[] = [];
+  let hasLeft = false;
   for (const curve of curves) {
-    const last = open.at(-1);
-    if (last) {
-      const gap = distance(pointOn(last, last.to), pointOn(curve, curve.from));
-      if (gap > tolerance) throw invalidInput(`the outline is open: it has a gap of ${gap}`);
+    const start = pointOn(curve, curve.from);
+    const closed = loops.at(-1);
+    if (closed && open.length === 0 && !leaves(curve, closed[0]!, tolerance)) {
+      closed.push(curve);
+      continue;
     }
+    const last = open.at(-1);
+    const gap = last ? distance(pointOn(last, last.to), start) : 0;
+    if (gap > tolerance) throw invalidInput(`the outline is open: it has a gap of ${gap}`);
     open.push(curve);
-    const isClosed =
-      distance(pointOn(open[0]!, open[0]!.from), pointOn(curve, curve.to)) <= tolerance;
-    if (!isClosed) continue;
-    loops.push({ curves: open, area: areaOf(open), box: boxAround(open) });
+    hasLeft ||= leaves(curve, open[0]!, tolerance);
+    const end = pointOn(curve, curve.to);
+    if (!hasLeft || distance(pointOn(open[0]!, open[0]!.from), end) > tolerance) continue;
+    loops.push(open);
     open = [];
+    hasLeft = false;
   }
   if (open.length > 0) throw invalidInput('the outline is open: it does not return to its start');
-  return loops;
+  return loops.map((loop) => ({ curves: loop, area: areaOf(loop), box: boxAround(loop) }));
+}
+
+/** Whether a curve goes farther from the start of a loop than the tolerance. */
+function leaves(curve: Curve, first: Curve, tolerance: number): boolean {
+  const start = pointOn(first, first.from);
+  return [0, 0.5, 1].some((share) => {
+    const point = pointOn(curve, curve.from + share * (curve.to - curve.from));
+    return distance(point, start) > tolerance;
+  });
 }
 
 function areaOf(curves: readonly Curve[]): number {
