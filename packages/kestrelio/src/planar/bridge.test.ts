@@ -3,18 +3,10 @@ import { Axis, Plane } from '../index.ts';
 import { build, sketchLoops } from './bridge.ts';
 import { type Complex, cis } from './complex.ts';
 import { assemble } from './corners.ts';
+import { createRandom } from './fixtures/random.ts';
 import { Frame } from './frame.ts';
 import { type Loop, reversedLoop } from './pieces.ts';
 import { Arc2, Line2, type Seg } from './segments.ts';
-
-/** Numbers from 0 to 1 that are the same in each run. */
-function createRandom(seed: number) {
-  let state = seed;
-  return () => {
-    state = (Math.imul(state, 1664525) + 1013904223) >>> 0;
-    return state / 2 ** 32;
-  };
-}
 
 /** A star with some corners rounded, so that lines and arcs follow each other. */
 function randomOutline(random: () => number): Seg[] {

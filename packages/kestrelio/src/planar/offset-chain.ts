@@ -3,6 +3,7 @@ import { _lineLine, carrierIntersections } from './crossings.ts';
 import { GeometryError } from './geometry-error.ts';
 import type { CornerStyle } from './pieces.ts';
 import { Arc2, Line2, type Seg, turn } from './segments.ts';
+import { weldTolerance, welded } from './weld.ts';
 
 /** An offset that needs more than moving each side and closing or cutting the corners. */
 export class NeedBooleans extends Error {
@@ -31,6 +32,7 @@ export function offsetChain(
     if (parallel) return parallel;
     throw new GeometryError(`the side ${String(s)} shrinks to nothing`);
   });
+  const near = weldTolerance(moved);
   const from = moved.map(() => 0);
   const to = moved.map(({ length }) => length);
   const joints: Seg[][] = moved.map(() => []);
@@ -42,6 +44,8 @@ export function offsetChain(
       joints[i] = jointAt(s, segs[next]!, e, corners);
       continue;
     }
+    // Sides that all but go on have moved past each other by less than can be told.
+    if (a.end.sub(b.start).abs() <= near) continue;
     const isOn = (side: Seg, p: Complex) => {
       const place = side.position(p);
       return place >= -tol && place <= side.length + tol;
@@ -52,11 +56,12 @@ export function offsetChain(
     to[i] = a.position(corner);
     from[next] = b.position(corner);
   }
-  return moved.flatMap((s, i) => {
+  const chain = moved.flatMap((s, i) => {
     if (!(to[i]! - from[i]! > tol)) throw new NeedBooleans('vanishes');
     const isWhole = from[i] === 0 && to[i] === s.length;
     return [isWhole ? s : s.piece(from[i]!, to[i]!), ...joints[i]!];
   });
+  return welded(chain, closed, near);
 }
 
 /** What an offset by `e` to the left does to a corner. */

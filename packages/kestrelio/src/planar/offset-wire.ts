@@ -2,14 +2,13 @@ import { kernelCall } from '../kernel/calls.ts';
 import { ModelingError } from '../kernel/errors.ts';
 import { ext, k } from '../kernel/module.ts';
 import { _freed } from '../topology/curves.ts';
-import '../topology/edge-edits.ts';
 import { Edge } from '../topology/edge.ts';
-import '../topology/meetings.ts';
 import { _disjoint } from '../values/box.ts';
 import { _formatG } from '../values/text.ts';
 import { type Vector, _vec } from '../values/vector.ts';
 import { fmt } from './complex.ts';
 import { boxOf, firstCrossing, signedArea } from './crossings.ts';
+import { cutAtMeeting, withOneJoint } from './edge-joints.ts';
 import { edgesOf, segOfEdge } from './edges.ts';
 import type { Frame } from './frame.ts';
 import { GeometryError } from './geometry-error.ts';
@@ -128,21 +127,22 @@ export function offsetCurves(
   });
   const joints = segs.map((s, i): Edge[] => {
     const next = (i + 1) % segs.length;
-    if (segs.length < 2 || (next === 0 && !closed)) return [];
+    if (next === 0 && !closed) return [];
+    const [a, b] = [moved[i]!, moved[next]!];
+    if (a.end.distanceTo(b.start) <= tol) {
+      const [before, after] = withOneJoint(a, b);
+      moved[next] = after;
+      moved[i] = before; // last, because a closed curve is both
+      return [];
+    }
     if (cornerSide(s, segs[next]!, e) !== 'closes') {
       return edgesOf(jointAt(s, segs[next]!, e, corners), fr);
     }
-    const corner = fr.world(s.end);
-    const meetings = moved[i]!.intersections(moved[next]!, { tolerance: tol });
-    if (meetings.length === 0) {
-      const where = fr.fp(s.end);
-      throw new ModelingError(_offsetProblem(what, distance, 'apart', closed, where));
+    const met = i === next ? null : cutAtMeeting(a, b, fr.world(s.end), tol);
+    if (!met) {
+      throw new ModelingError(_offsetProblem(what, distance, 'apart', closed, fr.fp(s.end)));
     }
-    const meeting = meetings.reduce((a, b) =>
-      b.distanceTo(corner) < a.distanceTo(corner) ? b : a,
-    );
-    moved[i] = moved[i]!.trim(0, meeting);
-    moved[next] = moved[next]!.trim(meeting, 1);
+    [moved[i], moved[next]] = met;
     return [];
   });
   const chain = moved.flatMap((edge, i) => [edge, ...joints[i]!]);

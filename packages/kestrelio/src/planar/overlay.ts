@@ -1,7 +1,9 @@
-import { type Complex, J, cx } from './complex.ts';
+import { type Complex, J } from './complex.ts';
 import { areApart, boxOf, segmentIntersections, signedArea, simplify } from './crossings.ts';
 import type { Loop, Region, RegionFace } from './pieces.ts';
-import { type Seg, turn } from './segments.ts';
+import type { Seg } from './segments.ts';
+import { joined } from './stretches.ts';
+import { weldTolerance, welded } from './weld.ts';
 import { insideOf } from './winding.ts';
 
 /**
@@ -23,7 +25,11 @@ export function overlay(
     const [isLeft, isRight] = [contains(middle.add(left)), contains(middle.sub(left))];
     if (isLeft !== isRight) outline.push(isLeft ? s : s.reversed());
   }
-  return facesOf(joined(outline, tol * 100).map((loop) => simplifyLoop(loop, tol * 10)));
+  const near = weldTolerance(outline);
+  const loops = joined(outline, tol * 100).map((loop) =>
+    simplifyLoop(welded(loop, true, near), tol * 10),
+  );
+  return facesOf(loops.filter((loop) => Math.abs(signedArea(loop)) > near * near));
 }
 
 const simplifyLoop = (loop: Loop, tol: number) =>
@@ -78,44 +84,6 @@ function distinct(segs: readonly Seg[], tol: number): Seg[] {
     if (!isKnown) kept.push(item);
   }
   return kept.map(({ s }) => s);
-}
-
-/** Stretches put end to end. Where several go on from a place, the one farthest to the left does. */
-function joined(segs: readonly Seg[], tol: number): Seg[][] {
-  const open = segs
-    .map((s) => ({ s, start: s.start, used: false }))
-    .toSorted((a, b) => a.start.re - b.start.re);
-  const followers = (end: Complex) => {
-    let [low, high] = [0, open.length];
-    while (low < high) {
-      const middle = (low + high) >> 1;
-      if (open[middle]!.start.re < end.re - tol) low = middle + 1;
-      else high = middle;
-    }
-    const found: typeof open = [];
-    for (let i = low; i < open.length && open[i]!.start.re <= end.re + tol; i += 1) {
-      if (!open[i]!.used && open[i]!.start.sub(end).abs() <= tol) found.push(open[i]!);
-    }
-    return found;
-  };
-  const loops: Seg[][] = [];
-  for (const first of open) {
-    if (first.used) continue;
-    const loop: Seg[] = [];
-    let next: (typeof open)[number] | undefined = first;
-    while (next) {
-      next.used = true;
-      loop.push(next.s);
-      const s: Seg = next.s;
-      if (s.end.sub(first.start).abs() <= tol) break;
-      const angleTo = (other: Seg) =>
-        cx(...(turn(s, other).toReversed() as [number, number])).phase();
-      next = followers(s.end).toSorted((a, b) => angleTo(b.s) - angleTo(a.s))[0];
-    }
-    const isClosed = loop.at(-1)!.end.sub(first.start).abs() <= tol;
-    if (isClosed) loops.push(loop);
-  }
-  return loops;
 }
 
 /** Outlines that run counterclockwise, each with those inside that run clockwise. */

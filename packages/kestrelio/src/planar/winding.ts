@@ -1,5 +1,5 @@
 import { type Complex, cross } from './complex.ts';
-import { type Box2, areApart, boxOf } from './crossings.ts';
+import { type Box2, boxOf } from './crossings.ts';
 import type { Loop, Region } from './pieces.ts';
 import { Arc2 } from './segments.ts';
 
@@ -9,9 +9,9 @@ import { Arc2 } from './segments.ts';
  */
 export function insideOf(region: Region): (p: Complex) => boolean {
   const loops = region.flatMap(([outer, holes]) => [outer, ...holes]);
-  const box = boxAround(loops.flat().map(boxOf));
+  const [left, bottom, right, top] = boxAround(loops.flat().map(boxOf));
   return (p) => {
-    if (areApart(box, [p.re, p.im, p.re, p.im], 0)) return false;
+    if (p.re < left || p.re > right || p.im < bottom || p.im > top) return false;
     let winding = 0;
     for (const loop of loops) winding += windingOf(loop, p);
     return winding > 0;

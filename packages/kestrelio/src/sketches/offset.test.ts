@@ -7,6 +7,7 @@ import {
   Rectangle,
   type Sketch,
   Slot,
+  Text,
   setWarningHandler,
 } from '../index.ts';
 
@@ -28,6 +29,16 @@ const moves: [what: string, make: () => Sketch, area: number, faces: number, edg
   ['narrows a hole', () => holed().offset(1), 260 + PI - 4 * PI, 1, 9],
   ['loses a thin bridge', () => dumbbell().offset(-1.5), 2 * 49 + 4 * necks, 2, 14],
   ['keeps arcs arcs', () => Slot(10, 4).on(slanted).offset(1), 36 + 9 * PI, 1, 4],
+  [
+    'leaves a hole that touches the outline in a point',
+    () =>
+      Rectangle(10, 10)
+        .cut(Circle(2).translate([2, 0, 0]))
+        .offset(-0.5),
+    81 - 6.25 * PI,
+    1,
+    6,
+  ],
   ['takes ellipses', () => Ellipse(4, 2).offset(1), 8 * PI + 19.3768964411 + PI, 1, 1],
 ];
 for (const [what, make, area, faces, edges] of moves) {
@@ -47,6 +58,15 @@ test('an offset keeps what lies between curves that bend more tightly than it mo
   const grown = Rectangle(40, 40).cut(ellipse).offset(4);
   expect(grown.area).toBeCloseTo(48 * 48 - (4 - PI) * 16 - lens, 3);
   expect(() => ellipse.offset(-5)).toThrow('removes the whole region');
+});
+
+// The areas are those that Clipper gives for the same letters as polygons of 2,000 points an edge.
+test.each([
+  ['v', 0.1, 20.05512], // a side of 0.05 vanishes
+  ['8', -0.1, 23.84693], // its holes are one curve each, with a corner where it closes
+  ['&', -0.1, 28.83726],
+])('the letter %s moves by %f', (letter, by, area) => {
+  expect(Text(letter, 10).offset(by).area).toBeCloseTo(area, 3);
 });
 
 test('an offset by nothing is the same sketch, and the former option still works', () => {

@@ -53,14 +53,15 @@ attachMethods(Sketch, {
     _finite('offset', { distance });
     if (distance === 0) return this;
     return scope(() => {
-      const exact = offsetRegion(this, distance, corners);
+      const otherwise = () => this._kernelOffset(distance, corners === 'round');
+      const exact = offsetRegion(this, distance, corners, otherwise);
       if (exact) return exact;
       if (corners === 'chamfer') {
         throw new ModelingError(
           "offset: chamfered corners need outlines of lines and arcs; this sketch has a spline or an ellipse edge (use corners: 'round' or 'sharp')",
         );
       }
-      return this._kernelOffset(distance, corners === 'round');
+      return otherwise();
     });
   },
 
@@ -91,7 +92,6 @@ attachMethods(Sketch, {
     const before = _loopArea(loop);
     const parallel = sideBySide(this, loop, grow ? distance : -distance, round);
     if (parallel && parallel.area > before === grow) return parallel;
-    const failures: unknown[] = [];
     for (const side of [k.OffsetType.LEFT, k.OffsetType.RIGHT]) {
       try {
         const body = _freed(loop._copyCurves(), (curves) =>
@@ -109,12 +109,9 @@ attachMethods(Sketch, {
         if (moved.area > before === grow) return moved;
       } catch (error) {
         if (_isCrash(error) || !(error instanceof KernelError)) throw _crashOf(error);
-        failures.push(error); // of one side alone it tells nothing
       }
     }
-    if (!grow) return shrunkByArcs(this, loop, distance, round);
-    if (failures.length > 0) throw failures[0];
-    return null;
+    return movedByArcs(this, loop, grow ? distance : -distance, round);
   },
 });
 
@@ -137,18 +134,18 @@ function sideBySide(sketch: Sketch, loop: Wire, outward: number, round: boolean)
 }
 
 /**
- * What is left of a loop whose curves bend more tightly than it shrinks, which the kernel can't trim: with arcs
- * within a millionth of its size in place of the curves. Null where nothing is left.
+ * A moved loop whose curves bend more tightly than it moves, or whose edges vanish, which the kernel can't trim: with
+ * arcs within a millionth of its size in place of the curves. Null where nothing is left.
  */
-function shrunkByArcs(sketch: Sketch, loop: Wire, distance: number, round: boolean): Sketch | null {
+function movedByArcs(sketch: Sketch, loop: Wire, outward: number, round: boolean): Sketch | null {
   const fr = new Frame(sketch.plane);
   const tolerance = 1e-6 * Math.max(1, loop.bbox().diagonal);
   const segs = loop._edges.flatMap((edge) =>
     edge.toArcs(tolerance)._edges.map((piece) => segOfEdge(piece, fr)),
   );
-  const left = movedRegion([[orientCcw(segs), []]], -distance, round ? 'round' : 'sharp');
+  const moved = movedRegion([[orientCcw(segs), []]], outward, round ? 'round' : 'sharp');
   const sliver = tolerance * loop.length; // may come of the arcs alone
-  const faces = left.filter(([outer]) => signedArea(outer) > sliver);
+  const faces = moved.filter(([outer]) => signedArea(outer) > sliver);
   return faces.length > 0 ? build(faces, fr, sketch, 'offset') : null;
 }
 

@@ -1,3 +1,4 @@
+import { _orElse } from '../kernel/fallback.ts';
 import { _allSegs, build, sketchLoops } from '../planar/bridge.ts';
 import type { Complex } from '../planar/complex.ts';
 import { extent } from '../planar/crossings.ts';
@@ -20,5 +21,6 @@ export function overlaid(
   const segs = regions.flatMap(_allSegs);
   if (!segs.every(isExact)) return null;
   const region = overlay(segs, covers(regions), extent(segs));
-  return region.length > 0 ? build(region, read[0]![0], null, what) : null;
+  // The kernel refuses outlines that touch themselves in a point, which Booleans get right.
+  return region.length > 0 ? _orElse(null, () => build(region, read[0]![0], null, what)) : null;
 }

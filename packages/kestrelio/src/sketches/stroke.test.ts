@@ -19,6 +19,12 @@ const strokes: [what: string, make: () => Sketch, area: number, edges: number][]
   ['a corner, rounded', () => Stroke(angle(), 2), 39 + PI / 4, 7],
   ['a sharp corner', () => Stroke(angle(), 2, { corners: 'sharp' }), 40, 6],
   ['a bevelled one', () => Stroke(angle(), 2, { corners: 'chamfer' }), 39.5, 7],
+  [
+    'a path that all but goes straight on',
+    () => Stroke(Polyline([0, 0], [10, 0.01], [20, 0]), 1),
+    20.00001,
+    7,
+  ],
   ['an arc', () => Stroke(CenterArc([0, 0], 5, 0, 90), 2), 5 * PI, 4],
   ['a whole circle', () => Stroke(CenterArc([0, 0], 5, 0, 360), 2), 20 * PI, 2],
   [

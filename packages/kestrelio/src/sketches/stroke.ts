@@ -5,7 +5,7 @@ import { scope } from '../kernel/handles.ts';
 import { ext } from '../kernel/module.ts';
 import { _opts, declareOptions } from '../kernel/options.ts';
 import { _allSegs, build } from '../planar/bridge.ts';
-import { extent } from '../planar/crossings.ts';
+import { extent, signedArea } from '../planar/crossings.ts';
 import { segOfEdge } from '../planar/edges.ts';
 import type { Frame } from '../planar/frame.ts';
 import { chainCrossing, offsetCurveEdge } from '../planar/offset-wire.ts';
@@ -56,6 +56,11 @@ export function Stroke(
     ];
     const rims = pieces.flatMap((piece) => _allSegs(piece));
     const region = overlay(rims, insideAny(pieces), size);
+    if (!canCover(region, pieces)) {
+      throw new ModelingError(
+        'Stroke: the region along the path could not be worked out; use another width, or a path with fewer short edges',
+      );
+    }
     const bands = segs.flatMap((s, i) =>
       s instanceof Curve2 ? _curveBands(s.edge, half, fr, size, i) : [],
     );
@@ -64,6 +69,20 @@ export function Stroke(
     return others.length > 0 ? first!.fuse(others) : first!;
   });
 }
+
+/** Whether the region can be all that the pieces cover: it is no smaller than any, and no larger than their sum. */
+function canCover(region: Region, pieces: readonly Region[]): boolean {
+  const areas = pieces.map(areaOf);
+  const sum = areas.reduce((total, area) => total + area, 0);
+  const largest = areas.reduce((most, area) => Math.max(most, area), 0);
+  const area = areaOf(region);
+  return area >= largest * (1 - 1e-6) && area <= sum * (1 + 1e-6);
+}
+
+const areaOf = (region: Region) =>
+  region
+    .flatMap(([outer, holes]) => [outer, ...holes])
+    .reduce((sum, loop) => sum + signedArea(loop), 0);
 
 /** What the bands leave open at the corners of the path, on either side. */
 function gapsAlong(

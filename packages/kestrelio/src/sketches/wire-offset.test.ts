@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { CenterArc, EllipticalArc, Line, Plane, Polyline, Spline, Wire } from '../index.ts';
 
+const { PI } = Math;
 const square = [
   [0, 0],
   [10, 0],
@@ -48,6 +49,23 @@ test('ellipses stay within the tolerance, and join the lines beside them', () =>
   expect(moved.isClosed).toBe(true);
   expect(wire.offset(-0.5).isClosed).toBe(true);
   expect(wire.offset(-0.5).toSketch().area).toBeLessThan(wire.toSketch().area);
+});
+
+test('a curve and a line that all but go on from each other still meet', () => {
+  for (const turn of [1e-2, 1e-3, 1e-5, 1e-8]) {
+    const end = Spline([20, 0], [30, 10], [20, 20], {
+      tangents: [
+        [1, turn],
+        [-1, turn],
+      ],
+    });
+    const wire = new Wire([end, ...Polyline([20, 20], [0, 20], [0, 0], [20, 0])._edges]);
+    for (const by of [0.5, -0.5]) {
+      const moved = wire.offset(by, { corners: 'sharp' });
+      const expected = wire.toSketch().area + by * wire.length + (2 + PI / 2) * by * by;
+      expect(moved.toSketch().area).toBeCloseTo(expected, 2);
+    }
+  }
 });
 
 test('a closed spline moves, also one that starts at the origin', () => {
