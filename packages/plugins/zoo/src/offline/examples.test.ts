@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
-import { startPrograms } from '../fixtures/start-programs.ts';
+import { startPrograms, type MeasuredSolid } from '../fixtures/start-programs.ts';
 import { kclWasmUrl } from '../language/library.ts';
 
 /** The examples in the documentation of the standard library, which is part of the language library itself. */
@@ -29,6 +29,14 @@ const known = [
   'expected the input argument to be Plane or Face',
 ];
 
+/** What the programs of each example build. The list was read and found right; what changes in it needs a reason. */
+const bodies = new Map(
+  (await readFile(new URL('../fixtures/example-bodies.txt', import.meta.url), 'utf8'))
+    .trim()
+    .split('\n')
+    .map((line) => line.split(' = ') as [name: string, bodies: string]),
+);
+
 const examples = await readExamples();
 const { run } = await startPrograms();
 
@@ -36,18 +44,39 @@ test('the library has its examples', () => {
   expect(examples.size).toBeGreaterThan(150);
 });
 
-test.for(Array.from(examples))('the examples of %s build sound solids', async ([, programs]) => {
-  for (const program of programs) {
-    const settings = program.includes('@settings')
-      ? ''
-      : '@settings(experimentalFeatures = allow)\n';
-    try {
-      const solids = await run(settings + program);
-      // Surfaces may fold back on themselves.
-      expect(solids.filter(({ isSound, volume }) => !isSound && volume !== 0)).toEqual([]);
-    } catch (error) {
-      const { message } = error as Error;
-      if (!known.some((reason) => message.includes(reason))) throw error;
+test.for(Array.from(examples))(
+  'the examples of %s build what they should',
+  async ([name, programs]) => {
+    const built: string[] = [];
+    for (const program of programs) {
+      const settings = program.includes('@settings')
+        ? ''
+        : '@settings(experimentalFeatures = allow)\n';
+      try {
+        const solids = await run(settings + program);
+        // Surfaces may fold back on themselves.
+        expect(solids.filter(({ isSound, isSurface }) => !isSound && !isSurface)).toEqual([]);
+        built.push(describeBodies(solids));
+      } catch (error) {
+        const { message } = error as Error;
+        if (!known.some((reason) => message.includes(reason))) throw error;
+        built.push('fails');
+      }
     }
-  }
-});
+    expect(built.join(', ')).toBe(bodies.get(name));
+  },
+);
+
+/** The volume of a single solid, or such as "63 (solids: 7)", "18 (pieces: 2)" and "(surfaces: 6)". */
+function describeBodies(all: readonly MeasuredSolid[]): string {
+  const solids = all.filter(({ isSurface }) => !isSurface);
+  const sumOf = (measure: (solid: MeasuredSolid) => number) =>
+    solids.reduce((sum, solid) => sum + measure(solid), 0);
+  const pieces = sumOf(({ pieceCount }) => pieceCount);
+  const volume = Number(sumOf((solid) => solid.volume).toPrecision(5));
+  const texts = solids.length > 0 ? [`${volume}`] : [];
+  if (solids.length > 1) texts.push(`(solids: ${solids.length})`);
+  if (pieces > solids.length) texts.push(`(pieces: ${pieces})`);
+  if (all.length > solids.length) texts.push(`(surfaces: ${all.length - solids.length})`);
+  return texts.join(' ') || 'nothing';
+}
