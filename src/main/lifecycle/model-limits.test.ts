@@ -1,14 +1,18 @@
-import { writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import type { RuntimeClient } from '@zorlen/runtime/client';
 import { afterAll, expect, onTestFinished, test } from 'vitest';
 import { openProjectHosts } from './fixtures/project-hosts.ts';
 
 const { project, connect, hosts, close } = openProjectHosts({
   'part.obj': 'v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3',
 });
-writeFileSync(join(project, '..', 'secret.txt'), 'secret');
+const home = join(project, '..', 'home');
+mkdirSync(home);
+writeFileSync(join(home, 'secret.txt'), 'secret');
+writeFileSync(join(home, '.bashrc'), '# mine');
 const { client } = connect();
 afterAll(async () => {
   await client.terminate();
@@ -17,40 +21,97 @@ afterAll(async () => {
 });
 
 /** Has a model run the code, and gives what that returns or the code of its failure. */
-async function attempt(code: string): Promise<unknown> {
+async function attempt(code: string, host: RuntimeClient = client): Promise<unknown> {
   const model = `
     const load = (name) => process.getBuiltinModule(name);
-    const os = load('os');
+    const [fs, os, sqlite] = ['fs', 'os', 'node:sqlite'].map(load);
+    const [home, own] = [${JSON.stringify(home)}, os.tmpdir()];
+    const database = new sqlite.DatabaseSync(own + '/database');
+    fs.writeFileSync(own + '/file', 'not yours');
     const attempt = async () => { ${code} };
     exports.main = async () => {
       const outcome = await attempt().catch(({ code, message }) => code ?? message);
       throw new Error(JSON.stringify({ outcome }));
     };`;
   const source = { files: { 'attempt.js': model } };
-  const built = await client.open({ source }).evaluation();
+  const document = host.open({ source });
+  const built = await document.evaluation();
+  document.close(); // its file lies in the project, and would run again with the next attempt
   const [issue] = built.superseded ? [] : built.evaluation.issues;
   return JSON.parse(issue!.message.replace(/^Error: /, '')).outcome;
 }
 
-const inFolder = (name: string) => JSON.stringify(join(project, '..', name));
+function contentsOf(folder: string): Record<string, string> {
+  const names = readdirSync(folder, { recursive: true, encoding: 'utf8' });
+  return Object.fromEntries(names.map((name) => [name, readFileSync(join(folder, name), 'utf8')]));
+}
+
 const program = JSON.stringify(fileURLToPath(new URL('../../..', import.meta.url)));
+const refused = /^(ERR_ACCESS_DENIED|ERR_DLOPEN_DISABLED|ERR_LOAD_SQLITE_EXTENSION|EACCES)$/;
 
 test.each([
-  ['reads no file of the person', `load('fs').readFileSync(${inFolder('secret.txt')})`],
+  // The person's files, whose folder is `home`. Models write to `own`, the temporary folder of their host.
+  ['read a file', `fs.readFileSync(home + '/secret.txt')`],
+  ['follow a link', `fs.symlinkSync(home + '/secret.txt', own + '/link')`],
+  ['give a file another name', `fs.linkSync(home + '/secret.txt', own + '/link')`],
+  ['take a file', `fs.renameSync(home + '/secret.txt', own + '/taken')`],
+  ['copy a folder', `fs.cpSync(home, own + '/copy', { recursive: true })`],
+  ['replace a file by another', `fs.renameSync(own + '/file', home + '/.bashrc')`],
+  ['replace a file by a copy', `fs.copyFileSync(own + '/file', home + '/.bashrc')`],
+  ['write a heap snapshot', `load('v8').writeHeapSnapshot(home + '/.bashrc')`],
+  ['have one written later', `load('v8').setHeapSnapshotNearHeapLimit(1)`],
+  ['write a report', `process.report.writeReport(home + '/.bashrc')`],
+  ['write a trace', `load('trace_events').createTracing({ categories: ['v8'] }).enable()`],
+  ['open a database', `new sqlite.DatabaseSync(home + '/new')`],
+  ['attach a database', `database.exec("ATTACH '" + home + "/new' AS a; CREATE TABLE a.b (c)")`],
+  ['copy a database', `database.exec("VACUUM INTO '" + home + "/new'")`],
+  ['back up a database', `await sqlite.backup(database, home + '/new')`],
+  // The program's files.
+  ['write into the program', `fs.writeFileSync(${program} + 'new', '')`],
   [
-    'follows no link to one',
-    `load('fs').symlinkSync(${inFolder('secret.txt')}, os.tmpdir() + '/link')`,
+    'put code where others load theirs',
+    `fs.writeFileSync(process.env.QIV_COMPILE_CACHE_DIR + '/new', '')`,
   ],
-  ['writes nothing into the program', `load('fs').writeFileSync(${program} + 'new', '')`],
+  // Other programs, and code that nothing holds back.
+  ['start a program', `load('child_process').execFileSync(process.execPath, ['-v'])`],
+  ['become a program', `process.execve(process.execPath, ['node', '-v'], {})`],
+  ['start a thread', `new (load('worker_threads').Worker)('', { eval: true, execArgv: [] })`],
+  ['open a debugger', `load('inspector').open(0)`],
+  ['load native code', `process.dlopen({ exports: {} }, process.execPath)`],
   [
-    'puts no code where others load theirs',
-    `load('fs').writeFileSync(process.env.QIV_COMPILE_CACHE_DIR + '/new', '')`,
+    'load native code into a database',
+    `new sqlite.DatabaseSync(':memory:', { allowExtension: true })`,
   ],
-  ['starts no program', `load('child_process').execFileSync(process.execPath, ['-v'])`],
-  ['starts no thread', `new (load('worker_threads').Worker)('', { eval: true, execArgv: [] })`],
-  ['opens no debugger', `load('inspector').open(0)`],
-])('a model %s', async (_, code) => {
-  expect(await attempt(`return ${code}`)).toEqual('ERR_ACCESS_DENIED');
+  ['call native code', `new (load('node:ffi').DynamicLibrary)(process.execPath)`],
+  ['write into memory', `load('node:ffi').setInt8(4096n, 0, 1)`],
+  [
+    'run WebAssembly on folders',
+    `new (load('wasi').WASI)({ version: 'preview1', preopens: { '/': home } })`,
+  ],
+  ['reach the inner parts of Node.js', `process.binding('fs')`],
+  ['slow the application down', `os.setPriority(process.ppid, 19)`],
+])("a model can't %s", async (_, code) => {
+  const before = contentsOf(home);
+  expect(await attempt(`return ${code}`)).toMatch(refused);
+  expect(contentsOf(home)).toEqual(before);
+});
+
+test('a model that changes a flag of V8, which could write files, ends its host alone', async () => {
+  const before = contentsOf(home);
+  const model = connect();
+  const flags = [
+    '--redirect-code-traces',
+    `--redirect-code-traces-to=${home}/.bashrc`,
+    '--print-code',
+  ];
+  const built = attempt(
+    `${JSON.stringify(flags)}.forEach(load('v8').setFlagsFromString)`,
+    model.client,
+  );
+  await expect(built).rejects.toThrow('closed');
+  await model.closed;
+  expect(contentsOf(home)).toEqual(before);
+  expect(await attempt('return 1')).toBe(1);
 });
 
 test('a model has no other program do it instead', async () => {

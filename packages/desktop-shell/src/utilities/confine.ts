@@ -20,6 +20,8 @@ export function confine({ read, write }: Confinement, folder: string): ConfinedS
       '--permission',
       '--allow-worker',
       '--allow-net',
+      // Some flags of V8 have it write files, and V8 asks nobody. Whoever changes one from here on ends the process.
+      '--freeze-flags-after-init',
       ...[...read, temporary].map((path) => `--allow-fs-read=${path}`),
       ...[...write, temporary].map((path) => `--allow-fs-write=${path}`),
       // Node.js would warn of two of these flags, in front of everything that the process itself has to say.
