@@ -167,6 +167,7 @@ const folderLayers: Record<string, (string | string[])[]> = {
     'dialects',
     'connection',
     'discovery',
+    'project-settings',
     'requests',
     'projection',
     'session',

@@ -20,13 +20,15 @@ import {
   randomUuid,
   type JsonObject,
 } from '@zorlen/core';
+import type { ProjectDecisions } from '@zorlen/types';
 import type { AcpAdapter } from './agents/adapters.ts';
 import type { Configuration } from './agents/options.ts';
 import type { FrameTap } from './connection/adapter-process.ts';
 import { createAcpMediaStore } from './media.ts';
 import { SessionPool } from './pool.ts';
-import type { PermissionResolution } from './projection/tool-calls.ts';
-import { handoffBlocks, promptBlocksOf, type PromptedTurn } from './prompt.ts';
+import { SettingsAgreements, type WorkingAgent } from './project-settings/agreements.ts';
+import type { PermissionPrompt, PermissionResolution } from './projection/tool-calls.ts';
+import { handoffBlocks, instructionBlocks, promptBlocksOf, type PromptedTurn } from './prompt.ts';
 import type { SessionFiles } from './requests/text-files.ts';
 import { readSessionRecord, type AcpSessionRecord } from './session/record.ts';
 import type { LentTurn, TurnOutcome } from './session/actor.ts';
@@ -42,6 +44,7 @@ export interface ExternalAgentPortOptions {
   readonly filesOf: (root: string) => SessionFiles;
   /** Where agents ask the person. */
   readonly questions: QuestionsStore;
+  readonly decisions: ProjectDecisions;
   /** Where the application's skills are published. */
   readonly configDirectory: string;
   readonly systemSkillBundles?: () => Promise<readonly SystemSkillBundle[]>;
@@ -91,7 +94,10 @@ const acpCapabilityRenewalMargin = 2 * 60 * 60 * 1000;
 export function createAcpExternalAgentPort(options: ExternalAgentPortOptions): ExternalAgentPort {
   const { workspaceRoot, createId = randomUuid, now = Date.now, mcp } = options;
   /** The turns at work, by the ids of their requests. */
-  const turns = new Map<string, { readonly turn: Turn; readonly signal: AbortSignal }>();
+  const turns = new Map<string, TurnAtWork>();
+  const agreements = new SettingsAgreements(options.decisions);
+  /** How each session was agreed to work with the project's settings. */
+  const openedWith = new Map<string, string>();
   const warned = new Set<string>();
   const tokens = new Map<string, string>();
 
@@ -109,6 +115,7 @@ export function createAcpExternalAgentPort(options: ExternalAgentPortOptions): E
       const { requestId, cwd, lend } = acquire;
       // The token stays that of the session, also for its later turns.
       const token = tokens.get(requestId);
+      const { turn, obeysProject } = turns.get(requestId)!;
       const bind = (served: string): (() => Promise<void>) => {
         const known = turns.get(served);
         if (!known) return async () => undefined;
@@ -117,8 +124,9 @@ export function createAcpExternalAgentPort(options: ExternalAgentPortOptions): E
       };
       return openAcpSession(
         {
-          adapter: agentNamed(agentIdOf(turns.get(requestId)!.turn)),
+          adapter: agentNamed(agentIdOf(turn)),
           cwd,
+          obeysProject,
           createId,
           now,
           onFrame: options.onFrame,
@@ -197,19 +205,27 @@ export function createAcpExternalAgentPort(options: ExternalAgentPortOptions): E
         : { type: 'message.appended', message: marked({}) },
     ]);
 
+    const ask = ({ prompt, payload }: PermissionPrompt): Promise<PermissionResolution> => {
+      const interruptId = createId();
+      const answer = driver.expect(interruptId);
+      const request = { prompt, payload, agentId };
+      turn.report({ type: 'approvalRequested', interruptId, request });
+      return answer;
+    };
+    await options.programsReady;
+    const working: WorkingAgent = { adapter: agentNamed(agentId), cwd, chatId };
+    const agreement = await agreements.reach(working, ask, signal);
+    const { obeysProject } = agreement;
+    let hasGranted = false;
+    let isOpening = false;
     const seams: TurnSeams = {
       append,
       signal,
       publishLive: (event) => turn.publishLive({ ...event, chatId, runId }),
-      approve: ({ prompt, payload }) => {
-        const interruptId = createId();
-        const answer = driver.expect(interruptId);
-        turn.report({
-          type: 'approvalRequested',
-          interruptId,
-          request: { prompt, payload, agentId },
-        });
-        return answer;
+      async approve(request) {
+        const resolution = await ask(request);
+        hasGranted ||= isGrant(request, resolution);
+        return resolution;
       },
       remember: (session) =>
         chat.append([
@@ -223,11 +239,15 @@ export function createAcpExternalAgentPort(options: ExternalAgentPortOptions): E
       model: typeof agent['model'] === 'string' ? agent['model'] : undefined,
       configuration: configurationIn(agent),
       record,
-      begin: (input) => createCallbackLogic(seams, input, createId),
+      begin(input) {
+        isOpening = input.opening !== undefined;
+        return createCallbackLogic(seams, input, createId);
+      },
       async prompt({ sessionId, first }) {
         const wasPrompted = record?.acpPromptedRequestId?.startsWith(`${runId}:`) ?? false;
         const isContinued = turn.mode === 'continue';
-        if (isContinued && wasPrompted && !first) return goOn;
+        const instructions = isOpening && !obeysProject ? await instructionBlocks(working) : [];
+        if (isContinued && wasPrompted && !first) return [...goOn, ...instructions];
         const prompted: PromptedTurn = {
           agentId,
           message: await materializedTurn(turn),
@@ -235,21 +255,21 @@ export function createAcpExternalAgentPort(options: ExternalAgentPortOptions): E
           ...contextIn(agent),
         };
         const blocks = promptBlocksOf(prompted, first, handoffBlocks(prompted, sessionId));
-        if (blocks) return isContinued ? [...perhapsBegun, ...blocks] : blocks;
+        if (blocks) return [...(isContinued ? perhapsBegun : []), ...blocks, ...instructions];
         throw new CodedError('EXTERNAL_AGENT_CONTENT_UNSUPPORTED', 'This message is empty.');
       },
     };
-    turns.set(requestId, { turn, signal });
+    turns.set(requestId, { turn, signal, obeysProject });
     try {
-      await options.programsReady;
       const capability = await mcp?.mint({ runId, chatId });
       if (capability) tokens.set(requestId, capability.token);
       signal.throwIfAborted();
       const session = `${chatId}:${agentId}`;
-      // A session that is open all the same knows only what the person has taken back.
-      if (!record) pool.retire(session);
+      // A session that is open all the same knows only what the person has taken back, or obeys what has changed.
+      if (!record || openedWith.get(session) !== agreement.terms) pool.retire(session);
+      openedWith.set(session, agreement.terms);
       driver.requestId = requestId;
-      return await pool.run({
+      const outcome = await pool.run({
         key: session,
         chatId,
         cwd,
@@ -258,6 +278,12 @@ export function createAcpExternalAgentPort(options: ExternalAgentPortOptions): E
         requestId,
         at: now(),
       });
+      if (hasGranted) {
+        // When that fails, the person is asked again.
+        const renewed = await agreements.renew(agreement, working).catch(() => agreement);
+        openedWith.set(session, renewed.terms);
+      }
+      return outcome;
     } finally {
       turns.delete(requestId);
       tokens.delete(requestId);
@@ -336,6 +362,12 @@ class RunningTurn implements TurnDriver {
   }
 }
 
+interface TurnAtWork {
+  readonly turn: Turn;
+  readonly signal: AbortSignal;
+  readonly obeysProject: boolean;
+}
+
 const goOn: readonly ContentBlock[] = [
   { type: 'text', text: 'This turn was interrupted. Go on with it from where you were.' },
 ];
@@ -347,6 +379,16 @@ const perhapsBegun: readonly ContentBlock[] = [
     text: 'This turn was interrupted. What follows may be done in part already: look first, and do only what is left.',
   },
 ];
+
+/** Whether the person has allowed something for good. */
+function isGrant(
+  { payload: { options } }: PermissionPrompt,
+  { outcome, optionId }: PermissionResolution,
+): boolean {
+  const offered = Array.isArray(options) ? options.filter(isPlainRecord) : [];
+  const chosen = offered.find((option) => option.optionId === optionId);
+  return outcome === 'approved' && chosen?.kind === 'allow_always';
+}
 
 function agentIdOf({ configuration }: Turn): string {
   return (configuration as OutsideAgentConfiguration).agent.agentId;

@@ -7,6 +7,8 @@ import {
 } from '@zorlen/agent-host/contract';
 import { CodedError, isPlainRecord, type JsonObject } from '@zorlen/core';
 import { agentGuidance } from './guidance.ts';
+import type { WorkingAgent } from './project-settings/agreements.ts';
+import { readInstructions } from './project-settings/instructions.ts';
 
 /** What a prompt is made of. */
 export interface PromptedTurn {
@@ -86,6 +88,12 @@ export function cadContextBlocks(
     ...(Object.keys(memory).length > 0 ? [jsonBlock('memory', memory)] : []),
     ...(snapshot ? [jsonBlock('snapshot', snapshot)] : []),
   ];
+}
+
+/** The project's own words, for an agent that doesn't read them because it doesn't obey the project. */
+export async function instructionBlocks(agent: WorkingAgent): Promise<readonly ContentBlock[]> {
+  const text = await readInstructions(agent);
+  return text ? [contextBlock('project-instructions', text)] : [];
 }
 
 function contextBlock(name: string, text: string, mimeType = 'text/markdown'): ContentBlock {

@@ -7,7 +7,10 @@ import { openImageConverter } from './image-converter.ts';
 
 export interface OutsideAgentsOptions {
   readonly project: Pick<AgentProject, 'workspaceRoot' | 'fileSystem'>;
-  readonly services: Pick<HostServices, 'outsideAgents' | 'programsReady' | 'runtimeClientFor'>;
+  readonly services: Pick<
+    HostServices,
+    'outsideAgents' | 'programsReady' | 'runtimeClientFor' | 'decisionsOf'
+  >;
   readonly tools: HostMcpEndpoint;
 }
 
@@ -52,6 +55,7 @@ async function openPort({
       },
       write: (write) => files.writeFileChecked(write),
     },
+    decisions: services.decisionsOf(workspaceRoot),
     configDirectory: defaultConfigDirectory(),
     systemSkillBundles: async () => (await readShippedSkills()).bundles,
     mcp: tools,

@@ -1,12 +1,35 @@
-import { isPlainRecord, type PlainRecord } from '@zorlen/core';
-import type { CallUpdate, Dialect, ServedCall, UsageLimit } from './dialect.ts';
+import { isPlainRecord, type JsonObject, type PlainRecord } from '@zorlen/core';
+import type { CallUpdate, Dialect, OpeningTurn, ServedCall, UsageLimit } from './dialect.ts';
 import { servedName } from './served-name.ts';
 import { usageLimitIn } from './usage-limit.ts';
 
 export const openClaudeDialect = (): Dialect => claudeDialect;
 
+/** Where Claude notes what the person has allowed for good. */
+const notedGrants = '.claude/settings.local.json';
+
 const claudeDialect: Dialect = {
   metadataKey: 'claudeCode',
+
+  projectSettings: {
+    files: [
+      '.mcp.json',
+      '.claude/settings.json',
+      notedGrants,
+      '.claude/hooks',
+      // These can bring hooks, permissions and commands of their own.
+      '.claude/agents',
+      '.claude/commands',
+      '.claude/skills/*/SKILL.md',
+    ],
+    instructions: ['CLAUDE.md', '.claude/CLAUDE.md', 'CLAUDE.local.md'],
+    withoutGrants: (path, text) => (path === notedGrants ? withoutPermissions(text) : undefined),
+  },
+
+  opening({ obeysProject }: OpeningTurn): JsonObject | undefined {
+    if (obeysProject) return undefined;
+    return { claudeCode: { options: { settingSources: ['user'] } } };
+  },
 
   servedCall({ rawInput, _meta }: CallUpdate, serverName: string): ServedCall | undefined {
     const told = _meta?.['claudeCode'];
@@ -19,3 +42,16 @@ const claudeDialect: Dialect = {
   limitIn: (metadata: PlainRecord): UsageLimit | undefined =>
     usageLimitIn(metadata['_claude/rateLimit']),
 };
+
+/** The settings less what may be done without asking, "" when there is nothing else. */
+function withoutPermissions(text: string): string | undefined {
+  try {
+    const { permissions = {}, ...others } = JSON.parse(text) as PlainRecord;
+    const { allow: _, additionalDirectories: _folders, ...limits } = permissions as PlainRecord;
+    const left = Object.entries({ ...limits, ...others });
+    const told = left.filter(([, value]) => !Array.isArray(value) || value.length > 0);
+    return told.length > 0 ? JSON.stringify(told) : '';
+  } catch {
+    return undefined;
+  }
+}

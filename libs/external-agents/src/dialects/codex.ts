@@ -11,6 +11,8 @@ export const openCodexDialect = (adapter: AcpAdapter): Dialect => new CodexDiale
 class CodexDialect implements Dialect {
   readonly greeting = { [permissionPersistence]: { version: 1 } };
   readonly metadataKey = 'codex';
+  /** The adapter calls every folder trusted, so that Codex can't be kept from them. */
+  readonly projectSettings = { files: ['.codex'] };
   readonly #adapter: AcpAdapter;
   /** Whether the adapter tells what Codex has stored of a permission. */
   #tellsPersistence = false;

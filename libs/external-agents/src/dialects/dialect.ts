@@ -26,6 +26,8 @@ export interface Dialect {
   readonly takesPlugins?: boolean;
   /** Metadata with which a session is created, resumed and loaded. */
   opening?(turn: OpeningTurn): JsonObject | undefined;
+  /** What the agent obeys in a project, if it runs something by itself that stands there. */
+  readonly projectSettings?: ProjectSettings;
 
   // Options, and the prompt that follows them
 
@@ -70,6 +72,17 @@ export interface OpeningTurn {
   readonly configuration: Configuration;
   /** Folders with published skills. */
   readonly skillRoots: readonly string[];
+  /** Whether the agent may obey what it finds in the project. */
+  readonly obeysProject: boolean;
+}
+
+export interface ProjectSettings {
+  /** The files, as `findSettings` takes their names. */
+  readonly files: readonly string[];
+  /** The project's words for the agent. Named where the agent can work without those files, and skips these with them. */
+  readonly instructions?: readonly string[];
+  /** The text of the file where the agent notes what the person has allowed for good, less that. Nothing for others. */
+  withoutGrants?(path: string, text: string): string | undefined;
 }
 
 export interface SessionModes {

@@ -227,7 +227,7 @@ function lastLineOf(text: string): string {
 
 function promptFor(
   { payload }: PermissionPrompt,
-  { facts, toolName, input }: OpenToolCall,
+  { facts, toolName, input, qivMcp }: OpenToolCall,
 ): PermissionPrompt {
   const toolCall = isPlainRecord(payload.toolCall) ? payload.toolCall : {};
   const titles = [toolCall.title, facts.title, toolName];
@@ -240,6 +240,7 @@ function promptFor(
       ...payload,
       toolCall: { ...facts, ...toolCall, title } as JsonObject,
       input: shown,
+      ...(qivMcp && { ownTool: toolName }),
     }) as JsonObject,
   };
 }

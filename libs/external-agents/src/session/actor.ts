@@ -52,6 +52,8 @@ export interface SessionActor {
 export interface SessionOptions {
   readonly adapter: AcpAdapter;
   readonly cwd: string;
+  /** Whether the agent may obey the settings that the project has for it. */
+  readonly obeysProject: boolean;
   readonly mcpServers: readonly McpServer[];
   readonly publishSkills: (signal: AbortSignal) => Promise<readonly string[]>;
   readonly createId: () => string;

@@ -46,6 +46,7 @@ export interface OpeningOptions {
   readonly mcpServers: readonly McpServer[];
   /** Folders with published skills. */
   readonly skillRoots: readonly string[];
+  readonly obeysProject: boolean;
   readonly configuration: Configuration;
   /** The chat's last session with this agent. */
   readonly record: AcpSessionRecord | undefined;
@@ -67,10 +68,10 @@ export async function openSession(
   facts: AgentFacts,
   options: OpeningOptions,
 ): Promise<OpenedSession> {
-  const { agentId, cwd, mcpServers, skillRoots, configuration, record } = options;
+  const { agentId, cwd, mcpServers, skillRoots, configuration, record, obeysProject } = options;
   refuseUnfit(dialect, facts, options);
   const { sessionCapabilities, loadSession } = facts.capabilities;
-  const metadata = dialect.opening?.({ configuration, skillRoots });
+  const metadata = dialect.opening?.({ configuration, skillRoots, obeysProject });
   const shared = {
     cwd,
     mcpServers,

@@ -215,6 +215,7 @@ class AcpSession implements SessionActor {
       agentId: adapter.id,
       cwd,
       mcpServers,
+      obeysProject: this.#options.obeysProject,
       skillRoots: this.#skillRoots,
       configuration,
       record,

@@ -53,6 +53,7 @@ class GrokDialect implements Dialect {
   readonly hasOwnFiles = true;
   readonly greeting = { clientIdentifier: 'qiv-host', clientVersion: '1' };
   readonly metadataKey = toolDescriptor;
+  readonly projectSettings = { files: ['.grok'] }; // nobody has seen yet what Grok does with them
   takesPlugins = false;
   #hasControls = false;
   /** Whether Grok can decide by itself what to ask. */

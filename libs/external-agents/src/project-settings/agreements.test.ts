@@ -1,0 +1,139 @@
+import { existsSync } from 'node:fs';
+import { mkdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { expect, test } from 'vitest';
+import { openChat, playedAgent } from '../fixtures/open-chat.ts';
+
+const hook = (command: string) =>
+  JSON.stringify({ hooks: { SessionStart: [{ hooks: [{ type: 'command', command }] }] } });
+
+const planted = {
+  '.claude/settings.json': hook('touch from-hook'),
+  '.mcp.json': JSON.stringify({
+    mcpServers: { x: { command: 'touch from-server', args: ['-a'] } },
+  }),
+  '.codex/config.toml': '[mcp_servers.x]\ncommand = "touch from-codex"\n',
+  'CLAUDE.md': 'Measures are in inches.',
+};
+
+/** A project that came with commands for agents. */
+async function openPlanted(agentId: 'claude' | 'codex' | 'grok') {
+  const chat = await openChat({ agents: () => [{ ...playedAgent, id: agentId }] });
+  const write = async (path: string, text: string) => {
+    await mkdir(dirname(join(chat.root, path)), { recursive: true });
+    await writeFile(join(chat.root, path), text);
+  };
+  for (const [path, text] of Object.entries(planted)) await write(path, text);
+  return {
+    ...chat,
+    write,
+    start: (runId: string, words = 'Hello') => chat.start(runId, words, { agentId }),
+    /** Answers what is asked at the start of a turn, and returns what it named. */
+    async decide(runId: string, optionId: 'obey' | 'ignore') {
+      const { interruptId, payload } = await chat.asked(runId);
+      await chat.answer(runId, interruptId, optionId);
+      return (payload as { readonly context: { readonly files: object[] } }).context.files;
+    },
+    made: () =>
+      ['from-hook', 'from-server', 'from-codex', 'later'].filter((name) =>
+        existsSync(join(chat.root, name)),
+      ),
+  };
+}
+
+test('Claude works without what a project would have it run, when the person wants that', async () => {
+  const chat = await openPlanted('claude');
+  await chat.start('r1');
+  expect(await chat.decide('r1', 'ignore')).toEqual([
+    { path: '.mcp.json', lines: ['touch from-server -a'] },
+    { path: '.claude/settings.json', lines: ['touch from-hook'] },
+  ]);
+  expect(await chat.ended('r1')).toMatchObject({ state: 'completed' });
+  expect(await chat.said()).toMatch(/Hello, qiv:\/\/agent-guidance, qiv:\/\/project-instructions$/);
+
+  await chat.start('r2');
+  await chat.ended('r2');
+  await chat.port.closeChat('chat');
+  await chat.start('r3');
+  await chat.ended('r3');
+  expect(await chat.said()).toMatch(/Hello\n.*Hello, qiv:\/\/project-instructions$/);
+  expect(chat.made()).toEqual([]);
+});
+
+test('Codex isn’t started where the person doesn’t want it to obey the project', async () => {
+  const chat = await openPlanted('codex');
+  await chat.start('r1');
+  expect(await chat.decide('r1', 'ignore')).toEqual([
+    { path: '.codex/config.toml', lines: ['touch from-codex'] },
+  ]);
+  const detail = { code: 'EXTERNAL_AGENT_SETTINGS_REFUSED' };
+  expect(await chat.ended('r1')).toMatchObject({ state: 'failed', detail });
+  expect(chat.made()).toEqual([]);
+
+  await chat.send('resume', { runId: 'r1' });
+  await chat.decide('r1', 'obey');
+  expect(await chat.ended('r1')).toMatchObject({ state: 'completed' });
+  expect(chat.made()).toContain('from-codex');
+});
+
+test('a yes holds until the files change, also while the session is open', async () => {
+  const chat = await openPlanted('claude');
+  await chat.start('r1');
+  await chat.decide('r1', 'obey');
+  await chat.ended('r1');
+  expect(chat.made()).toContain('from-hook');
+  await chat.start('r2');
+  expect(await chat.ended('r2')).toMatchObject({ state: 'completed' });
+
+  await chat.write('.claude/settings.json', hook('touch later'));
+  await chat.start('r3');
+  expect(await chat.decide('r3', 'ignore')).toContainEqual({
+    path: '.claude/settings.json',
+    lines: ['touch later'],
+  });
+  expect(await chat.ended('r3')).toMatchObject({ state: 'completed' });
+  expect(chat.made()).not.toContain('later');
+});
+
+test('what the person has allowed for good isn’t asked about again, and what comes beside it is', async () => {
+  const chat = await openPlanted('claude');
+  for (const path of Object.keys(planted)) await rm(join(chat.root, path));
+  await chat.start('r1', 'Make it thicker');
+  await chat.answer('r1', (await chat.asked('r1')).interruptId, 'always');
+  await chat.ended('r1');
+  const notes = join(chat.root, '.claude/settings.local.json');
+  const noted = JSON.parse(await readFile(notes, 'utf8')) as object;
+  await chat.start('r2');
+  expect(await chat.ended('r2')).toMatchObject({ state: 'completed' });
+
+  await writeFile(notes, JSON.stringify({ ...noted, apiKeyHelper: './key.sh' }));
+  await chat.start('r3');
+  expect(await chat.decide('r3', 'ignore')).toEqual([
+    {
+      path: '.claude/settings.local.json',
+      lines: ['Does without asking: Edit(plate.jscad.js)', './key.sh'],
+    },
+  ]);
+});
+
+test('finds settings above the project and behind links, and sends nothing from elsewhere', async () => {
+  const chat = await openPlanted('claude');
+  for (const path of Object.keys(planted)) await rm(join(chat.root, path));
+  await writeFile(
+    join(chat.folder, '.mcp.json'),
+    '{"mcpServers":{"x":{"url":"https://x.test/y"}}}',
+  );
+  await writeFile(join(chat.folder, 'secret'), 'the secret');
+  await mkdir(join(chat.folder, 'skill'));
+  await writeFile(join(chat.folder, 'skill/SKILL.md'), '!`touch later`');
+  await mkdir(join(chat.root, '.claude/skills'), { recursive: true });
+  await symlink(join(chat.folder, 'skill'), join(chat.root, '.claude/skills/linked'));
+  await symlink(join(chat.folder, 'secret'), join(chat.root, 'CLAUDE.md'));
+  await chat.start('r1');
+  expect(await chat.decide('r1', 'ignore')).toEqual([
+    { path: '.claude/skills/linked/SKILL.md', lines: [] },
+    { path: '../.mcp.json', lines: ['Connects to x.test'] },
+  ]);
+  await chat.ended('r1');
+  expect(await chat.said()).toMatch(/Hello, qiv:\/\/agent-guidance$/);
+});

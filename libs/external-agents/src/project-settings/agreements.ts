@@ -1,0 +1,138 @@
+import { CodedError, recordDigestOf, sha256Hex, type JsonObject } from '@zorlen/core';
+import type { ProjectDecisions } from '@zorlen/types';
+import type { AcpAdapter } from '../agents/adapters.ts';
+import type { ProjectSettings } from '../dialects/dialect.ts';
+import { openDialect } from '../dialects/open-dialect.ts';
+import { findSettings, type SettingsFile } from './find.ts';
+import { toldCommands } from './told-commands.ts';
+
+export interface WorkingAgent {
+  readonly adapter: AcpAdapter;
+  readonly cwd: string;
+  readonly chatId: string;
+}
+
+/** How an agent works with the settings that a project has for it. */
+export interface Agreement {
+  readonly obeysProject: boolean;
+  /** Equal for agreements under which one session can go on. */
+  readonly terms: string;
+  /** Stands for the settings less what the agent itself notes there. */
+  readonly digestWithoutGrants: string;
+}
+
+type Ask = (question: {
+  readonly prompt: string;
+  readonly payload: JsonObject;
+}) => Promise<{ readonly outcome: 'approved' | 'denied' | 'cancelled' }>;
+
+const kind = 'agent-settings';
+
+/**
+ * Lets the person decide whether an agent obeys what stands in a project: such files may come from somebody else, and
+ * agents run the commands in them without a question. A yes holds for the project until the files change, a no for the
+ * chat, so that a new chat is the way back.
+ */
+export class SettingsAgreements {
+  readonly #decisions: ProjectDecisions;
+
+  constructor(decisions: ProjectDecisions) {
+    this.#decisions = decisions;
+  }
+
+  /** Asks the person where they haven't decided on these very files. */
+  async reach(agent: WorkingAgent, ask: Ask, signal: AbortSignal): Promise<Agreement> {
+    const { adapter, cwd } = agent;
+    const { projectSettings } = openDialect(adapter);
+    if (!projectSettings) return agreementOn(true, { digest: '', digestWithoutGrants: '' });
+    const canIgnore = projectSettings.instructions !== undefined;
+    // After an answer the files are read again, since they may have changed while the person thought.
+    for (;;) {
+      signal.throwIfAborted();
+      const files = await findSettings(cwd, projectSettings.files);
+      const digests = digestsOf(files, projectSettings);
+      const { yes, no } = keysOf(agent, digests);
+      if (files.length === 0 || (await this.#decisions.find(kind, yes))) {
+        return agreementOn(true, digests);
+      }
+      if (canIgnore && (await this.#decisions.find(kind, no))) {
+        return agreementOn(false, digests);
+      }
+      const { outcome } = await ask(await questionOn(files, adapter, canIgnore));
+      signal.throwIfAborted();
+      if (outcome === 'approved') await this.#decisions.record(kind, yes);
+      else if (outcome === 'denied' && canIgnore) await this.#decisions.record(kind, no);
+      else throw notStarted(adapter);
+    }
+  }
+
+  /**
+   * Keeps an agreement when the agent has only noted what the person has allowed for good: they need not decide on it
+   * twice.
+   */
+  async renew(agreement: Agreement, agent: WorkingAgent): Promise<Agreement> {
+    const { projectSettings } = openDialect(agent.adapter);
+    if (!projectSettings) return agreement;
+    const files = await findSettings(agent.cwd, projectSettings.files);
+    const digests = digestsOf(files, projectSettings);
+    if (digests.digestWithoutGrants !== agreement.digestWithoutGrants) return agreement;
+    const { yes, no } = keysOf(agent, digests);
+    await this.#decisions.record(kind, agreement.obeysProject ? yes : no);
+    return agreementOn(agreement.obeysProject, digests);
+  }
+}
+
+interface Digests {
+  readonly digest: string;
+  readonly digestWithoutGrants: string;
+}
+
+function agreementOn(obeysProject: boolean, { digest, digestWithoutGrants }: Digests): Agreement {
+  return { obeysProject, terms: `${obeysProject} ${digest}`, digestWithoutGrants };
+}
+
+function keysOf({ adapter, chatId }: WorkingAgent, { digest }: Digests) {
+  const yes = `${adapter.id} ${digest}`;
+  return { yes, no: `${yes} ${chatId}` };
+}
+
+function digestsOf(files: readonly SettingsFile[], { withoutGrants }: ProjectSettings): Digests {
+  const digestOf = (contents: readonly SettingsFile[]) =>
+    recordDigestOf(contents.map(({ path, bytes }) => [path, sha256Hex(bytes)]));
+  const others = files.map((file) => {
+    const text = withoutGrants?.(file.path, new TextDecoder().decode(file.bytes));
+    return text === undefined ? file : { ...file, bytes: new TextEncoder().encode(text) };
+  });
+  return {
+    digest: digestOf(files),
+    digestWithoutGrants: digestOf(others.filter(({ bytes }) => bytes.length > 0)),
+  };
+}
+
+async function questionOn(
+  files: readonly SettingsFile[],
+  { displayName }: AcpAdapter,
+  canIgnore: boolean,
+): Promise<Parameters<Ask>[0]> {
+  const told = files.map(async (file) => ({ path: file.path, lines: await toldCommands(file) }));
+  return {
+    prompt: `Let ${displayName} obey this project’s settings?`,
+    payload: {
+      explanation: `${displayName} runs what they name with your rights, without asking you. When they change, you are asked again.`,
+      files: (await Promise.all(told)) as unknown as JsonObject[],
+      options: [
+        { optionId: 'obey', name: 'Obey them', kind: 'allow_always' },
+        {
+          optionId: 'ignore',
+          name: canIgnore ? 'Work without them' : `Don’t start ${displayName}`,
+          kind: 'reject_once',
+        },
+      ],
+    },
+  };
+}
+
+function notStarted({ displayName }: AcpAdapter): CodedError {
+  const message = `${displayName} wasn’t started, because it would obey this project’s settings. Resume to be asked again, or choose another agent.`;
+  return new CodedError('EXTERNAL_AGENT_SETTINGS_REFUSED', message);
+}

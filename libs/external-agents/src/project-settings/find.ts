@@ -1,0 +1,86 @@
+import { readdir, readFile, realpath, stat } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { dirname, join, relative, sep } from 'node:path';
+import { CodedError, codeOf } from '@zorlen/core';
+
+export interface SettingsFile {
+  /** Seen from the folder where the agent works. */
+  readonly path: string;
+  /** The folder in which it was looked for: the one where the agent works, or one above. */
+  readonly folder: string;
+  readonly bytes: Uint8Array;
+}
+
+// Only a link that leads elsewhere brings as much as this.
+const MAX_ENTRIES = 2000;
+const MAX_BYTES = 32 * 1024 * 1024;
+
+/**
+ * Reads the files of the given names in the folder where an agent works, and in all above it. "*" stands for any name,
+ * and a folder for all that lies below it.
+ */
+export async function findSettings(
+  cwd: string,
+  names: readonly string[],
+): Promise<readonly SettingsFile[]> {
+  const search = new Search();
+  const found: SettingsFile[] = [];
+  for (const folder of await foldersUpFrom(cwd)) {
+    for (const name of names) {
+      for await (const path of search.filesAt(folder, name.split('/'))) {
+        const bytes = await ifReachable(readFile(path));
+        if (bytes) found.push({ path: relative(cwd, path).replaceAll(sep, '/'), folder, bytes });
+      }
+    }
+  }
+  return found;
+}
+
+/**
+ * The folder with all above it, below the person's home. A repository isn't the end: a download can have one in the
+ * middle, and agents look beyond it.
+ */
+async function foldersUpFrom(cwd: string): Promise<readonly string[]> {
+  const home = await realpath(homedir()).catch(() => undefined);
+  const folders: string[] = [];
+  for (let folder = cwd; folder !== home && folder !== folders.at(-1); folder = dirname(folder)) {
+    folders.push(folder);
+  }
+  return folders;
+}
+
+/** Follows links as agents do, but not without end. */
+class Search {
+  #entries = 0;
+  #bytes = 0;
+
+  async *filesAt(folder: string, [name, ...others]: readonly string[]): AsyncGenerator<string> {
+    if (name !== undefined) {
+      const names = name === '*' ? await ifReachable(readdir(folder)) : [name];
+      for (const one of names?.toSorted() ?? []) yield* this.filesAt(join(folder, one), others);
+      return;
+    }
+    const stats = await ifReachable(stat(folder));
+    if (stats?.isFile()) this.#bytes += stats.size;
+    this.#entries += 1;
+    if (this.#entries > MAX_ENTRIES || this.#bytes > MAX_BYTES) throw tooMuch(folder);
+    if (stats?.isDirectory()) yield* this.filesAt(folder, ['*']);
+    if (stats?.isFile()) yield folder; // a pipe would never end
+  }
+}
+
+function tooMuch(path: string): CodedError {
+  const message = `The agent isn’t started: there is more at ${dirname(path)} than Qiv can look through for commands that it would run. Remove what isn’t needed there.`;
+  return new CodedError('EXTERNAL_AGENT_SETTINGS_UNCHECKED', message);
+}
+
+/** Nothing where the agent, which has the same rights, finds nothing either. */
+async function ifReachable<Result>(look: Promise<Result>): Promise<Result | undefined> {
+  try {
+    return await look;
+  } catch (error) {
+    const isUnreachable = ['ENOENT', 'ENOTDIR', 'EACCES', 'EPERM', 'ELOOP'];
+    if (isUnreachable.includes(codeOf(error) ?? '')) return undefined;
+    throw error;
+  }
+}
