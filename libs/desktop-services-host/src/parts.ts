@@ -27,7 +27,7 @@ export interface ServicesHostParts {
   readonly machines?: MachinesPart;
   readonly terminals?: TerminalsPart;
   readonly permissions?: PermissionsPart;
-  /** Opens the agent of a project. Without it, project hosts serve the saved parameters only. */
+  /** Opens the agent of a project. Without it, projects have no chats. */
   readonly openAgentHost?: ((project: AgentProject) => Promise<AgentHost>) | undefined;
   /** Begins to keep the history of a project. Without it, projects have none. */
   readonly openRevisions?: ((project: RevisionsProject) => RevisionsHost) | undefined;

@@ -13,11 +13,11 @@ type Sent<Entry> = Entry extends { readonly args: infer Args extends z.ZodType }
   : undefined;
 
 /** How a project host answers pages: one entry for each call of the protocol. */
-export type PageAnswers = {
+type PageAnswers = {
   readonly [Name in keyof Calls]: (input: Sent<Calls[Name]>, signal: AbortSignal) => unknown;
 };
 /** What pages can listen to: one entry for each stream of the protocol. */
-export type PageFeeds = {
+type PageFeeds = {
   readonly [Name in keyof Listens]: (
     input: Sent<Listens[Name]>,
     signal: AbortSignal,
@@ -30,7 +30,7 @@ export interface ChatAnswers {
   readonly feeds: Pick<PageFeeds, keyof typeof chatListens>;
 }
 
-export interface ServedProject {
+interface ServedProject {
   /** What the host tells pages of itself. */
   readonly build: string;
   readonly parameters: Pick<ParameterSession, 'request' | 'events'>;
