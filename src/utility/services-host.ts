@@ -52,7 +52,10 @@ host.startServicesHost({
       ...(store && { permissions: createPermissionHost({ ...services, store }) }),
       ...(shell && { terminals: shell.terminals }),
       ...(machines && { machines }),
-      openRevisions: (project) => host.openRevisions(project, services),
+      ...(authorityDirectory && {
+        openRevisions: (project) =>
+          host.openRevisions(project, { ...services, dataFolder: authorityDirectory }),
+      }),
       openAgentHost(project) {
         void shell?.freeFiles({ ...project, checkouts: project.turns?.checkouts ?? new Map() });
         const agent = ownAgent({ project, services, release: version, shell, machines });

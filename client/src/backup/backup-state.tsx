@@ -1,12 +1,14 @@
 import type { Workspace } from '../workspace/workspace.ts';
-import { wordsOf } from './words.ts';
+import { questionAbout, wordsOf } from './words.ts';
 
-/** Tells in the window's bar whether the project is backed up, once it has a backup. */
+/** Tells in the window's bar whether the project is backed up, once it has a backup or its folder names one. */
 export function BackupState({ workspace }: { readonly workspace: Workspace }) {
   const { value: status } = workspace.history.status;
-  const { short, long, isProblem } = status
-    ? wordsOf(status.sync)
-    : { short: '', long: '', isProblem: false };
+  if (!status) return null;
+  const { proposed } = status.remote;
+  const { short, long, isProblem } = proposed
+    ? { short: questionAbout(proposed), long: notConnectedHere, isProblem: false }
+    : wordsOf(status.sync);
   if (short === '') return null;
   return (
     <button
@@ -20,3 +22,5 @@ export function BackupState({ workspace }: { readonly workspace: Workspace }) {
     </button>
   );
 }
+
+const notConnectedHere = 'This folder names a backup that was not connected on this computer.';

@@ -1,4 +1,9 @@
-import type { RemoteFacet, RevisionRequest, SyncFacet } from '@zorlen/revisions/channel';
+import type {
+  RemoteFacet,
+  RemoteProposal,
+  RevisionRequest,
+  SyncFacet,
+} from '@zorlen/revisions/channel';
 import { askForText, askToConfirm } from '../dialog/ask.tsx';
 import { showNotice } from '../notice/state.ts';
 import type { PanelProps } from '../panels.ts';
@@ -7,7 +12,7 @@ import type { Workspace } from '../workspace/workspace.ts';
 import { CloudProjects } from './cloud-projects.tsx';
 import { findRepository, repositoryNameIn } from './github.ts';
 import { Publishing } from './publishing.tsx';
-import { addressOf, placeOf, wordsOf } from './words.ts';
+import { addressOf, placeOf, questionAbout, wordsOf } from './words.ts';
 
 /** Where the project is kept besides this computer, and what still has to go there. */
 export function Panel({ workspace }: PanelProps) {
@@ -35,7 +40,7 @@ interface ChoiceProps {
 
 function Choice({ workspace, remote, hasCloud }: ChoiceProps) {
   const isBusy = remote.phase === 'connecting' || remote.reading === true;
-  const connect = async (wish: Omit<Extract<RevisionRequest, { type: 'connect' }>, 'type'>) => {
+  const connect = async (wish: Omit<ConnectRequest, 'type'>) => {
     await workspace.history.save(); // only what is saved can give way to a project that comes
     await workspace.history.ask({ type: 'connect', ...wish });
   };
@@ -62,8 +67,16 @@ function Choice({ workspace, remote, hasCloud }: ChoiceProps) {
       showNotice(reasonOf(error));
     }
   };
+  const { proposed } = remote;
   return (
     <section>
+      {proposed && !isBusy && (
+        <Proposal
+          proposed={proposed}
+          accept={() => void connect(wishOf(proposed))}
+          decline={() => void workspace.history.ask({ type: 'disconnect' })}
+        />
+      )}
       <h2>{isBusy ? 'Connecting …' : 'This project is on this computer only'}</h2>
       <p>
         Choose where else it is kept. Whatever is saved goes there by itself, with the chats, and
@@ -113,13 +126,51 @@ function Choice({ workspace, remote, hasCloud }: ChoiceProps) {
   );
 }
 
+interface ProposalProps {
+  readonly proposed: RemoteProposal;
+  readonly accept: () => void;
+  readonly decline: () => void;
+}
+
+/** The folder may have come from somebody else, with the place where that person wants it. */
+function Proposal({ proposed, accept, decline }: ProposalProps) {
+  const isBackup = proposed.provider !== 'github' && !proposed.fetchOnly;
+  return (
+    <div class="proposal">
+      <h2>{questionAbout(proposed)}</h2>
+      <p>
+        This folder names <code>{addressOf(proposed)}</code>, but nobody has connected it on this
+        computer.{' '}
+        {isBackup &&
+          'Whatever is saved would go there by itself, with all chats. Connect it if the place is yours.'}
+      </p>
+      <div class="places">
+        <button type="button" class="main" onClick={accept}>
+          Connect
+        </button>
+        <button type="button" onClick={decline}>
+          Not there
+        </button>
+      </div>
+    </div>
+  );
+}
+
+function wishOf({ kind, url, ...further }: RemoteProposal): Omit<ConnectRequest, 'type'> {
+  if (kind === 'qiv') return { kind };
+  return { kind: url.startsWith('file:') ? 'folder' : 'git', url, ...further };
+}
+
+type ConnectRequest = Extract<RevisionRequest, { type: 'connect' }>;
+
 /** Passwords are the business of the person's own Git. */
 function SignInHint({ kind }: { readonly kind: string }) {
   if (kind === 'qiv') return null;
   return (
     <p>
-      Qiv signs in as your own Git does. Once <code>git fetch</code> gets there in a terminal, try
-      again.
+      Qiv signs in as your own Git does, with what <code>git config --global</code> tells of keys
+      and passwords. Settings of this repository alone don’t count. Once <code>git ls-remote</code>{' '}
+      gets there from another folder, try again.
     </p>
   );
 }

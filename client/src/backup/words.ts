@@ -1,4 +1,4 @@
-import type { RemoteFacet, SyncFacet } from '@zorlen/revisions/channel';
+import type { RemoteFacet, RemoteProposal, SyncFacet } from '@zorlen/revisions/channel';
 
 export interface BackupWords {
   readonly short: string;
@@ -48,6 +48,21 @@ export function wordsOf({
 /** The folder, or the address of the repository. */
 export function addressOf({ url = '' }: { readonly url?: string | undefined }): string {
   return url.startsWith('file:') ? decodeURIComponent(new URL(url).pathname) : url;
+}
+
+/** What people call a place: "github.com", or the folder's own name. */
+export function shortNameOf(url: string): string {
+  const isUrl = /^[a-z][a-z\d+.-]*:\/\//i.test(url);
+  if (isUrl && url.includes('\\')) return url; // programs differ in which host that means
+  const host = isUrl ? URL.parse(url)?.host : /^(?:[^/\\:]*@)?([^/\\:@]{2,}):/.exec(url)?.[1];
+  return host || (/([^/\\]+)[/\\]*$/.exec(addressOf({ url }))?.[1] ?? url);
+}
+
+/** Asks whether the place that a folder names is the person's own. */
+export function questionAbout({ kind, url, provider, fetchOnly }: RemoteProposal): string {
+  const place = kind === 'qiv' ? 'Qiv’s cloud' : shortNameOf(url);
+  if (fetchOnly) return `Follow ${place}?`;
+  return provider === 'github' ? `Publish at ${place}?` : `Back up to ${place}?`;
 }
 
 /** Where the project is kept. */

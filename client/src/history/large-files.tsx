@@ -1,4 +1,5 @@
 import type { LargeFilesFacet } from '@zorlen/revisions/channel';
+import { addressOf, shortNameOf } from '../backup/words.ts';
 import { showNotice } from '../notice/state.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 
@@ -13,9 +14,12 @@ export function LargeFiles({ workspace }: { readonly workspace: Workspace }) {
       <output id="large-files" title={long}>
         {short}
       </output>
-      {facet.state === 'failed' && (
-        <button type="button" onClick={() => void history.ask({ type: 'fetchLargeFiles' })}>
-          Try again
+      {facet.state !== 'filling' && (
+        <button
+          type="button"
+          onClick={() => void history.ask({ type: 'fetchLargeFiles', from: facet.url })}
+        >
+          {facet.state === 'elsewhere' ? 'Fetch' : 'Try again'}
         </button>
       )}
     </>
@@ -44,11 +48,13 @@ export function LargeFilesOffer({ workspace }: { readonly workspace: Workspace }
   );
 }
 
-function wordsOf({ state, files, arrivedBytes, totalBytes, error = '' }: LargeFilesFacet): {
-  readonly short: string;
-  readonly long: string;
-} {
+function wordsOf(facet: LargeFilesFacet): { readonly short: string; readonly long: string } {
+  const { state, files, arrivedBytes, totalBytes, error = '', url = '' } = facet;
   const count = files === 1 ? '1 large file' : `${files} large files`;
+  if (state === 'elsewhere') {
+    const short = `${count} ${files === 1 ? 'is' : 'are'} at ${shortNameOf(url)}`;
+    return { short, long: `Nothing is fetched from ${addressOf({ url })} until you want that.` };
+  }
   if (state === 'failed') {
     return { short: `${count} missing`, long: `${error} Qiv tries again in a while.` };
   }

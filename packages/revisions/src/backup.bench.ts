@@ -3,8 +3,9 @@
 import { execFileSync } from 'node:child_process';
 import { appendFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { InternalAuthority, NodeFsProvider, qivPathPolicy } from '@zorlen/filesystem';
+import { decisionsInMemory } from '@zorlen/types/testing';
 import { openProjectRevisions, type ProjectRevisions } from './service/service.ts';
 
 const [revisionCount = 20_000, chatCount = 100] = process.argv.slice(2).map(Number);
@@ -25,6 +26,8 @@ function open(workspaceRoot: string): Promise<ProjectRevisions> {
   return openProjectRevisions({
     workspaceRoot,
     projectId: 'project',
+    decisions: decisionsInMemory(),
+    relayFolder: join(home, 'relays', basename(workspaceRoot)),
     openFolder: (root) => ({
       files: new NodeFsProvider(root, { policy: qivPathPolicy }),
       writer: authority.open(root),

@@ -12,9 +12,10 @@ import {
   writeSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { InternalAuthority, NodeFsProvider, qivPathPolicy } from '@zorlen/filesystem';
+import { decisionsInMemory } from '@zorlen/types/testing';
 import { openProjectRevisions } from './service/service.ts';
 
 const [gigabytes = 4, scans = 500] = process.argv.slice(2).map(Number);
@@ -27,6 +28,8 @@ const open = (workspaceRoot: string) => {
   return openProjectRevisions({
     workspaceRoot,
     projectId: 'project',
+    decisions: decisionsInMemory(),
+    relayFolder: join(home, 'relays', basename(workspaceRoot)),
     openFolder: (root) => ({
       files: new NodeFsProvider(root, { policy: qivPathPolicy }),
       writer: authority.open(root),

@@ -7,13 +7,19 @@ import { expect, test, vi } from 'vitest';
 import { agentProtocol } from '../agent-channel.ts';
 import { openHost } from '../fixtures/open-host.ts';
 import { playAgent } from '../fixtures/played-agent.ts';
+import type { HostServices, ServicesHostParts } from '../parts.ts';
 import type { ServicesHostOptions } from '../services-host.ts';
 import { createHostToolRegistry } from '../tools/host-tool-registry.ts';
 import { openRevisions } from './open-revisions.ts';
 
+const revisionsWith =
+  (services: HostServices): ServicesHostParts['openRevisions'] =>
+  (project) =>
+    openRevisions(project, { ...services, dataFolder: join(project.workspaceRoot, '../data') });
+
 async function openPage(options: Partial<ServicesHostOptions> = {}) {
   const stage = await openHost({
-    parts: (services) => ({ openRevisions: (project) => openRevisions(project, services) }),
+    parts: (services) => ({ openRevisions: revisionsWith(services) }),
     ...options,
   });
   vi.stubEnv('QIV_CONFIG_DIR', join(stage.folder, 'config'));
@@ -82,7 +88,7 @@ test('an agent reads the history of its project', async () => {
   const stage = await openPage({
     parts: (services) => ({
       openAgentHost,
-      openRevisions: (project) => openRevisions(project, services),
+      openRevisions: revisionsWith(services),
     }),
   });
   await writeFile(join(stage.project, 'part.kcl'), 'width = 1');

@@ -1,17 +1,21 @@
 import { join } from 'node:path';
-import { messageOf } from '@zorlen/core';
+import { messageOf, sha256Hex } from '@zorlen/core';
 import { NodeFsProvider, qivPathPolicy } from '@zorlen/filesystem';
 import type { HostServices, RevisionsHost, RevisionsProject } from '../parts.ts';
 import { turnsOf } from './turns-when-open.ts';
 
+export interface OpenRevisionsOptions extends Pick<
+  HostServices,
+  'log' | 'programsReady' | 'agentConfiguration' | 'decisionsOf'
+> {
+  /** Where this computer keeps what belongs to no project's folder. */
+  readonly dataFolder: string;
+}
+
 /** Keeps the history of a project that this computer's Git can keep. All others open without one. */
 export function openRevisions(
   { workspaceRoot, projectId, fileSystem, admitFolder }: RevisionsProject,
-  {
-    log,
-    programsReady,
-    agentConfiguration,
-  }: Pick<HostServices, 'log' | 'programsReady' | 'agentConfiguration'>,
+  { log, programsReady, agentConfiguration, decisionsOf, dataFolder }: OpenRevisionsOptions,
 ): RevisionsHost {
   const warn = (message: string, error: unknown) =>
     log('revisions.warning', { message, cause: messageOf(error) }, 'warn');
@@ -32,6 +36,8 @@ export function openRevisions(
         };
       },
       admitFolder,
+      decisions: decisionsOf(workspaceRoot),
+      relayFolder: join(dataFolder, 'remotes', shortIdOf(workspaceRoot)),
       warn,
       cloudAccount: () => agentConfiguration()?.cloud,
     }),
@@ -70,4 +76,9 @@ export function openRevisions(
       }
     },
   };
+}
+
+/** Windows bounds the length of paths, and Git has long names of its own below this one. */
+function shortIdOf(root: string): string {
+  return sha256Hex(Buffer.from(root)).slice(0, 16);
 }

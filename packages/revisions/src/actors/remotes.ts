@@ -97,15 +97,23 @@ export function createRemoteEffects(options: RemoteEffectsOptions): RemoteEffect
 
   return {
     async readRemote() {
-      return { remote: (await port.listRemotes()).find(({ isConnected }) => isConnected) };
+      const remotes = await port.listRemotes();
+      const remote = remotes.find(({ isConnected }) => isConnected);
+      if (remote) return { remote };
+      const proposed = remotes.find(({ isProposed }) => isProposed);
+      if (!proposed) return {};
+      const isCloud = proposed.kind === 'qiv' && cloud.isOwnAddress(proposed.url);
+      return { proposed: { ...proposed, kind: isCloud ? 'qiv' : 'git' } };
     },
 
     connectRemote: (wish, signal) =>
       transfers.run(signal, async (signal) => {
         const url = await addressOf(wish);
         const remotes = await port.listRemotes();
-        const before = remotes.filter(({ isConnected }) => isConnected);
-        const same = before.find((remote) => remote.url === url);
+        const before = remotes.filter(({ isConnected, isProposed }) => isConnected || isProposed);
+        const same = before.find(
+          (remote) => remote.url === url && (remote.kind === 'qiv') === (wish.kind === 'qiv'),
+        );
         const name = same?.name ?? freeName(wish, remotes);
         const settings: RemoteSettings = {
           name,
@@ -120,7 +128,7 @@ export function createRemoteEffects(options: RemoteEffectsOptions): RemoteEffect
         try {
           arrived = await joinProject(remote, signal);
         } catch (error) {
-          if (!same) await port.removeRemote(name);
+          if (!same?.isConnected) await port.removeRemote(name, { keepsSettings: !!same });
           throw error;
         }
         for (const other of before) if (other.name !== name) await port.removeRemote(other.name);
@@ -181,7 +189,9 @@ export function createPublishEffects(options: RemoteEffectsOptions): PublishEffe
     },
     async beginBackup() {
       const remotes = await port.listRemotes();
-      let remote = remotes.find(({ kind }) => kind === 'qiv')?.name;
+      let remote = remotes.find(
+        (one) => one.kind === 'qiv' && (one.isConnected || one.isForPublishing),
+      )?.name;
       if (remote === undefined) {
         const name = basename(workspaceRoot);
         const url = await cloud.registerProject({ id: projectId, name });

@@ -33,7 +33,8 @@ export const revisionRequestSchema = z.discriminatedUnion('type', [
   // Work
   request('save', { checkoutId: id.optional() }),
   request('pinTo', { checkoutId: id }),
-  request('fetchLargeFiles', {}),
+  // The address of a remote that may be asked from now on.
+  request('fetchLargeFiles', { from: z.string().max(MAX_PATH_CHARACTERS).optional() }),
   request('adoptLargeFiles', {}),
   request('restore', { revisionId }),
   request('undoRestore', {}),

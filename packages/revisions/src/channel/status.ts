@@ -45,13 +45,16 @@ export interface RevisionStatus {
 
 /** Large files whose bytes are still to come from a remote. */
 export interface LargeFilesFacet {
-  readonly state: 'filling' | 'failed';
+  /** "elsewhere": only a remote can have them that the person hasn't agreed to. */
+  readonly state: 'filling' | 'failed' | 'elsewhere';
   /** How many files are still to come. */
   readonly files: number;
   /** The size of these files, and of those that have come since the first one was missed. */
   readonly totalBytes: number;
   readonly arrivedBytes: number;
   readonly error?: string;
+  /** The address of the remote that they are at. */
+  readonly url?: string;
 }
 
 export interface RestoreFacet {
@@ -83,7 +86,18 @@ export interface RemoteFacet {
   readonly provider?: string;
   readonly repositoryId?: string;
   readonly refusedReplacement?: { readonly attempt: number; readonly message: string };
+  /** Absent once a backup is connected. */
+  readonly proposed?: RemoteProposal;
   readonly reading?: true;
+}
+
+/** What the folder calls its backup. It may have come with that from somebody else, so nothing goes there yet. */
+export interface RemoteProposal {
+  readonly kind: 'qiv' | 'git';
+  readonly url: string;
+  readonly provider?: 'github';
+  readonly repositoryId?: string;
+  readonly fetchOnly?: true;
 }
 
 export interface PublishFacet {

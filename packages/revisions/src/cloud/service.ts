@@ -62,14 +62,20 @@ export function createCloudService(account: () => CloudAccount | undefined) {
     }
   };
 
+  const isOwnAddress = (url: string): boolean => {
+    const { origin } = account() ?? {};
+    return !!origin && URL.parse(url)?.origin === URL.parse(origin)?.origin;
+  };
+
   return {
     isAvailable: (): boolean => (account()?.origin ?? '') !== '',
 
+    isOwnAddress,
+
     /** Signs the person in at the cloud's own repositories, and nowhere else. */
     authorizationFor: (async ({ url }) => {
-      const { origin, token } = account() ?? {};
-      const isOwn = origin && URL.parse(url)?.origin === URL.parse(origin)?.origin;
-      return isOwn && token !== undefined ? `Bearer ${token}` : undefined;
+      const { token } = account() ?? {};
+      return isOwnAddress(url) && token !== undefined ? `Bearer ${token}` : undefined;
     }) satisfies AuthorizationFor,
 
     /** Returns the address of the project's repository there. */

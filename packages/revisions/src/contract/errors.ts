@@ -52,6 +52,18 @@ export class RevisionPortError extends CodedError {
   }
 }
 
+/** The backup lacks large objects. A remote that the person hasn't agreed to may have them. */
+export class LargeObjectsElsewhereError extends RevisionPortError {
+  /** The address of that remote. */
+  readonly url: string;
+
+  constructor(url: string) {
+    super('MISSING_LARGE_OBJECT', 'Large files of this project are still to be fetched.');
+    this.name = 'LargeObjectsElsewhereError';
+    this.url = url;
+  }
+}
+
 /** The remote has no room for the large files of these revisions. */
 export class LfsQuotaError extends RevisionPortError {
   /** The largest files first. */

@@ -41,13 +41,16 @@ export interface RevisionPort {
   storeLargeObject(open: () => AsyncIterable<Uint8Array>): Promise<LfsPointer>;
   readLargeObject(pointer: LfsPointer): Promise<Uint8Array | undefined>;
   /**
-   * Brings objects that this computer lacks from the remotes, in this order. Their bytes go where `readLargeObject`
-   * reads.
+   * Brings objects that this computer lacks from the backup, and from where the person has had some fetched before. Their
+   * bytes go where `readLargeObject` reads. Fails with a `LargeObjectsElsewhereError` where only another remote can have
+   * them.
    */
   fetchLargeObjectsByOid(
     pointers: readonly LfsPointer[],
     options?: FetchLargeObjectsOptions,
   ): Promise<void>;
+  /** The person wants large objects from this remote of the repository. */
+  agreeToLargeObjectsFrom(url: string): Promise<void>;
   /** Tells the person's own Git that the bytes of these files have come. The map has what lay there before. */
   noteFilledFiles(
     root: string | undefined,
@@ -96,7 +99,13 @@ export interface RevisionPort {
 
   listRemotes(): Promise<RevisionRemote[]>;
   setRemote(remote: RemoteSettings): Promise<void>;
-  removeRemote(name: string): Promise<void>;
+  removeRemote(
+    name: string,
+    options?: {
+      /** The person's own Git goes on knowing it. */
+      readonly keepsSettings?: boolean;
+    },
+  ): Promise<void>;
   /** Asks a configured remote by its name, or an address that needn't be configured. */
   listRemoteRefs(
     remote: string | RemoteAddress,
@@ -309,8 +318,17 @@ export interface RemoteSettings extends RemoteAddress {
 export interface RevisionRemote extends RemoteAddress {
   /** "qiv": the backup in the maker's cloud. */
   readonly kind: 'qiv' | 'git';
-  /** The person connected it here. All others are remotes of their own Git, which stay as they are. */
+  /**
+   * The person connected it on this computer. All others are remotes of their own Git, which stay as they are and get
+   * nothing.
+   */
   readonly isConnected: boolean;
+  /** It gets what is published, and nothing else. */
+  readonly isForPublishing?: true;
+  /** The repository says that it was connected, which anybody may have written. Nobody has agreed to it here. */
+  readonly isProposed?: true;
+  /** The person has had large files fetched from there. */
+  readonly givesLargeObjects?: true;
   readonly provider?: 'github';
   readonly repositoryId?: string;
   readonly fetchOnly?: true;

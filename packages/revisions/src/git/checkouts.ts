@@ -8,9 +8,10 @@ import type {
   RevisionPort,
 } from '../contract/port.ts';
 import { blobOid } from '../objects/blob-ids.ts';
+import { existsAt, realPathOf } from './files.ts';
 import { isIndexLocked } from './index-lock.ts';
 import { branchOfRef } from './refs.ts';
-import { existsAt, realPathOf, type GitStore } from './store.ts';
+import type { GitStore } from './store.ts';
 import { adminFolderOf, listGitWorktrees, placeOf } from './worktrees.ts';
 
 export const liveCheckoutId = 'live';

@@ -1,6 +1,7 @@
 import { devNull } from 'node:os';
 import { delimiter, dirname } from 'node:path';
 import type { RemoteAddress } from '../contract/port.ts';
+import type { SettingPairs } from './settings.ts';
 
 /**
  * Holds for every Git command. A repository's own settings could otherwise start programs when it is only read, and by
@@ -49,12 +50,8 @@ export function gitEnvironment(folders: readonly string[]): NodeJS.ProcessEnv {
 /** The value of the header that signs the person in at a remote, where their own Git can't. */
 export type AuthorizationFor = (remote: RemoteAddress) => Promise<string | undefined>;
 
-export interface RemoteAccess {
-  /** The value of the header that signs the person in. */
-  readonly authorization?: string | undefined;
-  /** Settings for this command alone, which the repository's own can't take back. */
-  readonly settings?: readonly (readonly [name: string, value: string])[];
-}
+/** The transports that commands may use which talk to remotes: none that runs a program which the address names. */
+export const transports = { GIT_ALLOW_PROTOCOL: 'file:git:http:https:ssh' };
 
 /** Git would wait for ever on a connection that was lost without a word. Servers that are busy say so every few seconds. */
 const stalledConnections = [
@@ -62,27 +59,13 @@ const stalledConnections = [
   ['http.lowSpeedTime', '120'], // seconds
 ] as const;
 
-/**
- * What a command gets besides that talks to a remote. It stands in the environment, since other people of this computer
- * can read command lines. The person's own Git and its credential helpers go on working.
- */
-export function remoteEnvironment(
+/** Settings for commands that talk to the remote. The person's own Git and its credential helpers go on working. */
+export function remoteSettings(
   { url }: { readonly url: string },
-  { authorization, settings = [] }: RemoteAccess = {},
-): NodeJS.ProcessEnv {
+  authorization: string | undefined,
+): SettingPairs {
   const origin = /^https?:/i.test(url) && URL.parse(url)?.origin;
-  const all = [...stalledConnections, ...settings];
-  if (origin && authorization !== undefined) {
-    all.push([`http.${origin}/.extraHeader`, `Authorization: ${authorization}`]);
-  }
-  return {
-    GIT_ALLOW_PROTOCOL: 'file:git:http:https:ssh', // none that runs a program which the address names
-    GIT_CONFIG_COUNT: String(all.length),
-    ...Object.fromEntries(
-      all.flatMap(([name, value], index) => [
-        [`GIT_CONFIG_KEY_${index}`, name],
-        [`GIT_CONFIG_VALUE_${index}`, value],
-      ]),
-    ),
-  };
+  if (!origin || authorization === undefined) return stalledConnections;
+  const header = [`http.${origin}/.extraHeader`, `Authorization: ${authorization}`] as const;
+  return [...stalledConnections, header];
 }

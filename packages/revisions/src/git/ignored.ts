@@ -1,7 +1,8 @@
 import { join } from 'node:path';
 import { sha256Hex } from '@zorlen/core';
+import { textAt } from './files.ts';
 import { recordsOf } from './output.ts';
-import { textAt, type GitStore } from './store.ts';
+import type { GitStore } from './store.ts';
 
 /** Paths of one command. Systems bound the length of a command line. */
 const ignorePathspecBatch = 500;

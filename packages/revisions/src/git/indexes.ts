@@ -6,9 +6,10 @@ import { join } from 'node:path';
 import { after, createSerialQueue, randomUuid } from '@zorlen/core';
 import { blobOid } from '../objects/blob-ids.ts';
 import { zeroObjectId } from '../objects/object-format.ts';
+import { existsAt } from './files.ts';
 import { takeIndexLock } from './index-lock.ts';
 import { recordsOf } from './output.ts';
-import { existsAt, type GitStore } from './store.ts';
+import type { GitStore } from './store.ts';
 import {
   adminFolderOf,
   checkoutsOn,

@@ -10,6 +10,7 @@ import type { createLargeObjectTransfer } from './large-object-transfer.ts';
 import { readObjects } from './object-batch.ts';
 import type { OfferedRef } from './push-report.ts';
 import { remoteRefusalOf } from './refusals.ts';
+import { relayedRemote, type RemoteSession } from './relay.ts';
 import { engineFailure, type GitStore, type RunOptions } from './store.ts';
 import { hostOf } from './transport-values.ts';
 
@@ -22,7 +23,7 @@ export interface LargeObjectPushOptions {
   >;
   readonly remote: RevisionRemote;
   readonly refs: readonly OfferedRef[];
-  readonly env: NodeJS.ProcessEnv;
+  readonly session: RemoteSession;
   readonly signal?: AbortSignal | undefined;
 }
 
@@ -30,7 +31,7 @@ export interface LargeObjectPushOptions {
 const refusedFileLimit = 20;
 
 export async function pushLargeObjects(options: LargeObjectPushOptions): Promise<void> {
-  const { store, largeObjects, transfer, remote, env, signal } = options;
+  const { store, largeObjects, transfer, remote, session, signal } = options;
   const pointers = await pointersAmong(options);
   if (pointers.size === 0) return;
   const missing: LfsPointer[] = [];
@@ -49,8 +50,8 @@ export async function pushLargeObjects(options: LargeObjectPushOptions): Promise
   }
   if (input.length === 0) return;
   const { exitCode, stderr } = await store.run(
-    [...transfer.settings, 'lfs', 'push', '--object-id', '--stdin', remote.name],
-    { env, remote: remote.name, input, ...(signal && { signal }) },
+    [...transfer.settings, 'lfs', 'push', '--object-id', '--stdin', relayedRemote],
+    { remote: session, input, ...(signal && { signal }) },
   );
   if (exitCode === 0) return;
   const bySize = [...pointers.values()].toSorted(

@@ -2,12 +2,12 @@
 
 import { createHash } from 'node:crypto';
 import { mapInLanes } from '@zorlen/core';
-import { RevisionPortError } from '../contract/errors.ts';
+import { LargeObjectsElsewhereError, RevisionPortError } from '../contract/errors.ts';
 import type { FetchLargeObjectsOptions, RevisionRemote } from '../contract/port.ts';
 import type { LfsPointer } from '../contract/tree.ts';
 import { pointerFileOf } from '../large-objects/pointer.ts';
 import type { LargeObjectStore } from '../large-objects/store.ts';
-import { remoteEnvironment, type AuthorizationFor } from './environment.ts';
+import type { AuthorizationFor } from './environment.ts';
 import { remoteRefusalOf } from './refusals.ts';
 import { engineFailure, type GitStore, type StoreResult } from './store.ts';
 
@@ -24,13 +24,10 @@ const fetchingLanes = 4;
 /** Git LFS gives up by itself when nothing arrives any more, so this only ends what never will. */
 const transferDeadline = 24 * 60 * 60 * 1000; // milliseconds
 
-/** Git LFS uses the project's own store and moves whole objects, whatever the repository's settings say. */
-const settings = [
-  'lfs.storage=lfs',
-  'lfs.fetchinclude=',
-  'lfs.fetchexclude=',
-  'lfs.skipdownloaderrors=false',
-].flatMap((setting) => ['-c', setting]);
+/** Git LFS moves whole objects, whatever the person's settings say. */
+const settings = ['lfs.fetchinclude=', 'lfs.fetchexclude=', 'lfs.skipdownloaderrors=false'].flatMap(
+  (setting) => ['-c', setting],
+);
 
 /** What came of asking one remote for one object. */
 type Verdict = 'done' | 'lacks' | RevisionPortError;
@@ -44,19 +41,10 @@ export function createLargeObjectTransfer(options: TransferOptions) {
     pointer: LfsPointer,
     signal: AbortSignal | undefined,
   ): Promise<Verdict> => {
-    // Git LFS asks the remote of the current branch before any other.
-    const branch = await store.textIfAny(['symbolic-ref', '--quiet', '--short', 'HEAD']);
     const hash = createHash('sha256');
     let size = 0;
     const result = await store.run([...settings, 'lfs', 'smudge'], {
-      env: remoteEnvironment(remote, {
-        authorization: await authorizationFor?.(remote),
-        settings: [
-          ['remote.lfsdefault', remote.name],
-          ...(branch === undefined ? [] : [[`branch.${branch}.remote`, remote.name] as const]),
-        ],
-      }),
-      remote: remote.name,
+      remote: { address: remote, authorization: await authorizationFor?.(remote) },
       deadline: transferDeadline,
       input: [pointerFileOf(pointer)],
       ...(signal && { signal }),
@@ -97,7 +85,8 @@ export function createLargeObjectTransfer(options: TransferOptions) {
     settings,
 
     /**
-     * Each remote is asked for what those before it couldn't give. Those that arrive stay, whatever happens to others.
+     * The backup is asked first, and each further remote for what those before it couldn't give. Objects that arrive stay,
+     * whatever happens to others.
      */
     async fetchLargeObjectsByOid(
       pointers: readonly LfsPointer[],
@@ -118,8 +107,11 @@ export function createLargeObjectTransfer(options: TransferOptions) {
       for (const pointer of new Map(missing).values()) {
         if (await largeObjects.holds(pointer)) arrived(pointer);
       }
+      if (missing.size === 0) return;
       let refusal: RevisionPortError | undefined;
-      for (const remote of missing.size > 0 ? (await listRemotes()).filter(from) : []) {
+      const remotes = (await listRemotes()).filter(from);
+      const agreed = remotes.filter((remote) => remote.isConnected || remote.givesLargeObjects);
+      for (const remote of agreed.toSorted((one) => (one.isConnected ? -1 : 1))) {
         await mapInLanes([...missing.values()], fetchingLanes, async (pointer) => {
           signal?.throwIfAborted();
           const verdict = await fetchOnce(remote, pointer, signal);
@@ -128,9 +120,11 @@ export function createLargeObjectTransfer(options: TransferOptions) {
         });
         if (missing.size === 0) return;
       }
-      if (missing.size === 0) return;
+      if (refusal) throw refusal;
+      const other = remotes.find((remote) => !agreed.includes(remote));
+      if (other) throw new LargeObjectsElsewhereError(other.url);
       const message = 'A large object this checkout holds is on no remote.';
-      throw refusal ?? new RevisionPortError('MISSING_LARGE_OBJECT', message);
+      throw new RevisionPortError('MISSING_LARGE_OBJECT', message);
     },
   };
 }

@@ -33,34 +33,33 @@ async function openRemote(
   return { url: `${url}/project.git`, askers };
 }
 
-test('an object comes from the first remote that gives its own bytes', async () => {
-  const { port, git } = openProject({ authorizationFor: async ({ name }) => `Bearer ${name}` });
+test('an object comes from the backup, and from elsewhere once the person wants that', async () => {
+  const { port, git } = openProject({ authorizationFor: async ({ url }) => `Bearer ${url}` });
   await port.initStore();
-  const lacking = await openRemote({ error: { code: 404, message: 'Object does not exist' } });
-  git('remote', 'add', 'a', lacking.url);
-  git('config', 'branch.main.remote', 'a');
-  await expect(port.fetchLargeObjectsByOid([pointer])).rejects.toMatchObject({
-    code: 'MISSING_LARGE_OBJECT',
-  });
+  const fetching = () => port.fetchLargeObjectsByOid([pointer]);
+  const good = await openRemote({ bytes: content });
+  git('remote', 'add', 'origin', good.url);
+  git('config', 'branch.main.remote', 'origin');
+  await expect(fetching()).rejects.toMatchObject({ code: 'MISSING_LARGE_OBJECT', url: good.url });
 
   const lying = await openRemote({ bytes: Buffer.from('wrong scan') });
-  git('remote', 'add', 'b', lying.url);
-  await expect(port.fetchLargeObjectsByOid([pointer])).rejects.toThrow('not its own');
+  await port.setRemote({ name: 'backup', url: lying.url });
+  await expect(fetching()).rejects.toThrow('not its own');
   expect(await port.readLargeObject(pointer)).toBeUndefined();
 
   const closed = await openRemote({ status: 401 });
-  git('remote', 'set-url', 'b', closed.url);
-  await expect(port.fetchLargeObjectsByOid([pointer])).rejects.toMatchObject({
-    code: 'REMOTE_UNAUTHENTICATED',
-  });
+  await port.setRemote({ name: 'backup', url: closed.url });
+  await expect(fetching()).rejects.toMatchObject({ code: 'REMOTE_UNAUTHENTICATED' });
 
-  const good = await openRemote({ bytes: content });
-  git('remote', 'add', 'c', good.url);
-  await port.fetchLargeObjectsByOid([pointer]);
+  const lacking = await openRemote({ error: { code: 404, message: 'Object does not exist' } });
+  await port.setRemote({ name: 'backup', url: lacking.url });
+  await expect(fetching()).rejects.toMatchObject({ url: good.url });
+  expect(good.askers).toEqual([]);
+  await expect(port.agreeToLargeObjectsFrom(lying.url)).rejects.toThrow('no longer names');
+  await port.agreeToLargeObjectsFrom(good.url);
+  await fetching();
   expect(Buffer.from((await port.readLargeObject(pointer))!)).toEqual(content);
-  expect([lacking, lying, good].map(({ askers }) => askers.at(-1))).toEqual([
-    'Bearer a',
-    'Bearer b',
-    'Bearer c',
-  ]);
+  for (const { url, askers } of [lying, lacking, good]) {
+    expect(askers.at(-1)).toBe(`Bearer ${url}`);
+  }
 });

@@ -7,7 +7,7 @@ import { promisify } from 'node:util';
 import { deflate } from 'node:zlib';
 import { randomUuid } from '@zorlen/core';
 import { createSynced, renameOver } from '@zorlen/filesystem/atomic-write';
-import { existsAt } from './store.ts';
+import { existsAt } from './files.ts';
 
 const compress = promisify(deflate);
 

@@ -1,7 +1,10 @@
 import { join } from 'node:path';
 import type { RevisionPort, RevisionPortDescription } from '../contract/port.ts';
+import type { ProjectDecisions } from '@zorlen/types';
 import { largeObjectsFolder, openLargeObjectStore } from '../large-objects/store.ts';
 import { createCheckouts, type CheckoutsOptions } from './checkouts.ts';
+import { existsAt } from './files.ts';
+import { recentObjectsHook } from './folder-remotes.ts';
 import { createIgnoreListing } from './ignored.ts';
 import { createIndexRefresh } from './indexes.ts';
 import { createLargeObjectTransfer, type TransferOptions } from './large-object-transfer.ts';
@@ -9,12 +12,15 @@ import { createHistoryQueries } from './queries.ts';
 import { createRefs } from './refs.ts';
 import { createRemotes } from './remotes.ts';
 import { createRevisionStore } from './revisions.ts';
+import { isRepositorysOwn } from './settings.ts';
 import { createStoreSetup, installLargeObjectFilters } from './setup.ts';
-import { existsAt, openGitStore, type GitStoreOptions } from './store.ts';
+import { openGitStore, type GitStoreOptions } from './store.ts';
 import { createTransport } from './transport.ts';
 import { createVersionTags } from './version-tags.ts';
 
 export interface RevisionPortOptions extends GitStoreOptions {
+  /** Keeps which remotes the person has connected. Without it, none can be. */
+  readonly decisions?: ProjectDecisions | undefined;
   /** Without it, branches can't have folders of their own. */
   readonly checkouts?: CheckoutsOptions;
   /** Signs the person in at remotes where their own Git can't. */
@@ -49,7 +55,7 @@ export function createNativeGitRevisionPort(options: RevisionPortOptions): Revis
     refreshIndex: indexes.refreshProject,
   });
   const refs = createRefs(store, indexes);
-  const remotes = createRemotes(store);
+  const remotes = createRemotes(store, options.decisions);
   const transfer = createLargeObjectTransfer({
     store,
     largeObjects,
@@ -62,7 +68,11 @@ export function createNativeGitRevisionPort(options: RevisionPortOptions): Revis
   return {
     initStore,
     async tidyStore() {
-      await store.output(['maintenance', 'run', '--auto', '--quiet']);
+      const settings = await store.settings();
+      const wouldRunProgram = settings.some(
+        (one) => isRepositorysOwn(one) && one.name === recentObjectsHook,
+      );
+      if (!wouldRunProgram) await store.output(['maintenance', 'run', '--auto', '--quiet']);
     },
     async describe(): Promise<RevisionPortDescription> {
       version ??= await store.text(['--version']); // of a Git that is updated meanwhile, from the next start on

@@ -4,7 +4,7 @@ import type { NamedHead, RefUpdate, RefUpdateOutcome, RevisionPort } from '../co
 import { zeroObjectId } from '../objects/object-format.ts';
 import { readCommit } from './commits.ts';
 import type { IndexRefresh } from './indexes.ts';
-import { engineFailure, type GitStore } from './store.ts';
+import { engineFailure, type GitStore, type RunOptions } from './store.ts';
 
 const branchPrefix = 'refs/heads/';
 
@@ -99,11 +99,11 @@ export function createRefs(store: GitStore, indexes: IndexRefresh): RefOperation
 /** Tags are listed with the ids of their own objects. */
 export async function listRefsBelow(
   store: GitStore,
-  ...bases: readonly string[]
+  base: string,
+  options?: RunOptions,
 ): Promise<NamedHead[]> {
   const format = '--format=%(refname)%00%(objectname)';
-  const patterns = bases.map((base) => `${base}/`);
-  const listed = await store.text(['for-each-ref', format, ...patterns]);
+  const listed = await store.text(['for-each-ref', format, `${base}/`], options);
   return listed.split('\n').flatMap((line) => {
     const [name, head] = line.split('\0');
     return name && head ? [{ name, head }] : [];

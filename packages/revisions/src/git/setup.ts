@@ -8,8 +8,9 @@ import { RevisionPortError } from '../contract/errors.ts';
 import type { InitStoreOptions } from '../contract/port.ts';
 import { attributesFileName, filterStateOf } from '../large-objects/attributes.ts';
 import { generatedIgnoreContent, hasGeneratedBlock } from '../large-objects/generated-blocks.ts';
+import { existsAt, realPathOf, textAt } from './files.ts';
 import { decodePath, recordsOf } from './output.ts';
-import { existsAt, realPathOf, textAt, type GitStore } from './store.ts';
+import type { GitStore } from './store.ts';
 
 export interface StoreState {
   /** The folder is the top of its own repository. */

@@ -1,17 +1,22 @@
-import { lstat, readFile, realpath } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
-import type { ObjectFormat } from '../contract/port.ts';
+import type { NamedHead, ObjectFormat } from '../contract/port.ts';
 import { RevisionPortError } from '../contract/errors.ts';
 import { isObjectFormat } from '../objects/object-format.ts';
 import { CommandAbortedError, runGitCommand, type GitCommand, type GitResult } from './command.ts';
 import { gitEnvironment, pinnedConfiguration } from './environment.ts';
+import { existsAt, realPathOf, textAt } from './files.ts';
+import { createHookSwitch } from './hook-switch.ts';
+import { findProgram } from './program.ts';
 import { remoteRefusalOf } from './refusals.ts';
+import { openRelay, type Relay, type RemoteSession, type WorkingPlace } from './relay.ts';
+import { listingOfSettings, parseSettings, type GitSetting } from './settings.ts';
+import { hostOf } from './transport-values.ts';
 
 export interface RunOptions extends Pick<GitCommand, 'input' | 'signal' | 'deadline' | 'onOutput'> {
   /** Variables that are laid over those of every command. */
   readonly env?: NodeJS.ProcessEnv;
-  /** The remote that the command talks to. */
-  readonly remote?: string;
+  /** The remote that the command talks to. Then it works outside of the project, and none of its settings hold. */
+  readonly remote?: RemoteSession;
 }
 
 export interface StoreResult extends Omit<GitResult, 'stderr'> {
@@ -25,47 +30,90 @@ export type GitStore = ReturnType<typeof openGitStore>;
 export interface GitStoreOptions {
   /** The project folder. */
   readonly repositoryPath: string;
+  /** A whole path. Absent: the one in PATH. */
   readonly gitExecutable?: string;
+  /** A folder of Qiv's own for this project, where commands work that talk to remotes. Without it, none may. */
+  readonly relayFolder?: string | undefined;
 }
 
-export function openGitStore({ repositoryPath, gitExecutable = 'git' }: GitStoreOptions) {
+export function openGitStore({ repositoryPath, gitExecutable, relayFolder }: GitStoreOptions) {
+  const gitFolder = join(repositoryPath, '.git');
   let knownFormat: ObjectFormat | undefined;
+  let git = gitExecutable;
+
+  const start = async (
+    { folder, configuration, env }: WorkingPlace,
+    args: readonly string[],
+    options: RunOptions = {},
+  ): Promise<StoreResult> => {
+    try {
+      git ??= await findProgram('git');
+      const result = await runGitCommand({
+        ...options,
+        env: { ...env, ...options.env },
+        gitExecutable: git,
+        cwd: folder,
+        args: [...configuration, ...args],
+      });
+      return { ...result, stderr: withoutCredentials(result.stderr.toString()) };
+    } catch (error) {
+      const name = args[0] ?? 'a command';
+      throw error instanceof CommandAbortedError
+        ? new RevisionPortError('ENGINE_FAILED', `Native Git stopped ${name}: ${error.reason}.`, {
+            cause: error,
+          })
+        : new RevisionPortError('ENGINE_UNAVAILABLE', `Native Git could not start ${name}.`, {
+            cause: error,
+          });
+    }
+  };
+
+  const hooksOff = createHookSwitch(join(gitFolder, 'config'));
+  const runInProject = async (
+    args: readonly string[],
+    options: RunOptions,
+  ): Promise<StoreResult> => {
+    await assertOwnCommonDirectory(repositoryPath, args);
+    const checkout = args[0] === '-C' ? [args[1]!] : [];
+    const place: WorkingPlace = {
+      folder: repositoryPath,
+      configuration: [...pinnedConfiguration, ...withoutAliases],
+      env: gitEnvironment([repositoryPath, ...checkout]),
+    };
+    const inCheckout = checkout.flatMap((folder) => ['-C', folder]);
+    const { variables, failure } = await hooksOff(() =>
+      start(place, [...inCheckout, ...listingOfSettings]),
+    );
+    if (failure) return failure; // no other command can read them either
+    return start({ ...place, env: { ...place.env, ...variables } }, args, options);
+  };
+
+  const relay = (): Relay => {
+    if (relayFolder === undefined) {
+      const message = 'This project was opened without a place for commands that talk to remotes.';
+      throw new RevisionPortError('UNSUPPORTED_OPERATION', message);
+    }
+    const { format, settings } = store;
+    opened ??= openRelay({ directory: relayFolder, gitFolder, format, settings });
+    return opened;
+  };
+  let opened: Relay | undefined;
 
   const store = {
     repositoryPath,
-    gitFolder: join(repositoryPath, '.git'),
+    gitFolder,
 
     /** An exit status other than 0 is an answer. Begin with "-C" and a folder for a linked checkout. */
     async run(args: readonly string[], options: RunOptions = {}): Promise<StoreResult> {
-      await assertOwnCommonDirectory(repositoryPath, args);
-      const folders = args[0] === '-C' ? [repositoryPath, args[1]!] : [repositoryPath];
-      const { remote: _, env, ...runOptions } = options;
-      try {
-        const result = await runGitCommand({
-          ...runOptions,
-          env: { ...gitEnvironment(folders), ...env },
-          gitExecutable,
-          cwd: repositoryPath,
-          args: [...pinnedConfiguration, ...args],
-        });
-        return { ...result, stderr: withoutCredentials(result.stderr.toString()) };
-      } catch (error) {
-        const name = args[0] ?? 'a command';
-        throw error instanceof CommandAbortedError
-          ? new RevisionPortError('ENGINE_FAILED', `Native Git stopped ${name}: ${error.reason}.`, {
-              cause: error,
-            })
-          : new RevisionPortError('ENGINE_UNAVAILABLE', `Native Git could not start ${name}.`, {
-              cause: error,
-            });
-      }
+      if (!options.remote) return runInProject(args, options);
+      return start(await relay().placeFor(options.remote), args, options);
     },
 
     async output(args: readonly string[], options: RunOptions = {}): Promise<Buffer> {
       const { exitCode, stdout, stderr } = await store.run(args, options);
       if (exitCode === 0) return stdout;
       throw (
-        remoteRefusalOf(stderr, options.remote) ??
+        remoteRefusalOf(stderr, options.remote && hostOf(options.remote.address)) ??
         engineFailure(`Native Git failed ${args[0] ?? 'a command'}.`, stderr)
       );
     },
@@ -79,6 +127,17 @@ export function openGitStore({ repositoryPath, gitExecutable = 'git' }: GitStore
       const { exitCode, stdout } = await store.run(args, options);
       return exitCode === 0 ? stdout.toString().trim() || undefined : undefined;
     },
+
+    /** All settings that hold in the project, the person's and its own. */
+    async settings(): Promise<GitSetting[]> {
+      return parseSettings(await store.output(listingOfSettings));
+    },
+
+    /** Lends a repository for commands that talk to remotes, with these refs and the project's objects. */
+    withRefs: <Result>(
+      refs: readonly NamedHead[],
+      use: (folder: string) => Promise<Result>,
+    ): Promise<Result> => relay().withRefs(refs, use),
 
     async format(): Promise<ObjectFormat> {
       if (knownFormat) return knownFormat;
@@ -95,6 +154,9 @@ export function openGitStore({ repositoryPath, gitExecutable = 'git' }: GitStore
   };
   return store;
 }
+
+/** Where Git LFS is missing, Git looks for something else that is called so. */
+const withoutAliases = ['-c', 'alias.lfs=', '-c', 'alias.lfs.command='];
 
 export function engineFailure(message: string, stderr: string): RevisionPortError {
   const cause = stderr.trim();
@@ -127,17 +189,4 @@ function foreignCommonDirectory(): RevisionPortError {
     'INVALID_REPOSITORY',
     "The project's Git folder names another folder as its common directory; Qiv reads and writes only its own.",
   );
-}
-
-export async function existsAt(path: string): Promise<boolean> {
-  return (await lstat(path).catch(() => undefined)) !== undefined;
-}
-
-/** Returns nothing when there is no such file. */
-export async function textAt(path: string): Promise<string | undefined> {
-  return readFile(path, 'utf8').catch(() => undefined);
-}
-
-export async function realPathOf(path: string): Promise<string> {
-  return realpath(path).catch(() => path);
 }

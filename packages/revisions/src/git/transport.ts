@@ -10,11 +10,13 @@ import type {
   RevisionPort,
   RevisionRemote,
 } from '../contract/port.ts';
-import { remoteEnvironment, type AuthorizationFor } from './environment.ts';
+import type { AuthorizationFor } from './environment.ts';
+import { receivingWithoutPrograms } from './folder-remotes.ts';
 import { pushLargeObjects, type LargeObjectPushOptions } from './large-object-push.ts';
 import { parsePushPorcelain, type OfferedRef } from './push-report.ts';
 import { listRefsBelow } from './refs.ts';
 import { remoteRefusalOf } from './refusals.ts';
+import type { RemoteSession } from './relay.ts';
 import { engineFailure, type GitStore } from './store.ts';
 import { assertTransportValue, hostOf, remoteTrackingRef } from './transport-values.ts';
 
@@ -32,18 +34,21 @@ export interface TransportOptions extends Pick<
 export function createTransport(options: TransportOptions): Transport {
   const { store, listRemotes, authorizationFor } = options;
 
+  /** Nothing goes to or comes from a remote that only the repository's settings name. */
   const remoteOf = async (name: string): Promise<RevisionRemote> => {
     assertTransportValue(name, 'remote');
     const remote = (await listRemotes()).find((one) => one.name === name);
-    if (remote) return remote;
-    throw new RevisionPortError('INVALID_TRANSPORT', `This project has no remote ${name}.`);
+    if (remote?.isConnected || remote?.isForPublishing) return remote;
+    const message = `This project has no remote ${name} that was connected on this computer.`;
+    throw new RevisionPortError('INVALID_TRANSPORT', message);
   };
-  const accessTo = async (remote: RemoteAddress, session?: string) => ({
-    remote: hostOf(remote),
-    env: remoteEnvironment(remote, {
-      authorization: session ?? (await authorizationFor?.(remote)),
-    }),
-  });
+  const sessionWith = async (
+    { name, url }: RemoteAddress,
+    authorization?: string,
+  ): Promise<RemoteSession> => {
+    const address = { name, url };
+    return { address, authorization: authorization ?? (await authorizationFor?.(address)) };
+  };
 
   /** Keeps what is known of the remote's refs. */
   const noteHeads = async (remote: string, heads: readonly Partial<NamedHead>[]) => {
@@ -54,13 +59,22 @@ export function createTransport(options: TransportOptions): Transport {
     if (input.length > 0) await store.output(['update-ref', '--stdin'], { input });
   };
 
-  const copiesOf = async (remote: string): Promise<Map<string, string>> => {
-    const copies = await listRefsBelow(
-      store,
-      `refs/remotes/${remote}`,
-      `refs/qiv/remotes/${remote}`,
-    );
-    return new Map(copies.map(({ name, head }) => [name, head]));
+  /** Returns where the copies of the remote's refs stand now. */
+  const fetchRefs = async (
+    remote: RevisionRemote,
+    wanted: readonly string[],
+    own: readonly NamedHead[],
+    signal: AbortSignal | undefined,
+  ): Promise<Map<string, string>> => {
+    const session = await sessionWith(remote);
+    return store.withRefs(own, async (folder) => {
+      const options = { remote: { ...session, folder }, ...(signal && { signal }) };
+      await store.output([...fetching, remote.url], {
+        ...options,
+        input: wanted.map((ref) => `+${ref}:${remoteTrackingRef(remote.name, ref)}\n`),
+      });
+      return headsOf(await listRefsBelow(store, 'refs', options));
+    });
   };
 
   return {
@@ -70,7 +84,7 @@ export function createTransport(options: TransportOptions): Transport {
       assertTransportValue(address.name, 'remote');
       assertTransportValue(address.url, 'url');
       const listed = await store.output(['ls-remote', '--refs', '--', address.url], {
-        ...(await accessTo(address)),
+        remote: await sessionWith(address),
         ...(signal && { signal }),
       });
       return listed
@@ -85,28 +99,23 @@ export function createTransport(options: TransportOptions): Transport {
     async fetch({ remote: name, refs, advertised, signal }) {
       const remote = await remoteOf(name);
       for (const ref of refs) assertTransportValue(ref, 'ref');
-      const before = await copiesOf(name);
+      const own = await listRefsBelow(store, 'refs');
+      const before = headsOf(own);
       if (advertised) {
         const there = new Set(advertised.map((ref) => remoteTrackingRef(name, ref.name)));
-        const gone = [...before.keys()].filter(
-          (copy) => !there.has(copy) && !copy.endsWith('/HEAD'),
+        const gone = own.flatMap(({ name: copy }) =>
+          isCopyOf(name, copy) && !there.has(copy) && !copy.endsWith('/HEAD')
+            ? [`delete ${copy}\n`]
+            : [],
         );
-        const input = gone.map((copy) => `delete ${copy}\n`);
-        if (gone.length > 0) await store.output(['update-ref', '--stdin'], { input });
+        if (gone.length > 0) await store.output(['update-ref', '--stdin'], { input: gone });
       }
       const known = new Map(advertised?.map((ref) => [ref.name, ref.head]));
       const wanted = refs.filter((ref) => {
         const head = before.get(remoteTrackingRef(name, ref));
         return head === undefined || head !== known.get(ref);
       });
-      if (wanted.length > 0) {
-        await store.output(fetching(name), {
-          ...(await accessTo(remote)),
-          input: wanted.map((ref) => `+${ref}:${remoteTrackingRef(name, ref)}\n`),
-          ...(signal && { signal }),
-        });
-      }
-      const now = wanted.length > 0 ? await copiesOf(name) : before;
+      const now = wanted.length > 0 ? await fetchRefs(remote, wanted, own, signal) : before;
       const fetched = refs.flatMap((ref): FetchedRef[] => {
         const copy = remoteTrackingRef(name, ref);
         const [head, last] = [now.get(copy), before.get(copy)];
@@ -114,6 +123,10 @@ export function createTransport(options: TransportOptions): Transport {
           ? []
           : [{ name: ref, head, ...(last !== undefined && { before: last }) }];
       });
+      await noteHeads(
+        name,
+        fetched.filter((ref) => ref.head !== ref.before),
+      );
       return { refs: fetched };
     },
 
@@ -123,8 +136,8 @@ export function createTransport(options: TransportOptions): Transport {
       if (request.repositoryUrl !== undefined) assertTransportValue(request.repositoryUrl, 'url');
       const { offered, refused } = await offerOf(store, request);
       if (offered.length === 0) return { refs: refused };
-      const access = await accessTo(remote, request.session);
-      await pushLargeObjects({ ...options, ...access, remote, refs: offered, signal });
+      const session = await sessionWith(remote, request.session);
+      await pushLargeObjects({ ...options, session, remote, refs: offered, signal });
       const { exitCode, stdout, stderr } = await store.run(
         [
           ...packingOf(offered),
@@ -134,13 +147,13 @@ export function createTransport(options: TransportOptions): Transport {
           '--no-follow-tags',
           '--recurse-submodules=no',
           ...(request.atomic ? ['--atomic'] : []),
-          ...(isFolder(remote.url) ? [`--receive-pack=${receivingWithoutPrograms}`] : []),
+          ...(await receivingWithoutPrograms(store, remote.url)),
           ...offered.map(({ name: ref, expected = '' }) => `--force-with-lease=${ref}:${expected}`),
           '--',
-          request.repositoryUrl ?? name,
+          request.repositoryUrl ?? remote.url,
           ...offered.map(({ name: ref, head }) => `${head}:${ref}`),
         ],
-        { ...access, ...(signal && { signal }) },
+        { remote: session, ...(signal && { signal }) },
       );
       const printed = stdout.toString();
       if (exitCode !== 0 && !/^!\t/m.test(printed)) {
@@ -170,7 +183,7 @@ function packingOf(refs: readonly OfferedRef[]): string[] {
 
 const mostCompared = 2;
 
-const fetching = (remote: string) => [
+const fetching = [
   'fetch',
   '--no-tags', // versions of other devices find their numbers first
   '--no-recurse-submodules',
@@ -179,16 +192,15 @@ const fetching = (remote: string) => [
   '--quiet',
   '--stdin',
   '--',
-  remote,
 ];
 
-export function isFolder(url: string): boolean {
-  return /^file:/i.test(url) || /^(?:\/|[a-z]:[\\/])/i.test(url);
+function headsOf(refs: readonly NamedHead[]): Map<string, string> {
+  return new Map(refs.map(({ name, head }) => [name, head]));
 }
 
-/** A backup in a folder is data. Git would start the programs that its hooks and settings name. */
-const receivingWithoutPrograms =
-  'git -c core.hooksPath=/dev/null -c core.alternateRefsCommand=true receive-pack';
+function isCopyOf(remote: string, ref: string): boolean {
+  return ['refs/remotes', 'refs/qiv/remotes'].some((base) => ref.startsWith(`${base}/${remote}/`));
+}
 
 interface Offer extends OfferedRef {
   readonly expected?: string | undefined;

@@ -1,6 +1,7 @@
 import { readdir } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
-import { textAt, type GitStore } from './store.ts';
+import { textAt } from './files.ts';
+import type { GitStore } from './store.ts';
 
 /** A folder with files of the repository, as Git lists it. */
 export interface Worktree {

@@ -4,6 +4,7 @@
 
 import { after, createSerialQueue, mapInLanes, messageOf } from '@zorlen/core';
 import type { LargeFilesFacet } from '../channel/status.ts';
+import { LargeObjectsElsewhereError } from '../contract/errors.ts';
 import type { RevisionPort } from '../contract/port.ts';
 import type { LfsPointer } from '../contract/tree.ts';
 import type { LargeObjectPlaceholder } from './placeholders.ts';
@@ -51,6 +52,8 @@ export function createLargeObjectFill(options: LargeObjectFillOptions) {
   let run: Run | undefined;
   let failures = 0;
   let error: string | undefined;
+  /** The address of a remote that only the person can have asked. */
+  let elsewhere: string | undefined;
   let callOffRetry: (() => void) | undefined;
   let isClosed = false;
 
@@ -121,6 +124,7 @@ export function createLargeObjectFill(options: LargeObjectFillOptions) {
     callOffRetry = undefined;
     if (run || isClosed || pending.size === 0) return;
     error = undefined;
+    elsewhere = undefined;
     const objects = missing();
     const controller = new AbortController();
     run = { controller, objects: new Set(objects.map(({ oid }) => oid)), hurried: new Set() };
@@ -135,6 +139,10 @@ export function createLargeObjectFill(options: LargeObjectFillOptions) {
         if (isClosed) return undefined;
         if (controller.signal.aborted) return settle();
         error = messageOf(reason);
+        if (reason instanceof LargeObjectsElsewhereError) {
+          elsewhere = reason.url;
+          return changed();
+        }
         callOffRetry = after(retryMilliseconds.at(failures) ?? retryMilliseconds.at(-1)!, start);
         failures += 1;
         return changed();
@@ -150,11 +158,12 @@ export function createLargeObjectFill(options: LargeObjectFillOptions) {
       const sum = (objects: Iterable<LfsPointer>) =>
         Array.from(objects, ({ size }) => size).reduce((total, size) => total + size, 0);
       return {
-        state: error === undefined ? 'filling' : 'failed',
+        state: error === undefined ? 'filling' : elsewhere === undefined ? 'failed' : 'elsewhere',
         files: pending.size,
         totalBytes: sum(wanted.values()),
         arrivedBytes: sum(wanted.values().filter(({ oid }) => arrived.has(oid))),
         ...(error !== undefined && { error }),
+        ...(elsewhere !== undefined && { url: elsewhere }),
       };
     },
 

@@ -57,7 +57,7 @@ async function answer(revisions: ProjectRevisions, request: RevisionRequest): Pr
     case 'save':
       return revisions.save();
     case 'fetchLargeFiles':
-      return revisions.fetchLargeFiles();
+      return revisions.fetchLargeFiles(request.from);
     case 'adoptLargeFiles':
       return revisions.adoptLargeFiles();
     case 'nameVersion':

@@ -17,7 +17,7 @@ async function openProject(folder: string) {
 const scan = Buffer.alloc(5 * 1024 * 1024, 'scan');
 
 test('a copy without its large files gets them while it is open, and has nothing to save then', async () => {
-  const { folder, git } = copyWithoutLargeObjects({
+  const { folder, git, remote } = copyWithoutLargeObjects({
     'scan.bin': scan,
     'copy of scan.bin': scan,
     'parts/small.bin': 'small',
@@ -27,6 +27,9 @@ test('a copy without its large files gets them while it is open, and has nothing
   const head = git('rev-parse', 'HEAD');
   const { revisions } = await openProject(folder);
   const contentOf = (path: string) => readFileSync(join(folder, path));
+  const elsewhere = { state: 'elsewhere', files: 3, url: remote };
+  await expect.poll(() => revisions.status.largeFiles).toMatchObject(elsewhere);
+  await revisions.fetchLargeFiles(remote);
   await expect.poll(() => contentOf('scan.bin').equals(scan)).toBe(true);
   await expect.poll(() => contentOf('copy of scan.bin').equals(scan)).toBe(true);
   await expect.poll(() => contentOf('parts/small.bin').toString()).toBe('small');
@@ -37,12 +40,14 @@ test('a copy without its large files gets them while it is open, and has nothing
 });
 
 test('tells what is missing, tries again when asked to, and leaves alone what the person writes meanwhile', async () => {
-  const { folder, git, loseObjects, pushObjects } = copyWithoutLargeObjects({
+  const { folder, git, remote, loseObjects, pushObjects } = copyWithoutLargeObjects({
     'scan.bin': scan,
     'mine.bin': 'theirs',
   });
   loseObjects();
   const { revisions, told } = await openProject(folder);
+  await expect.poll(() => revisions.status.largeFiles?.url).toBe(remote);
+  await revisions.fetchLargeFiles(remote);
   const error = 'A large object this checkout holds is on no remote.';
   await expect
     .poll(() => revisions.status.largeFiles)
@@ -52,7 +57,7 @@ test('tells what is missing, tries again when asked to, and leaves alone what th
   writeFileSync(join(folder, 'mine.bin'), 'mine');
   await expect.poll(() => revisions.status.largeFiles?.files).toBe(1);
   pushObjects();
-  revisions.fetchLargeFiles();
+  await revisions.fetchLargeFiles();
   await expect.poll(() => revisions.status.largeFiles).toBeUndefined();
   await expect.poll(() => told.at(-1)).toBeUndefined();
   expect(readFileSync(join(folder, 'scan.bin')).equals(scan)).toBe(true);

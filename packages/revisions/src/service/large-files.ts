@@ -145,7 +145,8 @@ export function createLargeFiles(options: LargeFilesOptions) {
         ?.fill.hurry(paths);
     },
 
-    retry: (checkoutId: string | undefined) => fills.get(checkoutId ?? '')?.fill.retry(),
+    /** Asks again for what failed. */
+    retry: () => fills.values().forEach(({ fill }) => fill.retry()),
 
     statusOf(checkoutId = ''): Pick<RevisionStatus, 'largeFiles' | 'largeFilesInHistory'> {
       const progress = fills.get(checkoutId)?.fill.progress;

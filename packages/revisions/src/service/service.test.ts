@@ -1,6 +1,7 @@
 import { mkdirSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { InternalAuthority, NodeFsProvider, qivPathPolicy } from '@zorlen/filesystem';
+import { decisionsInMemory } from '@zorlen/types/testing';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { createRepository, gitIn, temporaryFolder } from '../fixtures/git-folder.ts';
 import { readHistory } from '../history/listings.ts';
@@ -18,6 +19,8 @@ async function openProject(folder: string, options: Partial<ProjectRevisionsOpti
   const revisions = await openProjectRevisions({
     workspaceRoot: folder,
     projectId: 'project',
+    decisions: decisionsInMemory(),
+    relayFolder: join(temporaryFolder(), 'relay'),
     openFolder: (root) => ({ files, writer: authority.open(root) }),
     admitFolder: () => () => undefined,
     warn: (message, error) => expect.fail(`${message} ${String(error)}`),

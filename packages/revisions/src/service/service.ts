@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { randomUuid, Topic } from '@zorlen/core';
+import type { ProjectDecisions } from '@zorlen/types';
 import { previewMerge } from '../actors/branches.ts';
 import { createChatSharing } from '../actors/chat-sharing.ts';
 import type { Conflicts } from '../actors/conflicts.ts';
@@ -44,6 +45,10 @@ export interface ProjectRevisionsOptions {
   readonly openFolder: (root: string) => CheckoutFiles;
   /** Lets pages build the models of a folder, until the answer is called. */
   readonly admitFolder: (root: string) => () => void;
+  /** Keeps where the person wants the project backed up. */
+  readonly decisions: ProjectDecisions;
+  /** A folder of Qiv's own for this project, where Git works when it talks to remotes. Whatever lies there is replaced. */
+  readonly relayFolder: string;
   readonly warn: (message: string, error: unknown) => void;
   /** The person's account in the maker's cloud. Without one, projects are kept elsewhere. */
   readonly cloudAccount?: () => CloudAccount | undefined;
@@ -61,8 +66,8 @@ export interface ProjectRevisions {
   readonly turns: Pick<TurnSessions, 'placement' | 'executions'>;
   /** Somebody waits for files of this folder whose bytes are still to come. */
   hurryLargeFiles(root: string, paths: readonly string[]): void;
-  /** Asks the remotes again for the large files of what the person looks at. */
-  fetchLargeFiles(): void;
+  /** Asks again for large files that are still to come, from now on also the remote with this address. */
+  fetchLargeFiles(from?: string): Promise<void>;
   /** Saves, and keeps the large files that the history itself has beside it from now on. */
   adoptLargeFiles(): Promise<SaveAnswer>;
   /** The folder that the branch gets when an agent works on it. */
@@ -113,6 +118,8 @@ export async function openProjectRevisions(
     repositoryPath: workspaceRoot,
     checkouts: { projectId, directory },
     authorizationFor: cloud.authorizationFor,
+    decisions: options.decisions,
+    relayFolder: options.relayFolder,
   });
   const hasHistory = existsSync(join(workspaceRoot, '.git'));
   const actors = await createRevisionActors({
@@ -147,6 +154,9 @@ export async function openProjectRevisions(
       case 'checkoutStatusChanged':
         largeFiles.look(fact.checkoutId);
         return idleSaves.hear(fact);
+      case 'remoteConnected':
+        largeFiles.retry();
+        return frames.emit({ kind: 'event', value: { ...fact } });
       case 'revisionMinted':
         tidy();
         return answerAsker(fact);
@@ -274,7 +284,10 @@ export async function openProjectRevisions(
       project.send({ type: 'switch', requestId, branch });
     },
     hurryLargeFiles: largeFiles.hurry,
-    fetchLargeFiles: () => largeFiles.retry(selectRevisionStatus(project.state).checkoutId),
+    async fetchLargeFiles(from) {
+      if (from !== undefined) await port.agreeToLargeObjectsFrom(from);
+      largeFiles.retry();
+    },
     previewMerge: (branch) =>
       previewMerge(actors, branch, selectRevisionStatus(project.state).headRevisionId),
     async nameVersion({ revisionId, name, number, note }) {

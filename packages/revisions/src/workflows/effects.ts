@@ -290,7 +290,14 @@ export interface PushedRefs {
 }
 
 export interface RemoteEffects {
-  readRemote: Effect<undefined, { readonly remote?: RevisionRemote | undefined }>;
+  readRemote: Effect<
+    undefined,
+    {
+      readonly remote?: RevisionRemote;
+      /** What the folder calls its backup, as long as nobody has connected one here. */
+      readonly proposed?: RevisionRemote;
+    }
+  >;
   /** Replaces the connected remote, if there is one. When it fails, that one stays. */
   connectRemote: Effect<
     RemoteWish,

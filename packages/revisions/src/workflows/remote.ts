@@ -1,7 +1,7 @@
 // Connects a project with one backup: a folder, a Git host or the maker's cloud. What goes there is the sync machine's.
 
 import type { Decision, RunStep, StepDone, StepEvent, StepFailed } from '@zorlen/core';
-import type { RemoteFacet } from '../channel/status.ts';
+import type { RemoteFacet, RemoteProposal } from '../channel/status.ts';
 import type { RevisionRemote } from '../contract/port.ts';
 import type { RemoteEffects, RemoteWish } from './effects.ts';
 import type { PushOutcome, RevisionFact, Tell } from './facts.ts';
@@ -20,6 +20,8 @@ export type RemoteEffect = Tell<RevisionFact> | RunStep<RemoteEffects>;
 export interface RemoteState {
   readonly activity: 'reading' | 'connecting' | 'disconnecting' | 'idle';
   readonly remote: RevisionRemote | undefined;
+  /** What the folder calls its backup. Only the person can say whether it is. */
+  readonly proposed?: RevisionRemote | undefined;
   /** What is being connected. */
   readonly wish: RemoteWish | undefined;
   readonly connections: number;
@@ -60,6 +62,7 @@ export function decideRemote(state: RemoteState, event: RemoteEvent): RemoteDeci
 
 export function remoteFacetOf(state: RemoteState): RemoteFacet {
   const { activity, remote, wish, overQuota, quota, error, reason, refusedReplacement } = state;
+  const proposed = remote ? undefined : state.proposed;
   return {
     kind: remote?.kind ?? wish?.kind ?? 'none',
     ...(remote && { url: remote.url }),
@@ -72,7 +75,19 @@ export function remoteFacetOf(state: RemoteState): RemoteFacet {
     ...(remote?.provider && { provider: remote.provider }),
     ...(remote?.repositoryId !== undefined && { repositoryId: remote.repositoryId }),
     ...(refusedReplacement && { refusedReplacement }),
+    ...(proposed && { proposed: proposalOf(proposed) }),
     ...(activity === 'reading' && { reading: true }),
+  };
+}
+
+function proposalOf(remote: RevisionRemote): RemoteProposal {
+  const { kind, url, provider, repositoryId, fetchOnly } = remote;
+  return {
+    kind,
+    url,
+    ...(provider && { provider }),
+    ...(repositoryId !== undefined && { repositoryId }),
+    ...(fetchOnly && { fetchOnly }),
   };
 }
 
@@ -98,7 +113,7 @@ function react(state: RemoteState, event: RemoteEvent): RemoteDecision {
       return stay(connecting, { type: 'run', step: 'connectRemote', input: wish });
     }
     case 'disconnect': {
-      const { remote } = state;
+      const remote = state.remote ?? state.proposed;
       if (!remote) return stay({ ...state, error: undefined });
       if (state.activity !== 'idle') return stay(state, busy);
       const input = { remote: remote.name };
@@ -131,14 +146,15 @@ const firstPushOf = ({ connections }: RemoteState) => `connect-${connections}`;
 function finish(state: RemoteState, event: StepDone<RemoteEffects>): RemoteDecision {
   switch (event.step) {
     case 'readRemote': {
-      const { remote } = event.output;
-      return remote ? stay({ ...state, remote }, connected(remote)) : stay(state);
+      const { remote, proposed } = event.output;
+      return remote ? stay({ ...state, remote }, connected(remote)) : stay({ ...state, proposed });
     }
     case 'connectRemote': {
       const { remote, arrived } = event.output;
       const next: RemoteState = {
         ...state,
         remote,
+        proposed: undefined,
         wish: undefined,
         connections: state.connections + 1,
         refusedReplacement: undefined,

@@ -1,0 +1,58 @@
+// A backup in a folder is data, but Git works there with the settings that it finds, and these can name programs.
+
+import { fileURLToPath } from 'node:url';
+import { existsAt } from './files.ts';
+import {
+  listingOfSettings,
+  parseSettings,
+  settingVariables,
+  withoutHooks,
+  type GitSetting,
+} from './settings.ts';
+import type { GitStore } from './store.ts';
+
+/** Options for a push that keep programs from being started at its other end, if that is a folder. */
+export async function receivingWithoutPrograms(store: GitStore, url: string): Promise<string[]> {
+  if (!isFolder(url)) return [];
+  const settings = await settingsOf(store, url);
+  const variables = Object.entries(settingVariables(withoutHooks(settings)));
+  // Git has a shell read this, and passes none of its own variables on.
+  const words = variables.map(([name, value = '']) => `${name}=${quoted(value)}`);
+  const tidying = settings.some(({ name }) => name === recentObjectsHook)
+    ? ['-c', 'receive.autoGC=false']
+    : [];
+  const command = [...words, 'git', ...pinnedForReceiving, ...tidying, 'receive-pack'].join(' ');
+  return [`--receive-pack=${command}`];
+}
+
+/** A program that Git asks before it deletes objects. No setting takes it back. */
+export const recentObjectsHook = 'gc.recentobjectshook';
+
+const pinnedForReceiving = [
+  'core.hooksPath=/dev/null',
+  'core.fsmonitor=false',
+  'core.alternateRefsCommand=true',
+  'receive.denyCurrentBranch=refuse', // files that are checked out would go through filters
+].flatMap((setting) => ['-c', setting]);
+
+function isFolder(url: string): boolean {
+  return /^file:/i.test(url) || /^(?:\/|[a-z]:[\\/])/i.test(url);
+}
+
+/** Git takes the first of these for the repository that an address means. */
+const endings = ['/.git', '', '.git/.git', '.git'];
+
+async function settingsOf(store: GitStore, url: string): Promise<GitSetting[]> {
+  const path = /^file:/i.test(url) ? fileURLToPath(url) : url;
+  const settings: GitSetting[] = [];
+  for (const ending of endings) {
+    if (!(await existsAt(path + ending))) continue;
+    const listed = await store.run([`--git-dir=${path}${ending}`, ...listingOfSettings]);
+    if (listed.exitCode === 0) settings.push(...parseSettings(listed.stdout));
+  }
+  return settings;
+}
+
+function quoted(text: string): string {
+  return `'${text.replaceAll("'", String.raw`'\''`)}'`;
+}

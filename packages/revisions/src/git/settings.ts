@@ -1,0 +1,49 @@
+// Git's settings, as it reads them from all files that hold in a repository.
+
+export interface GitSetting {
+  /** Whose it is: "local" and "worktree" are the repository's own, "global" are the person's. */
+  readonly scope: string;
+  /** The section and the last part are in lower case. */
+  readonly name: string;
+  readonly value: string;
+}
+
+/** Settings for one command alone. */
+export type SettingPairs = readonly (readonly [name: string, value: string])[];
+
+export const listingOfSettings = ['config', '--list', '--show-scope', '-z'] as const;
+
+/** Reads what that command prints. */
+export function parseSettings(listed: Buffer): GitSetting[] {
+  const fields = listed.toString().split('\0');
+  const settings: GitSetting[] = [];
+  for (let index = 0; index + 1 < fields.length; index += 2) {
+    const [scope, entry] = [fields[index]!, fields[index + 1]!];
+    const end = entry.indexOf('\n');
+    const [name, value] = end < 0 ? [entry, 'true'] : [entry.slice(0, end), entry.slice(end + 1)];
+    settings.push({ scope, name, value });
+  }
+  return settings;
+}
+
+export function isRepositorysOwn({ scope }: GitSetting): boolean {
+  return scope === 'local' || scope === 'worktree';
+}
+
+/**
+ * Since version 2.54, settings can name programs as hooks, and `core.hooksPath` doesn't stop those. Each can only be
+ * switched off by its name.
+ */
+export function withoutHooks(settings: readonly GitSetting[]): SettingPairs {
+  const names = settings.flatMap(({ name }) => /^hook\.(.+)\.[^.]+$/s.exec(name)?.[1] ?? []);
+  return Array.from(new Set(names), (name) => [`hook.${name}.enabled`, 'false']);
+}
+
+/** Names may hold "=", so they stand in the environment and not behind "-c". */
+export function settingVariables(settings: SettingPairs): NodeJS.ProcessEnv {
+  const variables = settings.flatMap(([name, value], index) => [
+    [`GIT_CONFIG_KEY_${index}`, name],
+    [`GIT_CONFIG_VALUE_${index}`, value],
+  ]);
+  return { GIT_CONFIG_COUNT: String(settings.length), ...Object.fromEntries(variables) };
+}
