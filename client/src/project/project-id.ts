@@ -7,8 +7,22 @@ import {
 } from '@zorlen/project';
 import type { Project } from './project.ts';
 
-/** Gives the id that stands in the project's folder, and first writes one there if there is none. */
-export async function keepProjectId({ root, files: connection }: Project): Promise<string> {
+/**
+ * Gives the id that stands in the project's folder, and first writes one there if there is none. Where that can't be done,
+ * the folder keeps the id that it had last: connections that tell different ids end each other's services.
+ */
+export async function keepProjectId(project: Project): Promise<string> {
+  const identity = await readOrWriteIdentity(project);
+  const key = `qiv.project-id:${project.root}`; // all windows share it
+  const projectId =
+    identity.status === 'resolved'
+      ? identity.projectId
+      : (localStorage.getItem(key) ?? randomUuid());
+  localStorage.setItem(key, projectId);
+  return projectId;
+}
+
+async function readOrWriteIdentity({ root, files: connection }: Project) {
   const files = await connection;
   const readIdentity = async () =>
     (await files.exists(path)) ? parseProjectIdentityBytes(await files.readFile(path)) : undefined;
@@ -24,7 +38,5 @@ export async function keepProjectId({ root, files: connection }: Project): Promi
       },
     },
   );
-  const identity = await lookup.settled;
-  // What nobody can read or write there mustn't keep the person from working.
-  return identity.status === 'resolved' ? identity.projectId : randomUuid();
+  return lookup.settled;
 }

@@ -41,6 +41,7 @@ function openProject({ brokenServices }: { readonly brokenServices: number }) {
     holdWindow: () => undefined,
     onQuiesce: () => undefined,
   });
+  vi.stubGlobal('localStorage', { getItem: () => 'p', setItem: () => undefined });
   onTestFinished(() => void vi.unstubAllGlobals());
   const files = Promise.resolve({ exists: () => Promise.reject(new Error('No files.')) });
   const scope = new Scope();
