@@ -117,12 +117,15 @@ function nextChange(site: _Site, sites: readonly _Site[], phi: number, tol: numb
   return next;
 }
 
-/** Of sites that reach equally far, an arc goes before its own ends. */
+/** Of sites that reach equally far, an arc goes before its own ends, and then the one that is getting ahead. */
 function farthest(sites: readonly _Site[], phi: number, tol: number): _Site {
   const reaching = sites.filter((site) => site.covers(phi));
   const most = reaching.reduce((reach, site) => Math.max(reach, site.support(phi)), -Infinity);
+  const equal = reaching.filter((site) => site.support(phi) >= most - tol * 1e-3);
+  const widest = equal.reduce((r, site) => Math.max(r, site.r), 0);
+  const onward = cis(phi + Math.PI / 2);
   return minBy(
-    reaching.filter((site) => site.support(phi) >= most - tol * 1e-3),
-    (site) => -site.r,
+    equal.filter(({ r }) => r >= widest - tol),
+    ({ c }) => -dot(c, onward),
   );
 }

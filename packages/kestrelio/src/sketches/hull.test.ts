@@ -28,6 +28,13 @@ const hulls: [what: string, make: () => Sketch, area: number, edges: number][] =
     3 * Math.sqrt(24) + 2.5 * PI + 3 * Math.asin(0.2),
     4,
   ],
+  [
+    'discs that all but coincide',
+    () => Hull(Circle(5), Circle(5).translate([0.001, 0, 0])),
+    25 * PI + 0.01,
+    4,
+  ],
+  ['discs in one place', () => Hull(Circle(5), Circle(5).translate([1e-8, 0, 0])), 25 * PI, 2],
   ['a disc and a point in it', () => Hull(Circle(2), [1, 0]), 4 * PI, 1],
   ['a half circle', () => Hull(CenterArc([0, 0], 2, 30, 180)), 2 * PI, 2],
   ['more than half a circle', () => Hull(CenterArc([0, 0], 2, -45, 270)), 3 * PI + 2, 2],

@@ -7,6 +7,7 @@ import { segOfEdge } from '../planar/edges.ts';
 import { Frame } from '../planar/frame.ts';
 import { _Site, convexHull, hullSites } from '../planar/hull.ts';
 import type { Seg } from '../planar/segments.ts';
+import { weldTolerance, welded } from '../planar/weld.ts';
 import { Edge } from '../topology/edge.ts';
 import { Face } from '../topology/face.ts';
 import { Vertex, _point } from '../topology/vertex.ts';
@@ -33,7 +34,8 @@ export function _hull(items: readonly HullItem[]): Sketch {
   const fr = new Frame(drawing?.plane ?? Plane.XY);
   const sites = flat.flatMap((item) => sitesOf(item, fr));
   const size = sites.reduce((most, { c, r }) => Math.max(most, c.abs() + r), 1);
-  const outline = convexHull(sites, 1e-9 * size);
+  const hull = convexHull(sites, 1e-9 * size);
+  const outline = welded(hull, true, weldTolerance(hull)); // sites may all but coincide
   if (!(signedArea(outline) > 1e-9 * size * size)) {
     throw new RangeError('Hull: everything given lies on one line, so the hull has no area');
   }
