@@ -16,8 +16,16 @@ type Replacement = readonly [back: number, ahead: number, piece: Seg];
 
 const SMOOTH = 1e-9;
 
-export const isSmooth = ([sine, cosine]: readonly [number, number]): boolean =>
-  Math.abs(sine) < SMOOTH && cosine > 0;
+// The sine of 0.1°. Smooth joints turn by as much where a drawing's coordinates are rounded.
+const ALL_BUT_SMOOTH = 0.00175;
+
+/** What a person means by all corners of a loop: the numbers of the segments that end in one. */
+export function allCorners(loop: readonly Seg[]): number[] {
+  return [...loop.keys()].filter((i) => {
+    const [sine, cosine] = turn(loop[i]!, loop[(i + 1) % loop.length]!);
+    return loop.length > 1 && !(Math.abs(sine) < ALL_BUT_SMOOTH && cosine > 0);
+  });
+}
 
 export function filletCorner(s1: Seg, s2: Seg, r: number): Replacement {
   const [first, second, sn] = requireCorner(s1, s2);

@@ -11,11 +11,12 @@ import {
   tolOf,
 } from '../planar/bridge.ts';
 import { fmt } from '../planar/complex.ts';
-import { type Corner, assemble, isSmooth } from '../planar/corners.ts';
+import { type Corner, allCorners, assemble } from '../planar/corners.ts';
 import { simplify } from '../planar/crossings.ts';
 import { GeometryError } from '../planar/geometry-error.ts';
+import { _loopsCross, withoutStrays } from '../planar/nesting.ts';
 import type { Loop, RegionFace } from '../planar/pieces.ts';
-import { describe, turn } from '../planar/segments.ts';
+import { describe } from '../planar/segments.ts';
 import type { Convexity } from '../topology/convexity.ts';
 import { Vertex } from '../topology/vertex.ts';
 import { _isPositive } from '../values/checks.ts';
@@ -68,7 +69,7 @@ function withCorners(
   const wanted = new Map<Loop, Set<number>>();
   if (selection === null) {
     for (const loop of region.flatMap(([outer, holes]) => [outer, ...holes])) {
-      wanted.set(loop, new Set(loop.keys().filter((at) => isCorner(loop, at))));
+      wanted.set(loop, new Set(allCorners(loop)));
     }
   } else {
     for (const point of _cornerPoints(selection, fr, kind)) {
@@ -76,15 +77,13 @@ function withCorners(
       if (!loop || at === undefined) {
         throw new RangeError(`${kind}: ${fr.fp(point)} is not a corner of this sketch`);
       }
-      wanted.getOrInsertComputed(loop, () => new Set()).add(at);
+      // The corner belongs to the segment that ends there.
+      wanted.getOrInsertComputed(loop, () => new Set()).add((at || loop.length) - 1);
     }
   }
   const tol = tolOf(region);
   const changed = (loop: Loop): Loop => {
-    // Corners are known by the segment that starts there, and replaced by the one that ends there.
-    const requests = [...(wanted.get(loop) ?? [])].map(
-      (at) => [(at - 1 + loop.length) % loop.length, corner] as const,
-    );
+    const requests = [...(wanted.get(loop) ?? [])].map((at) => [at, corner] as const);
     if (requests.length === 0) return loop;
     const labels = loop.map(describe);
     const made = assemble(loop, labels, new Map(requests), true, tol, (i) => labels[i]!);
@@ -92,12 +91,14 @@ function withCorners(
   };
   try {
     const faces = region.map(([outer, holes]): RegionFace => [changed(outer), holes.map(changed)]);
-    return scope(() => build(faces, fr, sketch, kind));
+    if (_loopsCross(faces, tol) && !_loopsCross(region, tol)) {
+      throw new ModelingError(
+        `${kind}: ${fmt(size)} does not fit: the outline would run into a hole or another outline; use a smaller one`,
+      );
+    }
+    return scope(() => build(withoutStrays(faces), fr, sketch, kind));
   } catch (error) {
     if (error instanceof GeometryError) throw new ModelingError(error.message, { cause: error });
     throw error;
   }
 }
-
-const isCorner = (loop: Loop, at: number) =>
-  loop.length > 1 && !isSmooth(turn(loop.at(at - 1)!, loop[at]!));

@@ -1,6 +1,6 @@
 import { build } from '../planar/bridge.ts';
 import { type Complex, cis, fmt } from '../planar/complex.ts';
-import { type Corner, assemble } from '../planar/corners.ts';
+import { type Corner, allCorners, assemble } from '../planar/corners.ts';
 import { signedArea, simplify } from '../planar/crossings.ts';
 import { Frame } from '../planar/frame.ts';
 import { GeometryError } from '../planar/geometry-error.ts';
@@ -65,7 +65,7 @@ const simplified = (segs: readonly Seg[], tol: number) =>
   )[0];
 
 function cornered(what: string, outline: readonly Seg[], corner: Corner, tol: number): Seg[] {
-  const all = new Map(outline.map((_, i) => [i, corner]));
+  const all = new Map(allCorners(outline).map((i) => [i, corner]));
   try {
     return assemble(outline, [], all, true, tol, (i) => describe(outline[i]!))[0];
   } catch (error) {

@@ -3,13 +3,13 @@ import { ModelingError } from '../kernel/errors.ts';
 import { _opts, _withOptions, declareOptions } from '../kernel/options.ts';
 import { build } from '../planar/bridge.ts';
 import { type Complex, J, cis, cross, cx, dot, fmt, fmtPt } from '../planar/complex.ts';
-import { assemble, isSmooth } from '../planar/corners.ts';
+import { allCorners, assemble } from '../planar/corners.ts';
 import { firstCrossing, signedArea, simplify } from '../planar/crossings.ts';
 import { edgesOf } from '../planar/edges.ts';
 import { Frame } from '../planar/frame.ts';
 import { GeometryError } from '../planar/geometry-error.ts';
 import { orientCcw } from '../planar/pieces.ts';
-import { Arc2, Line2, type Seg, turn } from '../planar/segments.ts';
+import { Arc2, Line2, type Seg } from '../planar/segments.ts';
 import { Wire } from '../topology/wire.ts';
 import { _degrees, _radians } from '../values/angles.ts';
 import { _finite } from '../values/checks.ts';
@@ -247,14 +247,7 @@ export class Profile {
     if (!(Math.abs(signedArea(loop)) > tol * this.#scale())) {
       throw new ModelingError('close: the drawing encloses no area');
     }
-    const corners = new Map(
-      corner
-        ? loop.flatMap((s, i) => {
-            const isCorner = loop.length > 1 && !isSmooth(turn(s, loop[(i + 1) % loop.length]!));
-            return isCorner ? [[i, corner] as const] : [];
-          })
-        : [],
-    );
+    const corners = new Map(corner ? allCorners(loop).map((i) => [i, corner] as const) : []);
     try {
       const [made, madeNames] = assemble(loop, names, corners, true, tol, (i) => names[i]!);
       const [outline] = simplify(made, madeNames, true, tol);
