@@ -1,13 +1,16 @@
 import { expect, test } from 'vitest';
 import {
+  Circle,
   Line,
   Polygon,
   Polyline,
+  Rectangle,
   type Sketch,
   Stroke,
   ThreePointArc,
   Wire,
   fromDxf,
+  toDxf,
 } from '../index.ts';
 import { cis, cx } from '../planar/complex.ts';
 import { createRandom } from '../planar/fixtures/random.ts';
@@ -79,6 +82,8 @@ function measured(make: () => number): number | string {
   }
 }
 
+const disc = (x: number, radius: number) => Circle(radius).translate([x, 0, 0]);
+
 test('convex outlines grow, shrink and are stroked as the formulas say', () => {
   const random = createRandom(79);
   const failed: string[] = [];
@@ -124,4 +129,12 @@ test('a rounded plate of a drawing is offset for the cutter, and stroked', () =>
   expect(grown.edges().length).toBe(8);
   expect(grown.extrude(2).check()).toEqual([]);
   expect(Stroke(plate.faces().one().outerWire(), 0.5).area).toBeCloseTo(length * 0.5, 1);
+});
+
+test.each([
+  ['from outside', disc(7, 2), 100 + 4 * Math.PI],
+  ['from inside', disc(3, 2), 100 - 4 * Math.PI],
+  ['on all sides', disc(0, 5), 100 - 25 * Math.PI],
+])('a drawing may have outlines that touch %s', (_, circle, area) => {
+  expect(fromDxf(toDxf([Rectangle(10, 10), circle])).area).toBeCloseTo(area, 9);
 });
