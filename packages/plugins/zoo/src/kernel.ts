@@ -112,8 +112,11 @@ export async function evaluate(
   }
   const handle = { hasGeometry: true, generation, solidNames: collectSolidNames(variables) };
   if (engineWarnings.length === 0) return { handle };
-  const message = 'The engine warns of this KCL model';
-  return { handle, issues: await tellFaults(message, engineWarnings, entry, runtime, filenames) };
+  const readText = (path: string) => runtime.filesystem.readFile(path, 'utf8');
+  return {
+    handle,
+    issues: await issuesOfDiagnostics(engineWarnings, entry, filenames, readText),
+  };
 }
 
 async function readEntry(entryPath: string, { filesystem }: KernelRuntime): Promise<SourceText> {
