@@ -361,6 +361,8 @@ export interface PathPolicyRow {
   /** Whether revisions keep the path. */
   readonly versioned: boolean;
   readonly agentAccess: PathAccess;
+  /** What comes of a change, for the person who has to agree to it. Only with their consent an agent makes one. */
+  readonly consequence?: string;
   /** Where changes of the path are reported; "ui" is what the interface's file tree hears. */
   readonly watch: 'ui' | 'none';
 }

@@ -16,13 +16,14 @@ export {
   writeNodeFileCheckedWithAuthority,
 } from './disk/writes/checked.ts';
 export {
-  isProjectManifest,
+  obeyedPaths,
   pathAuthorityRank,
   qivPathPolicy,
   reservedQivDirectory,
   reservedQivPathClassification,
   versionedQivFolders,
 } from './policy.ts';
+export { projectFileAt, type ProjectFile } from './project-files.ts';
 export {
   InternalAuthority,
   type InternalAuthorityOptions,

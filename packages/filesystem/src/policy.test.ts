@@ -4,6 +4,8 @@ import { qivPathPolicy, reservedQivPathClassification } from './policy.ts';
 const authored = { class: 'authored', versioned: true, agentAccess: 'read-write', watch: 'ui' };
 const repository = { class: 'repository', versioned: false, agentAccess: 'hidden', watch: 'none' };
 const records = { class: 'records', versioned: false, agentAccess: 'read-write', watch: 'ui' };
+const unsaved = { class: 'records', versioned: false };
+const obeyed = (consequence: string) => ({ ...authored, agentAccess: 'read-only', consequence });
 
 test.each([
   ['', authored],
@@ -21,6 +23,12 @@ test.each([
   ['.qiv/artifacts/c1/part.stl', records],
   ['.qiv/workspaces/old/part.kcl', records],
   ['.qiv/chats/c1/events.jsonl', { ...records, agentAccess: 'hidden' }],
+  ['.qiv/chats/.claude/x', { ...records, agentAccess: 'hidden' }],
+  ['.agents/skills/knobs/SKILL.md', obeyed('Agents follow it in later chats.')],
+  ['parts/.VSCode/tasks.json', obeyed('Editors run commands in it.')],
+  ['.envrc', obeyed('Terminals run commands in it.')],
+  ['a.mcp.json', authored],
+  ['.qiv/skills/knobs/SKILL.md', { ...obeyed('Agents follow it in later chats.'), ...unsaved }],
 ])('classifies "%s"', (path, row) => {
   expect(qivPathPolicy.classify(path)).toEqual(row);
 });

@@ -1,5 +1,4 @@
 import { isAtOrBelow } from '@zorlen/core';
-import { projectManifestPath } from '@zorlen/project';
 import {
   chatsDirectory,
   type PathAccess,
@@ -35,11 +34,38 @@ const repository: PathPolicyRow = Object.freeze({
 /** Paths in any repository, also inside the project. Git runs what its settings name, so nothing may write there. */
 const inRepository = /(?:^|\/)\.git(?:\/|$)/i;
 
+/** Paths that other programs obey. Whoever writes there has them act outside of Qiv, also later, so a person decides. */
+function obeyed(consequence: string, row: PathPolicyRow = authored): PathPolicyRow {
+  return Object.freeze({ ...row, agentAccess: 'read-only', consequence });
+}
+
+const skills = 'Agents follow it in later chats.';
+
+/** Names that other programs look for in any folder. */
+const obeyedNames: Readonly<Record<string, PathPolicyRow>> = {
+  '.agents': obeyed(skills),
+  '.claude': obeyed('Claude follows it and runs commands in it.'),
+  '.codex': obeyed('Codex follows it and runs commands in it.'),
+  '.grok': obeyed('Grok follows it and runs commands in it.'),
+  '.mcp.json': obeyed('Agents run commands in it.'),
+  '.vscode': obeyed('Editors run commands in it.'),
+  '.envrc': obeyed('Terminals run commands in it.'),
+};
+
+/** Many disks take other spellings for the same name. */
+const inObeyed = new RegExp(
+  `(?:^|/)(${Object.keys(obeyedNames).map(RegExp.escape).join('|')})(?:/|$)`,
+  'i',
+);
+
 /** The first folder that a path lies at or below decides. */
 const rows: readonly (readonly [folder: string, row: PathPolicyRow])[] = [
   [`${reservedQivDirectory}/parameters`, authored],
   [`${reservedQivDirectory}/views`, authored], // views of models, as somebody saved them
   [`${reservedQivDirectory}/artifacts`, reservedQivPathClassification],
+  // Places of skills from earlier versions, which are still read.
+  [`${reservedQivDirectory}/skills`, obeyed(skills, reservedQivPathClassification)],
+  [`${reservedQivDirectory}/skill-store.json`, obeyed(skills, reservedQivPathClassification)],
   // An agent that wrote here could give itself the person's approval, and its searches would find themselves.
   [chatsDirectory, Object.freeze({ ...reservedQivPathClassification, agentAccess: 'hidden' })],
 ];
@@ -49,6 +75,12 @@ export const versionedQivFolders: readonly string[] = rows
   .filter(([, { versioned }]) => versioned)
   .map(([folder]) => folder);
 
+/** Where a project has what other programs obey, if it has it. */
+export const obeyedPaths: readonly string[] = [
+  ...Object.keys(obeyedNames),
+  ...rows.flatMap(([folder, { consequence }]) => (consequence === undefined ? [] : folder)),
+];
+
 /** What each path of a project is. The folders of run checkouts lie beside the project, not in it. */
 export const qivPathPolicy: PathPolicy = {
   classify(path) {
@@ -56,14 +88,11 @@ export const qivPathPolicy: PathPolicy = {
     const named = rows.find(([folder]) => isAtOrBelow(path, folder));
     if (named) return named[1];
     // ".qiv" itself counts as authored: leaving it out would leave out the parameters inside it.
-    return path.startsWith(`${reservedQivDirectory}/`) ? reservedQivPathClassification : authored;
+    if (path.startsWith(`${reservedQivDirectory}/`)) return reservedQivPathClassification;
+    const [, name] = inObeyed.exec(path) ?? [];
+    return name === undefined ? authored : obeyedNames[name.toLowerCase()]!;
   },
 };
-
-/** Many disks take other spellings for the same file. */
-export function isProjectManifest(path: string): boolean {
-  return path.toLowerCase() === projectManifestPath;
-}
 
 /** Orders the grants: a higher rank allows more. */
 export function pathAuthorityRank(access: PathAccess): number {

@@ -29,6 +29,16 @@ export function parseProjectIdentityBytes(bytes: Uint8Array): ProjectIdentityRec
   }
 }
 
+/** Why these bytes may not replace the record, or nothing when they may. */
+export function checkProjectIdentityReplacement(bytes: Uint8Array): string | undefined {
+  try {
+    parseProjectIdentityBytes(bytes);
+    return undefined;
+  } catch {
+    return `${projectIdentityPath} must stay the record of the project's id: {"projectId": "…"}.`;
+  }
+}
+
 export function formatProjectIdentity(record: ProjectIdentityRecord): Uint8Array {
   return new TextEncoder().encode(`${JSON.stringify(record, undefined, 2)}\n`);
 }

@@ -1,4 +1,5 @@
 export {
+  checkProjectIdentityReplacement,
   createProjectIdentityActor,
   formatProjectIdentity,
   knownProjectIdentityResult,

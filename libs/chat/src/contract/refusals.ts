@@ -19,6 +19,8 @@ export const rpcClientErrorCode = {
   /** The bytes that somebody reviewed aren't there any more. */
   editConflict: 'editConflict',
   skillNotFound: 'skillNotFound',
+  /** A person has to agree first. */
+  consentRequired: 'consentRequired',
 } as const;
 
 export type RpcClientErrorCode = keyof typeof rpcClientErrorCode;

@@ -1,12 +1,4 @@
-import {
-  canonicalJson,
-  codeOf,
-  messageOf,
-  randomUuid,
-  sha256Hex,
-  type JsonObject,
-  type JsonValue,
-} from '@zorlen/core';
+import { messageOf, randomUuid, type JsonObject, type JsonValue } from '@zorlen/core';
 import {
   checkMachineAction,
   fffProcessOf,
@@ -20,9 +12,9 @@ import {
   type MachinesFacet,
 } from '@zorlen/runtime/machines';
 import { z } from 'zod';
+import { askPerson } from '../contract/ask-person.ts';
 import {
   isMachineTool,
-  type Approve,
   type MachineToolName,
   type ToolInvocation,
   type ToolRegistry,
@@ -211,9 +203,12 @@ class MachineCall {
     const { label, version, confirms } = declared;
     const intent = { componentId, action, version, expectedRunId, parameters };
     if (verdict.status === 'approval-required') {
+      const asked = { machineId, ...intent };
       const answer = await askPerson(approve, {
+        kind: 'machine',
+        action: asked,
         prompt: actionQuestion(declared, parameters, entry),
-        payload: { machineId, ...intent },
+        payload: asked,
       });
       if (answer !== 'approved') {
         const message =
@@ -382,23 +377,6 @@ class MachineCall {
     const dataUrl = `data:${mediaType};base64,${encoded}`;
     const images = [{ view: machineId, dataUrl }];
     return { machineId, capturedAt, expiresAt, byteLength: bytes.length, images };
-  }
-}
-
-/** The run pauses while the person thinks; then the agent calls again, and finds their answer. */
-async function askPerson(
-  approve: Approve | undefined,
-  { prompt, payload }: { readonly prompt: string; readonly payload: JsonObject },
-): Promise<'approved' | 'declined' | 'unavailable'> {
-  if (!approve) return 'unavailable';
-  const key = `machine:${sha256Hex(new TextEncoder().encode(canonicalJson(payload)))}`;
-  const earlier = await approve.recall(key);
-  try {
-    const { outcome } = earlier?.resolution ?? (await approve({ key, prompt, payload }));
-    return outcome === 'approved' ? 'approved' : 'declined';
-  } catch (error) {
-    if (codeOf(error) === 'APPROVAL_UNAVAILABLE') return 'unavailable';
-    throw error;
   }
 }
 

@@ -38,11 +38,12 @@ export async function invokeRpcTool(
 function dispatchOnce(
   dispatcher: RpcDispatcher,
   rpc: AgentToolRpc,
-  { signal, chatId, onUpdate }: ToolInvocation,
+  { signal, chatId, approve, onUpdate }: ToolInvocation,
 ) {
   const answer = dispatcher.dispatch(rpc, {
     signal,
     ...(chatId !== undefined && { chatId }),
+    ...(approve && { approve }),
     ...(onUpdate && {
       onProgress: (progress) => onUpdate({ content: { ...progress }, isError: false }),
     }),

@@ -5,6 +5,7 @@ import type { AgentToolRpc, InstallAnswer, InstallRequest, RpcAnswer } from '../
 import { refusal } from '../contract/refusals.ts';
 import type { SystemSkill } from '../skills/system-skill.ts';
 import { toRpcError } from './errors.ts';
+import { askingFirst } from './handlers/asking-first.ts';
 import type { FileHandler } from './handlers/file-handler.ts';
 import { handleAppendFile } from './handlers/handle-append-file.ts';
 import { handleArrangeWorkbench } from './handlers/handle-arrange-workbench.ts';
@@ -39,8 +40,8 @@ import type {
 
 /** What the procedures work with. Those whose client is missing refuse their calls. */
 export interface RpcClients extends ModelClients {
-  /** The project's files for one call, which ends with the signal. */
-  readonly fileSystemFor: (signal: AbortSignal) => ToolFileSystem;
+  /** The project's files for one call, which ends with the signal. The person has agreed to a change of the given path. */
+  readonly fileSystemFor: (signal: AbortSignal, agreed?: string) => ToolFileSystem;
   /** The files where the application keeps its own records, and what the tools have made. */
   readonly recordFilesFor: (signal: AbortSignal) => ToolFileSystem;
   readonly parameters?: ParametersClient | undefined;
@@ -63,7 +64,7 @@ export interface RpcDispatcher {
   dispatch(rpc: AgentToolRpc, context: RpcContext): Promise<RpcAnswer>;
 }
 
-type Procedure = (
+export type Procedure = (
   args: AgentToolRpc['args'],
   clients: RpcClients,
   context: RpcContext,
@@ -71,11 +72,12 @@ type Procedure = (
 
 const procedures = {
   readFile: onFiles(handleReadFile),
-  createFile: (args, { fileSystemFor, isModel }, { signal }) =>
+  createFile: askingFirst('Write', (args, { fileSystemFor, isModel }, { signal }) =>
     handleCreateFile(args as never, fileSystemFor(signal), isModel),
-  appendFile: onFiles(handleAppendFile),
-  editFile: onFiles(handleEditFile),
-  deleteFile: onFiles(handleDeleteFile),
+  ),
+  appendFile: askingFirst('Write', onFiles(handleAppendFile)),
+  editFile: askingFirst('Change', onFiles(handleEditFile)),
+  deleteFile: askingFirst('Delete', onFiles(handleDeleteFile)),
   listDirectory: onFiles(handleListDirectory),
   globSearch: onFiles(handleGlobSearch),
   grep: onFiles(handleGrep),

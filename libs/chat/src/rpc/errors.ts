@@ -13,6 +13,7 @@ const errnoToRpcCode: Readonly<Record<string, RpcClientErrorCode>> = {
   ETIMEDOUT: 'validationError', // a pattern took too long
   EFBIG: 'resultTooLarge',
   RESULT_TOO_LARGE: 'resultTooLarge', // of a picture
+  CONSENT_REQUIRED: 'consentRequired',
   INVALID_TEXT_ENCODING: 'invalidTextEncoding',
   INVALID_RECORD: 'invalidRecord',
 };

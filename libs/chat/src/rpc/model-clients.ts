@@ -1,7 +1,7 @@
 import type { KernelIssue } from '@zorlen/types';
 import type { WorkbenchView } from '@zorlen/workbench';
 import type { z } from 'zod';
-import type { RpcAnswer, RpcRefusal, ToolProgress } from '../contract/index.ts';
+import type { Approve, RpcAnswer, RpcRefusal, ToolProgress } from '../contract/index.ts';
 import type { evaluateModelInputSchema } from '../contract/schemas/evaluate-model.ts';
 import type { exportModelInputSchema } from '../contract/schemas/export-model.ts';
 import type { screenshotInputSchema } from '../contract/schemas/screenshot.ts';
@@ -10,6 +10,8 @@ export interface RpcContext {
   readonly signal: AbortSignal;
   /** The chat in which the person can be asked. */
   readonly chatId?: string;
+  /** Asks the person before something is done. Present only where they can answer. */
+  readonly approve?: Approve;
   readonly onProgress?: (progress: ToolProgress) => void;
 }
 

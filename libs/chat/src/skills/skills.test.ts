@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { openProject } from '../fixtures/project.ts';
 import { discoverSkills } from './project-skills.ts';
 import { readShippedSkills } from './shipped-skills.ts';
@@ -73,7 +73,9 @@ test('what the project has in the place of a skill hides it, in the list and in 
   const read = { targetFile: '.agents/skills/jscad-models/SKILL.md' };
   expect(await call('read_file', read)).toMatchObject({ success: true });
   const edit = { ...read, oldString: 'JSCAD', newString: 'Other' };
-  expect((await call('edit_file', edit)).success).not.toBe(true);
+  const approve = Object.assign(vi.fn(), { recall: vi.fn() });
+  expect(await call('edit_file', edit, { approve })).toMatchObject({ isError: true });
+  expect(approve).not.toHaveBeenCalled(); // nobody could allow it
 });
 
 test('a file in the way of their folder keeps no skill from being read', async () => {

@@ -52,24 +52,31 @@ export function openFolderTools(options: FolderToolsOptions): FolderTools {
   const { workspaceRoot, folder, projectId, fileSystem, shippedSkills, shell, web } = options;
   const { runtimeClientFor, requestGeometryPort, parameters } = options;
   const { packages, history, openMachineTools } = options;
-  const agentView = composeView({
-    base: fileSystem.open(folder),
-    consumer: 'agent',
-    policy: qivPathPolicy,
-    masked: true,
-    overlays: shippedSkills ? [shippedSkills.overlay] : [],
-  });
-  const agentFilesFor = (signal: AbortSignal) =>
-    createProviderRpcFileSystem(agentView, { applyEdit: applyClientTextMutation, signal });
+  const base = fileSystem.open(folder);
+  const agentViewWith = (agreed?: string) =>
+    composeView({
+      base,
+      consumer: 'agent',
+      policy: qivPathPolicy,
+      masked: true,
+      agreed,
+      overlays: shippedSkills ? [shippedSkills.overlay] : [],
+    });
+  const agentView = agentViewWith();
+  const agentFilesFor = (signal: AbortSignal, agreed?: string) =>
+    createProviderRpcFileSystem(agreed === undefined ? agentView : agentViewWith(agreed), {
+      applyEdit: applyClientTextMutation,
+      signal,
+    });
   // What the tools store outlives the checkout of a run, so it lies in the project itself.
   const project = fileSystem.open(workspaceRoot);
   const recordFilesFor = (signal: AbortSignal) =>
     createProviderRpcFileSystem(project, { applyEdit: applyClientTextMutation, signal });
 
-  const fileSystemFor = (signal: AbortSignal) =>
+  const fileSystemFor = (signal: AbortSignal, agreed?: string) =>
     folder === workspaceRoot
-      ? agentFilesFor(signal)
-      : withArtifactsOf(recordFilesFor(signal), agentFilesFor(signal));
+      ? agentFilesFor(signal, agreed)
+      : withArtifactsOf(recordFilesFor(signal), agentFilesFor(signal, agreed));
   const machines = openMachineTools?.({
     folder,
     projectId,

@@ -26,13 +26,14 @@ export async function confine(
   const inside = relative(base, join(ancestor, rest));
   if (isAbsolute(inside) || inside === '..' || inside.startsWith(`..${sep}`)) throw outside;
   const confined = inside.split(sep).join('/');
-  const { agentAccess } = qivPathPolicy.classify(confined);
+  const { agentAccess, consequence } = qivPathPolicy.classify(confined);
   if (agentAccess === 'hidden') {
     throw new MaskedPathError(`No path under ${path} exists for this agent.`);
   }
   if (intent === 'write' && agentAccess !== 'read-write') {
-    const message = `This agent may read but not write ${path}; Qiv records that itself.`;
-    throw new MaskedPathError(message);
+    const reason =
+      consequence === undefined ? 'Qiv records that itself' : 'other programs obey what it says';
+    throw new MaskedPathError(`This agent may read but not write ${path}; ${reason}.`);
   }
   return confined;
 }

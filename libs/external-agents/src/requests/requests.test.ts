@@ -42,6 +42,7 @@ test('agents read and write inside the project, and read the published skills', 
   }
   await expect(read('.qiv/chats/c/events.jsonl')).rejects.toMatchObject(masked);
   await expect(write('.git/config', '')).rejects.toMatchObject(masked);
+  await expect(write('.grok/hooks.json', '')).rejects.toThrow('other programs obey what it says');
   const skill = join(folder, 'skills/SKILL.md');
   expect(await read(skill)).toBe('a skill');
   await expect(write(skill, 'other')).rejects.toMatchObject(masked);
@@ -50,8 +51,8 @@ test('agents read and write inside the project, and read the published skills', 
   expect(await readFile(join(root, 'new/folder/part.ts'), 'utf8')).toBe('export {};');
   await expect(write('lines.txt', undefined as never)).rejects.toThrow('must be a text');
   expect(await read('lines.txt')).toContain('one');
-  for (const manifest of ['qiv.json', 'QIV.json']) {
-    await expect(write(manifest, '{}')).rejects.toMatchObject({ code: 'VALIDATION_ERROR' });
+  for (const file of ['qiv.json', 'QIV.json', 'qiv.identity.json']) {
+    await expect(write(file, '{}')).rejects.toMatchObject({ code: 'VALIDATION_ERROR' });
   }
 });
 

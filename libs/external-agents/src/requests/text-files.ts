@@ -1,8 +1,7 @@
 import { createReadStream } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { CodedError, concatBytes } from '@zorlen/core';
-import { isProjectManifest } from '@zorlen/filesystem';
-import { checkProjectManifestReplacement } from '@zorlen/project';
+import { projectFileAt } from '@zorlen/filesystem';
 import { confine, MaskedPathError } from './confine.ts';
 
 /** The files of the folder in which a session works. */
@@ -117,7 +116,7 @@ export async function writeSessionTextFile(
   }
   const confined = await confine(cwd, path, 'write');
   const bytes = new TextEncoder().encode(content);
-  const refusal = isProjectManifest(confined) ? checkProjectManifestReplacement(bytes) : undefined;
+  const refusal = projectFileAt(confined)?.check(bytes);
   if (refusal !== undefined) throw new CodedError('VALIDATION_ERROR', refusal);
   await files.writeFile(confined, bytes);
 }

@@ -4,7 +4,8 @@ import { join } from 'node:path';
 import { assertRootedPath, codeOf, fileNameOf, isNotFoundError, parentPathOf } from '@zorlen/core';
 import type { PathPolicy } from '@zorlen/types';
 import { refusal } from '../errors.ts';
-import { isProjectManifest, pathAuthorityRank } from '../policy.ts';
+import { pathAuthorityRank } from '../policy.ts';
+import { projectFileAt } from '../project-files.ts';
 import { descriptorsAreReachable, O_PATH, openDescriptor, reachOf } from './descriptors.ts';
 import { isSameEntry } from './identity.ts';
 import { locate, pathWithin } from './location.ts';
@@ -103,11 +104,11 @@ export class RootFolder {
   /** The entry that a change of the path is about, as a path through its held folder. */
   entryIn(folder: HeldEntry, rooted: string): string {
     const name = fileNameOf(rooted);
-    // Whoever keeps the manifest whole knows it by its own path.
-    const isMasked =
-      isProjectManifest(name) && rooted !== name && folder.realPath === this.realBase;
-    if (isMasked && this.#policy) {
-      const reason = 'refusing to change the project manifest by another path than its own';
+    // Whoever keeps the project's files whole knows them by their own paths.
+    const isMasked = rooted !== name && folder.realPath === this.realBase;
+    const file = isMasked && this.#policy ? projectFileAt(name) : undefined;
+    if (file) {
+      const reason = `refusing to change the ${file.title} by another path than its own`;
       throw refusal('ELOOP', reason, rooted);
     }
     return join(folder.reach, name);

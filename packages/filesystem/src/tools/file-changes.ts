@@ -2,7 +2,7 @@ import { assertRootedPath, codeOf, concatBytes, sameBytes } from '@zorlen/core';
 import type { CheckedResult, FileSystemProvider } from '@zorlen/types';
 import { FileSystemError, ifAny, refusal, withCheckedWriteApplicationState } from '../errors.ts';
 import { PathQueue } from '../path-queue.ts';
-import { assertManifestReplacement, assertNotManifest } from './manifest-guard.ts';
+import { assertDeletable, assertKeepsProject } from './project-file-guard.ts';
 
 const maximumCheckedPreconditions = 64;
 /** The size of the new bytes and all expected ones together, since they are sent in one message. */
@@ -32,7 +32,7 @@ interface Precondition {
 type NewContent = Uint8Array | null;
 
 /**
- * Changes files on behalf of one tool call, and never breaks the project manifest. The changes of a path run
+ * Changes files on behalf of one tool call, and never breaks the files that make a project. The changes of a path run
  * one after another, and none begins once the call is aborted.
  */
 export class FileChanges {
@@ -49,7 +49,7 @@ export class FileChanges {
     const path = assertRootedPath(spelled);
     const bytes = bytesOf(data);
     await this.#queue.run(path, async () => {
-      assertManifestReplacement(path, bytes);
+      assertKeepsProject(path, bytes);
       this.#signal?.throwIfAborted();
       await this.#provider.writeFile(path, bytes);
     });
@@ -70,7 +70,7 @@ export class FileChanges {
     const path = assertRootedPath(deletion.path);
     const preconditions = canonicalPreconditions(deletion);
     assertCheckedBounds(preconditions, 0);
-    assertNotManifest(path);
+    assertDeletable(path);
     if (!expectationOf(path, preconditions)) {
       throw new TypeError('Checked deletes require a destination precondition.');
     }
@@ -79,7 +79,7 @@ export class FileChanges {
 
   async deleteFile(spelled: string): Promise<void> {
     const path = assertRootedPath(spelled);
-    assertNotManifest(path);
+    assertDeletable(path);
     await this.#queue.run(path, async () => {
       const { type } = await this.#provider.lstat(path); // a link to a folder is no folder
       this.#signal?.throwIfAborted();
@@ -135,7 +135,7 @@ export class FileChanges {
     data: NewContent,
     preconditions: readonly Precondition[],
   ): Promise<CheckedResult | undefined> {
-    if (data) assertManifestReplacement(path, data);
+    if (data) assertKeepsProject(path, data);
     this.#signal?.throwIfAborted();
     try {
       return data

@@ -106,10 +106,12 @@ test('a checked change has to expect something of the file that it changes', asy
   await expect(files.writeFileChecked({ ...large, data: 'x' })).rejects.toThrow(/exceeds/);
 });
 
-test.each(providers)('nothing breaks the manifest over a provider %s', async (_what, adapt) => {
+test.each(providers)('nothing breaks the project over a provider %s', async (_what, adapt) => {
   const manifest = JSON.stringify({ $schema: projectManifestSchemaUrl, name: 'Bracket' });
+  const identity = '{"projectId": "bracket"}';
   const { root, view } = await openProject({
     'qiv.json': manifest,
+    'qiv.identity.json': identity,
     'parts/qiv.json': '',
     way: { link: '.' },
     others: { link: 'parts' },
@@ -136,10 +138,14 @@ test.each(providers)('nothing breaks the manifest over a provider %s', async (_w
     [() => files.deleteFileChecked(expecting('way/qiv.json', manifest)), masked],
     [() => files.appendFile('way/qiv.json', ','), masked],
     [() => files.editFile({ ...edit, targetFile: 'way/qiv.json' }), masked],
+    [() => files.writeFile('qiv.identity.json', '{}'), "must stay the record of the project's id"],
+    [() => files.deleteFile('qiv.identity.json'), 'cannot be deleted'],
+    [() => files.writeFile('way/qiv.identity.json', '{}'), 'by another path than its own'],
   ] as const) {
     await expect(change()).rejects.toThrow(message);
   }
   expect(await textOf(root, path)).toBe(manifest);
+  expect(await textOf(root, 'qiv.identity.json')).toBe(identity);
   await files.editFile({ ...edit, oldString: 'Bracket', newString: 'Lattice' });
   expect(await textOf(root, path)).toContain('Lattice');
   await files.writeFile('others/qiv.json', 'of another project');

@@ -7,11 +7,13 @@ export class ViewAccess {
   readonly consumer: string;
   readonly #policy: PathPolicy;
   readonly #isMasked: boolean;
+  readonly #agreed: string | undefined;
 
-  constructor(consumer: string, policy: PathPolicy, isMasked: boolean) {
+  constructor(consumer: string, policy: PathPolicy, isMasked: boolean, agreed?: string) {
     this.consumer = consumer;
     this.#policy = policy;
     this.#isMasked = isMasked;
+    this.#agreed = agreed;
   }
 
   /** The canonical path, unless the consumer may not know of it. */
@@ -25,6 +27,9 @@ export class ViewAccess {
   writable(path: string): string {
     const rooted = assertRootedPath(path);
     if (this.mayChange(rooted)) return rooted;
+    if (this.#policy.classify(rooted).consequence !== undefined) {
+      throw refusal('CONSENT_REQUIRED', 'a person has to agree to changes there', path);
+    }
     throw refusal('EACCES', `the ${this.consumer} view may not change this path`, path);
   }
 
@@ -34,6 +39,7 @@ export class ViewAccess {
 
   mayChange(rooted: string): boolean {
     const { agentAccess } = this.#policy.classify(rooted);
-    return this.#isMasked ? agentAccess === 'read-write' : agentAccess !== 'hidden';
+    if (agentAccess === 'hidden') return false;
+    return !this.#isMasked || agentAccess === 'read-write' || rooted === this.#agreed;
   }
 }

@@ -1,4 +1,4 @@
-import { joinRootedPath } from '@zorlen/core';
+import { assertRootedPath, joinRootedPath } from '@zorlen/core';
 import type { CheckedDelete, CheckedResult, FileSystemProvider } from '@zorlen/types';
 import { applyChangesetToProvider } from '../changes/changeset.ts';
 import type { ViewLayers } from './layers.ts';
@@ -85,22 +85,21 @@ async function checked<Change extends CheckedDelete>(
   run: (admitted: Change) => Promise<CheckedResult>,
 ): Promise<CheckedResult> {
   const { access } = layers;
-  const path = access.writable(change.path);
+  // The project has nothing where an overlay serves something, so no other expectation could ever hold there.
+  const expectsNothing = change.preconditions.some(
+    (precondition) =>
+      'expected' in precondition &&
+      precondition.expected === null &&
+      assertRootedPath(precondition.path) === assertRootedPath(change.path),
+  );
+  const path = expectsNothing ? access.writable(change.path) : await layers.changeable(change.path);
   const spellings = new Map<string, string>();
   const preconditions = change.preconditions.map((precondition) => {
     const expectedPath = access.readable(precondition.path);
     spellings.set(expectedPath, precondition.path);
     return { ...precondition, path: expectedPath };
   });
-  const admitted = { ...change, path, preconditions };
-  // The project has nothing where an overlay serves something, so no other expectation could ever hold there.
-  const expectsNothing = preconditions.some(
-    (precondition) =>
-      precondition.path === path && 'expected' in precondition && precondition.expected === null,
-  );
-  const result = await (expectsNothing
-    ? run(admitted)
-    : layers.change(change.path, () => run(admitted)));
+  const result = await run({ ...change, path, preconditions });
   if (result.status !== 'conflict') return result;
   const conflicts = result.conflicts.map(({ path, actual }) => ({
     path: spellings.get(path) ?? path,

@@ -23,6 +23,8 @@ export interface ViewOptions {
   readonly policy: PathPolicy;
   /** Lets the consumer change only what the policy grants "read-write". */
   readonly masked?: boolean;
+  /** A path that the consumer may change all the same, since the person has agreed to it. */
+  readonly agreed?: string | undefined;
   /** The first one that has a unit at a path serves it. */
   readonly overlays?: readonly ViewOverlay[];
   /** Whether the project has an entry at the root of an overlay's unit. */
@@ -54,10 +56,11 @@ export function composeView({
   consumer,
   policy,
   masked = false,
+  agreed,
   overlays = [],
   projectOwnsUnit = (root) => base.exists(root),
 }: ViewOptions): ConsumerView {
-  const access = new ViewAccess(consumer, policy, masked);
+  const access = new ViewAccess(consumer, policy, masked, agreed);
   const layers = new ViewLayers(base, access, overlays, projectOwnsUnit);
   const isHidden = (path: string) => access.isHidden(path);
 

@@ -1,4 +1,4 @@
-import { isAtOrBelow } from '@zorlen/core';
+import { assertRootedPath, isAtOrBelow } from '@zorlen/core';
 import type { FileSystemProvider, MountProvenance } from '@zorlen/types';
 import { refusal } from '../errors.ts';
 import type { ViewAccess } from './access.ts';
@@ -63,11 +63,16 @@ export class ViewLayers {
     return Promise.all(spelled.map((path) => this.find(path)));
   }
 
-  /** Changes something of the project: at once, unless an overlay may serve what is at the path. */
+  /** Changes something of the project. */
   async change<Result>(spelled: string, work: (path: string) => Promise<Result>): Promise<Result> {
-    const path = this.access.writable(spelled);
+    return work(await this.changeable(spelled));
+  }
+
+  /** The canonical path of something that the consumer may change, and that no overlay serves. */
+  async changeable(spelled: string): Promise<string> {
+    const path = assertRootedPath(spelled);
     const route = this.isReachedByOverlays(path) ? await this.routeFor(path) : undefined;
-    if (route?.kind !== 'overlay') return work(path);
+    if (route?.kind !== 'overlay') return this.access.writable(spelled);
     throw refusal('EROFS', `what comes from ${route.overlay.source} can only be read`, spelled);
   }
 
