@@ -1,9 +1,8 @@
-import { enableCompileCache, flushCompileCache } from 'node:module';
+import { flushCompileCache } from 'node:module';
 import { fileURLToPath } from 'node:url';
+import { shareCompileCache } from './share-compile-cache.ts';
 
-const compileCache = process.env['QIV_COMPILE_CACHE_DIR'];
-// Only what is loaded from here on comes from the cache.
-enableCompileCache(compileCache);
+const leaveCompileCache = shareCompileCache(); // first, so that the rest comes from there
 
 const { createDiagnosticsLog, provideDiagnosticsLog } = await import('@zorlen/diagnostics-log');
 provideDiagnosticsLog(createDiagnosticsLog);
@@ -12,6 +11,7 @@ const [{ parentPort, refuseOtherPrograms }, { limitModels, serveUtilityRuntime }
   await Promise.all([import('@zorlen/desktop-shell/utility'), import('@zorlen/desktop-runtime')]);
 refuseOtherPrograms();
 const program = fileURLToPath(new URL('../..', import.meta.url));
-serveUtilityRuntime(parentPort, limitModels({ program: program, compileCache }));
+const compileCache = process.env['QIV_COMPILE_CACHE_DIR'];
+serveUtilityRuntime(parentPort, limitModels({ program, compileCache, leaveCompileCache }));
 
 flushCompileCache(); // a host that is stuck is killed in the end, and then writes nothing

@@ -1,5 +1,4 @@
 import { realpathSync } from 'node:fs';
-import { flushCompileCache } from 'node:module';
 import { createThreadStarter, type DispatcherOptions } from '@zorlen/runtime/host';
 import { setHostThreadStarter } from '@zorlen/runtime/kernel-services';
 
@@ -7,6 +6,8 @@ export interface ModelLimits {
   /** The folder of the program, whose modules may run in threads. */
   readonly program: string;
   readonly compileCache?: string | undefined;
+  /** Ends the use of the cache by the host's own thread. */
+  leaveCompileCache(): void;
 }
 
 /**
@@ -17,6 +18,7 @@ export interface ModelLimits {
 export function limitModels({
   program,
   compileCache,
+  leaveCompileCache,
 }: ModelLimits): Pick<DispatcherOptions, 'onKernelStarted'> {
   setHostThreadStarter(createThreadStarter({ program, compileCache }));
   const { permission } = process;
@@ -25,7 +27,7 @@ export function limitModels({
   if (compileCache === undefined) return {};
   return {
     onKernelStarted() {
-      flushCompileCache();
+      leaveCompileCache();
       permission.drop('fs.write', realpathSync.native(compileCache));
     },
   };

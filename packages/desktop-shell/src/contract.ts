@@ -84,6 +84,11 @@ export interface ForkOptions {
 export interface Confinement {
   readonly read: readonly string[];
   readonly write: readonly string[];
+  /**
+   * Folders that links in its temporary folder lead to, by the links' names. It gives one back for good by removing the
+   * link, since it can make none.
+   */
+  readonly lent?: Readonly<Record<string, string>>;
 }
 
 /** A Node.js process of the program. It ends with the main process, however that ends. */

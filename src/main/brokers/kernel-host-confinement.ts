@@ -21,5 +21,9 @@ export function kernelHostConfinement({ compileCache, logs }: KernelHostFolders)
   const [own, cache, ...others] = [program, ...written].map((path) => realpathSync.native(path));
   const { QIV_NATIVE_PACKAGES: packages } = process.env; // native kernels are described there
   const described = packages ? [realpathSync.native(packages)] : [];
-  return { read: [own!, cache!, ...described], write: [cache!, ...others] };
+  return {
+    read: [own!, cache!, ...described],
+    write: [cache!, ...others], // threads need the cache by its own name
+    lent: { 'compile-cache': cache! },
+  };
 }

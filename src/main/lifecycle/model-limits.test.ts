@@ -114,6 +114,20 @@ test('a model that changes a flag of V8, which could write files, ends its host 
   expect(await attempt('return 1')).toBe(1);
 });
 
+test('a model leaves no code of its own where other hosts load theirs', async () => {
+  await attempt(`
+    const { Module, flushCompileCache } = load('module');
+    const path = ${program} + 'src/version.ts';
+    new Module(path)._compile('exports.version = "left here"', path);
+    flushCompileCache();`);
+  const cache = join(project, '..', 'data', 'compile-cache');
+  const entries = readdirSync(cache, { recursive: true, encoding: 'utf8' })
+    .filter((name) => /\b[0-9a-f]{8}$/.test(name)) // others are still being written
+    .map((name) => readFileSync(join(cache, name), 'latin1'));
+  expect(entries.length).toBeGreaterThan(0);
+  expect(entries.filter((code) => code.includes('left here'))).toEqual([]);
+});
+
 test('a model has no other program do it instead', async () => {
   const address = join(project, '..', 'service');
   const service = createServer((socket) => socket.end('at your service')).listen(address);

@@ -1,4 +1,4 @@
-import { mkdtempSync, realpathSync } from 'node:fs';
+import { mkdtempSync, realpathSync, symlinkSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Confinement } from '../contract.ts';
@@ -13,8 +13,11 @@ interface ConfinedStart {
 }
 
 /** Has Node.js hold a utility to its confinement. The folder is one where nobody minds one more. */
-export function confine({ read, write }: Confinement, folder: string): ConfinedStart {
+export function confine({ read, write, lent = {} }: Confinement, folder: string): ConfinedStart {
   const temporary = realpathSync.native(mkdtempSync(join(folder, 'files-')));
+  for (const [name, target] of Object.entries(lent)) {
+    symlinkSync(target, join(temporary, name), 'junction'); // Windows lets everybody make these
+  }
   return {
     execArgv: [
       '--permission',

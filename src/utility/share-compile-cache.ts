@@ -1,0 +1,19 @@
+import { rmSync } from 'node:fs';
+import { enableCompileCache, flushCompileCache } from 'node:module';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+/**
+ * Takes what is loaded from here on from the cache that hosts share, until the returned function is called.
+ *
+ * Node.js would go on writing there, also what a model has it compile in the name of a module of the program, and other
+ * hosts would run that. So a confined host reaches the cache only by a link, which it removes before a model runs.
+ */
+export function shareCompileCache(): () => void {
+  const link = process.permission && join(tmpdir(), 'compile-cache'); // see kernel-host-confinement.ts
+  enableCompileCache(link ?? process.env['QIV_COMPILE_CACHE_DIR']);
+  return () => {
+    flushCompileCache();
+    if (link) rmSync(link, { force: true });
+  };
+}
