@@ -177,6 +177,12 @@ test.for<[what: string, source: string, volume: number, box?: number[][]]>([
     4000 - 20,
   ],
   [
+    'the chamfered corner of a body that was stretched and mirrored',
+    `${body} |> scale(x = -2) |> chamfer(length = 1, tags = [getNextAdjacentEdge(front)])
+    intersect([body, ${post(-10, 0, 1)}])`,
+    10 * (Math.PI / 4 - 1 / 2),
+  ],
+  [
     'a chamfer on a stretched copy',
     `fn stretch(@i) { return { scale = [2, 1, 1] } }
     original = ${body.replace('body = ', '')}

@@ -1,6 +1,7 @@
 import type { Vector } from '@zorlen/kinematics/vectors';
 import { subtract } from './frames.ts';
 import type { Edge, OpenCascadeInstance, Shape } from './native-types.ts';
+import { typed } from './native-values.ts';
 import { ShapeMap } from './shape-map.ts';
 import { edgePoint } from './sketch/segments.ts';
 import { subShapes } from './subshapes.ts';
@@ -28,7 +29,11 @@ export function imagesWithin(
     left.delete(image);
     images.getOrInsertComputed(edge, () => image.edge);
   }
-  return (part) => images.get(part) as typeof part | undefined;
+  // In the copy, an edge may be used the other way round, but it leads on where the original does.
+  return (part) => {
+    const image = images.get(part)?.Oriented(part.Orientation());
+    return image && (typed(oc, image) as typeof part);
+  };
 }
 
 const NEAR = 1e-4;
