@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -29,6 +29,7 @@ test('of simultaneous starts one goes on and gets the arguments of the others, a
     assert.deepEqual(goesOn.lines.filter((line) => line !== 'first').toSorted(), others);
     // The socket of the one before, which was killed, is gone.
     await eventually(() => assert.equal(readdirSync(parent).length, 2));
+    if (process.platform !== 'win32') assert.equal(statSync(folder).mode & 0o777, 0o700);
     goesOn.process.kill('SIGKILL');
     await once(goesOn.process, 'exit');
   }

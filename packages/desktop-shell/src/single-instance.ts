@@ -1,5 +1,13 @@
 import { once } from 'node:events';
-import { closeSync, mkdirSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  closeSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -32,6 +40,7 @@ export async function singleInstance(
   onSecond: OnSecondStart,
 ): Promise<Instance> {
   mkdirSync(folder, { recursive: true });
+  closeToOthers(folder);
   const lockFile = join(folder, 'instance-lock');
   closeSync(openSync(lockFile, 'a')); // a lock on a file that can't be written would hold nobody off
   const addressFile = join(folder, 'instance-address');
@@ -48,6 +57,14 @@ export async function singleInstance(
     await delay(RETRY_MILLISECONDS);
   }
   throw new Error('Qiv is running already, but it does not answer.');
+}
+
+function closeToOthers(folder: string): void {
+  try {
+    chmodSync(folder, 0o700);
+  } catch {
+    // Some disks keep no such rights, and the folder serves there as well.
+  }
 }
 
 function tryToLock(file: string): DatabaseSync | undefined {
