@@ -1,5 +1,5 @@
 import { mkdtempSync } from 'node:fs';
-import { readdir, rm, stat } from 'node:fs/promises';
+import { lstat, readdir, rm, stat } from 'node:fs/promises';
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -20,8 +20,20 @@ export async function sweepSocketFolders(): Promise<void> {
   for (const name of await readdir(tmpdir())) {
     if (!name.startsWith(PREFIX)) continue;
     const folder = join(tmpdir(), name);
-    if (await isDeserted(folder)) await rm(folder, { recursive: true, force: true });
+    if ((await isOwn(folder)) && (await isDeserted(folder))) {
+      await rm(folder, { recursive: true, force: true });
+    }
   }
+}
+
+/**
+ * Whether the folder is one that only this user may change. Everybody can make folders of this name in the temporary
+ * one, and put links to somebody's files there while they are being removed.
+ */
+async function isOwn(folder: string): Promise<boolean> {
+  if (!process.getuid) return true; // on Windows each user has a temporary folder
+  const stats = await lstat(folder);
+  return stats.isDirectory() && stats.uid === process.getuid() && (stats.mode & 0o077) === 0;
 }
 
 async function isDeserted(folder: string): Promise<boolean> {
