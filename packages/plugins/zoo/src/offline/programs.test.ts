@@ -449,7 +449,9 @@ test('copies of a sketch are extruded one by one, and chamfered by the tags of t
   expect(all.map(({ volume }) => volume)).toEqual([790, 1000, 590]);
 });
 
-test('the mirror image of a region is extruded to the same side', async () => {
+test('mirrored sketches are extruded to the same side', async () => {
+  const mirrored = await run(`${disc(1)} |> scale(x = -1) |> extrude(length = 1)`);
+  expect(mirrored).toMatchObject([{ box: [expect.anything(), [1, 1, 1]], isSound: true }]);
   const solids = await run(`triangle = sketch(on = XY) {
       base = line(start = [var 1, var 0], end = [var 5, var 0])
       slope = line(start = [var 5, var 0], end = [var 1, var 4])

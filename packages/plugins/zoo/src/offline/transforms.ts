@@ -48,12 +48,12 @@ export function placing(oc: OpenCascadeInstance, transformation: Transformation)
   const place = isRigid ? toPlace(oc, transformation) : undefined;
   return {
     point,
-    frame({ origin, x, y }) {
+    frame({ origin, x, z }) {
       const newOrigin = point(origin);
       const carried = (axis: Vector) => normalize(subtract(point(add(origin, axis)), newOrigin));
-      const newX = carried(x);
-      const z = normalize(cross(newX, carried(y)));
-      return { origin: newOrigin, x: newX, y: cross(z, newX), z };
+      // A sketch that is mirrored within its plane is swept to the same side as before.
+      const [newX, newZ] = [carried(x), carried(z)];
+      return { origin: newOrigin, x: newX, y: cross(newZ, newX), z: newZ };
     },
     shape(shape) {
       if (place) {

@@ -65,12 +65,9 @@ function mirrorSketches(
     if (entity.kind === 'path') {
       return { object_id: entity.id, faces: [], edges: appendMirrored(engine, entity, change) };
     }
-    const isSketch = entity.kind === 'region';
-    // The image lies in the same plane, and is swept to the same side.
-    const withinPlane = isSketch ? { ...change, frame: () => frame } : change;
-    const copy = transformEntity(entity, mint(), withinPlane);
+    const copy = transformEntity(entity, mint(), change);
     const edges = childIdsOf(copy);
-    if (isSketch) scene.noteSketchCopy(entity.id, edges);
+    if (entity.kind === 'region') scene.noteSketchCopy(entity.id, edges);
     scene.add(copy);
     return { object_id: copy.id, faces: [], edges };
   });
