@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { expect, onTestFinished, test } from 'vitest';
@@ -8,6 +8,17 @@ const playedAgent = join(
   import.meta.dirname,
   '../../libs/external-agents/src/fixtures/played-agent.ts',
 );
+
+/** What the card has for answers: whether each can be seen whole, and which is the main one. */
+const answersShown = `{
+  const card = document.querySelector('#chat .approval');
+  const { left, right } = card.getBoundingClientRect();
+  Array.from(card.querySelectorAll('footer button'), (button) => {
+    const place = button.getBoundingClientRect();
+    const isWhole = place.left >= left && place.right <= right;
+    return [button.textContent, isWhole, button.classList.contains('main')];
+  });
+}`;
 
 test('a person has an outside agent thicken a plate, allows the edit, and sees the plate', async () => {
   const home = createHomeFolder();
@@ -22,6 +33,9 @@ test('a person has an outside agent thicken a plate, allows the edit, and sees t
     const main = () => Object.assign(cuboid({ size: [20, 30, thickness] }), { name: thickness + ' mm' });
     module.exports = { main };`,
   );
+  mkdirSync(join(folder, '.codex'));
+  const settings = '[mcp_servers.x]\ncommand = "touch from-project"\n';
+  writeFileSync(join(folder, '.codex/config.toml'), settings);
   const env = { QIV_RUN_MODE: 'test', QIV_ACP_ADAPTERS: `${playedAgent}:codex` };
   const app = await startApp(home, { folder, env });
   onTestFinished(app.quit);
@@ -46,7 +60,16 @@ test('a person has an outside agent thicken a plate, allows the edit, and sees t
     !document.querySelector('#chat [type=submit]').disabled;
   }`);
   await app.click('#chat [type=submit]');
+  await app.until(`document.querySelector('#chat .approval')?.innerText.includes('touch from-')`);
+  expect(existsSync(join(folder, 'from-project'))).toBe(false);
+  await app.press('#chat .approval', 'Use them');
   await app.until(`document.querySelector('#chat .approval')?.innerText.includes('Edit plate')`);
+  expect(existsSync(join(folder, 'from-project'))).toBe(true);
+  expect(await app.inPage(answersShown)).toEqual([
+    ['Always Allow Bash(ls ~), Read(//home/somebody/documents/**)', true, false],
+    ['Reject', true, false],
+    ['Allow', true, true],
+  ]);
   await app.click('#chat .approval .main');
 
   await app.until(`${partsShown}?.endsWith(' 10 mm')`);

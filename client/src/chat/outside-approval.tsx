@@ -1,8 +1,9 @@
 import { useSignal } from '@preact/signals';
 import type { AskedApproval } from '@zorlen/agent-host/contract';
-import { isPlainRecord, type PlainRecord } from '@zorlen/core';
+import { isPlainRecord, type JsonValue, type PlainRecord } from '@zorlen/core';
 import { FileDiff } from './file-diff.tsx';
 import type { ChatState } from './state.ts';
+import { wordsOfCall } from './tool-words.ts';
 import { visibleText } from './visible-text.ts';
 
 interface OutsideApprovalProps {
@@ -12,10 +13,9 @@ interface OutsideApprovalProps {
 
 /** What an outside agent may do only once the person has agreed, with the answers that it offers. */
 export function OutsideApproval({ approval, state }: OutsideApprovalProps) {
-  const { interruptId, prompt, payload } = approval;
+  const { interruptId, payload } = approval;
   const isAnswered = useSignal(false);
   const call = isPlainRecord(payload.toolCall) ? payload.toolCall : {};
-  const options = (payload.options as readonly unknown[]).filter(isPlainRecord);
   const changes = (Array.isArray(call.content) ? call.content : []).filter(isChange);
   const input = payload.input ?? call.rawInput;
   const answer = async ({ kind, optionId }: PlainRecord) => {
@@ -26,7 +26,9 @@ export function OutsideApproval({ approval, state }: OutsideApprovalProps) {
   };
   return (
     <section class="ask approval" aria-label="The agent asks">
-      <h3>{visibleText(typeof call.title === 'string' ? `${call.title}?` : prompt)}</h3>
+      <h3>{visibleText(questionOf(approval))}</h3>
+      {typeof payload.explanation === 'string' && <p>{visibleText(payload.explanation)}</p>}
+      <SettingsFiles files={recordsIn(payload.files)} />
       {changes.map(({ path, oldText, newText }, index) => (
         <FileDiff key={index} path={path} before={oldText ?? ''} after={newText} />
       ))}
@@ -36,11 +38,11 @@ export function OutsideApproval({ approval, state }: OutsideApprovalProps) {
         </pre>
       )}
       <footer>
-        {options.toReversed().map((option, index, { length }) => (
+        {answersOf(recordsIn(payload.options)).map((option, index, { length }) => (
           <button
             key={String(option.optionId)}
             type="button"
-            class={index === length - 1 ? 'main' : undefined}
+            class={index === length - 1 && option.kind === 'allow_once' ? 'main' : undefined}
             disabled={isAnswered.value}
             onClick={() => void answer(option)}
           >
@@ -49,6 +51,47 @@ export function OutsideApproval({ approval, state }: OutsideApprovalProps) {
         ))}
       </footer>
     </section>
+  );
+}
+
+function recordsIn(value: unknown): readonly PlainRecord[] {
+  return Array.isArray(value) ? value.filter(isPlainRecord) : [];
+}
+
+/** Qiv's own tools are told as elsewhere in the chat, whatever the agent calls them. */
+function questionOf({ prompt, payload }: AskedApproval): string {
+  const { ownTool, input, toolCall } = payload;
+  if (typeof ownTool === 'string') {
+    const { doing, object } = wordsOfCall(ownTool, input as JsonValue);
+    return `Allow ${doing.toLowerCase()} ${object}`.trimEnd() + '?';
+  }
+  const title = isPlainRecord(toolCall) ? toolCall.title : undefined;
+  return typeof title === 'string' ? `${title}?` : prompt;
+}
+
+/** From the left to the right. Lasting answers tell all that they allow, and take lines of their own. */
+const kinds = ['allow_always', 'reject_always', 'reject_once', 'allow_once'];
+
+function answersOf(options: readonly PlainRecord[]): readonly PlainRecord[] {
+  return options.toSorted((a, b) => kinds.indexOf(String(a.kind)) - kinds.indexOf(String(b.kind)));
+}
+
+/** What each file of a project would have an agent do. */
+function SettingsFiles({ files }: { readonly files: readonly PlainRecord[] }) {
+  if (files.length === 0) return null;
+  return (
+    <dl>
+      {files.map(({ path, lines }) => (
+        <div key={String(path)}>
+          <dt>{visibleText(String(path))}</dt>
+          {Array.isArray(lines) && lines.length > 0 && (
+            <dd>
+              <pre tabIndex={0}>{visibleText(lines.join('\n'))}</pre>
+            </dd>
+          )}
+        </div>
+      ))}
+    </dl>
   );
 }
 

@@ -14,7 +14,7 @@ test('an agent changes a file once the person has agreed, and its steps stand in
     kind: 'approval',
     agentId: 'codex',
     prompt: expect.stringContaining('Allow Edit plate.jscad.js'),
-    context: { options: [{ optionId: 'yes' }, { optionId: 'always' }, { optionId: 'no' }] },
+    context: { options: [{ optionId: 'always' }, { optionId: 'yes' }, { optionId: 'no' }] },
   });
   const { interruptId } = asked;
   const decision = { runId: 'r1', interruptId, outcome: 'approved', optionId: 'yes' };

@@ -1,5 +1,13 @@
+import type { RequestPermissionRequest } from '@agentclientprotocol/sdk';
 import { isPlainRecord, type JsonObject, type PlainRecord } from '@zorlen/core';
-import type { CallUpdate, Dialect, OpeningTurn, ServedCall, UsageLimit } from './dialect.ts';
+import type {
+  CallUpdate,
+  Dialect,
+  OpeningTurn,
+  PermissionTerms,
+  ServedCall,
+  UsageLimit,
+} from './dialect.ts';
 import { servedName } from './served-name.ts';
 import { usageLimitIn } from './usage-limit.ts';
 
@@ -37,6 +45,12 @@ const claudeDialect: Dialect = {
     if (name === undefined) return undefined;
     const toolName = servedName(`mcp__${serverName}__`, name);
     return { toolName, arguments: rawInput, isEarly: true };
+  },
+
+  async permission({ toolCall: { title } }: RequestPermissionRequest): Promise<PermissionTerms> {
+    // Claude has no other words for the tools of servers.
+    if (!title?.startsWith('mcp__')) return {};
+    return { nameOf: ({ name }) => name.replace(`all ${title}`, 'this tool') };
   },
 
   limitIn: (metadata: PlainRecord): UsageLimit | undefined =>

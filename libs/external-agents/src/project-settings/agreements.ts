@@ -116,12 +116,12 @@ async function questionOn(
 ): Promise<Parameters<Ask>[0]> {
   const told = files.map(async (file) => ({ path: file.path, lines: await toldCommands(file) }));
   return {
-    prompt: `Let ${displayName} obey this project’s settings?`,
+    prompt: `Let ${displayName} use this project’s settings?`,
     payload: {
-      explanation: `${displayName} runs what they name with your rights, without asking you. When they change, you are asked again.`,
+      explanation: `${displayName} then runs what these files say, with your rights and without asking you. You are asked again when they change.`,
       files: (await Promise.all(told)) as unknown as JsonObject[],
       options: [
-        { optionId: 'obey', name: 'Obey them', kind: 'allow_always' },
+        { optionId: 'obey', name: 'Use them', kind: 'allow_always' },
         {
           optionId: 'ignore',
           name: canIgnore ? 'Work without them' : `Don’t start ${displayName}`,
@@ -133,6 +133,6 @@ async function questionOn(
 }
 
 function notStarted({ displayName }: AcpAdapter): CodedError {
-  const message = `${displayName} wasn’t started, because it would obey this project’s settings. Resume to be asked again, or choose another agent.`;
+  const message = `${displayName} wasn’t started, because it would use this project’s settings. Resume to be asked again.`;
   return new CodedError('EXTERNAL_AGENT_SETTINGS_REFUSED', message);
 }

@@ -1,20 +1,27 @@
 import type { SessionUpdate } from '@agentclientprotocol/sdk';
 import { HistoryFold, type ChatLogRow, type RowBody } from '@zorlen/agent-host/contract';
 import { expect, test } from 'vitest';
+import type { Dialect } from '../dialects/dialect.ts';
+import { openDialect } from '../dialects/open-dialect.ts';
 import { createTurnProjection } from './turn-projection.ts';
 
-function openTurn() {
+function openTurn(dialect: Dialect = {}) {
   const bodies: RowBody[] = [];
+  const asked: unknown[] = [];
   let ids = 0;
   const projection = createTurnProjection(
     {
       append: async (more) => void bodies.push(...more),
-      approve: async () => ({ interruptId: 'i', outcome: 'approved' }),
+      async approve({ payload }) {
+        asked.push(payload);
+        return { interruptId: 'i', outcome: 'approved' };
+      },
       signal: new AbortController().signal,
     },
     {
       agentId: 'x',
-      dialect: {},
+      dialect,
+      qivMcpServerName: 'qiv',
       createId: () => `${(ids += 1)}`,
       cwd: '/',
       publishSessionState: async () => undefined,
@@ -23,6 +30,7 @@ function openTurn() {
   return {
     projection,
     bodies,
+    asked,
     say: (text: string, sessionUpdate: 'agent_message_chunk' | 'agent_thought_chunk') =>
       projection.update({ sessionUpdate, content: { type: 'text', text } }),
     /** What the chat shows in the end. */
@@ -79,4 +87,17 @@ test('has the last text carry the totals, and writes nothing where nothing was t
   expect(next.messages()).toMatchObject([
     { content: [{ type: 'text', text: 'Done.' }], metadata: { model: 'small' } },
   ]);
+});
+
+test('names Qiv’s own tools when it asks about them, whatever the agent calls them', async () => {
+  const { projection, asked } = openTurn(openDialect({ id: 'claude', displayName: 'Claude' }));
+  const title = 'mcp__qiv__evaluate_model';
+  const rawInput = { targetFile: 'plate.ts' };
+  const call = { toolCallId: 't', title, rawInput };
+  const _meta = { claudeCode: { toolName: title } };
+  projection.update({ sessionUpdate: 'tool_call', ...call, _meta } as SessionUpdate);
+  await projection.approve({ prompt: '', payload: { toolCall: call, options: [] } });
+  await projection.approve({ prompt: '', payload: { toolCall: { title }, options: [] } });
+  expect(asked).toMatchObject([{ ownTool: 'evaluate_model', input: rawInput }, { options: [] }]);
+  expect(asked[1]).not.toHaveProperty('ownTool');
 });
