@@ -102,3 +102,35 @@ test(
     await expect.poll(savedThere, { interval: 500 }).toBe('second');
   },
 );
+
+test(
+  'a folder with a backup from elsewhere asks about it, and goes on with it once the person agrees',
+  { timeout: 900_000 },
+  async () => {
+    const home = createHomeFolder();
+    onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
+    const backup = join(home, 'disk', 'plate.git');
+    const { folder, git } = createRepository();
+    writeFileSync(join(folder, 'notes.md'), 'first');
+    git('add', '.');
+    git('commit', '--quiet', '--message=By hand');
+    git('clone', '--quiet', '--bare', folder, backup);
+    git('remote', 'add', 'backup', `file://${backup}`);
+    git('config', 'remote.backup.qivConnected', 'true');
+
+    const app = await startApp(home, { folder });
+    onTestFinished(app.quit);
+    await app.click('#open-folder');
+    const barSays = (text: string) =>
+      app.until(`document.querySelector('#backup-state')?.textContent === ${JSON.stringify(text)}`);
+    await barSays('Back up to plate.git?');
+    expect(git('--git-dir', backup, 'log', '--format=%s')).toBe('By hand');
+    await app.click('#backup-state');
+    await app.until(
+      `document.querySelector('#backup code')?.textContent === ${JSON.stringify(backup)}`,
+    );
+    await app.press('#backup', 'Connect');
+    await barSays('Backed up');
+    expect(git('--git-dir', backup, 'rev-parse', 'main')).toBe(git('rev-parse', 'main'));
+  },
+);

@@ -132,17 +132,16 @@ interface ProposalProps {
   readonly decline: () => void;
 }
 
-/** The folder may have come from somebody else, with the place where that person wants it. */
+/** The folder may have come from somebody else, who wants it in a place of their own. */
 function Proposal({ proposed, accept, decline }: ProposalProps) {
   const isBackup = proposed.provider !== 'github' && !proposed.fetchOnly;
   return (
     <div class="proposal">
       <h2>{questionAbout(proposed)}</h2>
       <p>
-        This folder names <code>{addressOf(proposed)}</code>, but nobody has connected it on this
-        computer.{' '}
-        {isBackup &&
-          'Whatever is saved would go there by itself, with all chats. Connect it if the place is yours.'}
+        This folder says that it belongs to <code>{addressOf(proposed)}</code>. It was not connected
+        on this computer, so nothing goes there.{' '}
+        {isBackup && 'Once it is, whatever is saved goes there by itself, with all chats.'}
       </p>
       <div class="places">
         <button type="button" class="main" onClick={accept}>
