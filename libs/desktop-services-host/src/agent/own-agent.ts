@@ -13,7 +13,11 @@ export interface OwnAgentOptions {
   readonly project: AgentProject;
   readonly services: Pick<
     HostServices,
-    'agentConfiguration' | 'prepareNativeKernel' | 'requestGeometryPort' | 'runtimeClientFor'
+    | 'agentConfiguration'
+    | 'decisionsOf'
+    | 'prepareNativeKernel'
+    | 'requestGeometryPort'
+    | 'runtimeClientFor'
   >;
   /** The version of the application. */
   readonly release: string;
@@ -39,7 +43,7 @@ export function ownAgent(options: OwnAgentOptions): OwnAgent {
     admit: async (configuration) => (await engine()).admit!(configuration),
     start: async (turn) => (await engine()).start(turn),
     settleCalls: async (...calls) => (await engine()).settleCalls!(...calls),
-    answerApproval: async (answer) => (await engine()).answerApproval?.(answer),
+    answerApproval: async (answered) => (await engine()).answerApproval?.(answered),
     tools: async () => (await load()).tools,
     toolsThrough(view) {
       let tools: ToolRegistry | undefined;
@@ -126,6 +130,7 @@ async function loadAgent({
     ),
     tools,
     skillsFor: tools.skillsFor,
+    decisions: services.decisionsOf(project.workspaceRoot),
   }) as TurnEngine;
   const toolsThrough: OwnAgent['toolsThrough'] = (view) => {
     const open: AgentProject['fileSystem']['open'] = (root) =>

@@ -5,6 +5,7 @@ import type { Message as LoopMessage } from '@earendil-works/pi-ai';
 import { createInitialSystemMessage } from '@earendil-works/pi-ai';
 import { getProviderFacingToolInputSchemas } from '@zorlen/chat/contract';
 import { startModelServer } from '@zorlen/model-server';
+import { decisionsInMemory } from '@zorlen/types/testing';
 import type { History } from '../contract/history.ts';
 import type { ProviderMessage } from '../contract/messages.ts';
 import type { ChatLogRow } from '../contract/rows.ts';
@@ -127,6 +128,7 @@ async function measureSharedBeginning(): Promise<void> {
       qiv: createAgentEngine({
         transport: () => ({ baseUrl: server.url }),
         release: '1',
+        decisions: decisionsInMemory(),
         definitions,
         tools: fileTools(
           Object.fromEntries(

@@ -70,28 +70,6 @@ export function answeredApprovals(rows: Rows, runId: string): AnsweredApproval[]
   return answered;
 }
 
-/** The answers that a call has used. */
-export function spentApprovals(rows: Rows, runId: string): ReadonlySet<string> {
-  const spent = new Set<string>();
-  for (const row of rows) {
-    if (row.runId !== runId) continue;
-    if (row.type === 'approval.spent') {
-      const { interruptId, phase } = row as {
-        readonly interruptId: string;
-        readonly phase: string;
-      };
-      if (phase === 'spent') spent.add(interruptId);
-      else spent.delete(interruptId);
-    }
-    const message = row.type === 'message.appended' ? row.message : undefined;
-    const metadata = isPlainRecord(message) && message.role === 'tool-output' && message.metadata;
-    const approval = isPlainRecord(metadata) && metadata.approval;
-    const used = isPlainRecord(approval) && textOf(approval.interruptId);
-    if (used) spent.add(used);
-  }
-  return spent;
-}
-
 function textOf(value: unknown): string | undefined {
   return typeof value === 'string' ? value : undefined;
 }

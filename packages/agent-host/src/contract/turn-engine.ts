@@ -1,7 +1,7 @@
 // What runs the turns of a chat. The agent host decides when a turn runs, stops and has ended; an engine runs it.
 
-import type { ApprovalAnswer } from '@zorlen/chat/contract';
 import type { TurnKey, TurnPlacement } from '@zorlen/types';
+import type { AnsweredApproval } from './approvals.ts';
 import type { CommandAnswer, CommandPayload } from './commands.ts';
 import type { InvocationEntry } from './ledger.ts';
 import type { LiveEvent } from './live-events.ts';
@@ -23,8 +23,11 @@ export interface TurnEngine<Tools = unknown> {
     needed: 'all' | 'known',
     signal: AbortSignal,
   ): Promise<readonly RowBodyOf<'model.invocation-settled'>[]>;
-  /** Hears of each answer to a tool, also when the run that has asked is over. */
-  answerApproval?(answer: ApprovalAnswer): Promise<void>;
+  /**
+   * Hears of each answer that the person gives here to a question in a chat, also when the run that has asked is over.
+   * The question is told as the chat shows it: whether this engine has asked it is for the engine to know.
+   */
+  answerApproval?(answered: AnsweredApproval): Promise<void>;
 }
 
 export interface Turn<Tools = unknown> {

@@ -56,7 +56,7 @@ export class QivAgentHost {
   /** The last command of each chat that is being looked into. */
   readonly #checks = new Map<string, Promise<unknown>>();
   readonly #relinquishing = new Map<string, Promise<void>>();
-  /** Tools that hear of the person's answers. */
+  /** The person's answers that the engine hears of now. */
   readonly #tellings = new Set<Promise<void>>();
   readonly #closed = new AbortController();
   /** The runs of all chats, for callers that wait for them. */
@@ -121,9 +121,10 @@ export class QivAgentHost {
     void this.runs.note(command, answering);
     const answer = await answering;
     if (command.type === 'resolve-interrupt' && answer.status === 'applied') {
-      const telling = this.#tellTools(command);
+      const telling = this.#tellEngine(command);
       this.#tellings.add(telling);
-      void telling.finally(() => this.#tellings.delete(telling));
+      await telling; // else the run could go on before its answer counts
+      this.#tellings.delete(telling);
     }
     return answer;
   }
@@ -183,18 +184,16 @@ export class QivAgentHost {
     return this.knownLedger(chatId)?.currentRunId;
   }
 
-  /** Some tools act on an answer by themselves. */
-  async #tellTools({ commandId, payload }: ChatCommand): Promise<void> {
+  /** An answer counts once the engine has noted it. */
+  async #tellEngine({ commandId, payload }: ChatCommand): Promise<void> {
     const { chatId, runId } = payload as CommandPayload<'resolve-interrupt'>;
     try {
       for (const answered of answeredApprovals(await this.#chatOf(chatId).rows(), runId)) {
-        const { asked, resolution, commandId: answeredBy } = answered;
-        const { toolName, payload } = asked;
-        if (answeredBy !== commandId || !resolution || toolName === undefined) continue;
-        await this.#options.engines.qiv?.answerApproval?.({ toolName, payload, resolution });
+        if (answered.commandId !== commandId) continue;
+        await this.#options.engines.qiv?.answerApproval?.(answered);
       }
     } catch (error) {
-      console.warn('[agent-host] A tool could not be told of an answer:', error);
+      console.warn('[agent-host] An answer could not be noted:', error);
     }
   }
 

@@ -1,9 +1,10 @@
 import type { ProviderFacingTool, SkillMetadata, ToolRegistry } from '@zorlen/chat/contract';
 import { CodedError } from '@zorlen/core';
+import type { ProjectDecisions } from '@zorlen/types';
 import type { Turn, TurnEngine } from '../contract/turn-engine.ts';
 import { resolveDeployment, runTransportOf } from '../gateway/deployment.ts';
 import type { ModelGatewayTransport } from '../gateway/model-request.ts';
-import type { RecalledApprovals } from './approving-tools.ts';
+import { ApprovalNotes } from './approval-notes.ts';
 import { systemClock, type SessionClock } from './next-within.ts';
 import { systemPrompt } from './texts/system-prompt.ts';
 
@@ -18,6 +19,8 @@ export interface AgentEngineOptions {
   readonly tools: ToolRegistry;
   /** The skills that the agent can read where the run works. */
   readonly skillsFor?: (runId: string) => Promise<readonly SkillMetadata[]>;
+  /** Keeps what tools have asked, and the person's answers. */
+  readonly decisions: ProjectDecisions;
   readonly clock?: SessionClock;
 }
 
@@ -31,9 +34,15 @@ export function createAgentEngine(options: AgentEngineOptions): TurnEngine<ToolR
       'No model can be asked yet. Set QIV_MODEL_GATEWAY to the address of a model server and QIV_MODEL_KEY to your key, then start Qiv again.';
     throw new CodedError('MODEL_GATEWAY_MISSING', message);
   };
-  const recalled: RecalledApprovals = new Set();
+  const approvals = new ApprovalNotes(options.decisions);
   return {
-    answerApproval: async (answer) => tools.answerApproval?.(answer),
+    async answerApproval(answered) {
+      const { asked, resolution } = answered;
+      const { toolName, payload } = asked;
+      const counts = await approvals.noteAnswer(answered);
+      if (!counts || toolName === undefined) return;
+      await tools.answerApproval?.({ toolName, payload, resolution: resolution! });
+    },
     settleCalls: async (calls, needed, signal) => {
       const { funding = { type: 'unfunded' } } = currentTransport() ?? {};
       const { findSettledInvocations, resolveInvocations } =
@@ -60,7 +69,7 @@ export function createAgentEngine(options: AgentEngineOptions): TurnEngine<ToolR
         definitions: definitions.map(({ toolName: name, schema: inputSchema, ...tool }) => {
           return { name, inputSchema, ...tool };
         }),
-        recalled,
+        approvals,
         skills: async () => (await skillsFor?.(turn.key.runId)) ?? [],
         ...(clock && { clock }),
       });

@@ -1,8 +1,10 @@
 import type { ApprovalAnswer, ToolRegistry } from '@zorlen/chat/contract';
 import { eventually } from '@zorlen/core/testing';
 import { resultOf, type Rule } from '@zorlen/model-server';
+import { decisionsInMemory } from '@zorlen/types/testing';
 import { expect, test } from 'vitest';
-import { openAgent } from './fixtures/open-agent.ts';
+import { createMemoryLogStorage } from '../testing/memory-log-storage.ts';
+import { openAgent, type AgentFixture } from './fixtures/open-agent.ts';
 
 const deleteIt = { name: 'delete_file', input: { targetFile: 'a.ts' } };
 
@@ -33,19 +35,29 @@ function askingTool(fail = false) {
   return { acts, told, tools };
 }
 
-async function pause(fail?: boolean) {
+/** A chat on one computer, which may have come from another one. */
+async function openChat({ fail = false, ...options }: { fail?: boolean } & Partial<AgentFixture>) {
   const { acts, told, tools } = askingTool(fail);
-  const agent = await openAgent({ rules: [persistent], tools });
-  await agent.say('r', 'Delete a.ts');
-  const asked = await eventually(() => {
-    const row = agent.rows().findLast(({ type }) => type === 'interrupt.recorded');
-    expect(agent.rows().at(-1)).toMatchObject({ type: 'run.lifecycle', state: 'paused' });
-    return row as typeof row & { readonly interruptId: string; readonly payload: object };
-  });
-  const answer = (outcome: string) =>
-    agent.send('resolve-interrupt', { runId: 'r', interruptId: asked.interruptId, outcome });
+  const agent = await openAgent({ rules: [persistent], tools, ...options });
+  const question = () =>
+    eventually(() => {
+      const row = agent.rows().findLast(({ type }) => type === 'interrupt.recorded');
+      expect(agent.rows().at(-1)).toMatchObject({ type: 'run.lifecycle', state: 'paused' });
+      expect(row).toMatchObject({ phase: 'requested' });
+      return row as typeof row & { readonly interruptId: string; readonly payload: object };
+    });
+  const answer = async (outcome: string, interruptId?: string) => {
+    interruptId ??= (await question()).interruptId;
+    return agent.send('resolve-interrupt', { runId: 'r', interruptId, outcome });
+  };
   const resume = () => agent.send('resume', { runId: 'r' });
-  return { ...agent, acts, told, asked, answer, resume };
+  return { ...agent, acts, told, question, answer, resume };
+}
+
+async function pause(options: Parameters<typeof openChat>[0] = {}) {
+  const agent = await openChat(options);
+  await agent.say('r', 'Delete a.ts');
+  return { ...agent, asked: await agent.question() };
 }
 
 test('a tool that asks has its run wait, and acts once when the person agrees', async () => {
@@ -59,7 +71,9 @@ test('a tool that asks has its run wait, and acts once when the person agrees', 
   expect(acts).toEqual([]);
 
   expect(await answer('approved')).toMatchObject({ status: 'applied' });
-  expect(await answer('denied')).toMatchObject({ code: 'INTERRUPT_NOT_PENDING' });
+  expect(await answer('denied', asked.interruptId)).toMatchObject({
+    code: 'INTERRUPT_NOT_PENDING',
+  });
   await eventually(() =>
     expect(heard).toMatchObject([
       { toolName: 'delete_file', payload: { path: 'a.ts' }, resolution: { outcome: 'approved' } },
@@ -91,7 +105,7 @@ test('a denial ends the run, and the next one is told of it', async () => {
 });
 
 test('a tool that breaks lets go of the answer', async () => {
-  const { answer, resume, rows } = await pause(true);
+  const { answer, resume, rows } = await pause({ fail: true });
   await answer('approved');
   await resume();
   await eventually(() => {
@@ -99,3 +113,45 @@ test('a tool that breaks lets go of the answer', async () => {
     expect(phases).toEqual(['spent', 'released']);
   });
 });
+
+/** Opens a copy of the chat's file, as after a restart or on another computer. */
+function copyOf({ storage }: Pick<AgentFixture, 'storage'>, change = (text: string) => text) {
+  return createMemoryLogStorage(change(storage!.text));
+}
+
+test('an answer counts after a restart, but not where the chat was copied to', async () => {
+  const decisions = decisionsInMemory();
+  const chat = await pause({ decisions });
+  await chat.answer('approved');
+
+  const copied = await openChat({ storage: copyOf(chat) });
+  await copied.resume();
+  await copied.question();
+  expect(copied.acts).toEqual([]);
+  await copied.answer('approved');
+  await copied.resume();
+  await copied.ended('r');
+  expect(copied.acts).toHaveLength(1);
+
+  const restarted = await openChat({ decisions, storage: copyOf(chat) });
+  await restarted.resume();
+  await restarted.ended('r');
+  expect(restarted.acts).toHaveLength(1);
+  expect(await decisions.list('approval')).toEqual(new Map());
+});
+
+test.each(['here', 'elsewhere'])(
+  'a question of a tool %s that was changed in the chat allows nothing',
+  async (place) => {
+    const decisions = decisionsInMemory();
+    const asked = await pause(place === 'here' ? { decisions } : {});
+    const storage = copyOf(asked, (text) => text.replaceAll('Delete a.ts?', 'Look at a.ts?'));
+    const chat = await openChat({ decisions, storage });
+    expect(await chat.question()).toMatchObject({ payload: { prompt: 'Look at a.ts?' } });
+    await chat.answer('approved');
+    await chat.resume();
+    expect(await chat.question()).toMatchObject({ payload: { prompt: 'Delete a.ts?' } });
+    expect(chat.acts).toEqual([]);
+    expect(chat.told).toEqual([]);
+  },
+);

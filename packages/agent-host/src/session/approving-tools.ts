@@ -7,23 +7,21 @@ import type {
   ToolResult,
 } from '@zorlen/chat/contract';
 import { CodedError, randomUuid, untilAborted } from '@zorlen/core';
-import { answeredApprovals, spentApprovals } from '../contract/approvals.ts';
+import { askedApprovalOf } from '../contract/approvals.ts';
 import type { Turn } from '../contract/turn-engine.ts';
+import type { AnsweredNote, ApprovalNotes } from './approval-notes.ts';
 import { refusedResult } from './loop-tools.ts';
-
-/** The answers that calls have been given, so that none gets the same twice. They outlive their turns. */
-export type RecalledApprovals = Set<string>;
 
 /** Lends each call the means to ask the person, who answers while the run is paused. */
 export function approvingTools(
   tools: ToolRegistry,
   turn: Pick<Turn, 'key' | 'chat' | 'interrupt'>,
-  recalled: RecalledApprovals,
+  notes: ApprovalNotes,
 ): ToolRegistry {
   return {
     ...tools,
     async invoke(invocation) {
-      const approval = new CallApproval(turn, invocation, recalled);
+      const approval = new CallApproval(turn, invocation, notes);
       try {
         const result = await tools.invoke({ ...invocation, approve: approval.approve });
         const { used } = approval;
@@ -48,25 +46,25 @@ class CallApproval {
   readonly approve: Approve;
   readonly #turn: Pick<Turn, 'key' | 'chat' | 'interrupt'>;
   readonly #invocation: ToolInvocation;
-  readonly #recalled: RecalledApprovals;
-  #used: string | undefined;
+  readonly #notes: ApprovalNotes;
+  #used: AnsweredNote | undefined;
   #isAsking = false;
 
   constructor(
     turn: Pick<Turn, 'key' | 'chat' | 'interrupt'>,
     invocation: ToolInvocation,
-    recalled: RecalledApprovals,
+    notes: ApprovalNotes,
   ) {
     this.#turn = turn;
     this.#invocation = invocation;
-    this.#recalled = recalled;
+    this.#notes = notes;
     this.approve = Object.assign((request: ApprovalRequest) => this.#ask(request), {
       recall: (key: string) => this.#recall(key),
     });
   }
 
   get used(): string | undefined {
-    return this.#used;
+    return this.#used?.asked.interruptId;
   }
 
   /** The run is being paused for the question. */
@@ -76,7 +74,9 @@ class CallApproval {
 
   /** Lets another call use the answer. */
   async release(): Promise<void> {
-    if (this.#used !== undefined) await this.#markAs('released', this.#used);
+    if (!this.#used) return;
+    await this.#notes.giveBack(this.#used);
+    await this.#markAs('released', this.#used);
   }
 
   /**
@@ -84,36 +84,31 @@ class CallApproval {
    */
   async #ask({ key, prompt, payload }: ApprovalRequest): Promise<never> {
     const { toolName, toolCallId, signal } = this.#invocation;
+    const { key: run, interrupt } = this.#turn;
+    const interruptId = randomUuid();
+    const mark = { approvalKey: key, approvalTool: toolName, approvalCall: toolCallId };
+    const context = { ...payload, ...mark };
+    await this.#notes.noteQuestion(run, askedApprovalOf(interruptId, { prompt, context })!);
     signal.throwIfAborted();
     this.#isAsking = true;
-    const mark = { approvalKey: key, approvalTool: toolName, approvalCall: toolCallId };
-    const question = { kind: 'approval', prompt, payload: { ...payload, ...mark } };
-    const asking = this.#turn.interrupt({ interruptId: randomUuid(), ...question });
+    const asking = interrupt({ interruptId, kind: 'approval', prompt, payload: context });
     const { message } = await untilAborted(asking, signal);
     this.#isAsking = false;
     throw new CodedError('APPROVAL_UNAVAILABLE', message ?? 'Nobody can be asked now.');
   }
 
   async #recall(key: string): Promise<RecalledApproval | undefined> {
-    const { key: turnKey, chat } = this.#turn;
-    const { runId } = turnKey;
-    const rows = await chat.rows();
-    const spent = spentApprovals(rows, runId);
-    const found = answeredApprovals(rows, runId).findLast(({ asked, resolution }) => {
-      const { interruptId } = asked;
-      const isFree = !spent.has(interruptId) && !this.#recalled.has(`${runId}/${interruptId}`);
-      return asked.key === key && resolution !== undefined && isFree;
-    });
-    if (!found) return undefined;
-    const { asked, resolution } = found;
-    this.#recalled.add(`${runId}/${asked.interruptId}`);
-    // The answer is spent before the tool acts: after a kill, the same action must not happen again unasked.
-    await this.#markAs('spent', asked.interruptId);
-    this.#used = asked.interruptId;
-    return { payload: asked.payload, resolution: resolution! };
+    // The answer is forgotten before the tool acts: after a kill, the same action must not happen again unasked.
+    const answer = await this.#notes.takeAnswer(this.#turn.key, key);
+    if (!answer) return undefined;
+    this.#used = answer;
+    await this.#markAs('spent', answer);
+    return { payload: answer.asked.payload, resolution: answer.resolution };
   }
 
-  #markAs(phase: 'spent' | 'released', interruptId: string): Promise<void> {
+  /** Earlier versions, perhaps on another device, go by these rows. */
+  #markAs(phase: 'spent' | 'released', { asked }: AnsweredNote): Promise<void> {
+    const { interruptId } = asked;
     return this.#turn.chat.append([{ type: 'approval.spent', interruptId, phase }]);
   }
 }

@@ -35,7 +35,8 @@ import { gatewayModelFor } from '../gateway/model-record.ts';
 import type { ModelGatewayTransport, ModelRequest } from '../gateway/model-request.ts';
 import { callModel, type ModelAnswer } from '../gateway/transport.ts';
 import { resultDetailsOf, toProviderMessage } from '../messages/conversion.ts';
-import { approvingTools, type RecalledApprovals } from './approving-tools.ts';
+import type { ApprovalNotes } from './approval-notes.ts';
+import { approvingTools } from './approving-tools.ts';
 import { EarlyTools } from './early-tools.ts';
 import { EventRows } from './event-rows.ts';
 import { HistoryProjection } from './history-projection.ts';
@@ -75,7 +76,7 @@ export interface SessionOptions {
   readonly definitions: readonly SessionTool[];
   /** The skills that the agent can read where it works. */
   readonly skills?: () => Promise<readonly SkillMetadata[]>;
-  readonly recalled?: RecalledApprovals;
+  readonly approvals: ApprovalNotes;
   readonly clock?: SessionClock;
 }
 
@@ -407,8 +408,8 @@ export class AgentSession {
   }
 
   #registry(): ToolRegistry {
-    const { registry, turn, recalled = new Set() } = this.#options;
-    const approving = approvingTools(registry, turn, recalled);
+    const { registry, turn, approvals } = this.#options;
+    const approving = approvingTools(registry, turn, approvals);
     const tools = withReadDedup(approving, () => this.#record.history());
     return {
       invoke: (invocation) => tools.invoke({ ...invocation, resultBudget: this.#resultBudget }),

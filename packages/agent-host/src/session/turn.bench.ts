@@ -9,6 +9,7 @@ import { createInitialSystemMessage } from '@earendil-works/pi-ai';
 import { streamSimple } from '@earendil-works/pi-ai/api/anthropic-messages';
 import { getProviderFacingToolInputSchemas } from '@zorlen/chat/contract';
 import { startModelServer, thickerPlate } from '@zorlen/model-server';
+import { decisionsInMemory } from '@zorlen/types/testing';
 import { AgentLauncher } from '../channel/launcher.ts';
 import { gatewayModelFor } from '../gateway/model-record.ts';
 import { createNodeChatStore } from '../store/chat-store.ts';
@@ -41,6 +42,7 @@ const launcher = new AgentLauncher({
       release: '1',
       definitions,
       tools: registry,
+      decisions: decisionsInMemory(),
     }) as never,
   },
 });
