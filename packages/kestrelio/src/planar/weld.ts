@@ -1,4 +1,4 @@
-import type { Complex } from './complex.ts';
+import { type Complex, dot } from './complex.ts';
 import { boxOf } from './crossings.ts';
 import { Arc2, Line2, type Seg } from './segments.ts';
 import { boxAround } from './winding.ts';
@@ -9,12 +9,20 @@ export function weldTolerance(segs: readonly Seg[]): number {
   return 1e-6 * Math.max(1, right - left, top - bottom);
 }
 
+// The cosine of 8°.
+const NEARLY_ONE = 0.99;
+
 /**
- * A chain of lines and arcs whose pieces meet exactly, without those that are shorter than the tolerance. Such
- * slivers come of joints that are nearly smooth, as drawings with rounded coordinates have them.
+ * A chain of lines and arcs whose pieces meet exactly, without the slivers of joints that are nearly smooth, as
+ * drawings with rounded coordinates have them: pieces shorter than the tolerance between sides that all but go on.
  */
 export function welded(segs: readonly Seg[], closed: boolean, tol: number): Seg[] {
-  const kept = segs.filter(({ length }) => length > tol);
+  const isSliver = (s: Seg, i: number) => {
+    const [before, after] = [segs.at(i - 1)!, segs[(i + 1) % segs.length]!];
+    const isWithin = closed || (i > 0 && i < segs.length - 1);
+    return isWithin && s.length <= tol && dot(before.t1, after.t0) > NEARLY_ONE;
+  };
+  const kept = segs.filter((s, i) => !isSliver(s, i));
   if (kept.length < 2) return kept.length === 1 && closed === isRing(kept[0]!) ? kept : [...segs];
   const ends = kept.map((s) => ({ s, start: s.start, end: s.end }));
   const bridges: Seg[][] = kept.map(() => []);

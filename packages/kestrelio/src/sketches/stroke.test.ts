@@ -79,6 +79,7 @@ test('draws along ellipses too, also with corners', () => {
 
 test.for([
   [() => Stroke(angle(), 0), 'Stroke: the width must be positive (got 0)'],
+  [() => Stroke(angle(), 1e-7), 'Stroke: the region along the path could not be worked out'],
   [
     () => Stroke(new Profile().forward(1) as never, 1),
     'Stroke: the path is an Edge or a Wire, not a Profile (call .wire() on a Profile)',

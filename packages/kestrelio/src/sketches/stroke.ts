@@ -19,6 +19,7 @@ import {
   orientCcw,
 } from '../planar/pieces.ts';
 import { Curve2, type Seg, isExact } from '../planar/segments.ts';
+import { weldTolerance } from '../planar/weld.ts';
 import type { Edge } from '../topology/edge.ts';
 import type { ShapeList } from '../topology/shape-list.ts';
 import type { Wire } from '../topology/wire.ts';
@@ -56,27 +57,29 @@ export function Stroke(
     ];
     const rims = pieces.flatMap((piece) => _allSegs(piece));
     const region = overlay(rims, insideAny(pieces), size);
-    if (!canCover(region, pieces)) {
-      throw new ModelingError(
-        'Stroke: the region along the path could not be worked out; use another width, or a path with fewer short edges',
-      );
-    }
     const bands = segs.flatMap((s, i) =>
       s instanceof Curve2 ? _curveBands(s.edge, half, fr, size, i) : [],
     );
     const exact = region.length > 0 ? [build(region, fr, null, 'Stroke')] : [];
     const [first, ...others] = [...exact, ...bands];
-    return others.length > 0 ? first!.fuse(others) : first!;
+    if (!first || !canCover(region, pieces)) {
+      throw new ModelingError(
+        'Stroke: the region along the path could not be worked out; use another width, or a path with fewer short edges',
+      );
+    }
+    return others.length > 0 ? first.fuse(others) : first;
   });
 }
 
 /** Whether the region can be all that the pieces cover: it is no smaller than any, and no larger than their sum. */
 function canCover(region: Region, pieces: readonly Region[]): boolean {
   const areas = pieces.map(areaOf);
-  const sum = areas.reduce((total, area) => total + area, 0);
   const largest = areas.reduce((most, area) => Math.max(most, area), 0);
+  const sum = areas.reduce((total, area) => total + area, 0);
+  const rims = pieces.flatMap(_allSegs);
+  const margin = rims.reduce((total, { length }) => total + length, 0) * weldTolerance(rims);
   const area = areaOf(region);
-  return area >= largest * (1 - 1e-6) && area <= sum * (1 + 1e-6);
+  return area >= largest - margin && area <= sum + margin;
 }
 
 const areaOf = (region: Region) =>
