@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { RevisionPort } from '../contract/port.ts';
 import { gitIn, temporaryFolder } from '../fixtures/git-folder.ts';
 import { openRemoteServer } from '../fixtures/remote-server.ts';
@@ -142,4 +142,50 @@ test('the person’s own remotes stay, and a backup starts no programs', async (
   }
   const address = { name: 'x', url: 'ext::sh -c true' };
   await expect(port.listRemoteRefs(address)).rejects.toMatchObject({ code: 'ENGINE_FAILED' });
+});
+
+test('the person’s own Git signs in, with what it has for this folder, and never with what the folder has', async () => {
+  const server = await openRemoteServer({ token: 'work' });
+  const url = server.urlOf('a.git');
+  const home = temporaryFolder();
+  vi.stubEnv('HOME', home);
+  vi.stubEnv('XDG_CONFIG_HOME', home);
+  const signIn = '[http]\n\textraHeader = Authorization: Bearer work\n';
+  const atWork = await openDevice(url);
+  const elsewhere = await openDevice(url);
+  writeFileSync(join(elsewhere.folder, '.git/config'), signIn, { flag: 'a' });
+  writeFileSync(join(home, 'work'), signIn);
+  const condition = `[includeIf "gitdir:${atWork.folder}/"]\n\tpath = work\n`;
+  writeFileSync(join(home, '.gitconfig'), condition);
+  const tree = treeOf({
+    '.gitattributes': '*.bin filter=lfs diff=lfs merge=lfs -text\n',
+    'a.bin': 'a',
+  });
+  for (const { save } of [atWork, elsewhere]) await save(tree);
+  expect(await push(atWork.port, main)).toMatchObject({ status: 'updated' });
+  await expect(push(elsewhere.port, main)).rejects.toMatchObject({
+    code: 'REMOTE_UNAUTHENTICATED',
+  });
+});
+
+test('a clone without its older revisions is backed up, and follows', async () => {
+  const remote = createFolderRemote();
+  const one = await openDevice(`file://${remote}`);
+  await one.save(treeOf({ a: '1' }));
+  const second = await one.save(treeOf({ a: '2' }));
+  await push(one.port, main);
+  const folder = join(temporaryFolder(), 'copy');
+  gitIn(remote)('clone', '--quiet', '--depth=1', `file://${remote}`, folder);
+  const copy = openProject({ repositoryPath: folder });
+  await copy.port.setRemote({ name: 'backup', url: `file://${remote}` });
+  const third = await copy.save(treeOf({ a: '3' }));
+  expect(await push(copy.port, main, second)).toMatchObject({ status: 'updated', head: third });
+
+  await one.port.fetch({ remote: 'backup', refs: [main] });
+  await one.port.updateRef({ name: 'main', expectedHead: second, head: third });
+  const fourth = await one.save(treeOf({ a: '4' }));
+  await push(one.port, main, third);
+  const { refs } = await copy.port.fetch({ remote: 'backup', refs: [main] });
+  expect(refs).toEqual([{ name: main, head: fourth, before: third }]);
+  expect(copy.git('rev-list', '--count', fourth)).toBe('3');
 });
