@@ -74,5 +74,6 @@ host.startServicesHost({
     };
   },
 });
+parentPort.on('close', () => process.exit()); // nobody can reach it any more, and the main process starts another one
 
 flushCompileCache(); // a host is killed in the end, and then writes nothing

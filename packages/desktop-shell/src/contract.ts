@@ -13,7 +13,7 @@ export interface Emitter<Events extends Record<keyof Events, unknown[]>> {
  * Messages arrive in order, as structured clones: bytes are copied, ports are handed over. They
  * wait in memory until `start`. What was posted before `close` is still delivered. When the far end
  * closes or dies, `close` comes exactly once, after the last message; a port's own `close()` is
- * silent, and posting to a closed port does nothing.
+ * silent, and posting to a closed port does nothing. A handler that throws closes the connection: both ends hear `close`.
  */
 export interface ShellPort extends Emitter<PortEvents> {
   postMessage(data: unknown, ports?: readonly ShellPort[]): void;

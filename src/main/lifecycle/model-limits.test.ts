@@ -3,7 +3,7 @@ import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { RuntimeClient } from '@zorlen/runtime/client';
-import { afterAll, expect, onTestFinished, test } from 'vitest';
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
 import { openProjectHosts } from './fixtures/project-hosts.ts';
 
 const { project, connect, hosts, close } = openProjectHosts({
@@ -112,6 +112,23 @@ test('a model that changes a flag of V8, which could write files, ends its host 
   await model.closed;
   expect(contentsOf(home)).toEqual(before);
   expect(await attempt('return 1')).toBe(1);
+});
+
+test('a model that writes anything on the connections of its host ends no other process', async () => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  const heads = ['null', '[[],null,[[],0]]', '[[],[],[[],null]]', '[[],[],[[],{"type":"ship"}]]'];
+  for (const head of heads) {
+    const model = connect();
+    const write = `
+      const head = Buffer.from(${JSON.stringify(head)});
+      const length = Buffer.from(Uint32Array.of(head.length).buffer);
+      const sockets = process._getActiveHandles().filter((handle) => 'write' in handle);
+      for (const socket of sockets) socket.write(Buffer.concat([length, head]));`;
+    await attempt(write, model.client).catch(() => {}); // the host may have lost its project
+    model.dispose();
+    await model.closed;
+    expect(await attempt('return 1')).toBe(1);
+  }
 });
 
 test('a model leaves no code of its own where other hosts load theirs', async () => {

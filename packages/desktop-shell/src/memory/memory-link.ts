@@ -1,6 +1,7 @@
 import { FrameReader } from '../wire/frames.ts';
 import type { Frame } from '../wire/frames.ts';
 import type { Link, LinkReceiver } from '../wire/links.ts';
+import { runHandler } from '../wire/run-handler.ts';
 
 /** The two ends of a connection inside this process. It delivers as late as a real one. */
 export function linkInMemory(near: LinkReceiver, far: LinkReceiver): [Link, Link] {
@@ -34,8 +35,13 @@ class MemoryLink implements Link {
 
   #receive({ head, parts }: Frame): void {
     if (this.#ended) return;
-    this.#frames.readHead(head);
-    for (const part of parts) this.#frames.readBytes(part);
+    const isRead = runHandler(() => {
+      this.#frames.readHead(head);
+      for (const part of parts) this.#frames.readBytes(part);
+    });
+    if (isRead || this.#ended) return;
+    this.end();
+    this.#receiver.closed();
   }
 
   #close(): void {

@@ -26,6 +26,7 @@ export function ticketFor(end: string, moves: number): string {
 }
 
 export function readTicket(ticket: string): { end: string; moves: number } {
-  const [end = '', moves] = ticket.split('.');
+  const [, end, moves] = /^([^.]+)\.(\d+)$/.exec(ticket) ?? [];
+  if (end === undefined) throw new Error('A ticket names no port.');
   return { end, moves: Number(moves) };
 }

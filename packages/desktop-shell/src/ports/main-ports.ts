@@ -7,9 +7,15 @@ import type { Link, LinkReceiver } from '../wire/links.ts';
 import { newChannelName } from './end-names.ts';
 import type { Invitation } from './invitation.ts';
 import { LocalPorts } from './local-ports.ts';
+import { readReport } from './notices.ts';
 import type { Notice, Report } from './notices.ts';
 import { listenForPages } from './page-listener.ts';
-import { dialSocket, listenOnSocket, newSocketAddress } from './process-sockets.ts';
+import {
+  dialSocket,
+  isSocketAddress,
+  listenOnSocket,
+  newSocketAddress,
+} from './process-sockets.ts';
 import { PortRegistry } from './registry.ts';
 import type { Holder } from './registry.ts';
 import { makeSocketFolder, OWNER } from './socket-folder.ts';
@@ -72,18 +78,26 @@ export class MainPorts {
     linkTo: (receiver: LinkReceiver) => Link,
   ): void {
     const guest = this.#guests.get(key);
-    if (!guest) return;
+    if (!guest || !isSocketAddress(address, this.#folder)) return;
     this.#guests.delete(key);
     const link = linkTo({
       receive: ({ data }) => {
-        const message = data as FromGuest;
-        if (message.type === 'listening') guest.listening(message.address);
-        else this.registry.report(guest, message);
+        const address = pageAddressIn(data);
+        if (address === undefined) this.registry.report(guest, readReport(data));
+        else guest.listening(address);
       },
       closed: () => this.registry.holderGone(guest),
     });
     guest.joined(link, address);
   }
+}
+
+/** Reads where a guest listens for pages, if that is what it tells. */
+function pageAddressIn(message: unknown): string | undefined {
+  const { type, address } = (message ?? {}) as Record<string, unknown>;
+  if (type !== 'listening') return undefined;
+  if (typeof address === 'string' && /^ws:\/\/127\.0\.0\.1:\d+\/$/.test(address)) return address;
+  throw new Error('A process sends pages somewhere else.');
 }
 
 /** An invited process or worker thread. */

@@ -167,8 +167,13 @@ export class Port extends TypedEmitter<PortEvents> implements ShellPort {
   }
 
   #deliver({ data, ports }: Message): void {
-    const message = { data, ports: ports.map((ticket) => this.#ports.adopt(ticket)) };
-    runHandler(() => this.emit('message', message));
+    const isTaken = runHandler(() => {
+      this.emit('message', { data, ports: ports.map((ticket) => this.#ports.adopt(ticket)) });
+    });
+    if (isTaken || this.#state !== 'open') return;
+    // Nobody knows what the two ends still agree on, so both hear that the other one is gone.
+    this.#link!.end();
+    this.#finish();
   }
 
   #finish(): void {
@@ -189,7 +194,7 @@ export class Port extends TypedEmitter<PortEvents> implements ShellPort {
   #announceClose(): void {
     if (!this.#owesClose || this.listenerCount('close') === 0) return;
     this.#owesClose = false;
-    this.emit('close');
+    runHandler(() => this.emit('close'));
   }
 }
 

@@ -26,6 +26,12 @@ export function socketAddressStart(folder: string): string {
   return process.platform === 'win32' ? '\\\\.\\pipe\\qiv-' : folder + sep;
 }
 
+/** Whether `newSocketAddress` can have given it. Whoever dials another one sends files to programs of the system. */
+export function isSocketAddress(address: string, folder: string): boolean {
+  const start = socketAddressStart(folder);
+  return address.startsWith(start) && /^[0-9a-f]+$/.test(address.slice(start.length));
+}
+
 export function listenOnSocket(address: string, welcome: Welcome): Server {
   const server = createServer((socket) => {
     let receiver: LinkReceiver | undefined;
@@ -35,7 +41,7 @@ export function listenOnSocket(address: string, welcome: Welcome): Server {
           receiver.receive(message);
           return;
         }
-        welcome(message.data as Hello, (taker) => {
+        welcome(readHello(message.data), (taker) => {
           receiver = taker;
           return link;
         });
@@ -45,6 +51,15 @@ export function listenOnSocket(address: string, welcome: Welcome): Server {
     });
   });
   return server.listen(address);
+}
+
+/** Reads how somebody introduces himself, or throws. */
+function readHello(value: unknown): Hello {
+  const { end, key, address, args } = (value ?? {}) as Record<string, unknown>;
+  if (typeof end === 'string') return { end };
+  if (typeof key === 'string' && typeof address === 'string') return { key, address };
+  if (Array.isArray(args) && args.every((arg) => typeof arg === 'string')) return { args };
+  throw new Error('Somebody dials without saying what for.');
 }
 
 export function dialSocket(address: string, hello: Hello, receiver: LinkReceiver): Promise<Link> {

@@ -1,4 +1,3 @@
-import { runHandler } from './run-handler.ts';
 import { decodeValue, encodeValue } from './values.ts';
 import type { EncodedValue, PlainValue } from './values.ts';
 
@@ -15,7 +14,7 @@ export interface Message {
   ports: readonly string[]; // the tickets of the ports that it brings
 }
 
-type Head = [partLengths: number[], ports: string[], value: PlainValue];
+type Head = [partLengths: readonly number[], ports: readonly string[], value: PlainValue];
 
 // Whatever a peer announces is believed up to these bounds, so that a broken one can't take all memory.
 const MAX_HEAD_LENGTH = 2 ** 28; // half of the longest text that V8 can hold
@@ -46,7 +45,10 @@ export function frameOf({ json, parts }: EncodedValue, ports: readonly string[])
   return { head: `[${JSON.stringify(lengths)},${JSON.stringify(ports)},${json}]`, parts };
 }
 
-/** Puts frames together again from their heads and from bytes in any pieces. */
+/**
+ * Puts frames together again from their heads and from bytes in any pieces. Throws on what no peer of ours sends, and
+ * what `deliver` throws. Nothing after that can be read.
+ */
 export class FrameReader {
   readonly #deliver: (message: Message) => void;
   #head: Head | undefined;
@@ -59,8 +61,9 @@ export class FrameReader {
 
   readHead(text: string): void {
     if (this.#head) throw new Error('A frame began inside another one.');
-    const head = JSON.parse(text) as Head;
-    if (!(sumOf(head[0]) <= MAX_PART_BYTES)) throw new Error('A frame announces too many bytes.');
+    const head: unknown = JSON.parse(text);
+    if (!isHead(head)) throw new Error('A message is no frame.');
+    if (sumOf(head[0]) > MAX_PART_BYTES) throw new Error('A frame announces too many bytes.');
     this.#head = head;
     this.#openPart();
   }
@@ -94,9 +97,23 @@ export class FrameReader {
     const parts = this.#parts;
     this.#head = undefined;
     this.#parts = [];
-    const message = { data: decodeValue(value, parts), parts, ports };
-    runHandler(() => this.#deliver(message));
+    this.#deliver({ data: decodeValue(value, parts), parts, ports });
   }
+}
+
+function isHead(value: unknown): value is Head {
+  if (!Array.isArray(value)) return false;
+  const [lengths, ports, plain] = value as unknown[];
+  return (
+    isListOf(lengths, (length) => Number.isSafeInteger(length) && Number(length) >= 0) &&
+    isListOf(ports, (ticket) => typeof ticket === 'string') &&
+    Array.isArray(plain) &&
+    Array.isArray(plain[0])
+  );
+}
+
+function isListOf(value: unknown, isItem: (item: unknown) => boolean): boolean {
+  return Array.isArray(value) && value.every(isItem);
 }
 
 function sumOf(lengths: readonly number[]): number {

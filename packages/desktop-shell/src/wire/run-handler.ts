@@ -1,10 +1,10 @@
-/** Runs a listener's code. An error in it is reported as uncaught, and what follows still happens. */
-export function runHandler(handler: () => void): void {
+/** Runs a listener's code, and tells whether it worked. An error in it is written down, and what follows still happens. */
+export function runHandler(handler: () => void): boolean {
   try {
     handler();
+    return true;
   } catch (error) {
-    queueMicrotask(() => {
-      throw error;
-    });
+    console.error(error);
+    return false;
   }
 }

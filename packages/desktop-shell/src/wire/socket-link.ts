@@ -2,6 +2,7 @@ import type { Socket } from 'node:net';
 import { FrameReader, MAX_HEAD_BYTES } from './frames.ts';
 import type { Frame } from './frames.ts';
 import type { Link, LinkReceiver } from './links.ts';
+import { runHandler } from './run-handler.ts';
 
 const LENGTH_BYTES = 4;
 const JOINED_BYTES = 64 * 1024; // up to here one write of a joined buffer beats a write for each part
@@ -14,16 +15,15 @@ export function linkSocket(socket: Socket, receiver: LinkReceiver): Link {
   const heads = new HeadReader((text) => frames.readHead(text));
   let ended = false;
 
-  socket.on('data', (chunk: Buffer) => {
-    try {
-      let used = 0;
-      while (used < chunk.length) {
-        const rest = chunk.subarray(used);
-        used += frames.wantsBytes ? frames.readBytes(rest) : heads.readBytes(rest);
-      }
-    } catch {
-      socket.destroy(); // nothing after a broken frame can be read
+  const read = (chunk: Buffer) => {
+    let used = 0;
+    while (used < chunk.length) {
+      const rest = chunk.subarray(used);
+      used += frames.wantsBytes ? frames.readBytes(rest) : heads.readBytes(rest);
     }
+  };
+  socket.on('data', (chunk: Buffer) => {
+    if (!runHandler(() => read(chunk))) socket.destroy(); // 'close' follows
   });
   socket.on('error', () => {}); // 'close' follows
   socket.on('close', () => {

@@ -194,6 +194,7 @@ function restored(
 }
 
 function* pairsOf(flat: readonly unknown[]): Generator<[unknown, unknown]> {
+  if (!Array.isArray(flat)) throw new Error('A patch makes a map of what is no list.'); // its length may have no end
   for (let index = 0; index < flat.length; index += 2) yield [flat[index], flat[index + 1]];
 }
 

@@ -1,5 +1,6 @@
 import { FrameReader } from './frames.ts';
 import type { Link, LinkReceiver } from './links.ts';
+import { runHandler } from './run-handler.ts';
 
 // A page's thread gets other events between two pieces.
 const PIECE_BYTES = 1024 * 1024;
@@ -37,12 +38,11 @@ export function linkWebSocket(socket: WebSocketLike, receiver: LinkReceiver): Li
   socket.binaryType = 'arraybuffer';
   socket.addEventListener('message', ({ data }) => {
     if (ended) return;
-    try {
+    const isRead = runHandler(() => {
       if (typeof data === 'string') frames.readHead(data);
       else frames.readBytes(new Uint8Array(data as ArrayBuffer));
-    } catch {
-      close(); // nothing after a broken frame can be read
-    }
+    });
+    if (!isRead) close();
   });
   socket.addEventListener('error', () => {}); // 'close' follows
   socket.addEventListener('close', close);
