@@ -12,10 +12,14 @@ import { startBootWatchdog } from './boot-watchdog.ts';
 let folder: string;
 let path: string;
 beforeEach(() => {
+  vi.useFakeTimers({ now: 0 });
   folder = mkdtempSync(join(tmpdir(), 'qiv-health-'));
   path = join(folder, 'boot-health.json');
 });
-afterEach(() => rmSync(folder, { recursive: true }));
+afterEach(() => {
+  vi.useRealTimers();
+  rmSync(folder, { recursive: true });
+});
 
 let launches = 0;
 function start(options: Partial<Parameters<typeof startBootHealth>[0]> = {}): BootHealthHandle {
@@ -35,7 +39,18 @@ function full(): never {
 }
 
 const crash = (_launch: BootHealthHandle) => {};
-const work = (launch: BootHealthHandle) => launch.advance('home-ready');
+const work = (launch: BootHealthHandle) => {
+  launch.advance('home-ready');
+  launch.end('clean');
+};
+const crashSoon = (launch: BootHealthHandle) => {
+  launch.advance('home-ready');
+  vi.advanceTimersByTime(50_000);
+};
+const crashLate = (launch: BootHealthHandle) => {
+  launch.advance('home-ready');
+  vi.advanceTimersByTime(70_000);
+};
 const quitEarly = (launch: BootHealthHandle) => launch.end('clean');
 const hang = (launch: BootHealthHandle) => {
   launch.markDeadlinePassed();
@@ -47,10 +62,20 @@ for (const [behaviour, launches, mode, count] of [
   ['a working launch clears the ones before', [crash, work, crash], 'normal', 1],
   ['a working safe mode forgives all but one', [crash, crash, crash, work], 'normal', 1],
   ['one more failure leads back to safe mode', [crash, crash, work, crash], 'safe-auto', 2],
+  [
+    'a crash right after the page came leads to safe mode, too',
+    [crashSoon, crashSoon],
+    'safe-auto',
+    2,
+  ],
+  ['a crash after a while of work does not', [crashSoon, crashLate, crashSoon], 'normal', 1],
   ['a start that was quit early tells nothing', [crash, quitEarly, crash], 'safe-auto', 2],
 ] as const) {
   test(behaviour, () => {
-    for (const run of launches) run(start());
+    for (const run of launches) {
+      run(start());
+      vi.clearAllTimers(); // they end with the process
+    }
     const { mode: chosen, unhealthyCount } = start();
     assert.deepEqual([chosen, unhealthyCount], [mode, count]);
   });
@@ -122,22 +147,17 @@ test('a ledger that is damaged, too large or cannot be written leads nobody into
 });
 
 test('a start that takes too long misses its deadline, and one that came home does not', () => {
-  vi.useFakeTimers({ now: 0 });
-  try {
-    const [slow, fast, waiting] = [start(), start(), start()];
-    const [watchdog, , stopped] = [slow, fast, waiting].map(startBootWatchdog);
-    fast.advance('home-ready');
-    stopped!.stop();
-    assert.equal(watchdog!.pastShellDeadline(), false);
-    vi.advanceTimersByTime(20_000);
-    assert.equal(watchdog!.pastShellDeadline(), true);
-    assert.equal(stopped!.pastShellDeadline(), false);
-    vi.advanceTimersByTime(60_000);
-    slow.advance('home-ready');
-    const missed = [slow, fast, waiting].map((launch) => launch.snapshot().last?.deadlinePassed);
-    assert.deepEqual(missed, [true, false, false]);
-    assert.equal(watchdog!.pastShellDeadline(), false);
-  } finally {
-    vi.useRealTimers();
-  }
+  const [slow, fast, waiting] = [start(), start(), start()];
+  const [watchdog, , stopped] = [slow, fast, waiting].map(startBootWatchdog);
+  fast.advance('home-ready');
+  stopped!.stop();
+  assert.equal(watchdog!.pastShellDeadline(), false);
+  vi.advanceTimersByTime(20_000);
+  assert.equal(watchdog!.pastShellDeadline(), true);
+  assert.equal(stopped!.pastShellDeadline(), false);
+  vi.advanceTimersByTime(60_000);
+  slow.advance('home-ready');
+  const missed = [slow, fast, waiting].map((launch) => launch.snapshot().last?.deadlinePassed);
+  assert.deepEqual(missed, [true, false, false]);
+  assert.equal(watchdog!.pastShellDeadline(), false);
 });

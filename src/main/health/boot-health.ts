@@ -5,6 +5,9 @@ import type { BootHealth } from './boot-ledger.ts';
 import { bootStages } from './launch-record.ts';
 import type { BootStage, LaunchEnd, LaunchRecord } from './launch-record.ts';
 
+/** What crashes the application is mostly a part of the project that is opened at its start. */
+const SETTLING_MILLISECONDS = 60_000;
+
 export interface BootHealthOptions extends LaunchInput {
   /** The ledger in the user data folder. */
   readonly path: string;
@@ -55,7 +58,11 @@ export function startBootHealth({
     unhealthyCount: ledger.unhealthyCount,
     stage: () => ledger.last.stage,
     advance(stage) {
-      if (bootStages.indexOf(stage) > bootStages.indexOf(ledger.last.stage)) change({ stage });
+      if (bootStages.indexOf(stage) <= bootStages.indexOf(ledger.last.stage)) return;
+      change({ stage });
+      if (stage === 'home-ready') {
+        setTimeout(() => change({ settled: true }), SETTLING_MILLISECONDS).unref();
+      }
     },
     markDeadlinePassed() {
       const { deadlinePassed, stage } = ledger.last;

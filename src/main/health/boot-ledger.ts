@@ -54,13 +54,14 @@ function parseBootHealth(value: unknown): BootHealth | undefined {
 
 function parseLaunchRecord(value: unknown): LaunchRecord | undefined {
   if (!isPlainRecord(value)) return undefined;
-  const { launchId, mode, stage, deadlinePassed, ended, gpuProcessGone } = value;
+  const { launchId, mode, stage, deadlinePassed, ended, settled, gpuProcessGone } = value;
   const isValid =
     typeof launchId === 'string' &&
     isOneOf(launchModes, mode) &&
     isOneOf(bootStages, stage) &&
     typeof deadlinePassed === 'boolean' &&
     (ended === undefined || isOneOf(launchEnds, ended)) &&
+    (settled === undefined || settled === true) &&
     (gpuProcessGone === undefined || gpuProcessGone === true);
   if (!isValid) return undefined;
   return {
@@ -69,6 +70,7 @@ function parseLaunchRecord(value: unknown): LaunchRecord | undefined {
     stage,
     deadlinePassed,
     ...(ended && { ended }),
+    ...(settled && { settled }),
     ...(gpuProcessGone && { gpuProcessGone }),
   };
 }

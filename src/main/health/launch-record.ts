@@ -22,6 +22,8 @@ export interface LaunchRecord {
   /** The launch missed its start deadline before its page worked. */
   readonly deadlinePassed: boolean;
   readonly ended?: LaunchEnd;
+  /** The launch was still running a while after its page worked. */
+  readonly settled?: true;
   readonly gpuProcessGone?: true;
 }
 
@@ -29,10 +31,11 @@ export type LaunchOutcome = 'healthy' | 'unhealthy' | 'inconclusive';
 
 /** Judges a launch when the next one begins. */
 export function classifyLaunch(launch: LaunchRecord): LaunchOutcome {
-  const { stage, deadlinePassed, ended, gpuProcessGone } = launch;
-  if (stage === 'home-ready') {
+  const { stage, deadlinePassed, ended, settled, gpuProcessGone } = launch;
+  if (stage === 'home-ready' && (ended || settled)) {
     return deadlinePassed || gpuProcessGone ? 'inconclusive' : 'healthy';
   }
-  // A person may quit a start that takes its usual time. One that crashed or hung was broken.
+  // A person may quit a start that takes its usual time. One that crashed or hung was broken, also if its page worked:
+  // the project that is opened then may have ended it, and would do so again.
   return deadlinePassed || ended === undefined ? 'unhealthy' : 'inconclusive';
 }
