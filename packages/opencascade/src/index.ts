@@ -41,6 +41,7 @@ export { readLocationMatrix } from './location-matrix.ts';
 export { placementMatrix } from './placement-matrix.ts';
 export { readStl } from './read-stl.ts';
 export { adopt, isAdopted, NativeScope, release, type NativeObject } from './scope.ts';
+export { secondOcctWasmUrl, startSecondOcctBuild, type SecondOcctBuild } from './second-build.ts';
 export { extractShapeEdges } from './shape-edges.ts';
 export { extractShapeFaces, type ShapeFaces } from './shape-faces.ts';
 export { createEmptyShapeIssue, createModelWarning, findShapeIssue } from './shape-issues.ts';

@@ -1,11 +1,10 @@
 import type {
-  OpenCascadeInstance,
   TDF_Label,
   TopLoc_Location,
   TopoDS_Shape,
 } from '@bitbybit-dev/occt/bitbybit-dev-occt/bitbybit-dev-occt.js';
 import { contentDigestOf, messageOf } from '@zorlen/core';
-import { compileWasmStreaming } from '@zorlen/runtime/kernel-services';
+import { startSecondOcctBuild, type SecondOcctBuild } from '@zorlen/opencascade';
 
 export interface NamedDistanceRequest {
   readonly id: number;
@@ -80,7 +79,7 @@ interface Part extends OccurrenceRow {
 }
 
 /** Every part where the assembly has it, also those that consist of others. */
-function readParts(oc: OpenCascadeInstance, bytes: Uint8Array): Part[] {
+function readParts(oc: SecondOcctBuild, bytes: Uint8Array): Part[] {
   const path = '/measured.step';
   const document = new oc.TDocStd_Document(new oc.TCollection_ExtendedString_1());
   const reader = new oc.STEPCAFControl_Reader_1();
@@ -116,43 +115,16 @@ function readParts(oc: OpenCascadeInstance, bytes: Uint8Array): Part[] {
   return parts;
 }
 
-function nameOf(oc: OpenCascadeInstance, label: TDF_Label): string | null {
+function nameOf(oc: SecondOcctBuild, label: TDF_Label): string | null {
   const attribute = new oc.Handle_TDF_Attribute_1();
   if (!label.FindAttribute_1(oc.TDataStd_Name.GetID(), attribute)) return null;
   const name = attribute.get() as unknown as { Get(): never };
   return new oc.TCollection_AsciiString_13(name.Get(), 0 as never).ToCString() as unknown as string;
 }
 
-const buildPath = '@bitbybit-dev/occt/bitbybit-dev-occt/bitbybit-dev-occt.wasm';
-let starting: Promise<OpenCascadeInstance> | undefined;
+let starting: Promise<SecondOcctBuild> | undefined;
 
 /** Another build of OpenCascade than the one that tests use, which can't read the names in STEP files. */
-function startAssemblyBuild(): Promise<OpenCascadeInstance> {
-  return (starting ??= startBuild());
+function startAssemblyBuild(): Promise<SecondOcctBuild> {
+  return (starting ??= startSecondOcctBuild());
 }
-
-async function startBuild(): Promise<OpenCascadeInstance> {
-  const [{ default: start }, module] = await Promise.all([
-    import('@bitbybit-dev/occt/bitbybit-dev-occt/bitbybit-dev-occt.js'),
-    compileWasmStreaming(import.meta.resolve(buildPath)),
-  ]);
-  const folderName = '__dirname'; // the build asks for it, as if it were a CommonJS module
-  Reflect.set(globalThis, folderName, '');
-  try {
-    return await (start as unknown as BuildFactory)({
-      instantiateWasm(imports, done) {
-        done(new WebAssembly.Instance(module, imports));
-        return {};
-      },
-    });
-  } finally {
-    Reflect.deleteProperty(globalThis, folderName);
-  }
-}
-
-type BuildFactory = (options: {
-  instantiateWasm(
-    imports: WebAssembly.Imports,
-    done: (instance: WebAssembly.Instance) => void,
-  ): object;
-}) => Promise<OpenCascadeInstance>;

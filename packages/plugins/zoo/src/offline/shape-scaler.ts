@@ -1,6 +1,5 @@
-import type { OpenCascadeInstance } from '@bitbybit-dev/occt/bitbybit-dev-occt/bitbybit-dev-occt.js';
 import type { Vector } from '@zorlen/kinematics/vectors';
-import { compileWasmStreaming } from '@zorlen/runtime/kernel-services';
+import { startSecondOcctBuild } from '@zorlen/opencascade';
 
 /**
  * Gives the text of a shape as an affine map makes it. The map is told by what becomes of the three axes, and of the
@@ -8,25 +7,9 @@ import { compileWasmStreaming } from '@zorlen/runtime/kernel-services';
  */
 export type ShapeScaler = (brep: string, columns: readonly Vector[]) => string;
 
-const wasmUrl = import.meta.resolve('@bitbybit-dev/occt/bitbybit-dev-occt/bitbybit-dev-occt.wasm');
-
-/**
- * Starts another build of OpenCascade, which takes a second and 90 MB. The one that does all else has no operation
- * that scales by a factor for each axis.
- */
+/** Works with another build of OpenCascade, since the one that does all else scales all axes alike. */
 export async function startShapeScaler(): Promise<ShapeScaler> {
-  const [{ default: startBuild }, module] = await Promise.all([
-    import('@bitbybit-dev/occt/bitbybit-dev-occt/bitbybit-dev-occt.js'),
-    compileWasmStreaming(wasmUrl),
-  ]);
-  const oc = await withFolderName(() =>
-    (startBuild as unknown as BuildFactory)({
-      instantiateWasm(imports, done) {
-        done(new WebAssembly.Instance(module, imports));
-        return {};
-      },
-    }),
-  );
+  const oc = await startSecondOcctBuild();
   const [source, target] = ['/source.brep', '/target.brep'];
   const range = new oc.Message_ProgressRange_1();
   const builder = new oc.BRep_Builder();
@@ -51,23 +34,4 @@ export async function startShapeScaler(): Promise<ShapeScaler> {
     for (const object of [map, shape, operation, scaled, check, fixer, fixed]) object.delete();
     return oc.FS.readFile(target, { encoding: 'utf8' });
   };
-}
-
-/** The package declares no options for what starts it. */
-type BuildFactory = (options: {
-  instantiateWasm(
-    imports: WebAssembly.Imports,
-    done: (instance: WebAssembly.Instance) => void,
-  ): object;
-}) => Promise<OpenCascadeInstance>;
-
-/** The build takes Node.js for one with CommonJS modules, and asks for its folder while it starts. */
-function withFolderName<Result>(start: () => Result): Result {
-  const name = '__dirname';
-  Reflect.set(globalThis, name, '');
-  try {
-    return start();
-  } finally {
-    Reflect.deleteProperty(globalThis, name);
-  }
 }
