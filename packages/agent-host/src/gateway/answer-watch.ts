@@ -7,6 +7,8 @@ import {
 } from './errors.ts';
 
 const MAX_RELAYED_CHARACTERS = 64 * 1024; // the gateway's own failure stands at the end of a stream
+const MAX_ANSWER_BYTES = 64 * 1024 * 1024; // about twice what 128,000 tokens take with an event for each
+const MAX_REFUSAL_BYTES = 64 * 1024; // a sentence with details, or the beginning of a web page
 
 /**
  * Sees the raw answer to one model call. Providers' clients tell failures by a text alone, which lacks the gateway's
@@ -39,8 +41,12 @@ export class AnswerWatch {
     }
     this.#status = response.status;
     if (!response.ok) {
-      this.#refusal = await gatewayResponseError(response.clone());
-      return response;
+      const refusal = new Response(
+        response.body?.pipeThrough(firstBytes(MAX_REFUSAL_BYTES)),
+        response,
+      );
+      this.#refusal = await gatewayResponseError(refusal.clone());
+      return refusal;
     }
     if (this.#isFunded) {
       try {
@@ -64,8 +70,14 @@ export class AnswerWatch {
 
   #reading(): TransformStream<Uint8Array, Uint8Array> {
     const decoder = new TextDecoder();
+    let received = 0;
     return new TransformStream({
       transform: (chunk, controller) => {
+        received += chunk.byteLength;
+        if (received > MAX_ANSWER_BYTES) {
+          this.#refusal = endlessAnswer();
+          return controller.error(this.#refusal);
+        }
         controller.enqueue(chunk); // first, so that nobody waits for us
         this.#relayed = (this.#relayed + decoder.decode(chunk, { stream: true })).slice(
           -MAX_RELAYED_CHARACTERS,
@@ -73,4 +85,22 @@ export class AnswerWatch {
       },
     });
   }
+}
+
+function endlessAnswer(): GatewayModelTransportError {
+  const limit = `${MAX_ANSWER_BYTES / 1024 / 1024} MB`;
+  const message = `The model went on answering past ${limit}, so Qiv ended the call. Try again, or choose another model.`;
+  return new GatewayModelTransportError({ code: 'MALFORMED_RESPONSE', message });
+}
+
+/** Ends a body early, and the connection with it. */
+function firstBytes(limit: number): TransformStream<Uint8Array, Uint8Array> {
+  let left = limit;
+  return new TransformStream({
+    transform(chunk, controller) {
+      controller.enqueue(chunk.subarray(0, left));
+      left -= chunk.byteLength;
+      if (left <= 0) controller.terminate();
+    },
+  });
 }

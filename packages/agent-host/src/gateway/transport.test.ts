@@ -116,6 +116,17 @@ describe.each(providerKinds)('with the wire form of %s', (providerKind) => {
   });
 });
 
+test('an answer or a refusal that doesn’t end is cut off', async () => {
+  const answers: (Reply | Refusal)[] = [
+    { text: 'One', fault: { after: 1, type: { event: 'x'.repeat(65 * 2 ** 20) } } },
+    { status: 500, body: 'x'.repeat(2 ** 20) },
+  ];
+  const { ask } = await startGateway(() => answers.shift()!);
+  const { message } = await ask(asked());
+  expect(message.errorMessage).toMatch(/^The model went on answering past 64 MB/);
+  expect(JSON.stringify(await ask(asked())).length).toBeLessThan(100_000);
+});
+
 test('signatures of tool calls go back to the provider that made them', async () => {
   const { server, ask } = await startGateway(() => {
     return { calls: [{ name: 'look', input: {}, id: 'first', signature: 'signed' }] };
