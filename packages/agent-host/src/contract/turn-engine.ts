@@ -24,7 +24,7 @@ export interface TurnEngine<Tools = unknown> {
     signal: AbortSignal,
   ): Promise<readonly RowBodyOf<'model.invocation-settled'>[]>;
   /**
-   * Hears of each answer that the person gives here to a question in a chat, also when the run that has asked is over.
+   * Hears of each answer that the person gives here to a tool's question, also when the run that has asked is over.
    * The question is told as the chat shows it: whether this engine has asked it is for the engine to know.
    */
   answerApproval?(answered: AnsweredApproval): Promise<void>;

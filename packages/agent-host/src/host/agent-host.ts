@@ -189,7 +189,8 @@ export class QivAgentHost {
     const { chatId, runId } = payload as CommandPayload<'resolve-interrupt'>;
     try {
       for (const answered of answeredApprovals(await this.#chatOf(chatId).rows(), runId)) {
-        if (answered.commandId !== commandId) continue;
+        const isToTool = answered.asked.toolName !== undefined; // outside agents get their answers themselves
+        if (answered.commandId !== commandId || !isToTool) continue;
         await this.#options.engines.qiv?.answerApproval?.(answered);
       }
     } catch (error) {
