@@ -2,7 +2,7 @@ import { BufferAttribute, BufferGeometry, DoubleSide, Ray, Vector3 } from 'three
 import { MeshBVH } from 'three-mesh-bvh';
 
 /** The triangles in a tree of boxes. Their numbers stay as given. */
-export function createTree(vertices: Float64Array, triangles: Uint32Array): MeshBVH {
+export function createTree(vertices: Float64Array | Float32Array, triangles: Uint32Array): MeshBVH {
   const geometry = new BufferGeometry();
   geometry.setAttribute('position', new BufferAttribute(vertices, 3));
   geometry.setIndex(new BufferAttribute(triangles, 1));

@@ -1,19 +1,26 @@
 import type { ShapeFaces } from '@zorlen/opencascade';
-import { Triangle, Vector3 } from 'three';
+import { Vector3 } from 'three';
+import type { MeshBVH } from 'three-mesh-bvh';
 import { uvBoxOf } from '../bodies/boxes.ts';
 import type { BodyData, FaceData } from '../bodies/data.ts';
+import { integrateFace } from '../bodies/face-integral.ts';
 import { regionOf, type UV } from '../bodies/uv-region.ts';
+import { noResult } from '../runtime/failures.ts';
 import { surfaceBreaks } from '../surfaces/breaks.ts';
 import type { BsplineSurface } from '../surfaces/data.ts';
 import { pointOnSurface } from '../surfaces/evaluate.ts';
+import { norm } from '../vectors.ts';
+import { createTree } from './bvh.ts';
+import { crossOf } from './triangles.ts';
 
-const FEW_SPANS = 4; // along u and v: whatever is smaller than a quarter of a face has more
-const MOST_SPANS = 32;
+// Along u and v each: the triangles of a spring's one long face may leave out any stretch of it.
+const LEAST_PLACES = 8;
+const MOST_PLACES = 32;
 const FAR = 3; // times the chord height, which meshes exceed a little
 
 /**
  * For each face the places that its triangles leave far aside. OpenCascade drops lines of a spline surface that are
- * straight somewhere, and with them at times a whole bump on an otherwise flat face.
+ * straight somewhere, and with them at times a whole bump on an otherwise flat face, or long stretches of a spring.
  */
 export function missedPlaces(
   { faces }: BodyData,
@@ -21,59 +28,69 @@ export function missedPlaces(
   chordHeight: number,
 ): ReadonlyMap<number, readonly UV[]> {
   const missed = new Map<number, readonly UV[]>();
-  const groups = [...new Map(mesh.faceGroups.map((group) => [group.faceId, group])).values()];
+  const corners = cornersByFace(mesh);
   for (const [at, face] of faces.entries()) {
-    const group = groups[at];
-    if (face.surface.kind !== 'bspline' || !group) continue;
-    const [us, vs] = spanMiddles(face, face.surface);
-    if (us.length < FEW_SPANS || vs.length < FEW_SPANS) continue;
-    if (group.count / 3 >= 2 * us.length * vs.length) continue; // there are some for each span
-    const places = placesOff(face, us, vs, trianglesOf(mesh, group), FAR * chordHeight);
+    const own = corners[at];
+    if (face.surface.kind !== 'bspline' || !own) continue;
+    const tree = createTree(mesh.vertices, own);
+    const places = placesOff(face, face.surface, tree, FAR * chordHeight);
     if (places.length > 0) missed.set(at, places);
   }
   return missed;
 }
 
-function spanMiddles(face: FaceData, surface: BsplineSurface): [number[], number[]] {
-  const box = uvBoxOf(face);
-  const along = (axis: 'u' | 'v') => {
-    const breaks = surfaceBreaks(surface, axis, box[axis]);
-    const step = Math.ceil((breaks.length - 1) / MOST_SPANS);
-    return breaks.slice(1).flatMap((end, i) => (i % step === 0 ? [(breaks[i]! + end) / 2] : []));
+/** A face that two cells share is met once for each of them. */
+function cornersByFace({ faceGroups, triangles }: ShapeFaces): Uint32Array[] {
+  const groups = new Map(faceGroups.map((group) => [group.faceId, group])).values();
+  return Array.from(groups, ({ start, count }) => triangles.subarray(start, start + count));
+}
+
+function placesOff(face: FaceData, surface: BsplineSurface, tree: MeshBVH, limit: number): UV[] {
+  const point = new Vector3();
+  const nearest = { point: new Vector3(), distance: 0, faceIndex: 0 };
+  const isNear = () => {
+    const found = tree.closestPointToPoint(point, nearest, limit, limit);
+    return found !== null && found.distance <= limit;
   };
-  return [along('u'), along('v')];
-}
-
-function trianglesOf(
-  { vertices, triangles }: ShapeFaces,
-  { start, count }: ShapeFaces['faceGroups'][number],
-): Triangle[] {
-  const corners = Array.from(triangles.subarray(start, start + count), (point) =>
-    new Vector3().fromArray(vertices, 3 * point),
-  );
-  return Array.from(
-    { length: count / 3 },
-    (_, at) => new Triangle(corners[3 * at], corners[3 * at + 1], corners[3 * at + 2]),
-  );
-}
-
-function placesOff(
-  face: FaceData,
-  us: readonly number[],
-  vs: readonly number[],
-  triangles: readonly Triangle[],
-  limit: number,
-): UV[] {
-  const [point, nearest] = [new Vector3(), new Vector3()];
-  const isNear = (triangle: Triangle) =>
-    triangle.closestPointToPoint(point, nearest).distanceTo(point) <= limit;
-  let last = triangles[0];
-  return us.flatMap((u) =>
+  const box = uvBoxOf(face);
+  const vs = placesAlong(surfaceBreaks(surface, 'v', box.v));
+  return placesAlong(surfaceBreaks(surface, 'u', box.u)).flatMap((u) =>
     vs.flatMap((v): UV[] => {
-      point.set(...(pointOnSurface(face.surface, u, v) as [number, number, number]));
-      if (last && isNear(last)) return []; // neighbours mostly lie on the same one
-      last = triangles.find(isNear);
-      return last || regionOf(face).classify(u, v) !== 'inside' ? [] : [[u, v]];
+      point.set(...(pointOnSurface(surface, u, v) as [number, number, number]));
+      return isNear() || regionOf(face).classify(u, v) !== 'inside' ? [] : [[u, v]];
     }),
   );
+}
+
+/** Places in the middle of spans, or of parts of them where there are few. */
+function placesAlong(breaks: readonly number[]): number[] {
+  const spans = breaks.length - 1;
+  const step = Math.ceil(spans / MOST_PLACES);
+  const parts = Math.ceil(LEAST_PLACES / spans);
+  return breaks.slice(1).flatMap((end, span) => {
+    const start = breaks[span]!;
+    const isSkipped = span % step !== 0;
+    return Array.from(
+      { length: isSkipped ? 0 : parts },
+      (_, part) => start + ((end - start) * (part + 0.5)) / parts,
+    );
+  });
+}
+
+const MOST_OFF = 0.25; // the few triangles around a thin wire have a tenth less area than its skin
+
+/** Refuses a mesh that leaves out much of one of these faces, or has spikes there. */
+export function checkAreas({ faces }: BodyData, mesh: ShapeFaces, checked: Iterable<number>): void {
+  const corners = cornersByFace(mesh);
+  const vertices = Float64Array.from(mesh.vertices);
+  for (const at of checked) {
+    const own = corners[at]!;
+    let area = 0;
+    for (let triangle = 0; triangle < own.length / 3; triangle += 1) {
+      area += norm(crossOf(vertices, own, triangle)) / 2;
+    }
+    const { sums } = integrateFace(faces[at]!, [0, 0, 0], () => true);
+    if (Math.abs(area / sums[0]! - 1) <= MOST_OFF) continue;
+    throw noResult(`the mesh leaves out much of face ${at}, or has spikes; try another tolerance`);
+  }
 }

@@ -10,7 +10,7 @@ import { writeShape } from '../bodies/text/write-shape.ts';
 import type { PolygonMesh } from './data.ts';
 import { makeExact } from './exact-points.ts';
 import { halveLongEdges } from './halve.ts';
-import { missedPlaces } from './missed-places.ts';
+import { checkAreas, missedPlaces } from './missed-places.ts';
 import { shadeTips } from './tips.ts';
 import { weldPoints } from './weld.ts';
 
@@ -98,5 +98,7 @@ function extractWhole({ oc, shape, data }: Prototype, tolerances: MeshTolerances
     meshed: missed.get(at) ?? [],
   }));
   using copy = oc.BRepToolsWrapper.Read(writeShape({ ...data, faces }));
-  return extractShapeFaces(oc, copy, tolerances);
+  const mended = extractShapeFaces(oc, copy, tolerances);
+  checkAreas(data, mended, missed.keys());
+  return mended;
 }
