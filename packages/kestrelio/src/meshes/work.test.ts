@@ -99,6 +99,45 @@ describe('repair', () => {
     expect(repaired.volume).toBeCloseTo(936, 9);
     expect(repaired.vertices).toHaveLength(3 * 16);
   });
+
+  // Each triangle of such files is rounded for itself, so neighbours differ in the last digits.
+  const jitter = (digit: number) => {
+    let turn = 0;
+    return (value: number) => value + (((turn += 7) % 11) / 5 - 1) * digit;
+  };
+  const shaken = jitter(1e-5);
+  for (const [what, round] of [
+    ['the last digits', jitter(1e-6)],
+    ['four decimals', (value: number) => Number(shaken(value).toFixed(4))],
+  ] as const) {
+    test(`joins triangles that differ in ${what}`, () => {
+      const plate = Box(40, 20, 8).cut(Cylinder(3, 20)).mesh();
+      const { vertices, triangles } = asSoup(plate.translate([0.123456789, 0, 0]));
+      const repaired = new Mesh(vertices.map(round), triangles).repaired();
+      expect(repaired.isClosed()).toBe(true);
+      expect(repaired).toHaveLength(plate.length);
+      expect(repaired.volume).toBeCloseTo(plate.volume, 1);
+    });
+  }
+
+  test('keeps details that are smaller than what it could join', () => {
+    const plate = Box(40, 20, 8)
+      .cut(Box(1e-4, 1e-4, 20))
+      .mesh();
+    const { vertices, triangles } = asSoup(plate);
+    const repaired = new Mesh(vertices.map(jitter(1e-6)), triangles).repaired();
+    expect(repaired).toHaveLength(plate.length);
+    expect(repaired.isClosed()).toBe(true);
+  });
+
+  test('refuses what would have no volume', () => {
+    const { vertices, triangles } = asSoup(boxMesh(10));
+    const torn = new Mesh(vertices.map(jitter(0.01)), triangles);
+    const flat = new Mesh([0, 0, 0, 1, 0, 0, 1, 1, 0, 0, 1, 0], [0, 1, 2, 0, 2, 3]);
+    for (const mesh of [torn, flat]) {
+      expect(() => mesh.repaired()).toThrow('enclose nothing, or lie too far apart');
+    }
+  });
 });
 
 describe('toPart', () => {

@@ -2,8 +2,9 @@ import type { MeshoptSimplifier } from 'meshoptimizer';
 import { invalidInput } from '../runtime/failures.ts';
 import { dot, subtract, unit, type Vector } from '../vectors.ts';
 import { middleOf } from './overlap.ts';
-import { endOf, partnersOf } from './sides.ts';
+import { CROWDED, countOpenEdges, endOf, partnersOf } from './sides.ts';
 import { normalsOf, pointOf } from './triangles.ts';
+import { cornersOf, usefulTriangles } from './useful-triangles.ts';
 import { mergedPoints } from './weld.ts';
 
 export type Simplifier = typeof MeshoptSimplifier;
@@ -33,19 +34,53 @@ export function decimate(
   // The library works in single precision, which is finest around the origin.
   const places = Float32Array.from(vertices, (value, at) => value - [x, y, z][at % 3]!);
   const target = 3 * Math.max(4, Math.round((triangles.length / 3) * (1 - fraction)));
-  const [kept] = simplifier.simplifyWithAttributes(
-    corners,
-    places,
-    3,
-    new Float32Array(vertices.length / 3),
-    1,
-    [0],
-    sharpCorners(vertices, corners, angle),
-    Math.min(target, corners.length),
-    1,
-    ['LockBorder'],
+  const locked = sharpCorners(vertices, corners, angle);
+  const openEdges = countOpenEdges(corners);
+  for (let run = 1; ; run += 1) {
+    const [simplified] = simplifier.simplifyWithAttributes(
+      corners,
+      places,
+      3,
+      new Float32Array(vertices.length / 3),
+      1,
+      [0],
+      locked,
+      Math.min(target, corners.length),
+      1,
+      ['LockBorder'],
+    );
+    const thinned = hasOpenEdges(simplified, openEdges) ? simplified : withoutFolds(simplified);
+    const isDone = run === MOST_RUNS || hasOpenEdges(thinned, openEdges);
+    const crowded = isDone ? new Set<number>() : crowdedPoints(thinned);
+    if (crowded.size === 0) return compact(vertices, thinned);
+    lockAround(crowded, corners, locked);
+  }
+}
+
+const MOST_RUNS = 4; // two were enough for all of 1,900 round parts
+
+const hasOpenEdges = (triangles: Uint32Array, count: number): boolean =>
+  countOpenEdges(triangles) === count;
+
+/** The library at times folds two triangles onto each other, so that one of their sides belongs to four. */
+const withoutFolds = (triangles: Uint32Array): Uint32Array =>
+  cornersOf(triangles, usefulTriangles(triangles));
+
+/** The ends of sides that more than two triangles share. */
+const crowdedPoints = (triangles: Uint32Array): Set<number> =>
+  new Set(
+    Array.from(partnersOf(triangles)).flatMap((partner, side) =>
+      partner === CROWDED ? [triangles[side]!, endOf(triangles, side)] : [],
+    ),
   );
-  return compact(vertices, kept);
+
+/** Marks the points with a 1, and those that share a triangle with them. */
+function lockAround(points: ReadonlySet<number>, triangles: Uint32Array, locked: Uint8Array): void {
+  for (let at = 0; at < triangles.length; at += 3) {
+    const corners = triangles.subarray(at, at + 3);
+    if (!corners.some((corner) => points.has(corner))) continue;
+    for (const corner of corners) locked[corner] = 1;
+  }
 }
 
 /** Only the points that triangles use, in their order. */

@@ -1,9 +1,13 @@
 import { checkTime } from '../runtime/deadline.ts';
-import { cross, dot, norm, subtract, type Vector } from '../vectors.ts';
+import { noResult } from '../runtime/failures.ts';
+import { add, cross, dot, norm, scaled, subtract, type Vector } from '../vectors.ts';
 import { fillingOf } from './holes.ts';
+import { joinRounded } from './join-rounded.ts';
+import { middleOf } from './overlap.ts';
 import { endOf, partnersOf } from './sides.ts';
-import { pointOf } from './triangles.ts';
-import { mergedPoints, numberPlaces } from './weld.ts';
+import { crossOf, pointOf } from './triangles.ts';
+import { cornersOf, usefulTriangles } from './useful-triangles.ts';
+import { mergedPoints } from './weld.ts';
 
 export interface Repair {
   readonly triangles: Uint32Array;
@@ -14,8 +18,8 @@ export interface Repair {
 }
 
 /**
- * Closes the holes of a mesh. A complete repair first joins points that lie in one place, drops the triangles that have
- * no area then, and at last turns all outward.
+ * Closes the holes of a mesh. A complete repair first joins points that lie in one place save for rounding, drops the
+ * triangles that have no area then, and at last turns all outward.
  */
 export function repair(
   vertices: Float64Array,
@@ -28,15 +32,35 @@ export function repair(
     const sources = Int32Array.from({ length: triangles.length / 3 }, (_, triangle) => triangle);
     return withFilling(vertices, joined, triangles, sources);
   }
-  const sources = usefulTriangles(joined);
-  const corners = new Uint32Array(3 * sources.length);
-  for (const [at, triangle] of sources.entries()) {
-    corners.set(joined.subarray(3 * triangle, 3 * triangle + 3), 3 * at);
-  }
+  const closer = joinRounded(vertices, joined);
+  const sources = usefulTriangles(closer);
+  const corners = cornersOf(closer, sources);
   turnAlike(corners);
   const repaired = withFilling(vertices, corners, corners, sources);
-  turnOutward(vertices, repaired.triangles);
+  const enclosed = turnOutward(vertices, repaired.triangles);
+  if (enclosed < leastVolume(vertices, corners)) {
+    throw noResult('the triangles enclose nothing, or lie too far apart to be joined');
+  }
   return repaired;
+}
+
+/**
+ * Pieces of a torn skin that can't be joined are closed one by one, flat ones with their own reverse. So a repair
+ * leaves half of what a mesh encloses at least. Where large parts of the skin are missing, nobody knows how much it was,
+ * but it isn't nothing.
+ */
+function leastVolume(vertices: Float64Array, corners: Uint32Array): number {
+  const origin = middleOf({ points: vertices });
+  let [volume, area] = [0, 0];
+  let areas: Vector = [0, 0, 0];
+  for (let triangle = 0; triangle < corners.length / 3; triangle += 1) {
+    const across = scaled(crossOf(vertices, corners, triangle), 1 / 2);
+    volume += dot(subtract(pointOf(vertices, corners[3 * triangle]!), origin), across) / 3;
+    area += norm(across);
+    areas = add(areas, across);
+  }
+  const isWhole = norm(areas) < 0.01 * area; // a skin with cracks alone faces all ways alike
+  return Math.max(isWhole ? Math.abs(volume) / 2 : 0, 1e-9 * area ** 1.5);
 }
 
 /** `corners` tells which triangles hang together, `triangles` what they are called. */
@@ -54,24 +78,6 @@ function withFilling(
   allSources.set(sources);
   return { triangles: all, sources: allSources, new_vertices: new Float64Array() };
 }
-
-/** The triangles that have three different corners, and aren't there twice or folded onto each other. */
-function usefulTriangles(corners: Uint32Array): Int32Array {
-  const keys = new Int32Array(corners.length);
-  for (let at = 0; at < corners.length; at += 3) {
-    keys.set(corners.subarray(at, at + 3).toSorted(), at);
-  }
-  const { numbers, firsts } = numberPlaces(keys);
-  const senses = new Int32Array(firsts.length);
-  for (const [triangle, number] of numbers.entries()) {
-    const [a, b, c] = corners.subarray(3 * triangle, 3 * triangle + 3) as unknown as Triple;
-    if (a === b || b === c || c === a) continue;
-    senses[number]! += (a < b && b < c) || (b < c && c < a) || (c < a && a < b) ? 1 : -1;
-  }
-  return Int32Array.from(firsts.filter((_, number) => senses[number] !== 0));
-}
-
-type Triple = [number, number, number];
 
 interface Piece {
   readonly triangles: readonly number[];
@@ -122,8 +128,11 @@ function turnRound(corners: Uint32Array, triangle: number): void {
   corners[3 * triangle + 2] = second;
 }
 
-/** Pieces face away from the material that they bound: inward where they lie within an odd number of others. */
-function turnOutward(vertices: Float64Array, corners: Uint32Array): void {
+/**
+ * Pieces face away from the material that they bound: inward where they lie within an odd number of others. Returns what
+ * all pieces enclose together.
+ */
+function turnOutward(vertices: Float64Array, corners: Uint32Array): number {
   const pieces = piecesOf(corners).map(({ triangles }) => {
     const places = triangles.map((triangle): Triangle => [
       pointOf(vertices, corners[3 * triangle]!),
@@ -132,7 +141,7 @@ function turnOutward(vertices: Float64Array, corners: Uint32Array): void {
     ]);
     const [origin] = places[0]!;
     const volume = places.reduce((sum, [a, b, c]) => {
-      return sum + dot(subtract(a, origin), cross(subtract(b, origin), subtract(c, origin)));
+      return sum + dot(subtract(a, origin), cross(subtract(b, origin), subtract(c, origin))) / 6;
     }, 0);
     return { triangles, places, volume };
   });
@@ -146,6 +155,7 @@ function turnOutward(vertices: Float64Array, corners: Uint32Array): void {
       for (const triangle of piece.triangles) turnRound(corners, triangle);
     }
   }
+  return pieces.reduce((sum, { volume }) => sum + Math.abs(volume), 0);
 }
 
 type Triangle = readonly [Vector, Vector, Vector];

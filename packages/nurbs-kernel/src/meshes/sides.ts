@@ -10,7 +10,7 @@ export const endOf = (triangles: ArrayLike<number>, side: number): number =>
 /** The partner of a side that no other triangle shares. */
 export const BORDER = -1;
 /** The partner of a side that more than two triangles share, or that has no length. */
-const CROWDED = -2;
+export const CROWDED = -2;
 
 /** For each side the one of another triangle between the same points. */
 export function partnersOf(triangles: ArrayLike<number>): Int32Array {

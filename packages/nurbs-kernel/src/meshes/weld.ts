@@ -42,7 +42,11 @@ const STEPS_PER_SIZE = 1e9;
 export function mergedPoints(points: Float64Array): Uint32Array {
   let largest = 1e-300;
   for (const value of points) largest = Math.max(largest, Math.abs(value));
-  const steps = Int32Array.from(points, (value) => Math.round((value / largest) * STEPS_PER_SIZE));
+  // A plain loop: `from` takes seconds for a million triangles.
+  const steps = new Int32Array(points.length);
+  for (let at = 0; at < points.length; at += 1) {
+    steps[at] = Math.round((points[at]! / largest) * STEPS_PER_SIZE);
+  }
   const { firsts, numbers } = numberPlaces(steps);
   return numbers.map((number) => firsts[number]!);
 }
