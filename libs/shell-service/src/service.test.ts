@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { readFileSync, utimesSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { access, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
@@ -53,6 +53,48 @@ describe.runIf(process.platform === 'linux')('with a real sandbox', () => {
     expect(readFileSync(join(project, '.git/config'), 'utf8')).not.toContain('pager');
     expect(git('status', '--short')).toBe('M a.txt');
     expect(await readdir(sessions)).toEqual([]);
+  });
+
+  test('a command only reads what other programs obey, and makes none of it', async () => {
+    const { run, git, folder, project } = await openService();
+    const granted = join(folder, 'granted');
+    for (const root of [join(project, 'parts'), granted]) {
+      mkdirSync(join(root, '.vscode'), { recursive: true });
+      writeFileSync(join(root, '.vscode/tasks.json'), 'mine');
+    }
+    const put = (path: string) => `mkdir -p "$(dirname ${path})"; echo x > ${path}`;
+    const planted = [
+      '.agents/skills/a/SKILL.md',
+      '.mcp.json',
+      '.claude/settings.json',
+      '.qiv/skills/a/SKILL.md',
+      'parts/.vscode/tasks.json',
+      `${granted}/.vscode/tasks.json`,
+      `${granted}/.envrc`,
+    ];
+    const { output, exitCode } = await run(
+      `${planted.map(put).join('; ')}; mv parts/.vscode parts/v; rm -r parts/.vscode .claude;
+      git status --short; cat parts/.vscode/tasks.json; echo new > parts/b.txt`,
+      { write: [granted] },
+    );
+    expect([exitCode, output]).toEqual([0, expect.stringContaining('mine')]);
+    expect(git('status', '--short', '-uall')).toBe('?? parts/.vscode/tasks.json\n?? parts/b.txt');
+    for (const root of [join(project, 'parts'), granted]) {
+      expect(readFileSync(join(root, '.vscode/tasks.json'), 'utf8')).toBe('mine');
+    }
+    expect(await readdir(granted)).toEqual(['.vscode']);
+    expect(await readdir(project)).toEqual(['.git', '.qiv', 'a.txt', 'parts']);
+    expect(await readdir(join(project, '.qiv'))).toEqual(['artifacts']); // of the command's output
+    expect(await run('cat tasks.json', { cwd: 'parts/.vscode' })).toMatchObject({ output: 'mine' });
+  });
+
+  test('a link in the place of such a file opens nothing, and is there again after the command', async () => {
+    const { run, folder, project } = await openService();
+    symlinkSync(join(folder, 'secret.txt'), join(project, '.mcp.json'));
+    const read = 'cat .mcp.json 2>&1';
+    const { output } = await run(`${read}; rm .mcp.json; echo x > .mcp.json; ${read}`);
+    expect(output).toMatch(/No such file or directory\nx\n$/);
+    expect(readFileSync(join(project, '.mcp.json'), 'utf8')).toBe('nobody may know');
   });
 
   test('of a long output, the whole lies in the project', async () => {

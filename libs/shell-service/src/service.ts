@@ -197,7 +197,7 @@ class Service {
     }
     const [git, checkoutProtected] = await Promise.all([
       writeGitView(checkout, join(roots.root, 'git')),
-      protectedPathsOf(checkout, 'agent'),
+      protectedPathsOf(checkout, 'agent', access.write),
     ]);
     const filesystem = await compileShellFilesystem({
       checkout,

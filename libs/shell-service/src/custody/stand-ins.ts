@@ -1,6 +1,7 @@
 // The sandbox can only mask what exists. Where a protected path doesn't exist yet, an empty file or folder stands in
-// for it, and a journal has it removed after a crash.
+// for it, and a journal has it removed after a crash. Links are put back when the command has ended.
 
+import { randomUUID } from 'node:crypto';
 import {
   link,
   lstat,
@@ -8,8 +9,10 @@ import {
   mkdtemp,
   open,
   readFile,
+  readlink,
   rename,
   rmdir,
+  symlink,
   unlink,
   writeFile,
 } from 'node:fs/promises';
@@ -22,6 +25,12 @@ export interface StandIn {
   readonly directory: boolean;
   readonly dev: string;
   readonly ino: string;
+}
+
+/** The sandbox can't keep a link from being replaced, so it is put back. */
+interface KeptLink {
+  readonly path: string;
+  readonly target: string;
 }
 
 export interface ClaimOptions {
@@ -37,7 +46,7 @@ export interface ClaimOptions {
 /** The stand-ins of this process. */
 export class StandIns {
   readonly #journal: string | undefined;
-  readonly #held = new Map<string, StandIn & { holders: number }>();
+  readonly #held = new Map<string, (StandIn | KeptLink) & { holders: number }>();
   readonly #inOrder = createSerialQueue(); // so that no claim takes another one's stand-in for somebody's file
   #taken: Promise<void> | undefined;
 
@@ -70,6 +79,11 @@ export class StandIns {
         continue;
       }
       const found = await lstat(step).catch(() => undefined);
+      if (found?.isSymbolicLink()) {
+        this.#held.set(step, { path: step, target: await readlink(step), holders: 1 });
+        claimed.push(step);
+        return;
+      }
       if (found) {
         if (step === path || !found.isDirectory() || protectedPaths.has(step)) return;
         continue;
@@ -90,7 +104,7 @@ export class StandIns {
       held.holders -= 1;
       if (held.holders > 0) continue;
       this.#held.delete(path);
-      await removeStandIn(held);
+      await ('target' in held ? putBack(held) : removeStandIn(held));
       hasRemoved = true;
     }
     if (hasRemoved) await this.writeJournal();
@@ -98,7 +112,9 @@ export class StandIns {
 
   async writeJournal(): Promise<void> {
     if (this.#journal === undefined) return;
-    const rows = Array.from(this.#held.values(), ({ path, directory, dev, ino }) => {
+    // A link may have been changed for good by the time somebody reads this.
+    const standIns = this.#held.values().filter((held) => 'ino' in held);
+    const rows = Array.from(standIns, ({ path, directory, dev, ino }) => {
       return { path, directory, dev, ino };
     });
     const temporary = `${this.#journal}.${process.pid}.tmp`;
@@ -150,6 +166,13 @@ async function makeStandIn(path: string, directory: boolean): Promise<StandIn | 
   } catch {
     return undefined;
   }
+}
+
+/** Moves aside what stands there now, which may be somebody's work. */
+async function putBack({ path, target }: KeptLink): Promise<void> {
+  if ((await readlink(path).catch(() => undefined)) === target) return;
+  await rename(path, `${path}.${randomUUID()}`).catch(() => undefined); // there may be nothing
+  await symlink(target, path).catch(() => undefined);
 }
 
 /** Leaves whatever somebody has put there or written into it meanwhile. */

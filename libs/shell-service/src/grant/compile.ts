@@ -5,7 +5,7 @@ import type { GuardedStores, ShellFilesystemGrant } from '../contract.ts';
 import type { ShellGitView } from '../git-view/git-view.ts';
 import {
   controlDirectoryNames,
-  nestedControlDirectories,
+  nestedControlPaths,
   projectControlPaths,
 } from './control-directories.ts';
 
@@ -14,7 +14,7 @@ export interface ShellAccess {
   readonly write: readonly string[];
 }
 
-/** Absolute paths inside a checkout that are not simply its files. */
+/** Absolute paths inside a checkout, or a folder that was granted besides, that are not simply files there. */
 export interface ProtectedPaths {
   readonly denied: readonly string[];
   readonly readOnly: readonly string[];
@@ -59,7 +59,7 @@ export async function compileShellFilesystem(input: GrantInput): Promise<ShellFi
     await Promise.all(
       access.write.map(async (root) => [
         ...controlDirectoryNames.map((name) => join(root, name)),
-        ...(await nestedControlDirectories(root)),
+        ...(await nestedControlPaths(root)).repositories,
       ]),
     )
   ).flat();

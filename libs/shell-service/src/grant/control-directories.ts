@@ -2,6 +2,7 @@
 
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { qivPathPolicy } from '@zorlen/filesystem';
 
 export const controlDirectoryNames = ['.git'] as const;
 
@@ -13,9 +14,16 @@ const unscannedNames: ReadonlySet<string> = new Set(['node_modules', '.venv', '_
 const scanDepth = 6;
 const scanLimit = 20_000; // entries; listing them takes about 0.1 s
 
-/** The control folders below a folder, as far as a bounded search finds them. */
-export async function nestedControlDirectories(root: string): Promise<string[]> {
-  const found: string[] = [];
+export interface ControlPaths {
+  readonly repositories: readonly string[];
+  /** What other programs than Git obey. */
+  readonly obeyed: readonly string[];
+}
+
+/** What decides below a folder what other programs run, as far as a bounded search finds it. */
+export async function nestedControlPaths(root: string): Promise<ControlPaths> {
+  const repositories: string[] = [];
+  const obeyed: string[] = [];
   let seen = 0;
   let level = [root];
   for (let depth = 0; depth < scanDepth && level.length > 0 && seen < scanLimit; depth += 1) {
@@ -26,15 +34,17 @@ export async function nestedControlDirectories(root: string): Promise<string[]> 
       for (const entry of entries) {
         const name = entry.name.toLowerCase();
         const path = join(folder, entry.name);
-        if ((controlDirectoryNames as readonly string[]).includes(name)) found.push(path);
-        else if (entry.isDirectory() && !unscannedNames.has(name) && name !== '.qiv') {
-          next.push(path);
+        if ((controlDirectoryNames as readonly string[]).includes(name)) {
+          repositories.push(path);
+          continue;
         }
+        if (qivPathPolicy.classify(name).consequence !== undefined) obeyed.push(path);
+        if (entry.isDirectory() && !unscannedNames.has(name) && name !== '.qiv') next.push(path);
       }
     }
     level = next;
   }
-  return found;
+  return { repositories, obeyed };
 }
 
 /** Other spellings that some disks take for the same letters. */

@@ -25,7 +25,7 @@ export async function resolveShellCwd(checkout: string, requested = ''): Promise
   if (!(await stat(path)).isDirectory()) return refuse(`${requested} is not a folder.`);
   const relative = pathWithin(checkout, path);
   if (relative === undefined) return refuse(`${requested} leads outside the project.`);
-  if (relative !== '' && qivPathPolicy.classify(relative).agentAccess !== 'read-write') {
+  if (relative !== '' && qivPathPolicy.classify(relative).agentAccess === 'hidden') {
     return refuse(`${requested} is Qiv's own data, which the shell cannot use as its folder.`);
   }
   return { status: 'found', path, relative };

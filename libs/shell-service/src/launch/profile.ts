@@ -1,7 +1,7 @@
 import { basename, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { defaultBwrapPath, foldersOfNoProgram } from '@zorlen/contained-processes';
-import { realPathOf } from '@zorlen/filesystem/location';
+import { liesWithin, realPathOf } from '@zorlen/filesystem/location';
 import type { ShellLaunch } from '../contract.ts';
 import { shellBaselineDenied, zshStartupFiles } from '../grant/baseline.ts';
 import { caselessGlobs } from '../grant/control-directories.ts';
@@ -28,9 +28,19 @@ export function shellSandboxProfile(launch: Launch, options: ProfileOptions): Sa
     (path) => !startupFiles.includes(path),
   );
   const denied = bothForms([...filesystem.denied, ...baseline]);
-  const readOnly = bothForms([...filesystem.readOnly, ...startupFiles]);
   // These are real paths. One that leads elsewhere by now was replaced after the person had agreed to it.
   const { readable, writable } = filesystem;
+  const isOpen = (path: string) =>
+    writable.some((root) => liesWithin(path, root)) &&
+    !filesystem.denied.some((folder) => liesWithin(path, folder));
+  const readOnly = bothForms([
+    ...filesystem.readOnly.filter((path) => !isOpen(path)),
+    ...startupFiles,
+  ]);
+  // What is open anyway needs no opening: a link among these must not open the place that it leads to.
+  const fixed = bothForms(filesystem.readOnly.filter(isOpen)).filter(
+    (path) => platform !== 'linux' || isOpen(realPathOf(path)), // no other place can be held there
+  );
   const { stores = [], protect = [] } = filesystem.guardedStores ?? {};
   const guarded = stores.flatMap((store) => protect.map((name) => join(store, name)));
   const absent = platform === 'darwin' ? filesystem.directories.flatMap(inAnyCase) : [];
@@ -53,7 +63,7 @@ export function shellSandboxProfile(launch: Launch, options: ProfileOptions): Sa
         ...(runtimeFolder ? [runtimeFolder] : []),
       ]),
       allowWrite: literal(writable),
-      denyWrite: [...literal([...denied, ...readOnly, ...bothForms(guarded)]), ...absent],
+      denyWrite: [...literal([...denied, ...readOnly, ...fixed, ...bothForms(guarded)]), ...absent],
     },
     allowPty: false,
     ripgrep: { command: ripgrepPath },
