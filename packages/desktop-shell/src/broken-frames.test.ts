@@ -58,18 +58,40 @@ test.each(frames)('%s harms only the connection that it comes on', async (_, byt
   rogue.port.postMessage('use this', [port2]);
   assert.equal(await answerOf(rogue.port), 'connected');
   const ended = once(rogue as never, 'exit');
-  rogue.port.postMessage(bytes);
+  rogue.port.postMessage(bytes, []);
   await ended;
-  for (const address of sockets()) {
-    const socket = connect(address).on('error', () => {}); // one that has ended leaves its address
-    const closed = new Promise((resolve) => socket.on('close', resolve));
-    socket.resume().write(bytes);
-    await closed;
-  }
+  await Promise.all(sockets().map((address) => greet(address, bytes)));
 
-  other.port.postMessage('still there');
-  assert.equal(await answerOf(other.port), 'still there');
+  await assertAlive(other);
 });
+
+test('greetings with random faults harm nobody', async () => {
+  let state = 1; // always the same ones
+  const random = (end: number) => (state = (state * 48_271) % 2_147_483_647) % end;
+  const signs = '[]{}",:-.019eEnul\\\0';
+  const greeting =
+    '[[3,0],["a0.1"],[[[["key"],"Map"],[["end"],"Uint8Array",0]],{"key":[1,2],"end":0}]]';
+  const broken = () => {
+    const letters = [...greeting];
+    for (let fault = 0; fault <= random(3); fault += 1) {
+      letters[random(letters.length)] = signs[random(signs.length)]!;
+    }
+    return Buffer.concat([frame(letters.join('')), Buffer.alloc(random(9))]);
+  };
+  for (const address of sockets()) {
+    for (let round = 0; round < 20; round += 1) {
+      await Promise.all(Array.from({ length: 20 }, () => greet(address, broken())));
+    }
+  }
+  await assertAlive(other);
+});
+
+/** Settles when the connection is closed. One that waits for the rest of a frame is closed from here. */
+function greet(address: string, bytes: Uint8Array): Promise<unknown> {
+  const socket = connect(address).on('error', () => {}); // a process that has ended leaves its address
+  socket.resume().end(bytes);
+  return new Promise((resolve) => socket.on('close', resolve));
+}
 
 function sockets(): string[] {
   return readdirSync(folder, { recursive: true, withFileTypes: true })
@@ -77,9 +99,15 @@ function sockets(): string[] {
     .map(({ parentPath, name }) => join(parentPath, name));
 }
 
+async function assertAlive({ port }: Utility): Promise<void> {
+  port.postMessage('still there');
+  assert.equal(await answerOf(port), 'still there');
+}
+
 function answerOf(port: ShellPort): Promise<unknown> {
-  return new Promise((resolve) => {
+  return new Promise((resolve, reject) => {
     port.once('message', ({ data }) => resolve(data));
+    port.once('close', () => reject(new Error('The process has ended.')));
     port.start();
   });
 }
