@@ -7,16 +7,16 @@ const content = ['includeEdges', 'includeTopology'] as const;
 const brepKernel = defineKernel({
   id: kernelId,
   extensions: brepExtensions,
-  version: '1+0.0.23', // with that of the importer
+  version: '2+0.0.23', // with that of the importer
   views: {
     model: modelView({ content }),
   },
   exports: {
     glb: glbExport({ content }),
-    // Each file can be had in its own format, as it is.
-    step: { title: 'STEP', mimeType: 'model/step', extension: 'step' },
-    iges: { title: 'IGES', mimeType: 'model/iges', extension: 'iges' },
-    brep: { title: 'BREP', mimeType: 'application/octet-stream', extension: 'brep' },
+    // Each file can be had in its own format, as it is. These ids name no format, since what an id names is never converted.
+    'source-step': { title: 'STEP', mimeType: 'model/step', extension: 'step' },
+    'source-iges': { title: 'IGES', mimeType: 'model/iges', extension: 'iges' },
+    'source-brep': { title: 'BREP', mimeType: 'application/octet-stream', extension: 'brep' },
   },
   operations: () => import('./kernel.ts'),
 });

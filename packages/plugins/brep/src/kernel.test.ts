@@ -63,7 +63,7 @@ test('a model is meshed as finely as asked for, also after its release', async (
 test('a file can be had as it is, and another one tells what is wrong with it', async () => {
   const source = fixture('plate.igs');
   const { kernel, handle } = await openModel('plate.igs', source);
-  const { files } = await kernel.export('iges', handle);
+  const { files } = await kernel.export('source-iges', handle);
   expect(files).toEqual([{ name: 'model.iges', mimeType: 'model/iges', bytes: source }]);
   await expect(openModel('cut.step', fixture('plate.step').subarray(0, 5000))).rejects.toThrow(
     "cut.step can't be shown. The file is damaged, or no STEP file.",

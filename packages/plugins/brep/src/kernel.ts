@@ -73,7 +73,7 @@ export async function evaluate(
   const glb = await meshModel(handle, viewRequest({ tessellation: 'medium' }), signal, context);
   const isEmpty = !readGlbJson(glb).meshes?.length;
   const issues = isEmpty ? [createIssue(`${name} has no shapes.`, 'warning')] : [];
-  return { handle, exports: ['glb', format], issues };
+  return { handle, exports: ['glb', sourceExportOf(format)], issues };
 }
 
 export async function render(
@@ -90,8 +90,9 @@ async function exportModel(
   { signal }: KernelRuntime,
   context: BrepContext,
 ): Promise<KernelExportResult> {
-  if (exportId === handle.format) {
-    return { files: [createExportFile(exportId, `model.${exportId}`, handle.source)] };
+  const { format, source } = handle;
+  if (exportId === sourceExportOf(format)) {
+    return { files: [createExportFile(format, `model.${format}`, source)] };
   }
   const { tessellation, coordinateSystem, unit } = options as MeshExportOptions;
   const glb = await meshModel(
@@ -105,6 +106,8 @@ async function exportModel(
   );
   return { files: [createExportFile('glb', 'model.glb', glb)] };
 }
+
+const sourceExportOf = (format: BrepFormat) => `source-${format}`;
 
 type MeshRequest = Pick<BrepLoaderOptions, 'mesh' | 'scene'>;
 type Content = KernelRenderRequest['content'];

@@ -5,17 +5,41 @@ import { expect, test } from 'vitest';
 import type { MorphexConverter } from './converter/converter.ts';
 import { digests } from './converter/digests.ts';
 import { startEngineHost } from './fixtures/engine-host.ts';
+import { readSolidVolumes } from './fixtures/solid-volumes.ts';
 import { prepareMorphex } from './prepare.ts';
 import { transcodeShapes } from './transcode.ts';
 
 const services = { signal: new AbortController().signal };
-const plate = new Uint8Array(
-  readFileSync(new URL('../../brep/src/fixtures/plate.brep', import.meta.url)),
-);
-const request = (name: string, bytes = plate) => ({
-  from: 'brep',
-  to: 'step',
-  files: [createExportFile('brep', name, bytes)],
+const readFixture = (path: string) => new Uint8Array(readFileSync(new URL(path, import.meta.url)));
+const plate = readFixture('../../brep/src/fixtures/plate.brep');
+const request = (name: string, bytes = plate, [from, to] = ['brep', 'step']) => ({
+  from,
+  to,
+  files: [createExportFile(from, name, bytes)],
+});
+
+const ballOf = (radius: number) => (4 / 3) * Math.PI * radius ** 3;
+// IGES files have faces only: of a box around a hollow ball, and of a smaller ball in there that lacks an eighth.
+const boxAndBall = [30 ** 3 - ballOf(10), (ballOf(5) * 7) / 8];
+const lostNames = ['The BREP file lacks the names of its parts.'];
+
+test.for<[from: string, to: string, path: string, volumes: number[], losses: string[]]>([
+  ['iges', 'step', 'fixtures/ball-in-box.igs', boxAndBall, []],
+  ['iges', 'brep', 'fixtures/ball-in-box.igs', boxAndBall, []],
+  ['step', 'brep', '../../brep/src/fixtures/parts.step', [1000, 30], lostNames],
+])('%s becomes %s with all solids of %s', async ([from, to, path, volumes, losses]) => {
+  const asked = request('model', readFixture(path), [from, to]);
+  const converted = await transcodeShapes(asked, services, prepareMorphex({}));
+  if (!converted.success) throw new Error(converted.issues[0]?.message);
+  expect(converted.issues.map(({ message }) => message)).toEqual(losses);
+  const found = await readSolidVolumes(converted.data[0]!);
+  expect(found).toEqual(volumes.map((volume) => expect.closeTo(volume, 3)));
+  const strict = { ...asked, options: { strict: true } };
+  if (losses.length > 0) {
+    expect(await transcodeShapes(strict, services, prepareMorphex({}))).toMatchObject({
+      issues: [{ message: 'The BREP file would lack the names of its parts.' }],
+    });
+  }
 });
 
 test('a BREP file becomes a STEP file by an engine from its host', async () => {
@@ -45,17 +69,12 @@ test('a BREP file becomes a STEP file by an engine from its host', async () => {
   });
 });
 
-test('without engines each conversion tells what to set up', async () => {
-  for (const [environment, message] of [
-    [{}, 'QIV_MORPHEX_ENGINES'],
-    [{ QIV_MORPHEX_ENGINES: 'http://host/engines' }, 'must be an http(s) directory URL'],
-  ] as const) {
-    const answer = await transcodeShapes(request('a.brep'), services, prepareMorphex(environment));
-    expect(answer).toMatchObject({
-      success: false,
-      issues: [{ message: expect.stringContaining(message), code: 'KERNEL_NOT_PREPARED' }],
-    });
-  }
+test('a host of engines that is none fails each conversion', async () => {
+  const unusable = prepareMorphex({ QIV_MORPHEX_ENGINES: 'http://host/engines' });
+  const message = expect.stringContaining('must be an http(s) directory URL');
+  expect(await transcodeShapes(request('a.brep'), services, unusable)).toMatchObject({
+    issues: [{ message, code: 'KERNEL_NOT_PREPARED' }],
+  });
   const nobody = prepareMorphex({ QIV_MORPHEX_ENGINES: 'http://127.0.0.1:1/' });
   expect(await transcodeShapes(request('a.brep'), services, nobody)).toMatchObject({
     issues: [{ code: 'KERNEL_BINDING_FAILED', details: { engineFailure: 'unreachable' } }],
@@ -80,8 +99,8 @@ test('files are named after the first one, and losses are warnings', async () =>
     expect(await transcodeShapes(twoFiles, services, { morphex })).toMatchObject({
       data: [{ name: expected }],
       issues: [
-        { message: 'STEP files have no room for its step colours.', severity: 'warning' },
-        { message: 'STEP files have no room for true.' },
+        { message: 'The STEP file lacks its step colours.', severity: 'warning' },
+        { message: 'The STEP file lacks true.' },
       ],
     });
   }

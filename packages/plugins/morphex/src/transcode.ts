@@ -15,12 +15,9 @@ export type MorphexContext =
   | { readonly morphex: MorphexConverter }
   | { readonly unprepared: KernelIssue };
 
-/** The converter's names for the formats that it writes. */
-const writerIds: Readonly<Record<string, string>> = { step: 'step' };
-
 /** Whatever goes wrong is a result, not a throw. */
 export async function transcodeShapes(
-  { to, files: [file], options }: TranscodeRequest,
+  { from, to, files: [file], options }: TranscodeRequest,
   { signal }: { readonly signal: AbortSignal },
   context: MorphexContext,
 ): Promise<TranscodeResult> {
@@ -31,7 +28,7 @@ export async function transcodeShapes(
   try {
     const { files, losses } = await context.morphex.convert(
       { name, bytes },
-      { to: writerIds[to] ?? to, strict: options?.['strict'] === true, signal },
+      { from, to, strict: options?.['strict'] === true, signal },
     );
     const stem = name.replace(/\.[^.]+$/, '');
     return createKernelSuccess(
@@ -44,7 +41,7 @@ export async function transcodeShapes(
 }
 
 function lossIssue(loss: string, to: string): KernelIssue {
-  const message = `${to.toUpperCase()} files have no room for ${loss}.`;
+  const message = `The ${to.toUpperCase()} file lacks ${loss}.`;
   return { ...createIssue(message, 'REPRESENTATION_UNSUPPORTED'), severity: 'warning' };
 }
 

@@ -1,7 +1,7 @@
 import { untilAborted } from '@zorlen/core';
 import { runThreadTask } from '@zorlen/runtime/kernel-services';
 import type { EngineLocator } from '../engines/engine-locator.ts';
-import type { ConversionAnswer, ConversionData } from './conversion-thread.ts';
+import { findLosses } from './losses.ts';
 
 export interface NamedFile {
   readonly name: string;
@@ -14,6 +14,7 @@ export interface MorphexConverter {
 }
 
 export interface ConverterSettings {
+  readonly from: string;
   /** The writer of the target format. */
   readonly to: string;
   /** Fails rather than lose anything. */
@@ -23,32 +24,57 @@ export interface ConverterSettings {
 
 export interface Conversion {
   readonly files: readonly { readonly bytes: Uint8Array }[];
-  /** What the target has no room for. */
+  /** What the new file lacks. */
   readonly losses: readonly string[];
 }
 
-/** Works with the engine that the locator finds, which it keeps. */
+export interface ConversionStep {
+  readonly from: string;
+  readonly source: Uint8Array;
+  readonly to: string;
+}
+
+/** What the threads are given. They answer with the bytes of the new file. */
+export interface ConversionData extends ConversionStep {
+  readonly engine: WebAssembly.Module;
+}
+
+/** Works with the engines that the locator finds, which it keeps. */
 export function createConverter(locate: EngineLocator): MorphexConverter {
-  let engine: Promise<WebAssembly.Module> | undefined;
-  const loadEngine = async (): Promise<WebAssembly.Module> => {
-    try {
-      return await WebAssembly.compileStreaming(locate('opencascade'));
-    } catch (error) {
-      engine = undefined; // the host may be there the next time
-      throw error;
-    }
-  };
+  const engines = new Map<string, Promise<WebAssembly.Module>>();
+  const loadEngine = (id: string) =>
+    engines.getOrInsertComputed(id, async () => {
+      try {
+        return await WebAssembly.compileStreaming(locate(id));
+      } catch (error) {
+        engines.delete(id); // its host may be there the next time
+        throw error;
+      }
+    });
+
   return {
-    async convert({ bytes }, { to, signal }) {
-      engine ??= loadEngine();
-      const compiled = await untilAborted(engine, signal);
-      const written = await runThreadTask(new URL('conversion-thread.ts', import.meta.url), {
-        workerData: { engine: compiled, source: bytes, to } satisfies ConversionData,
-        signal,
-        hear: (answer) => answer as ConversionAnswer,
-      });
-      // Shapes are all that a BREP file has, and STEP files have room for them.
-      return { files: [{ bytes: written }], losses: [] };
+    async convert({ bytes }, { from, to, strict, signal }) {
+      const losses = findLosses(bytes, from);
+      if (strict && losses.length > 0) {
+        throw new Error(`The ${to.toUpperCase()} file would lack ${losses.join(' and ')}.`);
+      }
+      const run = async (engineId: string, thread: string, step: ConversionStep) => {
+        const engine = await untilAborted(loadEngine(engineId), signal);
+        return runThreadTask(new URL(thread, import.meta.url), {
+          workerData: { engine, ...step } satisfies ConversionData,
+          signal,
+          hear: (written) => written as Uint8Array,
+        });
+      };
+      let [format, source] = [from, bytes];
+      if (format === 'iges') {
+        source = await run('iges', 'iges-thread.ts', { from, source, to });
+        format = 'brep';
+      }
+      if (format !== to) {
+        source = await run('opencascade', 'exchange-thread.ts', { from: format, source, to });
+      }
+      return { files: [{ bytes: source }], losses };
     },
   };
 }

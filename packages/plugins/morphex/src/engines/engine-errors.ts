@@ -36,7 +36,8 @@ export function deliveryError(
   failure: DeliveryFailure,
   options?: ErrorOptions,
 ): MorphexEngineError {
-  const { host, href } = url;
+  const { href, pathname } = url;
+  const host = url.host || pathname; // a file's address has none
   const issue: KernelIssue = {
     message: `morphex could not load the ${format} engine from ${host}: ${describeFailure(failure)}.`,
     code: 'KERNEL_BINDING_FAILED',

@@ -1,3 +1,4 @@
+import { readFile } from 'node:fs/promises';
 import { promisify } from 'node:util';
 import { gunzip } from 'node:zlib';
 import { getOwn, sha256Hex } from '@zorlen/core';
@@ -39,16 +40,44 @@ export function createEngineLocator({
 }): EngineLocator {
   const base = resolveEngineBase(baseUrl);
   return async (id) => {
-    const known = getOwn(digests, id);
-    if (!known) throw enginesNotPrepared(`morphex-ts/digests names no ${id} engine`);
+    const known = findDigests(digests, id);
     const isPacked = layout === 'digest';
     const path = isPacked ? `blobs/sha256/${known.gzip.sha256}` : `${id}_bg.wasm`;
     const where = { format: id, url: new URL(path, base) };
     const fetched = await fetchBytes(where);
     const bytes = isPacked ? await unpack(where, fetched, known.gzip) : fetched;
-    verify(where, 'wasm', bytes, known.wasm);
-    return new Response(bytes, { headers: { 'Content-Type': 'application/wasm' } });
+    return admitEngine(where, bytes, known);
   };
+}
+
+/** Finds engines among the files that the application brings. They have to be the same as those of hosts. */
+export function createFileLocator({
+  files,
+  digests,
+}: {
+  readonly files: Readonly<Record<string, string>>;
+  readonly digests: EngineDigests;
+}): EngineLocator {
+  return async (id) => {
+    const known = findDigests(digests, id);
+    const where = { format: id, url: new URL(files[id]!) };
+    return admitEngine(where, await readFile(where.url), known);
+  };
+}
+
+function findDigests(digests: EngineDigests, id: string): EngineDigests[string] {
+  const known = getOwn(digests, id);
+  if (known) return known;
+  throw enginesNotPrepared(`morphex-ts/digests names no ${id} engine`);
+}
+
+function admitEngine(
+  where: EngineLocation,
+  bytes: Uint8Array<ArrayBuffer>,
+  { wasm }: EngineDigests[string],
+): Response {
+  verify(where, 'wasm', bytes, wasm);
+  return new Response(bytes, { headers: { 'Content-Type': 'application/wasm' } });
 }
 
 function resolveEngineBase(baseUrl: string): URL {
