@@ -3,7 +3,7 @@ import type { Volume } from '@gltf-transform/extensions';
 import { test } from 'vitest';
 import type { CadTopologyPayload } from './cad-topology.ts';
 import { transformGltfExportBytes, type GltfExportOptions } from './export-transform.ts';
-import { readGltfDocument } from './extensions/index.ts';
+import { readGltfDocument, writeGltfDocument } from './extensions/index.ts';
 import { readGlbChunks, readGlbJson } from './glb-chunks.ts';
 import type { GlbScene } from './glb-scene.ts';
 import { readCadTopology, withCadTopology } from './topology-extension.ts';
@@ -100,6 +100,38 @@ for (const [options, expected] of conventions) {
     }
   });
 }
+
+test('an animation moves a model within its new frame', async () => {
+  const document = await readGltfDocument(writeGlb(scene));
+  const [node] = document.getRoot().listNodes();
+  const path = document
+    .createAccessor()
+    .setType('VEC3')
+    .setArray(new Float32Array([1, 2, 3]));
+  const times = document.createAccessor().setArray(new Float32Array([0]));
+  const sampler = document.createAnimationSampler().setInput(times).setOutput(path);
+  const channel = document
+    .createAnimationChannel()
+    .setTargetNode(node!)
+    .setTargetPath('translation')
+    .setSampler(sampler);
+  document.createAnimation().addSampler(sampler).addChannel(channel);
+  for (const accessor of [path, times]) accessor.setBuffer(document.getRoot().listBuffers()[0]!);
+
+  const options = { ...zUp, ...millimeters, format: 'glb' } as const;
+  const exported = await transformGltfExportBytes(
+    await writeGltfDocument(document, 'glb'),
+    options,
+  );
+  const [animation] = (await readGltfDocument(exported)).getRoot().listAnimations();
+  const [moved] = animation!.listChannels();
+  const [x, y, z] = moved!.getSampler()!.getOutput()!.getArray()!;
+  const place = moved!.getTargetNode()!.setTranslation([x!, y!, z!]).getWorldTranslation();
+  assert.deepEqual(
+    place.map((coordinate) => Math.round(coordinate)),
+    [1000, -3000, 2000],
+  );
+});
 
 test('a change of the container alone keeps everything, and none gives the same bytes', async () => {
   const glb = writeGlb(withCadTopology(scene, topologyOf(true)));

@@ -5,7 +5,11 @@ import type { ZorlenTopologyRoot } from './extensions/index.ts';
 import { gltfFrame, modelingFrame, resolveCoordinateTransform } from './frames.ts';
 import { isGlb } from './glb-chunks.ts';
 import { reframeMechanism } from './reframe-mechanism.ts';
-import { applyRotationToDocument, applyUniformScaleToDocument } from './transform-document.ts';
+import {
+  applyRotationToDocument,
+  applyUniformScaleToDocument,
+  placeScenes,
+} from './transform-document.ts';
 import type { VertexTransformOptions } from './vertex-transforms.ts';
 
 export interface GltfExportOptions extends VertexTransformOptions {
@@ -41,8 +45,13 @@ export async function transformGltfExportBytes(
 
   const { readGltfDocument, writeGltfDocument } = await import('./extensions/index.ts');
   const document = await readGltfDocument(source);
-  if (isZUp) applyRotationToDocument(document, toZUp.matrix, toZUp.rotation);
-  if (isMillimeters) applyUniformScaleToDocument(document, toMillimeters.matrix, 1000);
+  if (isMoving(document)) {
+    const { up, forward } = isZUp ? modelingFrame : gltfFrame;
+    placeScenes(document, { up, forward, metersPerUnit: isMillimeters ? 0.001 : 1 });
+  } else {
+    if (isZUp) applyRotationToDocument(document, toZUp.matrix, toZUp.rotation);
+    if (isMillimeters) applyUniformScaleToDocument(document, toMillimeters.matrix, 1000);
+  }
   if (isTransformed) {
     const isKept =
       options.preserveMeshTopology === true &&
@@ -50,6 +59,12 @@ export async function transformGltfExportBytes(
     if (!isKept) stripTopologyMetadataForTransformedExport(document);
   }
   return writeGltfDocument(document, options.format);
+}
+
+/** What moves nodes or vertices has its own numbers, which would stay in the old frame. */
+function isMoving(document: Document): boolean {
+  const root = document.getRoot();
+  return root.listAnimations().length > 0 || root.listSkins().length > 0;
 }
 
 /**

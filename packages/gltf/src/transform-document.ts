@@ -1,6 +1,6 @@
-import type { Accessor, Document } from '@gltf-transform/core';
+import type { Accessor, Document, mat4 } from '@gltf-transform/core';
 import type { Volume } from '@gltf-transform/extensions';
-import type { Quaternion } from './frames.ts';
+import { gltfFrame, resolveCoordinateTransform, type Frame, type Quaternion } from './frames.ts';
 import { normalize, type Vector } from './vectors.ts';
 
 // Attributes are transformed here, since the glTF library's own transform of primitives (4.5) mixes up the
@@ -46,6 +46,16 @@ export function applyUniformScaleToDocument(
     volume
       ?.setThicknessFactor(volume.getThicknessFactor() * factor)
       .setAttenuationDistance(volume.getAttenuationDistance() * factor);
+  }
+}
+
+/** Puts a node around each scene that brings all in it from the frame of glTF into another one. */
+export function placeScenes(document: Document, target: Frame): void {
+  const { matrix } = resolveCoordinateTransform({ source: gltfFrame, target });
+  for (const scene of document.getRoot().listScenes()) {
+    const placed = document.createNode().setMatrix(matrix as mat4);
+    for (const node of scene.listChildren()) placed.addChild(node);
+    scene.addChild(placed);
   }
 }
 

@@ -1,4 +1,5 @@
 import type { Document, JSONDocument } from '@gltf-transform/core';
+import { EXTMeshGPUInstancing } from '@gltf-transform/extensions';
 import { fileNameOfUri, isGlb, readGlbChunks } from '@zorlen/gltf';
 import { readDecompressed } from './draco.ts';
 import { createFileResolverIo, type FileResolverIo } from './file-resolver-io.ts';
@@ -9,12 +10,17 @@ export interface ModelFiles {
   readonly files: readonly { readonly name: string; readonly bytes: Uint8Array }[];
 }
 
-/** Reads a GLB or glTF whole, without compression. */
+/** Reads a GLB or glTF whole, without compression, and with a node for each copy of a repeated shape. */
 export async function readModel(
   source: ModelFiles,
 ): Promise<{ readonly io: FileResolverIo; readonly document: Document }> {
   const { io, jsonDocument } = await parseInput(source);
-  return { io, document: await readDecompressed(io, jsonDocument) };
+  const document = await readDecompressed(io, jsonDocument);
+  if (jsonDocument.json.extensionsUsed?.includes(EXTMeshGPUInstancing.EXTENSION_NAME)) {
+    const { uninstance } = await import('@gltf-transform/functions');
+    await document.transform(uninstance()); // few formats and programs have such copies
+  }
+  return { io, document };
 }
 
 async function parseInput({
