@@ -44,8 +44,9 @@ export const shellTool = defineTool({
   name: 'shell',
   description:
     'Run a command in the project, in a sandbox: it sees the project and the installed tools, but no other files of ' +
-    'the person and no network unless you ask for them. Git can be read, not written. The command gets no input, and ' +
-    'whatever it leaves running is ended with it. The person may have to agree first; then the run pauses, and you ' +
+    'the person and no network unless you ask for them. Git can be read, not written, and so can what other programs ' +
+    'obey, such as .agents and .vscode: use create_file there. The command gets no input, and whatever it leaves ' +
+    'running is ended with it. The person may have to agree first; then the run pauses, and you ' +
     'make the same call again once they have answered.',
   input: shellInputSchema,
   execution: 'sequential',
