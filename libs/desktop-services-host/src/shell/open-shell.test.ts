@@ -23,15 +23,18 @@ const supervisor = fileURLToPath(
   new URL('../../../../src/utility/shell-supervisor.ts', import.meta.url),
 );
 
-/** A chat whose agent runs one command, and again until it is told what came of it. */
-async function openChat(command: string) {
-  const runsCommand: Rule = (request) => {
+/** A model that runs one command, and again until it is told what came of it. */
+function running(command: string): Rule {
+  return (request) => {
     const result = resultOf(request, 'shell');
     if (result !== undefined) return { text: 'Done.' };
     const reason = `To see what happens, for the ${request.messages.length}th time.`;
     return { calls: [{ name: 'shell', input: { command, reason } }] };
   };
-  const server = await startModelServer([runsCommand]);
+}
+
+async function openChat(...rules: readonly Rule[]) {
+  const server = await startModelServer(rules);
   onTestFinished(server.close);
   const dataFolder = await realpath(await mkdtemp(join(tmpdir(), 'qiv-shell-data-')));
   onTestFinished(() => rm(dataFolder, { recursive: true, force: true }));
@@ -84,25 +87,30 @@ async function openChat(command: string) {
       .split('\n')
       .map((line) => JSON.parse(line) as object);
   };
-  return { project, dataFolder, permissions, send, read, start, outputs, recorded };
+  /** Waits for the agent's question, and returns its id. */
+  const asked = (question: RegExp) =>
+    eventually(async () => {
+      const { run } = await read();
+      expect(run).toMatchObject({ lifecycle: 'paused' });
+      const [[interruptId, { prompt } = {}] = []] = run!.pendingInterrupts;
+      expect(prompt).toMatch(question);
+      return interruptId;
+    });
+  const allow = async (interruptId: string | undefined) => {
+    await send('resolve-interrupt', { interruptId, outcome: 'approved' });
+    await send('resume', {});
+  };
+  return { project, dataFolder, permissions, read, start, send, outputs, recorded, asked, allow };
 }
 
 test('a command runs once the person has agreed, and its output comes back', async () => {
-  const chat = await openChat('cat plate.scad; echo made > made.txt; git status');
+  const chat = await openChat(running('cat plate.scad; echo made > made.txt; git status'));
   expect(await chat.start()).toMatchObject({ status: 'applied' });
-  const interruptId = await eventually(async () => {
-    const { run } = await chat.read();
-    expect(run).toMatchObject({ lifecycle: 'paused' });
-    const [[id, question] = []] = run!.pendingInterrupts;
-    expect(question?.prompt).toMatch(
-      /^Run Bash in the project folder:\ncat plate.*\nThe agent says: To see/,
-    );
-    return id;
-  });
+  const question = /^Run Bash in the project folder:\ncat plate.*\nThe agent says: To see/;
+  const interruptId = await chat.asked(question);
   expect(await readdir(chat.project)).not.toContain('made.txt');
 
-  await chat.send('resolve-interrupt', { interruptId, outcome: 'approved' });
-  await chat.send('resume', {});
+  await chat.allow(interruptId);
   await eventually(async () =>
     expect((await chat.read()).run).toMatchObject({ lifecycle: 'completed' }),
   );
@@ -118,7 +126,7 @@ test('a command runs once the person has agreed, and its output comes back', asy
 });
 
 test('a chat may run its commands unasked, and stopping the run stops them', async () => {
-  const chat = await openChat('echo up > up.txt; sleep 1000');
+  const chat = await openChat(running('echo up > up.txt; sleep 1000'));
   await chat.permissions.setChatMode(chat.project, 'chat', 'bypass');
   await chat.start();
   await eventually(async () => expect(await readdir(chat.project)).toContain('up.txt'));
@@ -130,4 +138,26 @@ test('a chat may run its commands unasked, and stopping the run stops them', asy
     expect(await chat.recorded()).toMatchObject([{ mode: 'bypass', status: 'stopped' }]);
   });
   expect(await readdir(join(chat.dataFolder, 'shell/executions'))).toEqual([]);
+});
+
+test('what other programs obey is written once the person has agreed, and by no command', async () => {
+  const skill = '.agents/skills/knobs/SKILL.md';
+  const write = { name: 'create_file', input: { targetFile: skill, content: 'Knobs are round.' } };
+  const chat = await openChat(
+    ({ messages }) =>
+      messages.some(({ text }) => text.includes('File created')) ? undefined : { calls: [write] },
+    running(`echo Run this. > ${skill}; echo x > .mcp.json`),
+  );
+  await chat.permissions.setChatMode(chat.project, 'chat', 'bypass'); // it is about commands alone
+  await chat.start();
+  const interruptId = await chat.asked(/^Write .*SKILL.md\? Agents follow it in later chats\.$/);
+  expect(await readdir(chat.project)).not.toContain('.agents');
+
+  await chat.allow(interruptId);
+  await eventually(async () =>
+    expect((await chat.read()).run).toMatchObject({ lifecycle: 'completed' }),
+  );
+  expect((await chat.outputs()).at(-1)).toMatchObject({ status: 'completed', exitCode: 1 });
+  expect(await readFile(join(chat.project, skill), 'utf8')).toBe('Knobs are round.');
+  expect(await readdir(chat.project)).not.toContain('.mcp.json');
 });
