@@ -10,11 +10,10 @@ export interface CutFace {
 /** Takes segments of two points each, and gives nothing where they leave a gap: the body was open. */
 export function fillSeam(seam: Float32Array, normal: Vector): CutFace | undefined {
   const { points, neighbours } = joinSegments(seam);
-  const loops = findLoops(neighbours);
-  if (!loops) return undefined;
+  if (neighbours.some(({ length }) => length % 2 === 1)) return undefined;
   const [u, v] = axesOf(normal);
   const flat = points.map((point): Point => [dot(point, u), dot(point, v)]);
-  const triangles = groupLoops(loops, flat).flatMap((group) => {
+  const triangles = groupLoops(findLoops(neighbours, flat), flat).flatMap((group) => {
     const vertices = group.flat();
     const holes = group.slice(1).map((_, index) => group.slice(0, index + 1).flat().length);
     return earcut(
@@ -50,42 +49,76 @@ function joinSegments(seam: Float32Array): JoinedSegments {
   for (let at = 0; at < seam.length; at += 6) {
     const [start, end] = [numberOf(at), numberOf(at + 3)];
     if (start === end) continue; // the plane only touched a corner
-    neighbours[start]!.push(end);
-    neighbours[end]!.push(start);
+    const place = neighbours[start]!.indexOf(end);
+    if (place < 0) {
+      neighbours[start]!.push(end);
+      neighbours[end]!.push(start);
+    } else {
+      // Two outlines share this segment: there is material on both sides of it, or on none.
+      neighbours[start]!.splice(place, 1);
+      neighbours[end]!.splice(neighbours[end]!.indexOf(start), 1);
+    }
   }
   return { points, neighbours };
 }
 
-/** Uses up the segments. */
-function findLoops(neighbours: number[][]): number[][] | undefined {
-  if (neighbours.some(({ length }) => length % 2 === 1)) return undefined;
+/** Uses up the segments. Loops may touch in points, but don't cross each other or themselves. */
+function findLoops(neighbours: number[][], points: readonly Point[]): number[][] {
   const loops: number[][] = [];
+  const places = points.map(() => -1); // of the points on the path
   for (const [start, open] of neighbours.entries()) {
-    while (open.length > 0) {
-      const loop: number[] = [];
-      let point = start;
-      do {
-        loop.push(point);
-        const next: number = neighbours[point]!.pop()!;
-        const back = neighbours[next]!;
-        back.splice(back.lastIndexOf(point), 1);
-        point = next;
-      } while (point !== start);
-      loops.push(loop);
+    const path = [start];
+    places[start] = 0;
+    while (open.length > 0 || path.length > 1) {
+      const next = takeNext(neighbours, points, path);
+      const place = places[next]!;
+      if (place < 0) {
+        places[next] = path.push(next) - 1;
+        continue;
+      }
+      const loop = path.splice(place + 1);
+      for (const point of loop) places[point] = -1;
+      loops.push([next, ...loop]);
     }
+    places[start] = -1;
   }
   return loops;
+}
+
+/** Where several segments go on, the one furthest to the left does: so the path stays on one side of the others. */
+function takeNext(
+  neighbours: number[][],
+  points: readonly Point[],
+  path: readonly number[],
+): number {
+  const point = path.at(-1)!;
+  const open = neighbours[point]!;
+  const before = path.at(-2);
+  if (open.length > 1 && before !== undefined) {
+    const back = directionTo(points, point, before);
+    const turnTo = (next: number) =>
+      (back - directionTo(points, point, next) + 2 * Math.PI) % (2 * Math.PI);
+    open.sort((one, other) => turnTo(other) - turnTo(one));
+  }
+  const next = open.pop()!;
+  neighbours[next]!.splice(neighbours[next]!.indexOf(point), 1);
+  return next;
+}
+
+function directionTo(points: readonly Point[], from: number, to: number): number {
+  const [[startX, startY], [endX, endY]] = [points[from]!, points[to]!];
+  return Math.atan2(endY - startY, endX - startX);
 }
 
 /** Puts each loop that bounds material before the holes in it. */
 function groupLoops(loops: readonly number[][], points: readonly Point[]): number[][][] {
   const shapes = loops
-    .filter((loop) => loop.length > 2)
     .map((loop) => createShape(loop, points))
-    .toSorted((first, second) => second.size - first.size);
+    .toSorted((first, second) => second.area - first.area);
   const groups = new Map<Shape, number[][]>();
   for (const [index, shape] of shapes.entries()) {
-    const around = shapes.slice(0, index).filter((larger) => contains(larger, shape.corners[0]!));
+    const inner = innerPointOf(shape);
+    const around = shapes.slice(0, index).filter((larger) => contains(larger, inner));
     const isHole = around.length % 2 === 1;
     if (isHole) groups.get(around.at(-1)!)?.push(shape.loop);
     else groups.set(shape, [shape.loop]);
@@ -98,8 +131,7 @@ interface Shape {
   readonly corners: readonly Point[];
   readonly min: Point;
   readonly max: Point;
-  /** The size of the box around it. */
-  readonly size: number;
+  readonly area: number;
 }
 
 function createShape(loop: number[], points: readonly Point[]): Shape {
@@ -110,18 +142,39 @@ function createShape(loop: number[], points: readonly Point[]): Shape {
     ys.reduce(pick),
   ];
   const [min, max] = [extreme((a, b) => Math.min(a, b)), extreme((a, b) => Math.max(a, b))];
-  return { loop, corners, min, max, size: (max[0] - min[0]) * (max[1] - min[1]) };
+  const [originX, originY] = min;
+  let doubled = 0;
+  for (const [index, [x, y]] of corners.entries()) {
+    const [lastX, lastY] = corners.at(index - 1)!;
+    doubled += (lastX - originX) * (y - originY) - (x - originX) * (lastY - originY);
+  }
+  return { loop, corners, min, max, area: Math.abs(doubled) / 2 };
+}
+
+/** A point off all sides, also of other loops that touch this one: at the height that is furthest from any corner. */
+function innerPointOf({ corners }: Shape): Point {
+  const heights = corners.map(([, y]) => y).toSorted((a, b) => a - b);
+  const gaps = heights.slice(1).map((height, index) => height - heights[index]!);
+  const widest = gaps.indexOf(gaps.reduce((a, b) => Math.max(a, b)));
+  const y = heights[widest]! + gaps[widest]! / 2;
+  const [left, right] = crossingsAt(corners, y).toSorted((a, b) => a - b);
+  return [(left! + right!) / 2, y];
 }
 
 function contains({ corners, min, max }: Shape, [x, y]: Point): boolean {
   if (x < min[0] || x > max[0] || y < min[1] || y > max[1]) return false;
-  let isInside = false;
+  return crossingsAt(corners, y).filter((crossing) => x < crossing).length % 2 === 1;
+}
+
+/** Where a level line meets the sides. */
+function crossingsAt(corners: readonly Point[], y: number): number[] {
+  const crossings: number[] = [];
   for (const [index, [endX, endY]] of corners.entries()) {
     const [startX, startY] = corners.at(index - 1)!;
     if (startY > y === endY > y) continue;
-    if (x < startX + ((y - startY) / (endY - startY)) * (endX - startX)) isInside = !isInside;
+    crossings.push(startX + ((y - startY) / (endY - startY)) * (endX - startX));
   }
-  return isInside;
+  return crossings;
 }
 
 /** Two directions within the plane. */
