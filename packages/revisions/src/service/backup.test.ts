@@ -106,6 +106,25 @@ test('a save reaches the other device over a folder', async () => {
   for (const { revisions } of [one, other]) await revisions.close();
 });
 
+test('a backup that only the folder names stays a question until the person answers', async () => {
+  const folder = createProject({ a: '1' });
+  const url = 'http://127.0.0.1:9/plate.git'; // nobody listens there
+  const git = gitIn(folder);
+  git('remote', 'add', 'backup', url);
+  git('config', 'remote.backup.qivConnected', 'true');
+  const { revisions } = await openDevice(folder);
+  const proposed = { kind: 'git', url };
+  await eventually(() => expect(revisions.status.remote).toMatchObject({ proposed }));
+  revisions.send({ type: 'remote', event: { type: 'connect', kind: 'git', url } });
+  const failed = { phase: 'failed', proposed };
+  await eventually(() => expect(revisions.status.remote).toMatchObject(failed));
+  expect(await revisions.port.listRemotes()).toMatchObject([{ isConnected: false, url }]);
+  revisions.send({ type: 'remote', event: { type: 'disconnect' } });
+  await eventually(() => expect(revisions.status.remote.proposed).toBeUndefined());
+  expect(git('remote')).toBe('');
+  await revisions.close();
+});
+
 test('a place that keeps another project is refused, and nothing goes there', async () => {
   const other = createProject({ c: '1' });
   const { revisions, git } = await openDevice(createProject({ a: '1' }));
