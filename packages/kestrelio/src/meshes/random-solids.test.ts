@@ -1,6 +1,7 @@
 import { createRandom } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
 import {
+  Box,
   Circle,
   Cone,
   Cylinder,
@@ -26,6 +27,10 @@ const makers = {
     const wire = radius * between(0.1, 0.2);
     const pitch = wire * between(2.5, 5);
     return sweep(Circle(wire), Helix(pitch, pitch * between(1, 6), radius));
+  },
+  'spring with a flat end'() {
+    const spring = sweep(Circle(2), Helix(8, 8, between(10, 14)));
+    return spring.cut(Box(40, 40, 20).translate([0, 0, between(12, 16)]));
   },
   hose() {
     const bends = [1, 2, 3].map((at) => [20 * at, between(-8, 8), between(-8, 8)] as const);

@@ -12,6 +12,7 @@ import { makeExact } from './exact-points.ts';
 import { halveLongEdges } from './halve.ts';
 import { checkAreas, missedPlaces } from './missed-places.ts';
 import { shadeTips } from './tips.ts';
+import { partTouchingFaces } from './touching-faces.ts';
 import { weldPoints } from './weld.ts';
 
 export interface Fineness {
@@ -84,7 +85,7 @@ function meshShape(prototype: Prototype, { chordHeight, angle }: Fineness): Poly
     faces: faces.slice(0, count),
   };
   shadeTips(mesh, vertexPoints, data);
-  return mesh;
+  return partTouchingFaces(mesh);
 }
 
 /** The mesh of a shape, or where that leaves out parts of faces, of a copy whose faces have points there. */
