@@ -62,12 +62,15 @@ test.each(['folder', 'server'])('two devices share revisions over a %s', async (
   expect(await one.port.listRemoteRefs('backup')).toContainEqual({ name: main, head: second });
   expect(fork).not.toBe(second);
 
-  // A branch that the remote no longer has is forgotten.
-  if (server) server.gitOf('a.git')('update-ref', '-d', chat);
-  else gitIn(url.slice('file://'.length))('update-ref', '-d', chat);
+  // What the remote no longer has is forgotten, and makes room for what is called alike.
+  const gitThere = server?.gitOf('a.git') ?? gitIn(url.slice('file://'.length));
+  gitThere('update-ref', '-d', chat);
+  gitThere('update-ref', `${chat}/new`, first);
   const now = await other.port.listRemoteRefs('backup');
-  await other.port.fetch({ remote: 'backup', refs: [main], advertised: now });
-  expect(await other.port.listRefs('refs/qiv/remotes')).toEqual([]);
+  await other.port.fetch({ remote: 'backup', refs: [main, `${chat}/new`], advertised: now });
+  expect(await other.port.listRefs('refs/qiv/remotes')).toEqual([
+    { name: 'refs/qiv/remotes/backup/qiv/chats/c/new', head: first },
+  ]);
 });
 
 test('large files go before the revisions that speak of them, and a full remote says which', async () => {

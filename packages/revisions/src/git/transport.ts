@@ -99,16 +99,15 @@ export function createTransport(options: TransportOptions): Transport {
     async fetch({ remote: name, refs, advertised, signal }) {
       const remote = await remoteOf(name);
       for (const ref of refs) assertTransportValue(ref, 'ref');
-      const own = await listRefsBelow(store, 'refs');
+      let own = await listRefsBelow(store, 'refs');
       const before = headsOf(own);
       if (advertised) {
         const there = new Set(advertised.map((ref) => remoteTrackingRef(name, ref.name)));
-        const gone = own.flatMap(({ name: copy }) =>
-          isCopyOf(name, copy) && !there.has(copy) && !copy.endsWith('/HEAD')
-            ? [`delete ${copy}\n`]
-            : [],
-        );
-        if (gone.length > 0) await store.output(['update-ref', '--stdin'], { input: gone });
+        const isGone = ({ name: copy }: NamedHead) =>
+          isCopyOf(name, copy) && !there.has(copy) && !copy.endsWith('/HEAD');
+        const input = own.filter(isGone).map((ref) => `delete ${ref.name}\n`);
+        if (input.length > 0) await store.output(['update-ref', '--stdin'], { input });
+        own = own.filter((ref) => !isGone(ref)); // they could be in the way of new ones
       }
       const known = new Map(advertised?.map((ref) => [ref.name, ref.head]));
       const wanted = refs.filter((ref) => {
