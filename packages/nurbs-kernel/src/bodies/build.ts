@@ -4,6 +4,7 @@ import type { Curve } from '../curves/data.ts';
 import { pointOn } from '../curves/evaluate.ts';
 import { noResult } from '../runtime/failures.ts';
 import { distance } from '../vectors.ts';
+import { cutOutOfBall } from './ball-piece.ts';
 import { createBody, type Body, type Marks } from './body.ts';
 import { noTags } from './descent.ts';
 import { compoundOf } from './native-shapes.ts';
@@ -37,10 +38,14 @@ export function buildBody(
   const faces = Array.from({ length: nativeFaces.Extent() }, (_, index) => {
     const face = nativeFaces.FindKey(index + 1);
     // Flat faces need no places on their surface.
-    const { surface, loops, isOpen, mayBePierced } = plan.faces[order[index]!]!;
+    const { surface, loops, isOpen, mayBePierced, piece } = plan.faces[order[index]!]!;
     if (flatFacesAreSound && surface.kind === 'plane' && !isOpen) return face;
     const repair = (from: TopoDS_Shape, pierced?: boolean) =>
       stack.adopt(repairFace(oc, from, pierced), (made) => made.delete());
+    if (piece && surface.kind === 'sphere') {
+      const cut = cutOutOfBall(oc, face, surface, piece, loops, plan.edges);
+      return stack.adopt(cut, (made) => made.delete());
+    }
     const repaired = repair(face, mayBePierced);
     // Which side of a free-form seam an edge meets can only be told once all edges have their places.
     const isFreeForm = surface.kind === 'bspline' || surface.kind === 'revolution';

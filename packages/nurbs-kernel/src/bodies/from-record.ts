@@ -4,12 +4,13 @@ import { lineBetween } from '../curves/make.ts';
 import type { Kernel } from '../objects.ts';
 import type { Vector } from '../vectors.ts';
 import { buildBody } from './build.ts';
+import { faceOnBall } from './ball-rims.ts';
 import { noTags } from './descent.ts';
 import { curveOnSurface } from './curve-on-surface.ts';
 import { loopAreas } from './loop-areas.ts';
 import type { BodyRecord, CurveData, FaceData, FileUnits, SurfaceData } from './record.ts';
 import { curveBetween, surfaceOf } from './record-geometry.ts';
-import { aroundFlatFace, type Rim, tipWithoutSeam, withPoleInHole } from './rims.ts';
+import { aroundFlatFace, type Rim, tipWithoutSeam } from './rims.ts';
 import { enclose } from './sew.ts';
 import type { BodyPlan, FacePlan } from './text/write-shape.ts';
 
@@ -100,7 +101,7 @@ function planFace(
     case 'plane':
       return { ...face, ...aroundFlatFace(rims, edges, surface.frame.z) };
     case 'sphere':
-      return { ...face, ...withPoleInHole(surface, rims, edges) };
+      return { ...face, ...faceOnBall(surface, rims, edges) };
     case 'cone': {
       const found = tipWithoutSeam(surface, rims, edges);
       if (!found) return face;

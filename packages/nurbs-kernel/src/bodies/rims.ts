@@ -1,19 +1,8 @@
 import { boxOfCurve, boxOfPoints } from '../curves/box.ts';
 import type { Curve } from '../curves/data.ts';
 import { pointOn } from '../curves/evaluate.ts';
-import type { Cone, Surface } from '../surfaces/data.ts';
-import {
-  add,
-  combine,
-  cross,
-  distance,
-  dot,
-  perpendicular,
-  scaled,
-  subtract,
-  unit,
-  type Vector,
-} from '../vectors.ts';
+import type { Cone } from '../surfaces/data.ts';
+import { add, combine, cross, distance, dot, scaled, subtract, type Vector } from '../vectors.ts';
 
 /** Edges in order around a face, and whether it runs along them. */
 export type Rim = readonly { readonly edge: number; readonly forward: boolean }[];
@@ -39,27 +28,6 @@ export function aroundFlatFace(rims: readonly Rim[], edges: Edges, normal: Vecto
 
 const reversed = (rim: Rim): Rim =>
   rim.toReversed().map(({ edge, forward }) => ({ edge, forward: !forward }));
-
-/**
- * A ball with one hole, turned so that a pole lies in the middle of the hole: where the seam or a pole touch the rim,
- * OpenCascade takes what lies within it for the face. Other faces on spheres stay as they are.
- */
-export function withPoleInHole(
-  surface: Extract<Surface, { readonly kind: 'sphere' }>,
-  loops: readonly Rim[],
-  edges: Edges,
-): { readonly surface: Surface; readonly loops: readonly Rim[] } {
-  const uses = Map.groupBy(loops[0] ?? [], ({ edge }) => edge);
-  const rim = (loops[0] ?? []).filter(({ edge }) => uses.get(edge)!.length === 1); // without the old seam
-  if (loops.length > 1 || !isOneLoop(rim, edges)) return { surface, loops };
-  const { origin } = surface.frame;
-  const points = pointsAlong(rim, edges).map((point) => subtract(point, origin));
-  const middle = points.reduce(add);
-  if (dot(areaWithin(points), middle) >= 0) return { surface, loops }; // the face is what lies within
-  const z = unit(middle); // round rims are then exact circles in u and v
-  const x = perpendicular(z);
-  return { surface: { ...surface, frame: { origin, x, y: cross(z, x), z } }, loops: [rim] };
-}
 
 /**
  * The tip of a cone whose file tells one rim around it and no seam, and the cone with its start at the rim's first vertex.

@@ -141,6 +141,25 @@ const flattenedBall: BodyData = {
   faces: [false, true].map((forward, at) => faceOf(at, [{ edges: [[0, forward]], outer: true }])),
   shells: [{ faces: [0, 1], reversed: false }],
 };
+// One flat side for each axis, so that no seam leads from one to the next along a single circle.
+const flatSides = [axes, side, { origin: [0, 3, 0], z: [0, 1, 0], x: [0, 0, 1] } as const].map(
+  (plane) => ({ ...plane, origin: _vec(plane.z).mul(4).toArray() }),
+);
+const threeSidedBall: BodyData = {
+  ...whole,
+  vertices: flatSides.map(({ origin, x }) => _vec(origin).add(_vec(x).mul(3)).toArray()),
+  curves: flatSides.map((plane) => ({ kind: 'circle', radius: 3, ...plane })),
+  edges: flatSides.map((_, at) => ({ curve: at, v0: at, v1: at, same_sense: true })),
+  surfaces: [ball, ...flatSides.map((plane) => ({ kind: 'plane', ...plane }) as const)],
+  faces: [
+    faceOf(
+      0,
+      flatSides.map((_, at) => ({ edges: [[at, false]], outer: at === 0 })),
+    ),
+    ...flatSides.map((_, at) => faceOf(at + 1, [{ edges: [[at, true]], outer: true }])),
+  ],
+  shells: [{ faces: [0, 1, 2, 3], reversed: false }],
+};
 
 const cone: BodyData = {
   ...whole,
@@ -177,6 +196,7 @@ const solids: Record<string, readonly [data: BodyData, volume: number, faces: nu
   'one whose cavity touches a corner': [bodyOf([cube(4), cube(2)]), 56, 9],
   'a ball that is told by a point': [roundBall, (500 * Math.PI) / 3, 1],
   'a ball that is told by the rim of its flat side': [flattenedBall, (448 * Math.PI) / 3, 2],
+  'a ball that is told by the rims of three flat sides': [threeSidedBall, (458 * Math.PI) / 3, 4],
   'a cone that is told by its rim and its tip': [cone, 18 * Math.PI, 2],
   'one whose faces have no edges in common': [bodyOf([cube(2)], true), 8, 6],
 };

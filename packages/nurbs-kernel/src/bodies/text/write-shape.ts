@@ -3,6 +3,7 @@ import { clampToRange } from '../../curves/refine.ts';
 import type { BsplineSurface, Frame, Surface } from '../../surfaces/data.ts';
 import { pointOnSurface } from '../../surfaces/evaluate.ts';
 import { cross, type Vector } from '../../vectors.ts';
+import type { BallPiece } from '../ball-rims.ts';
 import type { EdgeData, VertexData } from '../data.ts';
 
 /** A body to be made from its geometry. Without faces it consists of its edges. What stands in `BodyData` and isn't needed here may be left out. */
@@ -23,6 +24,8 @@ export interface FacePlan {
   readonly isOpen?: boolean;
   /** Whether the loops may be holes in the whole of a closed surface. */
   readonly mayBePierced?: boolean;
+  /** Set where the face has to be cut out of the whole ball that it lies on. */
+  readonly piece?: BallPiece;
   /** Places in u and v within the face that its mesh is to pass through. */
   readonly meshed?: readonly (readonly [u: number, v: number])[];
 }
