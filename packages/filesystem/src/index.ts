@@ -23,7 +23,7 @@ export {
   reservedQivPathClassification,
   versionedQivFolders,
 } from './policy.ts';
-export { projectFileAt, type ProjectFile } from './project-files.ts';
+export { projectFileAt } from './project-files.ts';
 export {
   InternalAuthority,
   type InternalAuthorityOptions,

@@ -6,7 +6,7 @@ import {
 } from '@zorlen/project';
 
 /** A file that makes its folder a project. Agents may edit one, but neither break nor delete it. */
-export interface ProjectFile {
+interface ProjectFile {
   readonly path: string;
   readonly title: string;
   /** Why these bytes may not replace it, or nothing when they may. */
