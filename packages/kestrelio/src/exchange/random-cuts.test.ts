@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest';
+import { type Part, fromFile, toFile } from '../index.ts';
+import { randomCut } from './fixtures/random-cuts.ts';
+
+const FORMATS = ['step', 'brep', 'smb', 'usda'];
+
+const cases = [
+  ...Array.from({ length: 8 }, (_, seed) => ({ seed })),
+  // Drilled balls: files tell them by the rims of their holes, and each side of these could be the face.
+  ...[2, 4, 19, 25, 61, 75].map((seed) => ({ seed, first: 'ball' as const })),
+];
+for (const { seed, first } of cases.map((one) => ({ first: undefined, ...one }))) {
+  test(`${first ?? 'solid'} ${seed} with random cuts keeps its volume in each exact format`, () => {
+    const part = randomCut(seed, first);
+    const volumes = FORMATS.map((format) => {
+      const read = fromFile(toFile(part, `part.${format}`), `part.${format}`) as Part;
+      return { format, share: Number((read.volume / part.volume).toFixed(5)) };
+    });
+    expect(volumes).toEqual(FORMATS.map((format) => ({ format, share: 1 })));
+  });
+}
