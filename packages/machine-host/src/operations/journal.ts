@@ -39,6 +39,8 @@ export class MachineJournal {
   readonly #options: JournalOptions;
   #log: OperationsLog;
   #operations = new Map<string, MachineOperation>();
+  /** The ids of operations that are just being written down. */
+  readonly #beginning = new Set<string>();
   /** Operations whose effect isn't proven yet. */
   readonly unproven = new Set<MachineOperation>();
 
@@ -87,20 +89,33 @@ export class MachineJournal {
 
   /** Settles once it is on disk that the command is being sent. Only then may it be. */
   async begin(planned: PlannedEvent, sentAt: string): Promise<MachineOperation> {
-    await this.#makeRoom();
-    const log = this.#openLog();
     const { operationId } = planned;
+    if (this.#operations.has(operationId) || this.#beginning.has(operationId)) {
+      throw new MachineError('NODE_MACHINE_OPERATION_DUPLICATE'); // no log with it would be read again
+    }
+    this.#beginning.add(operationId);
+    try {
+      await this.#makeRoom();
+      const operation = await this.#writeBeginning(planned, sentAt);
+      this.#operations.set(operationId, operation);
+      this.#options.onChange(operation);
+      return operation;
+    } finally {
+      this.#beginning.delete(operationId);
+    }
+  }
+
+  async #writeBeginning(planned: PlannedEvent, sentAt: string): Promise<MachineOperation> {
+    const log = this.#openLog();
     const sending: MachineJournalEvent = {
       version: 1,
       type: 'machine-operation-sending',
-      operationId,
+      operationId: planned.operationId,
       observedAt: sentAt,
     };
     const operation = createOperation(parseJournalEvent(planned) as PlannedEvent);
     applyEvent(operation, sending);
     await Promise.all([log.append(planned), log.append(sending)]); // one write for both
-    this.#operations.set(operationId, operation);
-    this.#options.onChange(operation);
     return operation;
   }
 
@@ -148,6 +163,7 @@ export class MachineJournal {
    */
   async #makeRoom(): Promise<void> {
     if (this.#log.status === 'corrupt' || this.#log.log.byteLength < maximumLogBytes / 2) return;
+    if (this.#beginning.size > 1) return; // the new log would lack what another one is just writing
     const all = [...this.#operations.values()];
     if (all.some(({ state }) => state === 'planned' || state === 'sending')) return;
     const settled = all

@@ -35,6 +35,11 @@ const nextStates: Readonly<Record<MachineOperationState, readonly MachineOperati
 export const isSettled = ({ state }: Pick<MachineOperation, 'state'>) =>
   nextStates[state].length === 0;
 
+export const canBecome = (
+  { state }: Pick<MachineOperation, 'state'>,
+  next: MachineOperationState,
+) => nextStates[state].includes(next);
+
 export function createOperation(planned: PlannedEvent): MachineOperation {
   return { planned, state: 'planned', updatedAt: planned.plannedAt };
 }
@@ -63,7 +68,7 @@ function applyOperationResult(operation: MachineOperation, event: ResultEvent): 
     receipt.operationId === planned.operationId &&
     receipt.machineId === planned.machineId &&
     receipt.kind === planned.kind;
-  if (!isItsReceipt || !nextStates[operation.state].includes(state)) {
+  if (!isItsReceipt || !canBecome(operation, state)) {
     throw new MachineError('NODE_MACHINE_OPERATION_INVALID_RESULT');
   }
   operation.state = state;

@@ -18,7 +18,7 @@ import type { MachineStore } from '../store/store.ts';
 import { Approvals } from './approvals.ts';
 import type { BoundMachine } from './bound-machine.ts';
 import { Holds } from './holds.ts';
-import { operationRecord } from './operation.ts';
+import { canBecome, operationRecord, type MachineOperation } from './operation.ts';
 import {
   assertCurrent,
   lostReply,
@@ -47,11 +47,16 @@ type Input<Name extends keyof MachineCalls> = MachineCalls[Name]['input'];
 type Result<Name extends keyof MachineCalls> = Promise<MachineCalls[Name]['result']>;
 
 const STOP_MILLISECONDS = 30_000;
+const MAX_ACCEPTED_STOPS = 256;
+/** What a machine's answer to a stop leads to. */
+const stopStates = { accepted: 'accepted', rejected: 'rejected', unknown: 'confirming' } as const;
 
 /** Everything that people and the agent send to machines, but for programs. */
 export class MachineOperations {
   readonly #options: MachineOperationsOptions;
   readonly #approvals = new Approvals();
+  /** Known from the moment they are answered: the log has them later, or never when it is damaged. */
+  readonly #acceptedStops = new Map<string, MachineOperationReceipt>();
   readonly runner: OperationRunner;
   readonly settling: Settling;
   readonly holds: Holds;
@@ -148,9 +153,8 @@ export class MachineOperations {
     const { machineId, operationId: asked = randomUuid() } = input;
     const machine = this.#options.machine(machineId);
     const known = machine?.journal.get(asked);
-    if (known?.planned.kind === 'stop' && known.receipt?.status === 'accepted') {
-      return known.receipt;
-    }
+    const accepted = this.#acceptedStops.get(keyOf(machineId, asked)) ?? acceptedStopOf(known);
+    if (accepted) return accepted;
     this.runner.stopping(machineId);
     this.#options.onStop(machineId);
     const operationId = known ? randomUuid() : asked;
@@ -161,6 +165,7 @@ export class MachineOperations {
     if (machine && session) {
       const planned = plannedStop(machine, { operationId, requestedBy, plannedAt: now() });
       receipt = this.runner.receiptOf({ planned }, await this.#sendStop(session, operationId));
+      if (receipt.status === 'accepted') this.#remember(receipt);
       void this.#journalStop(machine, planned, receipt);
     } else {
       receipt = refusedReceipt({ machineId, operationId, kind: 'stop' }, nothingToStop, now());
@@ -188,6 +193,14 @@ export class MachineOperations {
     }
   }
 
+  #remember(receipt: MachineOperationReceipt): void {
+    const { machineId, operationId } = receipt;
+    this.#acceptedStops.set(keyOf(machineId, operationId), receipt);
+    if (this.#acceptedStops.size <= MAX_ACCEPTED_STOPS) return;
+    const [oldest] = this.#acceptedStops.keys();
+    this.#acceptedStops.delete(oldest!);
+  }
+
   async #journalStop(
     { journal }: BoundMachine,
     planned: PlannedEvent,
@@ -195,12 +208,22 @@ export class MachineOperations {
   ): Promise<void> {
     if (!journal.isUsable) return;
     const { queue, onError } = this.#options;
-    const states = { accepted: 'accepted', rejected: 'rejected', unknown: 'confirming' } as const;
+    const { operationId, plannedAt } = planned;
+    const state = stopStates[receipt.status];
+    const result = { state, receipt, source: 'attempt' } as const;
     try {
-      await queue(`operation:${planned.operationId}`, async () => {
-        const operation = await journal.begin(planned, planned.plannedAt);
-        const state = states[receipt.status];
-        await journal.record(operation, { state, receipt, source: 'attempt' });
+      await queue(`operation:${operationId}`, async () => {
+        // Whoever got no answer has repeated the stop, or something else was sent under its id.
+        const known = journal.get(operationId);
+        if (!known) {
+          await journal.record(await journal.begin(planned, plannedAt), result);
+        } else if (known.planned.kind !== 'stop') {
+          const own = { operationId: randomUuid() };
+          const operation = await journal.begin({ ...planned, ...own }, plannedAt);
+          await journal.record(operation, { ...result, receipt: { ...receipt, ...own } });
+        } else if (canBecome(known, state)) {
+          await journal.record(known, result);
+        }
       });
     } catch (error) {
       onError(error as Error);
@@ -427,6 +450,13 @@ const personRequired = (message: string): MachineRefusal => ({
   code: 'MACHINE_ACTION_PERSON_REQUIRED',
   message,
 });
+
+const keyOf = (machineId: string, operationId: string) => JSON.stringify([machineId, operationId]);
+
+const acceptedStopOf = (known: MachineOperation | undefined) =>
+  known?.planned.kind === 'stop' && known.receipt?.status === 'accepted'
+    ? known.receipt
+    : undefined;
 
 function plannedStop(
   { record }: BoundMachine,
