@@ -31,13 +31,18 @@ interface Held extends HeldControl {
   forgetPage: () => void;
 }
 
+/** A hold that was let go of, until the machine has answered and the log knows. */
+interface Ending extends Pick<HeldControl, 'actor'> {
+  readonly receipt: Promise<MachineOperationReceipt>;
+}
+
 const nothing = () => undefined;
 
 /** Controls that people keep pressed. Each ends by itself when nobody renews it. */
 export class Holds {
   readonly #options: HoldsOptions;
   readonly #held = new Map<string, Held>();
-  readonly #ending = new Map<string, Promise<MachineOperationReceipt>>();
+  readonly #ending = new Map<string, Ending>();
 
   constructor(options: HoldsOptions) {
     this.#options = options;
@@ -68,23 +73,23 @@ export class Holds {
     return this.#held.has(holdId) ? 'held' : 'ended';
   }
 
-  /** Whether the hold is the actor's. */
+  /** Whether the hold is the actor's, also while it is ending. */
   isHeldBy(holdId: string, actor: HostActor): boolean {
-    const held = this.#held.get(holdId);
+    const held = this.#held.get(holdId) ?? this.#ending.get(holdId);
     return held !== undefined && isSame(held.actor, actor);
   }
 
   /** Asked twice, it gives the same receipt; nothing for a hold that is long over. */
   async end(holdId: string): Promise<MachineOperationReceipt | undefined> {
     const held = this.#held.get(holdId);
-    if (!held) return this.#ending.get(holdId);
+    if (!held) return this.#ending.get(holdId)?.receipt;
     this.#held.delete(holdId);
     held.callOff();
     held.forgetPage();
-    const ending = this.#release(held);
-    this.#ending.set(holdId, ending);
+    const receipt = this.#release(held);
+    this.#ending.set(holdId, { actor: held.actor, receipt });
     try {
-      return await ending;
+      return await receipt;
     } finally {
       this.#ending.delete(holdId);
     }
@@ -95,7 +100,7 @@ export class Holds {
       .filter((held) => machineId === undefined || held.machineId === machineId)
       .map(({ holdId }) => holdId);
     await Promise.all(ids.map((id) => this.end(id)));
-    await Promise.allSettled(this.#ending.values());
+    await Promise.allSettled(Array.from(this.#ending.values(), ({ receipt }) => receipt));
   }
 
   async #release({ running, settle }: Held): Promise<MachineOperationReceipt> {
