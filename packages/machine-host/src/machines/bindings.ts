@@ -175,15 +175,22 @@ export class MachineBindings {
         record.providerId === discovered.providerId && record.candidate.id === candidate.id,
     );
     const alerts = (bound && entry(bound.id)?.snapshot.alerts) ?? [];
-    if (bound && !asksForBinding(alerts)) {
+    if (bound && !asksForBinding(alerts) && this.#hasAllPins(bound)) {
       return { status: 'bound', machineId: bound.id };
     }
     if (this.#ceremonies.size >= MAX_CEREMONIES) {
-      throw new MachineError('MACHINE_BINDING_CEREMONY_LIMIT');
+      const [oldest] = this.#ceremonies.keys(); // each try that failed has left one behind
+      this.#ceremonies.delete(oldest!);
     }
     const ceremonyId = randomUuid();
     this.#ceremonies.set(ceremonyId, { ...discovered, name });
     return { status: 'operator-action-required', ceremonyId };
+  }
+
+  /** Whether no service of the machine was away when it was bound. */
+  #hasAllPins({ providerId, connection }: MachineRecord): boolean {
+    const { services } = bindingNeeds(this.#options.providers, providerId);
+    return services.every(({ id }) => id in connection.serviceTrust);
   }
 
   describeBinding(ceremonyId: string): Pick<Ceremony, 'providerId' | 'candidate'> | undefined {
@@ -285,14 +292,17 @@ function withAddress(candidate: MachineCandidate, address: string): MachineCandi
   return { ...candidate, endpoint: data };
 }
 
-/** Remembers the certificates that the machine shows now. Another one later on isn't this machine. */
+/**
+ * Remembers the certificates that the machine shows now. Another one later on isn't this machine, so a camera that is
+ * away is left out until the machine is bound again: whoever shows a certificate then would get the access code.
+ */
 async function pinServices(
   runtime: MachineRuntime,
   { endpoint }: MachineCandidate,
   services: BindingNeeds['services'],
 ): Promise<Record<string, ServiceTrust>> {
   if (endpoint.transport !== 'network') return {};
-  const pins = services.map(async ({ id, label, port = endpoint.port ?? 0 }) => {
+  const pins = services.map(async ({ id, label, port = endpoint.port ?? 0, isCamera }) => {
     const { signal } = new AbortController();
     try {
       const certificate = await runtime.readCertificate({
@@ -300,14 +310,15 @@ async function pinServices(
         connectTimeout: PIN_MILLISECONDS,
         signal,
       });
-      return [id, pinOf(certificate)] as const;
+      return [[id, pinOf(certificate)] as const];
     } catch (error) {
+      if (isCamera) return [];
       const where = isIP(endpoint.address) === 6 ? `[${endpoint.address}]` : endpoint.address;
       const message = `${label} of the machine doesn’t answer at ${where}:${port}.`;
       throw new CodedError('MACHINE_BINDING_UNREACHABLE', message, { cause: error });
     }
   });
-  return Object.fromEntries(await Promise.all(pins));
+  return Object.fromEntries((await Promise.all(pins)).flat());
 }
 
 /** Connects once, and gives the identity that the machine tells when it reports. */

@@ -65,17 +65,23 @@ const hasSchema = (configuration: { readonly schema?: unknown } | undefined) =>
 export interface BindingNeeds {
   /** A person has to enter the machine's access code. */
   readonly code: boolean;
-  /** The machine's services whose certificates are pinned. */
-  readonly services: NonNullable<MachineProvider['manifest']['connection']['services']>;
+  /** The machine's services whose certificates are pinned. It works without that of its camera. */
+  readonly services: readonly (Service & { readonly isCamera: boolean })[];
 }
+
+type Service = NonNullable<MachineProvider['manifest']['connection']['services']>[number];
 
 /** What binding a machine takes. A simulated one needs nothing. */
 export function bindingNeeds(providers: Providers, providerId: string): BindingNeeds {
   const { manifest } = providers.require(providerId);
   const { credential, transport, services = [] } = manifest.connection;
   const isReal = manifest.simulated !== true;
+  const cameras = manifest.components.filter(({ kind }) => kind === 'camera').map(({ id }) => id);
   return {
     code: isReal && credential === 'secret',
-    services: isReal && transport === 'network' ? services : [],
+    services:
+      isReal && transport === 'network'
+        ? services.map((service) => ({ ...service, isCamera: cameras.includes(service.id) }))
+        : [],
   };
 }

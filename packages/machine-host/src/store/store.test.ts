@@ -158,13 +158,13 @@ test('after a crash each command is said to be unknown, refused or ended, and a 
 
 test('machines named alike have folders of their own, and a removed one is kept', async () => {
   const { root, store, claim } = await openStore();
-  mkdirSync(join(root, 'gro-e-fra-se-2'));
+  mkdirSync(join(root, 'gro-e-frase-2'));
   const ids: string[] = [];
   for (const _ of ['first', 'second']) ids.push((await store.createMachine(machine)).record.id);
-  assert.deepEqual(ids, ['gro-e-fra-se', 'gro-e-fra-se-3']);
-  const removed = `gro-e-fra-se.removed-${Date.parse(now())}`;
+  assert.deepEqual(ids, ['gro-e-frase', 'gro-e-frase-3']);
+  const removed = `gro-e-frase.removed-${Date.parse(now())}`;
   mkdirSync(join(root, removed, 'full'), { recursive: true });
-  await store.removeMachine('gro-e-fra-se');
+  await store.removeMachine('gro-e-frase');
   assert(readdirSync(join(root, `${removed}-2`)).includes('machine.json'));
   await claim.release();
   await assert.rejects(store.createMachine(machine), /lost the machine store/);

@@ -331,6 +331,7 @@ function* idsFor(slug: string): Generator<string> {
 function slugOf(name: string): string {
   const plain = name
     .normalize('NFKD')
+    .replaceAll(/\p{M}/gu, '') // "ü" is "u" with a mark by now
     .toLowerCase()
     .replaceAll(/[^a-z0-9]+/g, '-');
   return (
