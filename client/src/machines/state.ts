@@ -58,10 +58,12 @@ export class MachinesState {
   readonly holds: MachineHolds;
   readonly jobs: MachineJobsState;
   readonly #found = signal<ReadonlyMap<string, FoundMachine>>(new Map());
+  /** Machines that were added while their camera was off, and get it once they are added again. */
+  readonly #withoutCamera = signal<ReadonlySet<string>>(new Set());
   readonly found = computed(() => {
     // A machine that is bound and can't be reached may be found at another address.
     const connected = Array.from(this.entries.value?.values() ?? []).filter(
-      ({ freshness }) => !freshness,
+      ({ freshness, machineId }) => !freshness && !this.#withoutCamera.value.has(machineId),
     );
     const known = new Set(connected.map(({ descriptor }) => descriptor.id));
     return [...this.#found.value.values()].filter(
@@ -146,7 +148,9 @@ export class MachinesState {
         ceremonyId,
         ...(accessCode && { accessCode }),
       })) as { readonly status?: string; readonly message?: string };
-      return outcome.status === 'bound' ? undefined : reasonOf(outcome.message ?? 'It failed.');
+      if (outcome.status !== 'bound') return reasonOf(outcome.message ?? 'It failed.');
+      this.#withoutCamera.value = new Set();
+      return undefined;
     } catch (error) {
       return problemOf(error);
     }
@@ -189,7 +193,7 @@ export class MachinesState {
   /** Shows what the machine's camera sees now. */
   async takePicture({ machineId }: MachineDirectoryEntry): Promise<void> {
     await this.#attempt(machineId, async () => {
-      const still = await this.#machines.captureStill({ machineId });
+      const still = await this.#captureStill(machineId);
       const bytes = Uint8Array.from(still.bytes);
       const url = URL.createObjectURL(new Blob([bytes], { type: still.mediaType }));
       const forget = this.#scope.own(() => URL.revokeObjectURL(url));
@@ -198,6 +202,17 @@ export class MachinesState {
       pictures.get(machineId)?.forget();
       this.pictures.value = pictures.set(machineId, { url, capturedAt, forget });
     });
+  }
+
+  async #captureStill(machineId: string) {
+    try {
+      return await this.#machines.captureStill({ machineId });
+    } catch (error) {
+      if (codeOf(error) === 'MACHINE_STILL_UNKNOWN_CAMERA') {
+        this.#withoutCamera.value = new Set(this.#withoutCamera.value).add(machineId);
+      }
+      throw error;
+    }
   }
 
   async letTry({ machineId }: MachineDirectoryEntry, enabled: boolean): Promise<void> {

@@ -26,8 +26,9 @@ export function bambuStillCapture(
   const trust = input.connection.serviceTrust['camera'];
   const port = cameraPorts[model];
   const isRtsps = manifestFacts[model].camera === 'rtsps';
-  if (trust?.type !== 'pinned' || (isRtsps && !runtime.captureNetworkStill)) {
-    return { type: 'unsupported' };
+  if (isRtsps && !runtime.captureNetworkStill) return { type: 'unsupported' };
+  if (trust?.type !== 'pinned') {
+    return { type: 'supported', capture: () => Promise.reject(unknownCamera()) };
   }
   return {
     type: 'supported',
@@ -48,6 +49,13 @@ export function bambuStillCapture(
   };
 }
 
+/** The camera was off when the printer was added. Only that keeps certificates, since the access code follows them. */
+const unknownCamera = () =>
+  new BambuProtocolError(
+    'MACHINE_STILL_UNKNOWN_CAMERA',
+    'The camera was off when the printer was added. Switch on its LAN live view on the printer’s screen, then find the printer and add it once more.',
+  );
+
 /** Takes one picture of a camera that sends them one after the other. */
 export async function captureJpegStill(
   input: MachineConnectInput,
@@ -56,7 +64,7 @@ export async function captureJpegStill(
 ): Promise<MachineStill> {
   const login = loginPacket(await resolveAccessCode(input, runtime));
   const trust = input.connection.serviceTrust['camera'];
-  if (trust?.type !== 'pinned') throw new BambuProtocolError('BAMBU_CAMERA_PIN_REQUIRED');
+  if (trust?.type !== 'pinned') throw unknownCamera();
   const capture = new AbortController();
   const stops = [
     ...[asked, input.signal].map((signal) => onAbort(signal, (reason) => capture.abort(reason))),

@@ -14,7 +14,7 @@ import { maximumStillBytes } from '../messages/still.ts';
 import { bambuManifest, bambuSubmissionConfiguration } from '../models/manifest.ts';
 import { openBambuSession } from '../session/session.ts';
 import { openPrinterLink } from './printer-link.ts';
-import { captureJpegStill } from './stills.ts';
+import { bambuStillCapture, captureJpegStill } from './stills.ts';
 
 const hasServer = spawnSync('mosquitto', ['-h'], { stdio: 'ignore' }).error === undefined;
 const { signal } = new AbortController();
@@ -169,6 +169,15 @@ describe('a picture of the camera', () => {
     send(Uint8Array.of(...picture.subarray(2), 9, 9));
     assert.deepEqual((await still).bytes, picture);
     await closed;
+  });
+
+  test('is refused with what to do when the camera was off as the printer was added', async () => {
+    const connection = { secretRef: 'code', serviceTrust: { mqtt: trust } };
+    const { connectionServices } = createDriverHarness({ secrets: { code: accessCode } });
+    const input = { ...inputFor(trust), connection };
+    const camera = bambuStillCapture(input, connectionServices, 'A1 mini');
+    assert(camera.type === 'supported');
+    await expect(camera.capture({ signal })).rejects.toThrow(/live view .* add it once more/);
   });
 
   for (const [fault, sent, code] of [
