@@ -1,42 +1,7 @@
 import { probeImage } from '@zorlen/core/images';
-import { createUtilityRuntimeClient } from '@zorlen/runtime/client';
-import { createDocumentWorkerDispatcher } from '@zorlen/runtime/host';
-import { adaptInlineFileSystem, MemoryFileSystem } from '@zorlen/runtime/memory-file-system';
-import { wrapMessagePort } from '@zorlen/rpc';
-import { nativeKernelsFrameType } from '@zorlen/types';
-import { expect, onTestFinished, test } from 'vitest';
-import {
-  createDesktopRuntimeImplementation,
-  type DesktopRuntimeOptions,
-} from './desktop-runtime.ts';
+import { expect, test } from 'vitest';
+import { startDesktopRuntime } from './fixtures/start-desktop-runtime.ts';
 import { desktopKernelIds, modelExtensionsOf } from './kernel-ids.ts';
-
-async function startDesktopRuntime(
-  project: Readonly<Record<string, string | Uint8Array>>,
-  options?: Partial<DesktopRuntimeOptions>,
-) {
-  const files = new MemoryFileSystem();
-  for (const [path, content] of Object.entries(project)) await files.writeFile(path, content);
-  const { port1, port2 } = new MessageChannel();
-  const host = createDocumentWorkerDispatcher({
-    port: wrapMessagePort(port1),
-    runtime: createDesktopRuntimeImplementation({
-      nativeKernels: async () => ({ type: nativeKernelsFrameType, store: '', kernels: [] }),
-      ...options,
-    }),
-    openFileSystem: () => adaptInlineFileSystem(files),
-  });
-  const client = createUtilityRuntimeClient({
-    origin: 'test',
-    wrappedPort: wrapMessagePort(port2),
-  });
-  onTestFinished(async () => {
-    await client.terminate();
-    host.dispose('the test is over');
-    port1.close();
-  });
-  return client;
-}
 
 test('the pages are told of the kernels that the hosts have', async () => {
   const client = await startDesktopRuntime({});
@@ -189,12 +154,12 @@ test('a model that is exported for other programs opens again in its size', asyn
   }
 });
 
-test('a BREP file as STEP needs engines that are set up', async () => {
+test('a damaged BREP file becomes no STEP file', async () => {
   const client = await startDesktopRuntime({});
   const files = [{ name: 'part.brep', mimeType: 'text/plain', bytes: new Uint8Array(1) }];
   expect(await client.transcode({ from: 'brep', to: 'step', files })).toMatchObject({
     success: false,
-    issues: [{ code: 'KERNEL_NOT_PREPARED' }],
+    issues: [{ message: 'The file is damaged, or no BREP file.' }],
   });
 });
 
