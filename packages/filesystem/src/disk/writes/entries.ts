@@ -1,7 +1,7 @@
 // Changes of entries other than writing whole files. Each is done through the held folder of the entry, so
 // that no link which appears meanwhile leads it elsewhere.
 import { constants, fstatSync } from 'node:fs';
-import { lstat, open, rename, rm, unlink } from 'node:fs/promises';
+import { lstat, open, rename, unlink } from 'node:fs/promises';
 import { assertRootedPath, isAtOrBelow } from '@zorlen/core';
 import type { BatchEntry, EntryKind } from '@zorlen/types';
 import { foldPath } from '../../changes/phase-admission.ts';
@@ -11,6 +11,7 @@ import type { RootFolder } from '../root-folder.ts';
 import { placeIfFree, removeOldName } from './atomic-write.ts';
 import { createFolder, ensureFolder, removeFolder } from './folders.ts';
 import { potentiallyApplied } from './outcomes.ts';
+import { removeTree } from './remove-tree.ts';
 
 export interface EntryChange {
   readonly kind: EntryKind;
@@ -73,18 +74,14 @@ export function deleteEntry(
       throw refusal('EISDIR', 'illegal operation on a directory', path);
     }
     if (found === 'file') await unlink(entry);
-    else if (recursive) await removeTree(entry);
-    else await removeFolder(entry);
+    else if (!recursive) await removeFolder(entry);
+    else {
+      await removeTree(entry, folder.isPinned).catch((error: unknown) => {
+        throw potentiallyApplied(error); // part of it may be gone
+      });
+    }
     return { kind: found, folders: [folder.realPath] };
   });
-}
-
-async function removeTree(folder: string): Promise<void> {
-  try {
-    await rm(folder, { recursive: true });
-  } catch (error) {
-    throw potentiallyApplied(error); // part of it may be gone
-  }
 }
 
 /** Without `replace`, an existing destination is refused, also one that appeared a moment ago. */
