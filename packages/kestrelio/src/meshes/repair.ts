@@ -30,8 +30,10 @@ attachMethods(Mesh, {
   },
 
   _repair(isComplete) {
-    return kernelCall('repair', () =>
-      ext.repair_triangles(this.vertices, this.triangles, isComplete),
+    return kernelCall(
+      'repair',
+      () => ext.repair_triangles(this.vertices, this.triangles, isComplete),
+      isComplete ? null : 'mesh.repaired() joins points that lie a little apart',
     );
   },
 

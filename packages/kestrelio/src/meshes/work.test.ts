@@ -137,6 +137,7 @@ describe('repair', () => {
     for (const mesh of [torn, flat]) {
       expect(() => mesh.repaired()).toThrow('enclose nothing, or lie too far apart');
     }
+    expect(() => torn.fillHoles()).toThrow('mesh.repaired() joins points');
   });
 });
 

@@ -1,11 +1,11 @@
 import { checkTime } from '../runtime/deadline.ts';
 import { noResult } from '../runtime/failures.ts';
-import { add, cross, dot, norm, scaled, subtract, type Vector } from '../vectors.ts';
+import { cross, dot, norm, subtract, type Vector } from '../vectors.ts';
 import { fillingOf } from './holes.ts';
 import { joinRounded } from './join-rounded.ts';
-import { middleOf } from './overlap.ts';
 import { endOf, partnersOf } from './sides.ts';
-import { crossOf, pointOf } from './triangles.ts';
+import { leastVolume, skinOf } from './skin.ts';
+import { pointOf } from './triangles.ts';
 import { cornersOf, usefulTriangles } from './useful-triangles.ts';
 import { mergedPoints } from './weld.ts';
 
@@ -30,7 +30,12 @@ export function repair(
   const joined = triangles.map((point) => merged[point]!);
   if (!isComplete) {
     const sources = Int32Array.from({ length: triangles.length / 3 }, (_, triangle) => triangle);
-    return withFilling(vertices, joined, triangles, sources);
+    const filled = withFilling(vertices, joined, triangles, sources);
+    const { volume } = skinOf(vertices, filled.triangles);
+    if (Math.abs(volume) < leastVolume(skinOf(vertices, triangles))) {
+      throw noResult('the triangles lie a little apart, so that each would be closed by itself');
+    }
+    return filled;
   }
   const closer = joinRounded(vertices, joined);
   const sources = usefulTriangles(closer);
@@ -38,30 +43,14 @@ export function repair(
   turnAlike(corners);
   const repaired = withFilling(vertices, corners, corners, sources);
   const enclosed = turnOutward(vertices, repaired.triangles);
-  if (enclosed < leastVolume(vertices, corners)) {
+  const skin = skinOf(vertices, corners);
+  if (enclosed < Math.max(leastVolume(skin), NOTHING * skin.area ** 1.5)) {
     throw noResult('the triangles enclose nothing, or lie too far apart to be joined');
   }
   return repaired;
 }
 
-/**
- * Pieces of a torn skin that can't be joined are closed one by one, flat ones with their own reverse. So a repair
- * leaves half of what a mesh encloses at least. Where large parts of the skin are missing, nobody knows how much it was,
- * but it isn't nothing.
- */
-function leastVolume(vertices: Float64Array, corners: Uint32Array): number {
-  const origin = middleOf({ points: vertices });
-  let [volume, area] = [0, 0];
-  let areas: Vector = [0, 0, 0];
-  for (let triangle = 0; triangle < corners.length / 3; triangle += 1) {
-    const across = scaled(crossOf(vertices, corners, triangle), 1 / 2);
-    volume += dot(subtract(pointOf(vertices, corners[3 * triangle]!), origin), across) / 3;
-    area += norm(across);
-    areas = add(areas, across);
-  }
-  const isWhole = norm(areas) < 0.01 * area; // a skin with cracks alone faces all ways alike
-  return Math.max(isWhole ? Math.abs(volume) / 2 : 0, 1e-9 * area ** 1.5);
-}
+const NOTHING = 1e-9; // a foil of 100 × 100 × 0.001 mm encloses 3,000 times as much
 
 /** `corners` tells which triangles hang together, `triangles` what they are called. */
 function withFilling(
