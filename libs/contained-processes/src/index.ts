@@ -35,4 +35,5 @@ export {
   type SandboxVector,
   type SeatbeltProfile,
 } from './sandbox-vector.ts';
+export { refuseSystemSettings } from './system-settings.ts';
 export { trackDescendants, type DescendantTracker } from './track-descendants.ts';

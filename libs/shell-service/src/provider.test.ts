@@ -67,6 +67,16 @@ describe.runIf(process.platform === 'linux')('a contained command', () => {
     expect(JSON.parse(await readText(journal))).toEqual([]);
   });
 
+  test('changes no settings of the system, also where it runs as root', async () => {
+    const setting = '/proc/sys/kernel/domainname';
+    const { stdout, stderr } = await run(
+      await openProvider(),
+      `name=$(cat ${setting}) && echo "$name" > ${setting}; echo $?`,
+    );
+    expect(stdout).toBe('1\n');
+    expect(stderr).toMatch(/Read-only file system|Permission denied/);
+  });
+
   test('reaches no service of this computer and no host that was not granted', async () => {
     const server = createServer((socket) => socket.end('HTTP/1.1 200 OK\r\n\r\nreached'));
     onTestFinished(() => void server.close());

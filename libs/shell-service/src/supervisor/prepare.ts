@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import {
   isSandboxVector,
+  refuseSystemSettings,
   seatbeltMarker,
   startSandboxRuntime,
   type SandboxRuntime,
@@ -30,7 +31,11 @@ export class SandboxPreparation {
     const { argv } = await runtime.wrapWithSandboxArgv(command, '/bin/sh', ...options);
     const message = sandboxMarker(argv, profile.bwrapPath);
     if (message !== undefined) return { status: 'unavailable', message };
-    return { status: 'ready', argv, helpers: childrenOfThisProcess() };
+    return {
+      status: 'ready',
+      argv: refuseSystemSettings(argv),
+      helpers: childrenOfThisProcess(),
+    };
   }
 
   async close(): Promise<void> {

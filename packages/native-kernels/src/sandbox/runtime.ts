@@ -8,6 +8,7 @@ import {
   foldersOfNoProgram,
   readProcessTable,
   refuseLinkCreation,
+  refuseSystemSettings,
   startSandboxRuntime,
   terminateOwnedProcesses,
   type SandboxRuntime,
@@ -126,7 +127,7 @@ export async function launchInNativeSandbox(command: NativeSandboxCommand): Prom
   };
   const argv = await untilShellIsFound(wrap);
   try {
-    return refuseLinkCreation(argv, { bwrapPath: defaultBwrapPath });
+    return refuseLinkCreation(refuseSystemSettings(argv), { bwrapPath: defaultBwrapPath });
   } catch (error) {
     throw new NativeRuntimeUnavailableError(messageOf(error), { cause: error });
   }

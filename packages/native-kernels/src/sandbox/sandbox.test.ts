@@ -91,6 +91,12 @@ test.skipIf(!hasSandbox)('a program sees its own folders and no others', async (
   expect(readFileSync(join(artifacts, 'result'), 'utf8')).toBe('done\n');
 });
 
+test.skipIf(!hasSandbox)('a program changes no settings of the system, also as root', async () => {
+  const setting = '/proc/sys/kernel/domainname';
+  const { stdout } = await run(`name=$(cat ${setting}) && echo "$name" > ${setting} && echo set`);
+  expect(stdout).toBe('');
+});
+
 test.skipIf(!hasSandbox)('a command that is called off ends with all that it started', async () => {
   const controller = new AbortController();
   const sleepers = async () =>
