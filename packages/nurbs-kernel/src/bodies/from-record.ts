@@ -96,7 +96,14 @@ function planFace(
     }));
     return [same_sense ? uses : uses.toReversed()];
   });
-  const face = { surface, loops: rims, tolerance: TOLERANCE, isTurned: false };
+  // A face without any other border is all of its surface. Files list the seams of rings in any order.
+  const isWhole = surface.kind !== 'sphere' && isSeamOnly(rims.flat());
+  const face = {
+    surface,
+    loops: isWhole ? [] : rims,
+    tolerance: TOLERANCE,
+    isTurned: false,
+  };
   switch (surface.kind) {
     case 'plane':
       return { ...face, ...aroundFlatFace(rims, edges, surface.frame.z) };
@@ -122,3 +129,9 @@ function planFace(
       return face;
   }
 }
+
+const isSeamOnly = (uses: Rim): boolean =>
+  uses.length > 0 &&
+  uses.every(({ edge, forward }) =>
+    uses.some((other) => other.edge === edge && other.forward !== forward),
+  );

@@ -22,8 +22,16 @@ const SHORTEST = 1e-6;
 /** What files round their numbers to, at most: corners within it are one. */
 const WIDEST_CORNER = 1e-3;
 
+/** A gap in a border that is wider than this share of the border's reach is no rounding: a piece is missing. */
+const WIDEST_GAP = 0.01;
+
+export interface FaceRecord extends BodyData {
+  /** Whether a border comes to its end before it is back at its start. It was closed all the same. */
+  readonly isOpen: boolean;
+}
+
 /** Reads a trimmed or bounded surface, or one that stands for itself, as a sheet of one face. */
-export function readFace(interp: _Interp, entity: Entity, within: Matrix): BodyData {
+export function readFace(interp: _Interp, entity: Entity, within: Matrix): FaceRecord {
   const m = interp.placed(entity, within);
   const { params } = entity;
   switch (entity.type) {
@@ -101,7 +109,7 @@ function sheetOf(
   told: SurfaceData,
   sense: 1 | -1,
   boundaries: readonly (readonly Run[])[],
-): BodyData {
+): FaceRecord {
   const near = Math.min(Math.max(interp.resolution ?? 0, SHORTEST), WIDEST_CORNER);
   const store = new FaceStore(near);
   const loops = boundaries.flatMap((runs, at) => store.loop(runs, at === 0));
@@ -120,6 +128,7 @@ function sheetOf(
     product: '',
     entity: `DE ${entity.de}`,
     uncertainty: interp.resolution,
+    isOpen: store.isOpen,
   };
 }
 
@@ -128,6 +137,7 @@ class FaceStore {
   readonly vertices: Point[] = [];
   readonly curves: CurveData[] = [];
   readonly edges: EdgeData[] = [];
+  isOpen = false;
   readonly #runs: Run[] = [];
   readonly #near: number;
 
@@ -138,12 +148,15 @@ class FaceStore {
   loop(boundary: readonly Run[], outer: boolean): LoopData[] {
     const runs = inLine(boundary.filter((run) => !isPoint(run)));
     if (runs.length === 0) return [];
+    this.isOpen ||= hasGap(runs);
     const edges = runs.flatMap((run, at): (readonly [edge: number, forward: boolean])[] => {
       const seam = this.#runs.findIndex((other) => isSeam(run, other, this.#near));
       if (seam >= 0) return [[seam, !this.#runs[seam]!.forward]];
-      const next = runs[(at + 1) % runs.length]!;
       // Neighbours meet in one corner, however far the file has them apart.
-      const [start, end] = [this.#vertex(_startOf(run)), this.#vertex(_startOf(next))];
+      const [start, end] = [at, at + 1].map((place) => this.#vertex(cornerBefore(runs, place))) as [
+        number,
+        number,
+      ];
       if (start === end && run.piece.curve.kind === 'line') return [];
       this.#runs.push(run);
       const edge = this.edges.push({
@@ -163,6 +176,25 @@ class FaceStore {
   }
 }
 
+function hasGap(runs: readonly Run[]): boolean {
+  const places = runs.flatMap((run) => [_startOf(run), _at(run, 0.5)]);
+  const reach = Math.max(...places.map((place) => _vec(place).distanceTo(places[0]!)));
+  return runs.some((run, at) => {
+    const next = runs[(at + 1) % runs.length]!;
+    if (isClosed(run) || isClosed(next)) return false;
+    return _vec(_endOf(run)).distanceTo(_startOf(next)) > WIDEST_GAP * reach;
+  });
+}
+
+/** The corner where a run starts. Some files tell closed curves from another place than where the neighbours meet them. */
+function cornerBefore(runs: readonly Run[], at: number): Point {
+  const run = runs[at % runs.length]!;
+  const next = runs[(at + 1) % runs.length]!;
+  return _startOf(isClosed(run) && !isClosed(next) ? next : run);
+}
+
+const isClosed = (run: Run): boolean => _vec(_startOf(run)).distanceTo(_endOf(run)) <= SHORTEST;
+
 function isPoint(run: Run): boolean {
   return [0.25, 0.5, 1].every((at) => _vec(_startOf(run)).distanceTo(_at(run, at)) <= SHORTEST);
 }
@@ -174,20 +206,23 @@ function isSeam(run: Run, other: Run, near: number): boolean {
 
 /** Runs that follow each other. Some files have a piece among them that runs the wrong way. */
 function inLine(runs: readonly Run[]): readonly Run[] {
-  const gap = (a: Point, b: Point) => _vec(a).distanceTo(b);
   const result: Run[] = [];
   for (const [at, run] of runs.entries()) {
     const before = result.at(-1);
     const next = runs[at + 1];
     const place = before ? _endOf(before) : next && nearer(_startOf(next), _endOf(next), run);
-    const isBackwards =
-      place &&
-      (before
-        ? gap(place, _endOf(run)) < gap(place, _startOf(run))
-        : gap(place, _startOf(run)) < gap(place, _endOf(run)));
-    result.push(isBackwards ? _turned(run) : run);
+    result.push(place && isBackwards(run, place, before !== undefined) ? _turned(run) : run);
   }
   return result;
+}
+
+/** Whether a run goes the wrong way, of which a neighbour lies at its start or at its end. */
+function isBackwards(run: Run, neighbour: Point, isAtStart: boolean): boolean {
+  if (isClosed(run)) return false; // both ends are as near, and a rounding error would decide
+  const [start, end] = [_vec(_startOf(run)), _vec(_endOf(run))];
+  const isNearerToStart = start.distanceTo(neighbour) < end.distanceTo(neighbour);
+  const isNearerToEnd = end.distanceTo(neighbour) < start.distanceTo(neighbour);
+  return isAtStart ? isNearerToEnd : isNearerToStart;
 }
 
 /** The one of two places that is nearer to an end of the run. */

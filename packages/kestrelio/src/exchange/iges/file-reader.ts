@@ -32,7 +32,8 @@ export function fromIges(contents: unknown): _Body | ShapeList<_Body> {
   const text = _text(contents, 'fromIges');
   return scope(() => {
     const interp = new _Interp(parse(text));
-    const notes = new Notes();
+    const notes = new Notes('left out ');
+    const doubts = new Notes();
     const solids: _Body[] = [];
     const sheets = new Map<number, Sheet[]>();
     const groupOf = groupsOf(interp);
@@ -42,11 +43,14 @@ export function fromIges(contents: unknown): _Body | ShapeList<_Body> {
           solids.push(_buildBody(readSolid(interp, entity, within), WHAT));
           return;
         }
-        const sheet = PARTS_OF_SOLIDS.includes(entity.type)
-          ? _buildBody(readSolid(interp, entity, within), WHAT, false)
-          : _face(readFace(interp, entity, within));
-        const group = groupOf.get(entity.de) ?? 0;
-        if (sheet) sheets.getOrInsertComputed(group, () => []).push(sheet);
+        const isPart = PARTS_OF_SOLIDS.includes(entity.type);
+        const record = (isPart ? readSolid : readFace)(interp, entity, within);
+        const sheet = isPart ? _buildBody(record, WHAT, false) : _face(record);
+        if (!sheet) notes.add(entity.de, 'its border encloses no area');
+        else sheets.getOrInsertComputed(groupOf.get(entity.de) ?? 0, () => []).push(sheet);
+        if ('isOpen' in record && record.isOpen) {
+          doubts.add(entity.de, 'its border does not close, so the face may be wrong');
+        }
       });
     }
     const shapes = [...solids, ...joined([...sheets.values()], interp.resolution)];
@@ -54,6 +58,7 @@ export function fromIges(contents: unknown): _Body | ShapeList<_Body> {
       throw new RangeError(`the IGES file holds no solids or faces${notes.reasons}`);
     }
     notes.warn();
+    doubts.warn();
     return shapes.length === 1 ? shapes[0]! : _list(shapes);
   });
 }
@@ -70,11 +75,11 @@ type Sheet = NonNullable<ReturnType<typeof _face>>;
 
 /** Solids that touch each other are told apart by the groups of their faces, where the file has some. */
 function joined(groups: readonly (readonly Sheet[])[], resolution: number | null): Sheet[] {
-  if (groups.length < 2) return _stitched(groups.flat(), resolution);
   const pieces = groups.flatMap((group) => _stitched(group, resolution));
   const parts = pieces.filter((piece) => piece instanceof Part);
   const open = pieces.filter((piece) => !(piece instanceof Part));
-  return [..._withCavities(parts), ...(open.length > 1 ? _stitched(open, resolution) : open)];
+  const isScattered = groups.length > 1 && open.length > 1;
+  return [..._withCavities(parts), ...(isScattered ? _stitched(open, resolution) : open)];
 }
 
 /** The group of each entity that belongs to one. */
@@ -167,9 +172,14 @@ export function _references({ type, params }: Entity): number[] {
   return all.slice(0, end < 0 ? all.length : end) as number[];
 }
 
-/** What was left out and why, told once for all entities with the same fault. */
+/** What was left out or is in doubt and why, told once for all entities with the same fault. */
 class Notes {
   readonly #entities = new Map<string, number[]>();
+  readonly #what: string;
+
+  constructor(what = '') {
+    this.#what = what;
+  }
 
   add(de: number, reason: string): void {
     // Reasons name the entity at fault, which differs from one to the next.
@@ -191,7 +201,7 @@ class Notes {
   }
 
   warn(): void {
-    for (const note of this.#told()) _warn(`${WHAT}: left out ${note}`);
+    for (const note of this.#told()) _warn(`${WHAT}: ${this.#what}${note}`);
   }
 
   get reasons(): string {

@@ -33,6 +33,21 @@ for (const [name, what] of [
   });
 }
 
+// Loose faces as OpenCascade writes them, with closed curves for borders.
+for (const [name, wanted] of [
+  ['elliptic-bar', 1200 * Math.PI],
+  ['elliptic-ring', 720 * Math.PI ** 2], // its border consists of seams alone, which don't follow each other
+  ['hollow-ball', (28000 * Math.PI) / 3],
+] as const) {
+  test(`round faces close around a volume: ${name}`, () => {
+    const warnings = collectWarnings();
+    const part = fromIges(read(name)) as Part;
+    expect(part).toBeInstanceOf(Part);
+    expect(part.volume / wanted).toBeCloseTo(1, 6);
+    expect(warnings).toEqual([]);
+  });
+}
+
 type Corner = readonly [x: number, y: number, z: number];
 
 /** The planes of a box from the origin with a boundary of lines around each: six entities a side. */
@@ -161,6 +176,27 @@ test('a bounded surface looks to the side from which its boundary runs countercl
     return Math.round(sheet.faces()[0]!.normalAt().z);
   };
   expect([normalOf(1), normalOf(2)]).toEqual([1, -1]);
+});
+
+test('borders that do not close or enclose nothing are told', () => {
+  const warnings = collectWarnings();
+  const bordered = (path: string, de: number): WrittenEntity[] => [
+    { type: 144, params: `${de + 2},1,0,${de + 4}` },
+    { type: 108, params: '0,0,1,0' },
+    { type: 142, params: `0,${de + 2},0,${de + 6},2` },
+    { type: 106, form: 12, params: path },
+  ];
+  const sheet = fromIges(
+    igesText([
+      ...bordered('2,4,0,0,0,4,0,0,4,4,0,0,4,0', 1),
+      ...bordered('2,4,0,0,0,4,0,0,9,0,0,0,0,0', 9),
+    ]),
+  ) as Shell;
+  expect(sheet.area).toBeCloseTo(8, 9); // the last side ends where the first starts
+  expect(warnings).toEqual([
+    'import IGES: left out DE 9: its border encloses no area',
+    'import IGES: DE 1: its border does not close, so the face may be wrong',
+  ]);
 });
 
 test('faces that cannot be read are left out, each reason once', () => {

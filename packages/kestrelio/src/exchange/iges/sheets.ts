@@ -1,8 +1,10 @@
 import { kernelCall } from '../../kernel/calls.ts';
-import { KernelError } from '../../kernel/errors.ts';
+import { GUARD_SECONDS, _underDeadline } from '../../guard/guard.ts';
+import { KernelError, _KernelFault } from '../../kernel/errors.ts';
 import { BrepHandle } from '../../kernel/handles.ts';
 import { ext, k } from '../../kernel/module.ts';
 import { _crashOf, _isCrash } from '../../kernel/native-failures.ts';
+import { _warn } from '../../kernel/warnings.ts';
 import { tessellate } from '../../meshes/tessellation.ts';
 import '../../booleans/booleans.ts';
 import { Part } from '../../bodies/part.ts';
@@ -58,13 +60,15 @@ export function _stitched(
   ).map(imported);
   loose.dispose();
   whole.dispose();
-  return pieces.flatMap((piece) => {
-    if (isSliver(piece, size)) {
-      piece.dispose();
-      return [];
-    }
-    return [asPart(piece) ?? Shell._wrap(piece)];
-  });
+  const slivers = pieces.filter((piece) => isSliver(piece, size));
+  for (const sliver of slivers) sliver.dispose();
+  if (slivers.length > 0) {
+    const faces = slivers.length === 1 ? 'a face' : `${slivers.length} faces`;
+    _warn(`${WHAT}: left out ${faces} without area`);
+  }
+  return pieces
+    .filter((piece) => !slivers.includes(piece))
+    .map((piece) => asPart(piece) ?? Shell._wrap(piece));
 }
 
 /** Faces that only close across gaps as wide as the tolerance are joined anew, since small edges get lost step by step. */
@@ -125,12 +129,14 @@ export function _withCavities(parts: readonly Part[]): Part[] {
   return parts.length === result.length ? [...parts] : result;
 }
 
-/** Faces that can't be joined stay as they are. A crash ends the import. */
+/** Faces that can't be joined, or measured in time, stay as they are. A crash ends the import. */
 function unlessKernelFails<Result>(step: () => Result): Result | null {
+  const what = `${WHAT}: stitch`;
   try {
-    return kernelCall(`${WHAT}: stitch`, step);
+    return _underDeadline(what, GUARD_SECONDS, () => kernelCall(what, step));
   } catch (failure) {
-    if (failure instanceof KernelError && !_isCrash(failure)) return null;
+    const isOfOne = failure instanceof KernelError || failure instanceof _KernelFault;
+    if (isOfOne && !_isCrash(failure)) return null;
     throw _crashOf(failure);
   }
 }
