@@ -20,7 +20,7 @@ import { parseGcode } from './toolpath/index.ts';
 const vase = vaseOf(100_000);
 const settings = resolveReferenceSettings({ engine: 'reference' });
 const { signal } = new AbortController();
-const slice = () => sliceReference(vase, settings, signal);
+const slice = () => sliceReference(vase, settings, { signal, isForBambu: false });
 
 console.log('100,000 triangles, 400 layers');
 const { gcode } = await measured('sliced', slice);

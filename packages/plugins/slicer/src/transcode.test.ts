@@ -6,50 +6,13 @@ import type { BambuStudioSlicer } from '@zorlen/bambu-studio-plugin/remote';
 import { CodedError } from '@zorlen/core';
 import type { SlicerOptions } from '@zorlen/runtime';
 import { assert, describe, expect, test } from 'vitest';
-import { box, glbOf, inverted } from './fixtures/solids.ts';
+import { isPrinted, linesOf, printedVolume, slice, transcode } from './fixtures/sliced.ts';
+import { box, cylinder, glbOf, inverted } from './fixtures/solids.ts';
 import type { TriangleMesh } from './mesh/triangle-model.ts';
-import { featureKinds, parseGcode, type Toolpath } from './toolpath/index.ts';
+import { parseGcode } from './toolpath/index.ts';
 import { transcodeToProgram } from './transcode.ts';
 
 const signal = new AbortController().signal;
-
-function transcode(glb: Uint8Array, options: Partial<SlicerOptions> = {}, to = 'gcode') {
-  const files = [{ name: 'model.glb', bytes: glb, mimeType: 'model/gltf-binary' }];
-  return transcodeToProgram({ from: 'glb', to, files, options }, { signal });
-}
-
-async function slice(solids: readonly TriangleMesh[], options?: Partial<SlicerOptions>) {
-  const result = await transcode(glbOf(...solids), options);
-  if (!result.success) throw new Error(result.issues[0]!.message);
-  return { toolpath: parseGcode(result.data[0]!.bytes), issues: result.issues };
-}
-
-interface Line {
-  readonly kind: string;
-  readonly layer: number;
-  readonly from: readonly number[];
-  readonly to: readonly number[];
-  readonly filament: number;
-}
-
-function linesOf({ columns, segmentCount }: Toolpath): Line[] {
-  return Array.from({ length: segmentCount }, (_, index) => ({
-    kind: featureKinds[columns.kinds[index]!]!,
-    layer: columns.layers[index]!,
-    from: [...columns.positions.subarray(index * 6, index * 6 + 3)],
-    to: [...columns.positions.subarray(index * 6 + 3, index * 6 + 6)],
-    filament: columns.extrusion[index]!,
-  }));
-}
-
-const isPrinted = ({ filament, from, to }: Line) =>
-  filament > 0 && (from[0] !== to[0] || from[1] !== to[1]);
-
-/** Cubic millimetres of the model itself, without what surrounds it. */
-function printedVolume(toolpath: Toolpath): number {
-  const ofModel = linesOf(toolpath).filter((line) => isPrinted(line) && line.kind !== 'skirt');
-  return ofModel.reduce((sum, { filament }) => sum + filament, 0) * Math.PI * 0.875 ** 2;
-}
 
 describe('slicing through Bambu Studio', () => {
   const slice = (glb: Uint8Array, slicer?: BambuStudioSlicer) =>
@@ -112,11 +75,39 @@ describe('the built-in slicer', () => {
     assert.include(text, 'M109 S245\n');
   });
 
+  test('tells printers of Bambu Lab where the commands are, and how far they got', async () => {
+    const result = await transcode(glbOf(box([0, 0, 0], [40, 40, 4])), {}, 'gcode.3mf');
+    assert(result.success);
+    const { gcode } = readBambuContainer(result.data[0]!.bytes);
+    const text = new TextDecoder().decode(gcode);
+    const [, commands] = /EXECUTABLE_BLOCK_START\n([^]*)\n; EXECUTABLE_BLOCK_END\n$/.exec(text)!;
+    assert.notMatch(text.replace(commands!, ''), /^[^;\n]/m);
+    const told = Array.from(commands!.matchAll(/^M73 P(\d+) R(\d+)$/gm), ([, share, left]) => ({
+      share: Number(share),
+      left: Number(left),
+    }));
+    assert.deepEqual(told[0], {
+      share: 0,
+      left: Math.ceil(parseGcode(text).headerEstimate!.seconds / 60),
+    });
+    assert.deepEqual(told.at(-1), { share: 100, left: 0 });
+    assert.deepEqual(
+      told,
+      told.toSorted((one, other) => one.share - other.share || other.left - one.left),
+    );
+    expect(told.length).above(50);
+    const layers = Array.from(commands!.matchAll(/^M73 L(\d+)$/gm), ([, layer]) => Number(layer));
+    assert.deepEqual(
+      layers,
+      Array.from({ length: 20 }, (_, index) => index + 1),
+    );
+  });
+
   test('fills a solid with as much plastic as it has room for', async () => {
     const { toolpath, issues } = await slice([box([0, 0, 0], [30, 20, 4])], { infillDensity: 1 });
     assert.deepEqual(issues, []);
     assert.lengthOf(toolpath.layers, 20);
-    expect(printedVolume(toolpath) / (30 * 20 * 4)).within(0.95, 1.02);
+    expect(printedVolume(linesOf(toolpath)) / (30 * 20 * 4)).within(0.95, 1.02);
     assert.deepEqual(toolpath.coverage.unknown, 0);
   });
 
@@ -175,14 +166,14 @@ describe('the built-in slicer', () => {
         assert.isFalse(isInHole(point), `${from} to ${to}`);
       }
     }
-    expect(printedVolume(toolpath)).below((40 * 40 - 10 * 10) * 2);
+    expect(printedVolume(linesOf(toolpath))).below((40 * 40 - 10 * 10) * 2);
   });
 
   test('takes bodies that overlap for one', async () => {
     const apart = await slice([box([0, 0, 0], [20, 10, 4])], { infillDensity: 1 });
     const crossed = [box([0, 0, 0], [12, 10, 4]), box([8, 0, 0], [20, 10, 4])];
     const { toolpath } = await slice(crossed, { infillDensity: 1 });
-    expect(printedVolume(toolpath)).closeTo(printedVolume(apart.toolpath), 1);
+    expect(printedVolume(linesOf(toolpath))).closeTo(printedVolume(linesOf(apart.toolpath)), 1);
   });
 
   test('closes an open surface, and says so', async () => {
@@ -191,7 +182,51 @@ describe('the built-in slicer', () => {
     const { toolpath, issues } = await slice([open]);
     assert.match(issues[0]!.message, /has holes/);
     const { toolpath: expected } = await slice([whole]);
-    expect(printedVolume(toolpath)).closeTo(printedVolume(expected), 1);
+    expect(printedVolume(linesOf(toolpath))).closeTo(printedVolume(linesOf(expected)), 1);
+  });
+
+  const air = /begins in the air, and the built-in slicer makes no supports/;
+  const hollow = (thickness: number, size = 30) => [
+    box([0, 0, 0], [size, size, 10]),
+    inverted(box([thickness, thickness, 1], [size - thickness, size - thickness, 10])),
+  ];
+  test.for<[string, TriangleMesh[], RegExp | undefined]>([
+    ['a box with thin walls', hollow(0.4), undefined],
+    ['a box with walls like paper', hollow(0.2), /^Walls thinner than 0.3 mm are left out\.$/],
+    ['a pin', [box([0, 0, 0], [5, 5, 1]), cylinder(0.25, [0, 4], [2, 2])], undefined],
+    ['a table', [cylinder(5, [0, 10]), box([-40, -25, 10], [40, 25, 12])], air],
+    ['a rim', [cylinder(5, [0, 4]), cylinder(8, [4, 6])], air],
+    [
+      'a chamfer',
+      Array.from({ length: 10 }, (_, at) => cylinder(5 + at / 4, [at / 4, 3])),
+      undefined,
+    ],
+    [
+      'a gate',
+      [box([0, 0, 0], [3, 5, 6]), box([13, 0, 0], [16, 5, 6]), box([0, 0, 5], [16, 5, 6])],
+      undefined,
+    ],
+    ['a small lid', [...hollow(2, 20), box([0, 0, 9], [20, 20, 10])], undefined],
+    ['a wide lid', [...hollow(2, 40), box([0, 0, 9], [40, 40, 10])], air],
+  ])('tells what of %s can’t be printed', async ([, solids, message]) => {
+    const { issues } = await slice(solids);
+    assert.lengthOf(issues, message ? 1 : 0);
+    if (message) assert.match(issues[0]!.message, message);
+  });
+
+  test('goes on printing from one line of sparse infill to the next', async () => {
+    const hole = inverted(cylinder(8, [0, 10]));
+    const { toolpath } = await slice([box([-20, -20, 0], [20, 20, 10]), hole]);
+    const ofLayer = linesOf(toolpath).filter(({ layer }) => layer === 25);
+    const infill = ofLayer.filter((line) => line.kind === 'infill' && isPrinted(line));
+    for (const { from, to } of infill) {
+      const middle = [0, 1].map((axis) => (from[axis]! + to[axis]!) / 2 - 128);
+      expect(Math.hypot(middle[0]!, middle[1]!)).above(8.5); // around the hole, not over its walls
+    }
+    const begins = ofLayer.filter(
+      (line, index) => infill.includes(line) && !isPrinted(ofLayer[index - 1]!),
+    );
+    expect(begins.length).below(8);
   });
 
   test('tells which colours are lost', async () => {
@@ -210,7 +245,7 @@ describe('the built-in slicer', () => {
   };
   test.for<[string, TriangleMesh, Partial<SlicerOptions>, RegExp]>([
     ['a model larger than the plate', box([0, 0, 0], [300, 10, 5]), {}, /300 × 10 × 5 mm.*256/],
-    ['a sheet', box([0, 0, 0], [0.1, 30, 30]), {}, /thinner than a line of 0.45 mm/],
+    ['a sheet', box([0, 0, 0], [0.1, 30, 30]), {}, /thinner than 0.3 mm everywhere/],
     ['a model on its tip', tip, {}, /touches the plate with less than a line/],
     ['an unknown preset', cube, { preset: 'best' }, /no quality preset "best".*standard/],
     ['high layers', cube, { layerHeight: 3 }, /layerHeight must lie between 0.04 and 0.32 mm/],

@@ -16,6 +16,7 @@ import { isClosedMesh } from './mesh/closed-mesh.ts';
 import { mergedColors } from './mesh/merged-colors.ts';
 import { readTriangleMesh, type TriangleModel } from './mesh/triangle-model.ts';
 import {
+  leastLineWidth,
   resolveReferenceSettings,
   SlicerSettingError,
   type ReferenceSettings,
@@ -91,11 +92,12 @@ async function sliceBuiltIn(
 ): Promise<TranscodeResult> {
   const settings = resolveReferenceSettings(options);
   const model = await readTriangleMesh(glb);
-  const program = await sliceReference(model, settings, signal);
+  const isForBambu = to === 'gcode.3mf';
+  const program = await sliceReference(model, settings, { signal, isForBambu });
   const bytes = to === 'gcode' ? program.gcode : packProgram(program, settings, model);
   return createKernelSuccess(
     [createExportFile(to, `model.${to}`, bytes)],
-    warningsOf(model, program),
+    warningsOf(model, program, settings),
   );
 }
 
@@ -125,19 +127,28 @@ function packProgram(
   });
 }
 
-function warningsOf(model: TriangleModel, { isOpen }: SlicedProgram): KernelIssue[] {
+function warningsOf(
+  model: TriangleModel,
+  { isOpen, isLeftOut, beginsInAir }: SlicedProgram,
+  settings: ReferenceSettings,
+): KernelIssue[] {
   const warnings: KernelIssue[] = [];
   if (new Set(model.parts.map(({ color }) => color)).size > 1) {
     warnings.push(mergedColors(model, 'The built-in slicer prints with one filament', 'reference'));
   }
+  const warn = (message: string) =>
+    warnings.push({ severity: 'warning', code: 'GEOMETRY_INVALID', type: 'kernel', message });
   if (isOpen) {
-    warnings.push({
-      severity: 'warning',
-      code: 'GEOMETRY_INVALID',
-      type: 'kernel',
-      message:
-        'The surface of the model has holes. They were closed with straight lines: look through the layers before you print.',
-    });
+    warn(
+      'The surface of the model has holes. They were closed with straight lines: look through the layers before you print.',
+    );
+  }
+  if (isLeftOut) {
+    const least = Number(leastLineWidth(settings).toFixed(3));
+    warn(`Walls thinner than ${least} mm are left out.`);
+  }
+  if (beginsInAir) {
+    warn('Something begins in the air, and the built-in slicer makes no supports.');
   }
   return warnings;
 }

@@ -1,26 +1,30 @@
 import type { TriangleMesh } from '../mesh/triangle-model.ts';
+import { beginsInAir } from './overhangs.ts';
 import { grow, intersect, subtract, type Region } from './region.ts';
 import { createSections } from './sections.ts';
 import type { ReferenceSettings } from './settings.ts';
+import { buildWalls, type Walls } from './walls/build-walls.ts';
 
 export interface Layer {
   /** Where the nozzle is, above the plate. */
   readonly z: number;
   readonly height: number;
   readonly outline: Region;
-  /** The middle lines of the walls, from the outer one to the inner one. */
-  readonly walls: readonly Region[];
+  /** From the surface inwards. */
+  readonly walls: Walls['walls'];
+  /** A wall is too thin for any line. */
+  readonly isLeftOut: boolean;
+  /** Some of the layer has nothing below it. */
+  readonly beginsInAir: boolean;
   /** Tops and bottoms, which are filled whole. */
   readonly solid: Region;
   readonly sparse: Region;
 }
 
-type Shell = Pick<Layer, 'z' | 'height' | 'outline' | 'walls'> & { readonly inside: Region };
+type Shell = Pick<Layer, 'z' | 'height' | 'outline' | 'beginsInAir'> & Walls;
 
 /** Thinner tops show the infill below them. */
 const SOLID_THICKNESS = 0.8;
-/** How much of a line's width the infill reaches into the innermost wall, to stick to it. */
-const INFILL_OVERLAP = 0.2;
 
 /** The mesh stands on the plate. Layers come one at a time, so that others can have a turn between them. */
 export function* cutLayers(
@@ -65,21 +69,16 @@ function* cutShells(
     if (middle >= height) return;
     const outline = sectionAt(middle);
     const isSame = last !== undefined && isSameRegion(outline, last.outline);
-    last = isSame ? { ...last!, ...ofLayer } : { ...ofLayer, ...buildWalls(outline, settings) };
+    last = isSame
+      ? { ...last!, ...ofLayer, beginsInAir: false }
+      : {
+          ...ofLayer,
+          outline,
+          beginsInAir: last !== undefined && beginsInAir(outline, last.outline),
+          ...buildWalls(outline, settings),
+        };
     yield last;
   }
-}
-
-function buildWalls(outline: Region, { lineWidth, wallCount }: ReferenceSettings) {
-  const walls: Region[] = [];
-  let edge = outline;
-  let inset = lineWidth / 2;
-  for (let wall = 0; wall < wallCount; wall += 1) {
-    edge = grow(edge, -inset);
-    walls.push(edge);
-    inset = lineWidth;
-  }
-  return { outline, walls, inside: grow(edge, -inset + INFILL_OVERLAP * lineWidth) };
 }
 
 /** What has no shape above or below it within the thickness of a top is filled whole. */

@@ -1,4 +1,5 @@
 import type { PlanePoint } from './infill-lines.ts';
+import { MotionClock } from './motion-clock.ts';
 
 const TRAVEL_SPEED = 150;
 /** Spindles are slow. */
@@ -8,6 +9,14 @@ const RETRACTION_SPEED = 35;
 const RETRACTION = 0.8;
 /** How far the nozzle rises before it crosses what is printed. */
 const HOP = 0.4;
+/** Printers tell their progress about as often. */
+const SECONDS_BETWEEN_MARKS = 10;
+
+export interface TimeMark {
+  /** How many lines come before. */
+  readonly line: number;
+  readonly seconds: number;
+}
 
 /** Where the nozzle is, and the program that led it there. Lengths are millimetres, speeds millimetres a second. */
 export class PrintHead {
@@ -15,12 +24,13 @@ export class PrintHead {
   y = 0;
   /** The current layer's height above the plate. */
   z = 0;
+  /** How wide the next lines are. */
   width = 0;
   layerHeight = 0;
   filamentLength = 0;
-  /** How long the moves so far take, without their accelerations. */
-  seconds = 0;
   readonly lines: string[] = [];
+  /** How long the program takes up to some of its lines. */
+  readonly marks: TimeMark[] = [];
   readonly min: [number, number, number] = [Infinity, Infinity, Infinity];
   readonly max: [number, number, number] = [-Infinity, -Infinity, -Infinity];
   readonly #filamentArea: number;
@@ -28,11 +38,19 @@ export class PrintHead {
   #isRetracted = false;
   #isRaised = false;
   #speed = 0;
+  #toldWidth = 0;
+  #sinceMark = 0;
+  readonly #clock = new MotionClock();
 
   /** The printer reaches no higher than `highest`. */
   constructor(filamentDiameter: number, highest: number) {
     this.#highest = highest;
     this.#filamentArea = (Math.PI * filamentDiameter ** 2) / 4;
+  }
+
+  /** How long the moves so far take. */
+  get seconds(): number {
+    return this.#clock.elapsed();
   }
 
   comment(text: string): void {
@@ -51,16 +69,22 @@ export class PrintHead {
     const length = Math.hypot(x - this.x, y - this.y);
     if (length === 0) return;
     this.#unretract();
+    if (this.width !== this.#toldWidth) this.comment(`LINE_WIDTH: ${formatNumber(this.width, 3)}`);
+    this.#toldWidth = this.width;
     const filament = (this.width * this.layerHeight * length) / this.#filamentArea;
     this.filamentLength += filament;
     this.lines.push(
       `G1 X${formatNumber(x, 3)} Y${formatNumber(y, 3)} E${formatNumber(filament, 5)}${this.#feedFor(speed)}`,
     );
-    this.seconds += length / speed;
+    this.#clock.move(x - this.x, y - this.y, speed);
     this.#widenBounds(this.x, this.y);
     this.#widenBounds(x, y);
     this.x = x;
     this.y = y;
+    this.#sinceMark += length / speed;
+    if (this.#sinceMark < SECONDS_BETWEEN_MARKS) return;
+    this.marks.push({ line: this.lines.length, seconds: this.seconds });
+    this.#sinceMark = 0;
   }
 
   /** Moves along the way without printing. */
@@ -69,7 +93,7 @@ export class PrintHead {
       if (x === this.x && y === this.y) continue;
       const feed = this.#feedFor(TRAVEL_SPEED);
       this.lines.push(`G1 X${formatNumber(x, 3)} Y${formatNumber(y, 3)}${feed}`);
-      this.seconds += Math.hypot(x - this.x, y - this.y) / TRAVEL_SPEED;
+      this.#clock.move(x - this.x, y - this.y, TRAVEL_SPEED);
       this.x = x;
       this.y = y;
     }
@@ -79,7 +103,7 @@ export class PrintHead {
   retract(): void {
     if (this.#isRetracted || this.filamentLength === 0) return;
     this.lines.push(`G1 E-${RETRACTION}${this.#feedFor(RETRACTION_SPEED)}`);
-    this.seconds += RETRACTION / RETRACTION_SPEED;
+    this.#clock.wait(RETRACTION / RETRACTION_SPEED);
     this.#isRetracted = true;
   }
 
@@ -88,17 +112,19 @@ export class PrintHead {
     if (this.#isRaised && !isNewLayer) return;
     const raised = Math.max(this.z, Math.min(this.z + HOP, this.#highest));
     this.lines.push(`G1 Z${formatNumber(raised, 3)}${this.#feedFor(RISING_SPEED)}`);
+    this.#clock.wait(HOP / RISING_SPEED);
     this.#isRaised = true;
   }
 
   #unretract(): void {
     if (this.#isRaised) {
       this.lines.push(`G1 Z${formatNumber(this.z, 3)}${this.#feedFor(RISING_SPEED)}`);
+      this.#clock.wait(HOP / RISING_SPEED);
       this.#isRaised = false;
     }
     if (this.#isRetracted) {
       this.lines.push(`G1 E${RETRACTION}${this.#feedFor(RETRACTION_SPEED)}`);
-      this.seconds += RETRACTION / RETRACTION_SPEED;
+      this.#clock.wait(RETRACTION / RETRACTION_SPEED);
       this.#isRetracted = false;
     }
   }

@@ -3,8 +3,9 @@ import { joinSpans, scanlineSpans, type InfillSpan, type PlanePoint } from './in
 import { findInnerWay, lengthOf } from './inner-way.ts';
 import type { Layer } from './layers.ts';
 import type { PrintHead } from './print-head.ts';
-import { grow, PER_MM, type Contour, type Point, type Region } from './region.ts';
+import { grow, PER_MM, type Point, type Region } from './region.ts';
 import type { ReferenceSettings } from './settings.ts';
+import type { LinePoint } from './walls/wall-lines.ts';
 
 const speeds = { outerWall: 40, innerWall: 60, solid: 60, sparse: 80, firstLayer: 20, least: 8 };
 
@@ -16,7 +17,12 @@ const LONGEST_OPEN_WAY = 10;
 interface Stroke {
   readonly feature: string;
   readonly speed: number;
-  readonly points: readonly PlanePoint[];
+  readonly points: readonly StrokePoint[];
+}
+
+interface StrokePoint extends PlanePoint {
+  /** How wide the line that leads here is. */
+  readonly width: number;
 }
 
 export function printLayer(
@@ -24,32 +30,36 @@ export function printLayer(
   layer: Layer,
   { index, settings }: { readonly index: number; readonly settings: ReferenceSettings },
 ): void {
-  const islands = splitIslands(layer).map((island) => ({
-    ...island,
-    strokes: [...wallStrokes(island), ...infillStrokes(island, index, settings)],
-  }));
-  const slowdown = slowdownOf(
-    islands.flatMap(({ strokes }) => strokes),
-    index === 0,
-  );
+  const islands = splitIslands(layer)
+    .map((island) => [...wallStrokes(island), ...infillStrokes(island, index, settings)])
+    .map((groups) => groups.filter(({ length }) => length > 0))
+    .filter(({ length }) => length > 0);
+  const slowdown = slowdownOf(islands.flat(2), index === 0);
   const inner = grow(layer.outline, -settings.lineWidth / 4); // ways along it stay on the outer wall
   head.moveToLayer(layer.z, layer.height);
   let feature = '';
-  for (const { strokes } of inShortOrder(islands, head)) {
-    for (const stroke of strokes) {
-      travelWithin(head, inner, stroke.points[0]!);
-      if (stroke.feature !== feature) head.comment(`FEATURE: ${stroke.feature}`);
-      feature = stroke.feature;
-      const speed = index === 0 ? speeds.firstLayer : stroke.speed;
-      const slowed = Math.min(speed, Math.max(speeds.least, Math.round(speed * slowdown)));
-      for (const { x, y } of stroke.points.slice(1)) head.extrude(x, y, slowed);
+  const print = (stroke: Stroke) => {
+    travelWithin(head, inner, stroke.points[0]!);
+    if (stroke.feature !== feature) head.comment(`FEATURE: ${stroke.feature}`);
+    feature = stroke.feature;
+    const speed = index === 0 ? speeds.firstLayer : stroke.speed;
+    const slowed = Math.min(speed, Math.max(speeds.least, Math.round(speed * slowdown)));
+    for (const { x, y, width } of stroke.points.slice(1)) {
+      head.width = width;
+      head.extrude(x, y, slowed);
+    }
+  };
+  for (const groups of nearestFirst(islands, head, ([group]) => group![0]!.points[0]!)) {
+    for (const group of groups) {
+      for (const stroke of nearestFirst(group, head, (one) => fromNearerEnd(one, head)[0]!)) {
+        print({ ...stroke, points: fromNearerEnd(stroke, head) });
+      }
     }
   }
 }
 
 interface Island {
-  readonly outer: Contour;
-  readonly walls: readonly Region[];
+  readonly walls: Layer['walls'];
   readonly solid: Region;
   readonly sparse: Region;
 }
@@ -59,9 +69,9 @@ function splitIslands({ outline, walls, solid, sparse }: Layer): Island[] {
   const outers = outline
     .filter((contour) => Clipper.area(contour) > 0)
     .toSorted((one, other) => Clipper.area(one) - Clipper.area(other)); // one may stand in another's hole
-  if (outers.length === 1) return [{ outer: outers[0]!, walls, solid, sparse }];
+  if (outers.length === 1) return [{ walls, solid, sparse }];
   const boxes = outers.map((outer) => Clipper.getBounds(outer));
-  const islandOf = ([point]: Contour): number =>
+  const islandOf = ([point]: readonly Point[]): number =>
     outers.findIndex(
       (outer, index) =>
         point!.x >= boxes[index]!.left &&
@@ -71,69 +81,69 @@ function splitIslands({ outline, walls, solid, sparse }: Layer): Island[] {
         Clipper.pointInPolygon(point!, outer) !== PointInPolygonResult.IsOutside,
     );
   const [wallsBy, solidBy, sparseBy] = [
-    walls.map((wall) => Map.groupBy(wall, islandOf)),
+    walls.map((lines) => Map.groupBy(lines, ({ points }) => islandOf(points))),
     Map.groupBy(solid, islandOf),
     Map.groupBy(sparse, islandOf),
   ];
-  return outers.map((outer, index) => ({
-    outer,
-    walls: wallsBy.map((wall) => wall.get(index) ?? []),
+  return outers.map((_, index) => ({
+    walls: wallsBy.map((lines) => lines.get(index) ?? []),
     solid: solidBy.get(index) ?? [],
     sparse: sparseBy.get(index) ?? [],
   }));
 }
 
 /** The inner walls first: the outer one then has something to lean on. */
-function wallStrokes({ walls }: Island): Stroke[] {
-  return walls.toReversed().flatMap((wall, index) => {
-    const isOuter = index === walls.length - 1;
-    return wall.map((contour) => ({
-      feature: isOuter ? 'Outer wall' : 'Inner wall',
-      speed: isOuter ? speeds.outerWall : speeds.innerWall,
-      points: closedFromSeam(contour).map(toMillimetres),
-    }));
-  });
+function wallStrokes({ walls }: Island): Stroke[][] {
+  return walls
+    .map((lines, depth) =>
+      lines.map((line) => ({
+        feature: depth === 0 ? 'Outer wall' : 'Inner wall',
+        speed: depth === 0 ? speeds.outerWall : speeds.innerWall,
+        points: (line.isClosed ? closedFromSeam(line.points) : line.points).map((point) => ({
+          ...toMillimetres(point),
+          width: point.width,
+        })),
+      })),
+    )
+    .toReversed();
 }
 
 /** All contours begin at the back, so that the seam is one line and not a rash. */
-function closedFromSeam(contour: Contour): Contour {
+function closedFromSeam(points: readonly LinePoint[]): LinePoint[] {
   let seam = 0;
-  for (const [index, { x, y }] of contour.entries()) {
-    const { x: seamX, y: seamY } = contour[seam]!;
+  for (const [index, { x, y }] of points.entries()) {
+    const { x: seamX, y: seamY } = points[seam]!;
     if (y > seamY || (y === seamY && x > seamX)) seam = index;
   }
-  return [...contour.slice(seam), ...contour.slice(0, seam + 1)];
+  return [...points.slice(seam), ...points.slice(0, seam + 1)];
 }
 
 function infillStrokes(
   { solid, sparse }: Island,
   index: number,
   { lineWidth, infillDensity }: ReferenceSettings,
-): Stroke[] {
+): Stroke[][] {
   const angle = index % 2 === 0 ? 45 : -45;
-  const fill = (region: Region, spacing: number) =>
-    scanlineSpans(
-      region.map((contour) => contour.map(toMillimetres)),
-      spacing,
-      angle,
-    );
+  const fill = (region: Region, spacing: number) => {
+    const contours = region.map((contour) => contour.map(toMillimetres));
+    return joinSpans(scanlineSpans(contours, spacing, angle), spacing * 2.5);
+  };
+  const strokeOf = (points: readonly PlanePoint[], feature: string, speed: number): Stroke => ({
+    feature,
+    speed,
+    points: points.map(({ x, y }) => ({ x, y, width: lineWidth })),
+  });
   const solidFeature = index === 0 ? 'Bottom surface' : 'Internal solid infill';
   // Neighbouring lines are joined where they end, or each would begin and end with a blob.
-  const solidRuns = joinSpans(fill(solid, lineWidth), lineWidth * 2.5).map((run) => ({
-    feature: solidFeature,
-    speed: speeds.solid,
-    points: run.flatMap(endsOf),
-  }));
-  if (infillDensity === 0) return solidRuns;
-  const spacing = lineWidth / infillDensity;
-  const sparseLines = joinSpans(fill(sparse, spacing), spacing * 2.5).flatMap((run) =>
-    run.map((span) => ({
-      feature: 'Sparse infill',
-      speed: speeds.sparse,
-      points: endsOf(span),
-    })),
+  const solidStrokes = fill(solid, lineWidth).map((run) =>
+    strokeOf(run.flatMap(endsOf), solidFeature, speeds.solid),
   );
-  return [...solidRuns, ...sparseLines];
+  if (infillDensity === 0 || sparse.length === 0) return [solidStrokes];
+  const reach = grow(sparse, 0.05); // the lines end on the very edge
+  const sparseStrokes = fill(sparse, lineWidth / infillDensity)
+    .flatMap((run) => joinAlongEdge(run, reach))
+    .map((points) => strokeOf(points, 'Sparse infill', speeds.sparse));
+  return [solidStrokes, sparseStrokes];
 }
 
 function endsOf([x0, y0, x1, y1]: InfillSpan): PlanePoint[] {
@@ -141,6 +151,19 @@ function endsOf([x0, y0, x1, y1]: InfillSpan): PlanePoint[] {
     { x: x0, y: y0 },
     { x: x1, y: y1 },
   ];
+}
+
+/** Lines that are far apart are joined along the edge of their region: the straight way may lead across a hole. */
+function joinAlongEdge(run: readonly InfillSpan[], region: Region): PlanePoint[][] {
+  const ways: PlanePoint[][] = [];
+  for (const span of run) {
+    const [start, end] = endsOf(span);
+    const last = ways.at(-1)?.at(-1);
+    const way = last && findInnerWay(region, toMicrometres(last), toMicrometres(start!));
+    if (way) ways.at(-1)!.push(...way.map(toMillimetres), end!);
+    else ways.push([start!, end!]);
+  }
+  return ways;
 }
 
 function slowdownOf(strokes: readonly Stroke[], isFirst: boolean): number {
@@ -151,21 +174,32 @@ function slowdownOf(strokes: readonly Stroke[], isFirst: boolean): number {
   return Math.min(1, seconds / LEAST_LAYER_SECONDS);
 }
 
-/** Always the nearest island next. */
-function* inShortOrder<Kind extends { readonly strokes: readonly Stroke[] }>(
-  islands: readonly Kind[],
+function fromNearerEnd({ points }: Stroke, head: PrintHead): readonly StrokePoint[] {
+  const [first, last] = [points[0]!, points.at(-1)!];
+  const distanceTo = ({ x, y }: PlanePoint) => Math.hypot(x - head.x, y - head.y);
+  if (distanceTo(first) <= distanceTo(last)) return points;
+  // Each width is that of the line to its point, which now leads away from it.
+  return points
+    .map((point, index) => ({ ...point, width: (points[index + 1] ?? point).width }))
+    .toReversed();
+}
+
+/** Always what begins nearest to the head. */
+function* nearestFirst<Kind>(
+  things: readonly Kind[],
   head: PrintHead,
+  placeOf: (thing: Kind) => PlanePoint,
 ): Generator<Kind> {
-  const waiting = new Set(islands.filter(({ strokes }) => strokes.length > 0));
+  const waiting = new Set(things);
   while (waiting.size > 0) {
-    let nearest: { island: Kind; distance: number } | undefined;
-    for (const island of waiting) {
-      const { x, y } = island.strokes[0]!.points[0]!;
+    let nearest: { thing: Kind; distance: number } | undefined;
+    for (const thing of waiting) {
+      const { x, y } = placeOf(thing);
       const distance = Math.hypot(x - head.x, y - head.y);
-      if (!nearest || distance < nearest.distance) nearest = { island, distance };
+      if (!nearest || distance < nearest.distance) nearest = { thing, distance };
     }
-    waiting.delete(nearest!.island);
-    yield nearest!.island;
+    waiting.delete(nearest!.thing);
+    yield nearest!.thing;
   }
 }
 

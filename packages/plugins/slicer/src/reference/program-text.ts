@@ -1,4 +1,5 @@
 import { referenceEngineLine } from '@zorlen/bambu-studio-plugin/container';
+import type { TimeMark } from './print-head.ts';
 import type { ReferenceSettings } from './settings.ts';
 
 export interface SliceSummary {
@@ -60,6 +61,31 @@ export function closingLines({ buildVolume }: ReferenceSettings, top: number): s
     'M107',
     'M84',
   ];
+}
+
+/** What stands between the program's settings and its end: printers of Bambu Lab look for these marks. */
+export function executableBlock(lines: readonly string[]): string[] {
+  return ['; EXECUTABLE_BLOCK_START', ...lines, '; EXECUTABLE_BLOCK_END'];
+}
+
+/** Adds how much is done and how many minutes are left, wherever one of them has changed. */
+export function tellProgress(
+  lines: readonly string[],
+  marks: readonly TimeMark[],
+  seconds: number,
+): string[] {
+  const told: string[] = [];
+  let copied = 0;
+  let last = '';
+  for (const mark of [{ line: 0, seconds: 0 }, ...marks, { line: lines.length, seconds }]) {
+    const share = Math.floor((mark.seconds / seconds) * 100);
+    const progress = `M73 P${share} R${Math.ceil((seconds - mark.seconds) / 60)}`;
+    if (progress === last) continue;
+    for (; copied < mark.line; copied += 1) told.push(lines[copied]!);
+    told.push(progress);
+    last = progress;
+  }
+  return told;
 }
 
 /** "1h 2m 3s" */

@@ -8,6 +8,15 @@ export type Region = Paths64;
 export type Contour = Path64;
 export type Point = Path64[number];
 
+/** Square micrometres, without the holes. */
+export function areaOf(region: Region): number {
+  return Clipper.areaPaths(region);
+}
+
+export function distance(one: Point, other: Point): number {
+  return Math.hypot(other.x - one.x, other.y - one.y);
+}
+
 /** Sharp corners stay sharp up to twice the offset. */
 const MITER_LIMIT = 2;
 

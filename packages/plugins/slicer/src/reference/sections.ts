@@ -1,6 +1,6 @@
 import { Clipper } from 'clipper2-ts';
 import type { TriangleMesh } from '../mesh/triangle-model.ts';
-import { PER_MM, unite, type Contour, type Point, type Region } from './region.ts';
+import { distance, PER_MM, unite, type Contour, type Point, type Region } from './region.ts';
 
 /** How far a simplified outline may stray: less than a printer shows. */
 const SIMPLIFIED_BY = 0.005 * PER_MM;
@@ -141,8 +141,4 @@ function closeGaps(open: Contour[]): Contour[] {
     closed.push(contour);
   }
   return closed;
-}
-
-function distance(one: Point, other: Point): number {
-  return Math.hypot(one.x - other.x, one.y - other.y);
 }

@@ -95,12 +95,19 @@ export function resolveReferenceSettings(options: SlicerOptions): ReferenceSetti
   return settings;
 }
 
+/** Nozzles draw no thinner lines that hold together. */
+export function leastLineWidth({
+  nozzleDiameter,
+}: Pick<ReferenceSettings, 'nozzleDiameter'>): number {
+  return nozzleDiameter * 0.75;
+}
+
 /** What a nozzle can't do would end as a failed print, or in a damaged hot end. */
 function assertPrintable(settings: ReferenceSettings): void {
   const { nozzleDiameter: nozzle, lineWidth, buildVolume } = settings;
   const bounds: readonly (readonly [string, number, number, number, string])[] = [
     ['nozzleDiameter', nozzle, 0.1, 2, 'mm'],
-    ['lineWidth', lineWidth, nozzle * 0.75, nozzle * 2, 'mm'],
+    ['lineWidth', lineWidth, leastLineWidth(settings), nozzle * 2, 'mm'],
     ['layerHeight', settings.layerHeight, 0.04, nozzle * 0.8, 'mm'],
     ['wallCount', settings.wallCount, 0, 100, 'walls'],
     ['filamentDiameter', settings.filamentDiameter, 1, 3.2, 'mm'],

@@ -27,6 +27,7 @@ export function printSkirt(
     if (!isOnPlate) return;
     if (loop === 0) {
       head.comment('FEATURE: Skirt');
+      head.width = lineWidth;
       head.moveToLayer(z, height);
     }
     for (const contour of around) {

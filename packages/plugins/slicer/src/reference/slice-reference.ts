@@ -3,8 +3,15 @@ import type { TriangleMesh } from '../mesh/triangle-model.ts';
 import { cutLayers } from './layers.ts';
 import { PrintHead } from './print-head.ts';
 import { printLayer } from './print-layer.ts';
-import { closingLines, headerLines, openingLines, type SliceSummary } from './program-text.ts';
-import type { ReferenceSettings, Size } from './settings.ts';
+import {
+  closingLines,
+  executableBlock,
+  headerLines,
+  openingLines,
+  tellProgress,
+  type SliceSummary,
+} from './program-text.ts';
+import { leastLineWidth, type ReferenceSettings, type Size } from './settings.ts';
 import { printSkirt } from './skirt.ts';
 
 export interface SlicedProgram extends SliceSummary {
@@ -13,6 +20,10 @@ export interface SlicedProgram extends SliceSummary {
   readonly max: readonly [number, number, number];
   /** The surface had holes, which were closed with straight lines. */
   readonly isOpen: boolean;
+  /** Walls were left out because they are too thin. */
+  readonly isLeftOut: boolean;
+  /** Something has nothing below it that it could be printed on. */
+  readonly beginsInAir: boolean;
 }
 
 /** The model can't be printed as it is; the message tells why, and the way out. */
@@ -25,21 +36,22 @@ const TURN_MILLISECONDS = 30;
 export async function sliceReference(
   mesh: TriangleMesh & { readonly color?: string },
   settings: ReferenceSettings,
-  signal: AbortSignal,
+  { signal, isForBambu }: { readonly signal: AbortSignal; readonly isForBambu: boolean },
 ): Promise<SlicedProgram> {
   const { placed, size } = placeOnPlate(mesh, settings.buildVolume);
   const head = new PrintHead(settings.filamentDiameter, settings.buildVolume.height);
-  head.width = settings.lineWidth;
   let layerCount = 0;
   let skirtLength = 0;
   let isOnPlate = false;
+  let isLeftOut = false;
+  let beginsInAir = false;
   let lastTurn = performance.now();
   for (const layer of cutLayers(placed, size.height, settings)) {
     head.comment('CHANGE_LAYER');
     head.comment(`Z_HEIGHT: ${Number(layer.z.toFixed(3))}`);
     head.comment(`LAYER_HEIGHT: ${Number(layer.height.toFixed(3))}`);
+    if (isForBambu) head.lines.push(`M73 L${layerCount + 1}`);
     if (layerCount === 0) {
-      head.comment(`LINE_WIDTH: ${settings.lineWidth}`);
       printSkirt(head, layer, settings);
       skirtLength = head.filamentLength;
     }
@@ -49,6 +61,8 @@ export async function sliceReference(
     printLayer(head, layer, { index: layerCount, settings });
     if (layerCount === 0) isOnPlate = head.filamentLength > skirtLength;
     layerCount += 1;
+    isLeftOut ||= layer.isLeftOut;
+    beginsInAir ||= layer.beginsInAir;
     if (performance.now() - lastTurn > TURN_MILLISECONDS) {
       await new Promise((resolve) => setImmediate(resolve));
       signal.throwIfAborted();
@@ -56,9 +70,9 @@ export async function sliceReference(
     }
   }
   if (head.filamentLength === skirtLength) {
-    const width = `${settings.lineWidth} mm`;
+    const least = Number(leastLineWidth(settings).toFixed(3));
     throw new UnprintableModelError(
-      `Nothing of the model can be printed: it is thinner than a line of ${width} everywhere.`,
+      `Nothing of the model can be printed: it is thinner than ${least} mm everywhere.`,
     );
   }
   if (!isOnPlate) {
@@ -69,14 +83,15 @@ export async function sliceReference(
 
   const { filamentLength, seconds, min, max } = head;
   const summary = { layerCount, filamentLength, seconds };
+  const moves = isForBambu ? tellProgress(head.lines, head.marks, seconds) : head.lines;
+  const commands = [...openingLines(settings), ...moves, ...closingLines(settings, head.z)];
   const lines = [
     ...headerLines(settings, summary, mesh.color),
-    ...openingLines(settings),
-    ...head.lines,
-    ...closingLines(settings, head.z),
+    ...(isForBambu ? executableBlock(commands) : commands),
   ];
   const gcode = new TextEncoder().encode(`${lines.join('\n')}\n`);
-  return { gcode, ...summary, min, max, isOpen: !isClosedMesh(mesh) };
+  const isOpen = !isClosedMesh(mesh);
+  return { gcode, ...summary, min, max, isOpen, isLeftOut, beginsInAir };
 }
 
 function placeOnPlate(mesh: TriangleMesh, volume: Size): { placed: TriangleMesh; size: Size } {

@@ -1,0 +1,89 @@
+import { Clipper, FillRule } from 'clipper2-ts';
+import { lengthOf } from '../inner-way.ts';
+import { grow, PER_MM, subtract, type Contour, type Region } from '../region.ts';
+import { pointOf, sampleContours, type Samples } from './samples.ts';
+import { splitStrip, type LineRules, type Stretch } from './stretches.ts';
+import { findStrips } from './strips.ts';
+import { middleLineOf, type WallLine } from './wall-lines.ts';
+
+export interface FilledStrips {
+  readonly samples: Samples;
+  /** How wide the lines along the strips are, by the sample at which a side begins. */
+  readonly widths: ReadonlyMap<number, number>;
+  readonly middles: WallLine[];
+  /** What is left to the next loops and the infill. */
+  readonly rest: Region;
+  readonly isLeftOut: boolean;
+}
+
+/** Sharp edges always end thinner than a line, up to this length in millimetres. */
+const LONGEST_TIP = 2;
+
+/** Fills the strips of a region that are thin enough for `most` lines. */
+export function fillStrips(region: Region, rules: LineRules, most: number): FilledStrips {
+  const { lineWidth } = rules;
+  const samples = sampleContours(region, (lineWidth / SAMPLES_IN_WIDTH) * PER_MM);
+  const stretches = findStrips(samples).flatMap((strip) => [...splitStrip(strip, rules)]);
+  const filled = stretches.filter(({ lineCount }) => lineCount <= most);
+  const lengthOfMiddle = ({ points }: WallLine) => lengthOf(points) / PER_MM;
+  return {
+    samples,
+    widths: new Map(filled.flatMap(widthsOfSides)),
+    middles: filled
+      .filter(({ lineCount }) => lineCount % 2 === 1)
+      .map((stretch) => middleLineOf(samples, stretch))
+      .filter((line) => lengthOfMiddle(line) > lineWidth / 4),
+    rest: withoutStretches(region, filled, samples, rules),
+    isLeftOut: filled
+      .filter(({ lineCount }) => lineCount === 0)
+      .map((stretch) => middleLineOf(samples, { ...stretch, lineCount: 1 }))
+      .some((line) => lengthOfMiddle(line) > LONGEST_TIP),
+  };
+}
+
+/** Samples stand closer together than the thinnest wall is thick, so that triangles find both of its sides. */
+const SAMPLES_IN_WIDTH = 3;
+
+function widthsOfSides({ strip, from, lineCount, thicknesses }: Stretch): [number, number][] {
+  return thicknesses.flatMap((thickness, index): [number, number][] => {
+    const { side } = strip.pieces[from + index]!;
+    return side === undefined ? [] : [[side, thickness / lineCount]];
+  });
+}
+
+function withoutStretches(
+  region: Region,
+  stretches: readonly Stretch[],
+  samples: Samples,
+  { lineWidth, beside }: LineRules,
+): Region {
+  if (stretches.length === 0) return region;
+  // The next loop keeps away from the region's edge, where lines lie already. None lies across the end of a stretch.
+  const kept = beside === 0 ? 0 : SAMPLES_IN_WIDTH;
+  const contours = stretches
+    .map((stretch) => outlineOf(samples, stretch, kept))
+    .filter(({ length }) => length > 0);
+  const rest = subtract(region, Clipper.union(contours, FillRule.NonZero)).filter(
+    (contour) => Math.abs(Clipper.area(contour)) > CRUMB * PER_MM ** 2,
+  );
+  return grow(grow(rest, -lineWidth / 2), lineWidth / 2); // without the stumps of walls
+}
+
+/** Square millimetres. The polygon library takes a region for a hole where its lowest contour is such a crumb. */
+const CRUMB = 0.01;
+
+/** The part of the region that the stretch takes, but for some pieces at ends where the region goes on. */
+function outlineOf(samples: Samples, { strip, from, to }: Stretch, kept: number): Contour {
+  const { crossings, crossroads, pieces } = strip;
+  const start = from > 0 || crossroads[0] ? from + kept : from;
+  const end = to < pieces.length || crossroads[1] ? to - kept : to;
+  const across = start < end ? crossings.slice(start, end + 1) : [];
+  const around = new Set([
+    ...across.map(({ right }) => right),
+    ...across.toReversed().map(({ left }) => left),
+  ]);
+  return Array.from(around, (sample) => {
+    const { x, y } = pointOf(samples, sample);
+    return { x: Math.round(x), y: Math.round(y) };
+  });
+}
