@@ -57,7 +57,7 @@ const manifest: MachineDefinition['manifest'] = {
 
 async function newController(): Promise<VirtualGrbl> {
   const { VirtualGrbl: Controller } = await import('./simulator/virtual-grbl.ts');
-  return new Controller({ homingSwitches: true, statusMask: 3 });
+  return new Controller({ homingSwitches: true, statusMask: 3, stockTop: -75 });
 }
 
 /** The same router with a simulated controller: nothing moves but its position. */

@@ -59,6 +59,7 @@ const handlers: Readonly<Record<string, ActionHandler>> = {
     const zeros = axes.map((axis) => `${axis.toUpperCase()}0`).join('');
     const reply = await controller.send(`G10L20P${place}${zeros}`);
     await rereadOffsets(controller);
+    if (reply.type === 'ok' && axes.includes('z')) controller.tell({ type: 'zeroFound' });
     return controller.replied(reply);
   },
 

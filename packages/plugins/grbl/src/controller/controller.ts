@@ -16,6 +16,7 @@ import {
   type MachineManifest,
   type MachineReceipt,
 } from '@zorlen/runtime/machines';
+import type { Position } from '@zorlen/runtime/machines/gcode';
 import { GrblActivity, type ActivityFacts } from '../procedures/activity.ts';
 import { grblErrorSentence } from '../protocol/codes.ts';
 import {
@@ -46,6 +47,7 @@ export interface GrblControllerOptions {
 }
 
 const BOOT_MILLISECONDS = 3000;
+const LONGEST_SILENCE = 50 * pollInterval;
 
 /** The live connection to one controller: tells `decideGrbl` what happens, and does what it decides. */
 export class GrblController extends GrblReadings {
@@ -147,6 +149,15 @@ export class GrblController extends GrblReadings {
 
   realtimeBytes(bytes: readonly number[]): void {
     if (this.isConnected) void this.#write(Uint8Array.from(bytes));
+  }
+
+  /** Gives the position once all that was sent is done; nothing when the controller doesn't tell it. */
+  async comeToRest(): Promise<Position | undefined> {
+    const { type } = await this.send('G4P0'); // answered only after every move before it
+    if (type !== 'ok') return undefined;
+    const noted = this.reportSequence;
+    const isTold = await this.waitFor(() => this.reportSequence > noted, LONGEST_SILENCE);
+    return isTold ? this.machine : undefined;
   }
 
   discardInFlight(): void {

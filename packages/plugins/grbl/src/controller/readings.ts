@@ -86,6 +86,11 @@ export abstract class GrblReadings {
     return this.state.offsets;
   }
 
+  /** Where the Z zero of the active work coordinate system was found, in machine coordinates. */
+  get zeroPlace(): Position | undefined {
+    return this.state.zeroPlaces.get(this.state.workOffset);
+  }
+
   get offsetRevision(): number {
     return this.state.offsetRevision;
   }

@@ -4,7 +4,8 @@ import { grblAlarm, grblErrorSentence } from '../protocol/codes.ts';
 import type { GrblActivity } from './activity.ts';
 import { beginInMillimetres } from './modes.ts';
 
-const probeTravel = 50; // millimetres; a bit parked above the plate reaches it
+const probeTravel = 50; // millimetres; a bit parked above the last zero reaches the plate
+const END_CLEARANCE = 1; // millimetres that are left of the travel
 const probeFeed = 150; // millimetres a minute; the plate and the bit outlive it
 const LIFT = 5;
 
@@ -63,7 +64,7 @@ export async function probeZ(
   plateThickness: number,
 ): Promise<string | undefined> {
   controller.tell({ type: 'forget', what: 'lastProbe' });
-  const probed = await controller.send(`G91G38.2Z-${probeTravel}F${probeFeed}`);
+  const probed = await controller.send(`G91G38.2Z-${decimal(reachOf(controller))}F${probeFeed}`);
   const isAbsoluteAgain = activity.isBusy && (await controller.send('G90')).type === 'ok';
   if (!isAbsoluteAgain) controller.tell({ type: 'modesLost' });
   const contact = controller.lastProbe;
@@ -88,5 +89,12 @@ export async function probeZ(
     }
   }
   controller.tell({ type: 'offsetsChanged' });
+  controller.tell({ type: 'zeroFound' });
   return undefined;
+}
+
+/** How far to probe: the stock may lie anywhere in the travel, but a machine that wasn't homed doesn't know its end. */
+function reachOf({ isHomingEnabled, isTrusted, machine, travel }: GrblController): number {
+  if (!isHomingEnabled || !isTrusted || !machine || !travel) return probeTravel;
+  return Math.max(END_CLEARANCE, machine.z - travel.z.min - END_CLEARANCE);
 }

@@ -1,3 +1,4 @@
+import { decimal, type Position } from '@zorlen/runtime/machines/gcode';
 import type { GrblController } from '../controller/controller.ts';
 import { grblErrorSentence } from '../protocol/codes.ts';
 import type { GrblActivity } from './activity.ts';
@@ -7,6 +8,7 @@ import { probeZ } from './probing.ts';
 
 const parkZ = -5; // machine coordinates: just below the upper limit switch
 const parkWorkZ = 30; // above the stock: room for the plate and for a hand
+const above = ({ x, y }: Position) => `G53G0X${decimal(x)}Y${decimal(y)}`;
 
 export interface ToolChange {
   readonly activity: GrblActivity;
@@ -62,10 +64,19 @@ async function changeBit(
   if (!modes) return fail('The controller did not answer.');
   const park =
     controller.isHomingEnabled && controller.isTrusted ? `G53G0Z${parkZ}` : `G90G0Z${parkWorkZ}`;
-  if (!(await sendAll('M5', park, 'G4P0'))) return false;
+  if (!(await sendAll('M5', park))) return false;
+  const parked = await controller.comeToRest();
+  if (!parked) return fail('The controller did not answer.');
+  await controller.send('$#'); // the program may have moved the zero
+  // Under the last cut there may be the floor of a pocket, and all that follows would be cut as much too deep.
+  const { zeroPlace } = controller;
+  if (zeroPlace && !(await sendAll(above(zeroPlace), 'G4P0'))) return false;
   activity.advance();
   const fitted = await activity.ask(
-    `Fit bit T${tool}, then put the magnet on it and the plate under it.`,
+    [
+      `Fit bit T${tool}, then put the magnet on it and the plate under it.`,
+      ...(zeroPlace ? [] : ['The plate belongs on the stock’s top, not on what was cut.']),
+    ].join(' '),
     [
       { id: 'continue', label: 'Bit fitted, plate in place', role: 'confirm' },
       { id: 'cancel', label: 'Cancel', role: 'cancel' },
@@ -87,6 +98,8 @@ async function changeBit(
     { id: 'done', label: 'Done', role: 'confirm' },
   ]);
   if (removed !== 'done') return fail('Cancelled.');
+  const back = zeroPlace ? [`G53G0Z${decimal(parked.z)}`, above(parked)] : [];
+  if (!(await sendAll(...back))) return false;
   if (modes.router && !(await sendAll(modes.router, 'G4P3'))) return false;
   if (!(await modes.restore())) return fail('The controller did not take its modes back.');
   activity.finish('succeeded');

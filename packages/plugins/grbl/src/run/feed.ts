@@ -11,7 +11,6 @@ import {
 } from '../program/clean.ts';
 import { grblErrorSentence } from '../protocol/codes.ts';
 import type { GrblReply } from '../protocol/lines.ts';
-import { pollInterval } from '../protocol/realtime.ts';
 import type { GrblRun } from './run.ts';
 
 const LONGEST_WAIT_FOR_PLAY = 168 * 60 * 60 * 1000; // a week
@@ -125,8 +124,5 @@ async function changeBit(controller: GrblController, run: GrblRun, tool: number)
 
 /** Waits until all that was sent is done and the machine has come to rest. */
 async function drained(controller: GrblController, run: GrblRun): Promise<void> {
-  if (run.feeding.aborted) return;
-  await controller.send('G4P0'); // answered only after every move before it
-  const noted = controller.reportSequence;
-  await controller.waitFor(() => controller.reportSequence > noted, 4 * pollInterval);
+  if (!run.feeding.aborted) await controller.comeToRest();
 }

@@ -1,9 +1,15 @@
 import assert from 'node:assert/strict';
+import type { MachineSnapshot } from '@zorlen/runtime/machines';
+import type { Position } from '@zorlen/runtime/machines/gcode';
 import { onTestFinished, test, vi } from 'vitest';
 import { GrblController } from '../controller/controller.ts';
 import { openWorkshop, type Workshop } from '../fixtures/workshop.ts';
 import { grblDemoProgram } from '../simulator/demo-program.ts';
 
+const positionOf = ({ components }: MachineSnapshot) => {
+  const motion = components.find(({ componentId }) => componentId === 'motion')?.value;
+  return motion?.kind === 'motion' ? motion.position.machine : undefined;
+};
 const play = 'controller:grbl-simulator.lid.press';
 const zero = { x: 100, y: 100, z: -40 };
 
@@ -67,6 +73,35 @@ test('a bit change leaves a program in inches, relative and within an arc as it 
   assert.deepEqual(work, [3, 2]);
   assert.deepEqual([grbl.scale, grbl.feed], [25.4, 40 * 25.4]);
 });
+
+test.for([40, 75, 100])(
+  'a bit change after a pocket cuts as deep as before, with the stock %i mm below the top',
+  async (depth) => {
+    const isPocket = ({ x, y }: Position) => x > 120 && x < 180 && y > 120 && y < 180;
+    const stockTop = (place: Position) => (isPocket(place) ? -depth - 10 : -depth);
+    const shop = await openWorkshop({ stockTop });
+    await shop.home();
+    const { grbl, use } = shop;
+    grbl.machine = { x: 100, y: 100, z: 0 };
+    await shop.until((report) => positionOf(report)?.['x'] === 100);
+    assert.equal((await use('motion:offset.set', { axes: ['x', 'y'] })).status, 'accepted');
+    await use('touch-plate:probe.run');
+    await shop.answer('continue');
+    await shop.answer('done');
+
+    await shop.until(({ state }) => state.status === 'ready');
+    await shop.load('G0X50Y50Z5\nG1Z-10F2000\nG1X60\nG0Z5\nT2M6\nG0Z5\nG1Z-1F2000');
+    await shop.until(({ state }) => state.status === 'held');
+    await use(play);
+    const asked = await shop.until(({ activities: [now] }) => now?.awaiting !== undefined);
+    assert.deepEqual(grbl.machine, { x: 100, y: 100, z: -5 });
+    assert.match(asked.activities[0]?.awaiting?.label ?? '', /the plate under it\.$/);
+    await shop.answer('continue');
+    await shop.answer('done');
+    await shop.untilRun('completed');
+    assert.deepEqual(grbl.machine, { x: 160, y: 150, z: -depth - 1 });
+  },
+);
 
 test('after a cancel the position is still known, and nothing of the program comes any more', async () => {
   const shop = await openReadyWorkshop();
@@ -229,7 +264,7 @@ test('an alarm in the middle of a bit change ends the run, and the next one move
   await shop.until(({ state }) => state.status === 'held');
   await use(play);
   await shop.until(({ activities: [now] }) => now?.awaiting !== undefined);
-  grbl.drift = { ...grbl.drift, z: 60 }; // so far above the plate that the probe misses it
+  grbl.drift = { ...grbl.drift, z: 120 }; // so far above the plate that the probe misses it
   await shop.answer('continue');
   const failed = await shop.untilRun('failed');
   assert.equal(failed.run?.stage, 'The probe did not touch the plate.');

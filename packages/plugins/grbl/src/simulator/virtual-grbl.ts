@@ -28,8 +28,8 @@ export interface VirtualGrblOptions {
   readonly homingSwitches?: boolean;
   /** Where the machine really is at power on, from its home. */
   readonly physical?: Partial<Position>;
-  /** The true height of the stock's top. */
-  readonly stockTop?: number;
+  /** The true height of the stock's top, which may be cut lower in places. */
+  readonly stockTop?: number | ((place: Position) => number);
   readonly plateThickness?: number;
 }
 
@@ -92,7 +92,8 @@ export class VirtualGrbl {
 
   readonly #speed: number;
   readonly #tick: number;
-  readonly #plateTop: number;
+  readonly #stockTop: (place: Position) => number;
+  readonly #plateThickness: number;
   readonly #said = new Topic<string>({ name: 'VirtualGrbl' });
   #stopTimer: (() => void) | undefined;
 
@@ -107,7 +108,8 @@ export class VirtualGrbl {
   }: VirtualGrblOptions = {}) {
     this.#speed = speed;
     this.#tick = tick;
-    this.#plateTop = stockTop + plateThickness;
+    this.#stockTop = typeof stockTop === 'number' ? () => stockTop : stockTop;
+    this.#plateThickness = plateThickness;
     this.settings = settingsOf({ statusMask, homingSwitches });
     this.drift = { x: 400, y: 420, z: -30, ...physical };
   }
@@ -804,6 +806,11 @@ export class VirtualGrbl {
 
   #pins(): string {
     return this.#limits() + (this.#isTouching() ? 'P' : '');
+  }
+
+  /** Where a plate under the bit ends. */
+  get #plateTop(): number {
+    return this.#stockTop(this.physical) + this.#plateThickness;
   }
 
   #isTouching(): boolean {

@@ -3,7 +3,7 @@ import { test } from 'vitest';
 import { parseGrblLine } from '../protocol/lines.ts';
 import { decideGrbl } from './decide.ts';
 import type { GrblEffect, GrblEvent } from './decision.ts';
-import { isTrusted, openingState, type GrblState } from './state.ts';
+import { isTrusted, openingState, type GrblState, type Trust } from './state.ts';
 
 const welcome = "Grbl 1.1h ['$' for help]";
 const toUnlock = "[MSG:'$H'|'$X' to unlock]";
@@ -21,6 +21,7 @@ function eventOf(text: string, { waits }: GrblState): GrblEvent {
     case 'home':
     case 'disconnected':
     case 'modesLost':
+    case 'zeroFound':
       return { type: text };
     case 'late':
       return { type: 'late', wait: waits };
@@ -260,6 +261,26 @@ for (const { name, from, events, does, ends } of cases) {
     assert.equal(endOf(state), ends);
   });
 }
+
+const zeroPlaces: readonly (readonly [events: readonly string[], isKnown: boolean])[] = [
+  [['zeroFound'], true],
+  [['zeroFound', '[G55:0,0,-9]', '[G54:1,1,0]'], true],
+  [['zeroFound', '[G54:0,0,-9]'], false], // somebody else has moved the zero
+  [['zeroFound', 'reset', welcome, idle, idle, 'home', '$H ok'], true],
+  [['zeroFound', 'ALARM:1'], false],
+  [['zeroFound', welcome], false],
+  [['zeroFound', 'home', '$H error'], false],
+];
+test.for(zeroPlaces)('after %j, where the zero was found is known: %s', ([events, isKnown]) => {
+  const found = (trust: Trust) => {
+    let state: GrblState = { ...openingState, trust };
+    for (const text of [idle, ...events]) state = decideGrbl(state, eventOf(text, state)).state;
+    return state.zeroPlaces.has('G54');
+  };
+  assert.equal(found('homed'), isKnown);
+  // A machine that wasn't homed counts from another place once it is.
+  assert.equal(found('unknown'), isKnown && !events.includes('home'));
+});
 
 const isStopping = ({ condition }: GrblState) =>
   condition.type === 'halting' || condition.type === 'restarting';

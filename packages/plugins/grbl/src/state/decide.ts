@@ -2,7 +2,7 @@ import { grblErrorSentence } from '../protocol/codes.ts';
 import type { GrblReply } from '../protocol/lines.ts';
 import { become, type GrblDecision, type GrblEvent } from './decision.ts';
 import { hear, unlock } from './hearing.ts';
-import { alarmOf, atRest, type GrblState } from './state.ts';
+import { alarmOf, atRest, isTrusted, lostPosition, noPlaces, type GrblState } from './state.ts';
 import { giveUpWaiting, halt, outcomeOf, restart } from './stopping.ts';
 
 /** Gives what a line or a command makes of the state, and what is to be sent then. */
@@ -30,6 +30,11 @@ export function decideGrbl(state: GrblState, event: GrblEvent): GrblDecision {
       return become({ ...state, workOffset: event.workOffset });
     case 'offsetsChanged':
       return become({ ...state, offsetRevision: state.offsetRevision + 1 });
+    case 'zeroFound': {
+      const { zeroPlaces, workOffset, machine } = state;
+      if (!machine) return become(state);
+      return become({ ...state, zeroPlaces: new Map(zeroPlaces).set(workOffset, machine) });
+    }
     case 'modesLost':
       return become({ ...state, owesModes: true });
     case 'routerTimed':
@@ -79,19 +84,25 @@ function beginHoming(state: GrblState): GrblDecision {
 function endHoming(state: GrblState, reply: GrblReply): GrblDecision {
   const { condition } = state;
   // An alarm, a stop or a restart has ended it already.
-  if (condition.type !== 'homing') return become({ ...state, trust: 'lost' });
+  if (condition.type !== 'homing') return become({ ...state, ...lostPosition });
   if (reply.type === 'ok') {
     const free = unlock({ ...state, condition: atRest(undefined) });
     const { offsetRevision } = state;
     return become(
-      { ...free.state, trust: 'homed', home: undefined, offsetRevision: offsetRevision + 1 },
+      {
+        ...free.state,
+        ...(!isTrusted(state) && noPlaces),
+        trust: 'homed',
+        home: undefined,
+        offsetRevision: offsetRevision + 1,
+      },
       ...free.effects,
       { type: 'endActivity', as: 'succeeded' },
     );
   }
   const why = reply.type === 'error' ? grblErrorSentence(reply.code) : unfinished;
   return become(
-    { ...state, trust: 'lost', condition: atRest(condition.alarm) },
+    { ...state, ...lostPosition, condition: atRest(condition.alarm) },
     { type: 'endActivity', as: 'failed', why },
   );
 }

@@ -30,6 +30,8 @@ export type GrblEvent =
   | { readonly type: 'bitFitted'; readonly tool: number }
   | { readonly type: 'offsetSelected'; readonly workOffset: WorkOffset }
   | { readonly type: 'offsetsChanged' }
+  /** The Z zero of the active work coordinate system was set with the bit where it is. */
+  | { readonly type: 'zeroFound' }
   | { readonly type: 'modesLost' }
   | { readonly type: 'routerTimed'; readonly isTimed: boolean }
   | { readonly type: 'trusted'; readonly trust: Trust }

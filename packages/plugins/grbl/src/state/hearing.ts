@@ -2,13 +2,15 @@
 
 import { isWorkOffset, linearAxes, positionOf } from '@zorlen/runtime/machines/gcode';
 import { grblAlarm } from '../protocol/codes.ts';
-import type { GrblLine, GrblStatus } from '../protocol/lines.ts';
+import type { GrblAxes, GrblLine, GrblStatus } from '../protocol/lines.ts';
 import { become, type GrblDecision } from './decision.ts';
 import { reportScale } from './settings.ts';
 import {
   alarmOf,
   atRest,
   isTrusted,
+  lostPosition,
+  noPlaces,
   positionIn,
   withAlarm,
   type Alarm,
@@ -41,7 +43,7 @@ export function hear(state: GrblState, line: GrblLine, at: string): GrblDecision
     case 'offset': {
       const scale = reportScale(state.settings);
       const values = line.values.map((value) => value * scale);
-      return become({ ...state, offsets: new Map(state.offsets).set(line.name, values) });
+      return become(takeOffset(state, line.name, values));
     }
     case 'setting':
       return become({ ...state, settings: new Map(state.settings).set(line.id, line.value) });
@@ -51,6 +53,17 @@ export function hear(state: GrblState, line: GrblLine, at: string): GrblDecision
     case 'other':
       return become(state);
   }
+}
+
+/** Somebody else may have moved the Z zero: nobody knows then where it was found. */
+function takeOffset(state: GrblState, name: string, values: GrblAxes): GrblState {
+  const offsets = new Map(state.offsets).set(name, values);
+  const [, , before = 0] = state.offsets.get(name) ?? [];
+  const [, , z = 0] = values;
+  if (Math.abs(z - before) <= SAME_PLACE) return { ...state, offsets };
+  const zeroPlaces = new Map(state.zeroPlaces);
+  zeroPlaces.delete(name);
+  return { ...state, offsets, zeroPlaces };
 }
 
 function report(state: GrblState, status: GrblStatus, at: string): GrblDecision {
@@ -102,12 +115,12 @@ export function unlock(state: GrblState): GrblDecision {
 function takeAlarm(state: GrblState, code: number): GrblDecision {
   const { sentence, losesPosition, isCritical } = grblAlarm(code);
   const alarm: Alarm = { code, ...(isCritical && { asksFor: 'reset' }) };
-  const { condition, trust } = state;
+  const { condition } = state;
   return become(
     {
       ...state,
       condition: condition.type === 'homing' ? atRest(alarm) : withAlarm(condition, alarm),
-      trust: losesPosition ? 'lost' : trust,
+      ...(losesPosition && lostPosition),
     },
     // Stopping a machine that doesn't come to rest raises an alarm as well.
     { type: 'endRun', as: isHalting(condition) ? 'cancelled' : 'failed', why: sentence },
@@ -126,7 +139,7 @@ function takeRestart(state: GrblState): GrblDecision {
     {
       ...state,
       condition: restarted(condition),
-      trust: !isAsked && isTrusted(state) ? 'lost' : state.trust,
+      ...(!isAsked && (isTrusted(state) ? lostPosition : noPlaces)),
       offsets,
       workOffset: 'G54',
       owesModes: false, // it begins with those that programs expect

@@ -78,6 +78,8 @@ export interface GrblState {
   readonly workOrigin: Position;
   readonly workOffset: WorkOffset;
   readonly offsets: ReadonlyMap<string, GrblAxes>;
+  /** Where the bit stood when the Z zero of a work coordinate system was found, in machine coordinates. */
+  readonly zeroPlaces: ReadonlyMap<string, Position>;
   /** Grows whenever the work offsets may have changed, so that a prepared job notices. */
   readonly offsetRevision: number;
   readonly tool: number | undefined;
@@ -106,6 +108,7 @@ export const openingState: GrblState = {
   workOrigin: origin,
   workOffset: 'G54',
   offsets: new Map(),
+  zeroPlaces: new Map(),
   offsetRevision: 0,
   tool: undefined,
   isRouterTimed: false,
@@ -128,6 +131,10 @@ export const atRest = (alarm: Alarm | undefined): GrblCondition =>
 
 /** The machine knows where it is. */
 export const isTrusted = ({ trust }: GrblState): boolean => trust === 'homed' || trust === 'kept';
+
+/** What is left of places in machine coordinates once the machine may count from elsewhere. */
+export const noPlaces: Pick<GrblState, 'zeroPlaces'> = { zeroPlaces: new Map() };
+export const lostPosition = { ...noPlaces, trust: 'lost' } as const;
 
 export function positionIn(state: GrblState, values: GrblAxes): Position {
   const scale = reportScale(state.settings);
