@@ -207,6 +207,8 @@ type FileChange<WriteData, AppendData> =
       readonly to: string;
       /** An existing destination may be replaced. */
       readonly replace?: boolean;
+      /** Nothing else is moved. */
+      readonly kind?: EntryKind;
     }
   | { readonly op: 'mkdir'; readonly path: string; readonly recursive?: boolean };
 

@@ -16,6 +16,7 @@ export {
   writeNodeFileCheckedWithAuthority,
 } from './disk/writes/checked.ts';
 export {
+  isRepositoryHead,
   obeyedPaths,
   pathAuthorityRank,
   qivPathPolicy,

@@ -23,6 +23,7 @@ test.each([
   ['.qiv/artifacts/c1/part.stl', records],
   ['.qiv/workspaces/old/part.kcl', records],
   ['.qiv/chats/c1/events.jsonl', { ...records, agentAccess: 'hidden' }],
+  ['.QIV/Chats/c1/events.jsonl', { ...records, agentAccess: 'hidden' }],
   ['.qiv/chats/.claude/x', { ...records, agentAccess: 'hidden' }],
   ['.agents/skills/knobs/SKILL.md', obeyed('Agents follow it in later chats.')],
   ['parts/.VSCode/tasks.json', obeyed('Editors run commands in it.')],

@@ -32,7 +32,15 @@ const repository: PathPolicyRow = Object.freeze({
 });
 
 /** Paths in any repository, also inside the project. Git runs what its settings name, so nothing may write there. */
-const inRepository = /(?:^|\/)\.git(?:\/|$)/i;
+const inRepository = /(?:^|\/)\.git(?:\/|$)/;
+
+/**
+ * Git takes any folder for a repository that has a file "HEAD" beside some others, whose names anything may have. Whoever
+ * can't be trusted with a repository may write no such file.
+ */
+export function isRepositoryHead(path: string): boolean {
+  return /(?:^|\/)HEAD$/i.test(path);
+}
 
 /** Paths that other programs obey. Whoever writes there has them act outside of Qiv, also later, so a person decides. */
 function obeyed(consequence: string, row: PathPolicyRow = authored): PathPolicyRow {
@@ -52,10 +60,8 @@ const obeyedNames: Readonly<Record<string, PathPolicyRow>> = {
   '.envrc': obeyed('Terminals run commands in it.'),
 };
 
-/** Many disks take other spellings for the same name. */
 const inObeyed = new RegExp(
   `(?:^|/)(${Object.keys(obeyedNames).map(RegExp.escape).join('|')})(?:/|$)`,
-  'i',
 );
 
 /** The first folder that a path lies at or below decides. */
@@ -83,14 +89,15 @@ export const obeyedPaths: readonly string[] = [
 
 /** What each path of a project is. The folders of run checkouts lie beside the project, not in it. */
 export const qivPathPolicy: PathPolicy = {
-  classify(path) {
+  classify(spelled) {
+    const path = spelled.toLowerCase(); // many disks take other spellings for the same name
     if (inRepository.test(path)) return repository;
     const named = rows.find(([folder]) => isAtOrBelow(path, folder));
     if (named) return named[1];
     // ".qiv" itself counts as authored: leaving it out would leave out the parameters inside it.
     if (path.startsWith(`${reservedQivDirectory}/`)) return reservedQivPathClassification;
     const [, name] = inObeyed.exec(path) ?? [];
-    return name === undefined ? authored : obeyedNames[name.toLowerCase()]!;
+    return name === undefined ? authored : obeyedNames[name]!;
   },
 };
 

@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { codeOf, CodedError } from '@zorlen/core';
-import { qivPathPolicy } from '@zorlen/filesystem';
+import { isRepositoryHead, qivPathPolicy } from '@zorlen/filesystem';
 
 export class MaskedPathError extends CodedError {
   constructor(message: string) {
@@ -34,6 +34,10 @@ export async function confine(
     const reason =
       consequence === undefined ? 'Qiv records that itself' : 'other programs obey what it says';
     throw new MaskedPathError(`This agent may read but not write ${path}; ${reason}.`);
+  }
+  if (intent === 'write' && isRepositoryHead(confined)) {
+    const reason = 'Git would take its folder for a repository';
+    throw new MaskedPathError(`This agent may not write a file called ${path}; ${reason}.`);
   }
   return confined;
 }

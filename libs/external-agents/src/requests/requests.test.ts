@@ -43,6 +43,7 @@ test('agents read and write inside the project, and read the published skills', 
   await expect(read('.qiv/chats/c/events.jsonl')).rejects.toMatchObject(masked);
   await expect(write('.git/config', '')).rejects.toMatchObject(masked);
   await expect(write('.grok/hooks.json', '')).rejects.toThrow('other programs obey what it says');
+  await expect(write('sub/HEAD', '')).rejects.toThrow('Git would take its folder');
   const skill = join(folder, 'skills/SKILL.md');
   expect(await read(skill)).toBe('a skill');
   await expect(write(skill, 'other')).rejects.toMatchObject(masked);

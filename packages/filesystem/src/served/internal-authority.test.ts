@@ -1,6 +1,7 @@
-import { appendFile, lstat } from 'node:fs/promises';
+import { appendFile, lstat, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { sha256Hex } from '@zorlen/core';
+import type { Changeset } from '@zorlen/types';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { ImportGrant } from '../disk/imports/import-source.ts';
 import { fill, temporaryFolder, textOf } from '../fixtures/folders.ts';
@@ -68,6 +69,61 @@ test('shows a kernel host everything but what is hidden', async () => {
     status: 'conflict',
     conflicts: [{ path: './b', actual: encoded('b') }],
   });
+});
+
+test('models change neither what other programs obey nor the id of their project', async () => {
+  const identity = '{"projectId":"p1"}';
+  const { root, authority } = await setUp({ 'qiv.identity.json': identity, a: null });
+  const view = authority.executorViewFor(root);
+  for (const path of ['qiv.identity.json', '.agents/skills/x/SKILL.md', 'a/.VSCode/tasks.json']) {
+    const code = expect.stringMatching(/^EACCES$|^CONSENT_REQUIRED$/);
+    await expect(view.writeFile(path, 'x'), path).rejects.toMatchObject({ code });
+    await expect(view.rename('a', path), path).rejects.toMatchObject({ code });
+  }
+  await expect(view.unlink('qiv.identity.json')).rejects.toMatchObject({ code: 'EACCES' });
+  expect(await view.readFile('qiv.identity.json', 'utf8')).toBe(identity);
+});
+
+test('models make no file by which Git would take its folder for a repository', async () => {
+  const entries = { config: '[core]', folder: null, 'theirs/HEAD': 'ref: refs/heads/main' };
+  const { root, authority } = await setUp(entries);
+  const view = authority.executorViewFor(root);
+  const bytes = encoded('ref: refs/heads/main');
+  const apply = async (...entries: Changeset['entries']) => {
+    const receipt = await view.apply({ entries });
+    for (const { error } of receipt.entries) if (error) throw error;
+  };
+  const missing = [{ path: 'HEAD', expected: null }];
+  for (const write of [
+    () => view.writeFile('HEAD', bytes),
+    () => view.writeFile('./a/head/', bytes),
+    () => view.writeFileStream!('HEAD', new Response('x').body!),
+    () => view.writeFileChecked!({ path: 'HEAD', data: bytes, preconditions: missing }),
+    () => view.rename('config', 'HEAD'),
+    () => apply({ op: 'write', path: 'a/Head', data: bytes }),
+    () => apply({ op: 'append', path: 'HEAD', data: bytes }),
+    () => apply({ op: 'move', from: 'config', to: 'HEAD' }),
+    // When this is asked, a folder lies there.
+    () =>
+      apply(
+        { op: 'delete', path: 'folder', recursive: true },
+        { op: 'write', path: 'folder', data: bytes, phase: 1 },
+        { op: 'move', from: 'folder', to: 'HEAD', phase: 2 },
+      ),
+  ]) {
+    await expect(write(), String(write)).rejects.toThrow(/Git knows repositories|ENOTDIR/);
+  }
+  expect(await readdir(root, { recursive: true })).not.toContainEqual(
+    expect.stringMatching(/^(?!theirs).*HEAD$/i),
+  );
+
+  // A model of a head may well have a folder of that name.
+  await view.mkdir('parts/head', { recursive: true });
+  await view.writeFile('parts/head/ear.scad', 'sphere(1);');
+  await view.rename('parts/head', 'HEAD');
+  await apply({ op: 'move', from: 'HEAD', to: 'head' });
+  expect(await textOf(root, 'head/ear.scad')).toBe('sphere(1);');
+  await view.unlink('theirs/HEAD');
 });
 
 test.for([

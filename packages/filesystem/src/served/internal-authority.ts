@@ -3,6 +3,8 @@ import { codeOf, Topic } from '@zorlen/core';
 import { NodeFsAuthorityHost } from '../authority/host.ts';
 import { FileSystemError } from '../errors.ts';
 import { qivPathPolicy } from '../policy.ts';
+import { projectIdentityPath } from '@zorlen/project';
+import type { PathPolicy } from '@zorlen/types';
 import { composeView, type ConsumerView } from '../view/compose-view.ts';
 import { NodeFsChannel } from './channel.ts';
 import { NodeFsProviderClient } from './client.ts';
@@ -70,7 +72,7 @@ export class InternalAuthority {
   /** What a kernel host sees of a root. */
   executorViewFor(root: string): ConsumerView {
     const base = this.open(root);
-    return composeView({ base, consumer: 'executor', policy: qivPathPolicy, masked: true });
+    return composeView({ base, consumer: 'executor', policy: executorPolicy, masked: true });
   }
 
   /** Serves the same roots over a port of another process. Whoever brought the port closes the server. */
@@ -113,3 +115,11 @@ export class InternalAuthority {
     return Array.from(this.#admissions).filter((admission) => admission.root === path);
   }
 }
+
+/** By its id, a project finds its chats and its machines. Agents may change it when they are told to, but no model. */
+const executorPolicy: PathPolicy = {
+  classify(path) {
+    const row = qivPathPolicy.classify(path);
+    return path.toLowerCase() === projectIdentityPath ? { ...row, agentAccess: 'read-only' } : row;
+  },
+};

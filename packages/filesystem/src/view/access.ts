@@ -1,6 +1,7 @@
 import { assertRootedPath } from '@zorlen/core';
 import type { PathPolicy } from '@zorlen/types';
 import { refusal } from '../errors.ts';
+import { isRepositoryHead } from '../policy.ts';
 
 /** What one consumer may do with which paths. */
 export class ViewAccess {
@@ -31,6 +32,17 @@ export class ViewAccess {
       throw refusal('CONSENT_REQUIRED', 'a person has to agree to changes there', path);
     }
     throw refusal('EACCES', `the ${this.consumer} view may not change this path`, path);
+  }
+
+  /** Whether the consumer may put something else there than a folder. */
+  mayHoldFile(rooted: string): boolean {
+    return !this.#isMasked || !isRepositoryHead(rooted);
+  }
+
+  assertMayHoldFile(path: string): void {
+    if (this.mayHoldFile(assertRootedPath(path))) return;
+    const reason = `the ${this.consumer} view may not write a file of this name, by which Git knows repositories`;
+    throw refusal('EACCES', reason, path);
   }
 
   isHidden(rooted: string): boolean {

@@ -29,7 +29,7 @@ export function changesTo(layers: ViewLayers): ChangingOperations {
   const apply =
     base.apply?.bind(base) ?? ((changeset) => applyChangesetToProvider(base, changeset));
   return {
-    writeFile: (path, data) => layers.change(path, (own) => base.writeFile(own, data)),
+    writeFile: (path, data) => layers.changeFile(path, (own) => base.writeFile(own, data)),
     mkdir: (path, options) => layers.change(path, (own) => base.mkdir(own, options)),
     rmdir: (path) => layers.change(path, (own) => base.rmdir(own)),
     unlink: (path) => layers.change(path, (own) => base.unlink(own)),
@@ -37,7 +37,10 @@ export function changesTo(layers: ViewLayers): ChangingOperations {
       layers.change(from, (source) =>
         layers.change(to, async (destination) => {
           await assertTreeMayMove(base, access, source, destination);
-          await base.rename(source, destination);
+          if (access.mayHoldFile(destination)) return base.rename(source, destination);
+          const move = { op: 'move', from: source, to: destination, replace: true } as const;
+          const [receipt] = (await apply({ entries: [{ ...move, kind: 'dir' }] })).entries;
+          if (receipt!.outcome !== 'applied') throw receipt!.error;
         }),
       ),
     apply: (changeset) => maskedApply(base, access, apply, changeset),
@@ -45,7 +48,7 @@ export function changesTo(layers: ViewLayers): ChangingOperations {
     // The base needn't offer the rest.
     ...(base.writeFileStream && {
       writeFileStream: (path, source) =>
-        layers.change(path, (own) => base.writeFileStream!(own, source)),
+        layers.changeFile(path, (own) => base.writeFileStream!(own, source)),
     }),
     ...(base.getFileMode && {
       getFileMode: async (path) => base.getFileMode!(access.readable(path)),
@@ -54,8 +57,10 @@ export function changesTo(layers: ViewLayers): ChangingOperations {
       setFileMode: (path, mode) => layers.change(path, (own) => base.setFileMode!(own, mode)),
     }),
     ...(base.writeFileChecked && {
-      writeFileChecked: (write) =>
-        checked(layers, write, (admitted) => base.writeFileChecked!(admitted)),
+      async writeFileChecked(write) {
+        access.assertMayHoldFile(write.path);
+        return checked(layers, write, (admitted) => base.writeFileChecked!(admitted));
+      },
     }),
     ...(base.deleteFileChecked && {
       deleteFileChecked: (deletion) =>
@@ -70,6 +75,7 @@ export function changesTo(layers: ViewLayers): ChangingOperations {
             admits: (path, kind) =>
               !access.isHidden(joinRootedPath(from, path)) &&
               access.mayChange(joinRootedPath(to, path)) &&
+              (kind === 'dir' || access.mayHoldFile(joinRootedPath(to, path))) &&
               admits(path, kind),
           }),
         );

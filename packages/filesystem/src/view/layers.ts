@@ -68,6 +68,14 @@ export class ViewLayers {
     return work(await this.changeable(spelled));
   }
 
+  async changeFile<Result>(
+    spelled: string,
+    work: (path: string) => Promise<Result>,
+  ): Promise<Result> {
+    this.access.assertMayHoldFile(spelled);
+    return this.change(spelled, work);
+  }
+
   /** The canonical path of something that the consumer may change, and that no overlay serves. */
   async changeable(spelled: string): Promise<string> {
     const path = assertRootedPath(spelled);

@@ -20,11 +20,7 @@ export async function maskedApply(
     const message = `EPERM: the ${access.consumer} view may not apply a lifecycle changeset.`;
     throw new FileSystemError('EPERM', message);
   }
-  const entries = changeset.entries.map((entry): ChangesetEntry =>
-    entry.op === 'move'
-      ? { ...entry, from: access.writable(entry.from), to: access.writable(entry.to) }
-      : { ...entry, path: access.writable(entry.path) },
-  );
+  const entries = changeset.entries.map((entry) => admit(access, entry));
   await Promise.all(
     entries.map(async (entry) => {
       if (entry.op === 'move') await assertTreeMayMove(base, access, entry.from, entry.to);
@@ -34,6 +30,24 @@ export async function maskedApply(
     }),
   );
   return apply({ ...changeset, entries });
+}
+
+function admit(access: ViewAccess, entry: ChangesetEntry): ChangesetEntry {
+  switch (entry.op) {
+    case 'write':
+    case 'append':
+      access.assertMayHoldFile(entry.path);
+      return { ...entry, path: access.writable(entry.path) };
+    case 'move': {
+      const from = access.writable(entry.from);
+      const to = access.writable(entry.to);
+      // Something else may lie there by the time it is moved.
+      return access.mayHoldFile(to) ? { ...entry, from, to } : { ...entry, from, to, kind: 'dir' };
+    }
+    case 'delete':
+    case 'mkdir':
+      return { ...entry, path: access.writable(entry.path) };
+  }
 }
 
 /**

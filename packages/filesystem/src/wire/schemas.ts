@@ -8,6 +8,7 @@ export const fileMode = z.literal(['100644', '100755']);
 
 // Matching takes as many steps as a glob and a path have characters, multiplied.
 export const glob = z.string().max(1000);
+const kind = z.exactOptional(z.literal(['dir', 'file']));
 const globs = z.exactOptional(z.array(glob).readonly());
 
 export const preconditions = z
@@ -38,11 +39,11 @@ export function changeEntry<
     z.object({
       op: z.literal('delete'),
       path,
-      kind: z.exactOptional(z.literal(['dir', 'file'])),
+      kind,
       recursive: flag,
       ...fields,
     }),
-    z.object({ op: z.literal('move'), from: path, to: path, replace: flag, ...fields }),
+    z.object({ op: z.literal('move'), from: path, to: path, replace: flag, kind, ...fields }),
     z.object({ op: z.literal('mkdir'), path, recursive: flag, ...fields }),
   ]);
 }

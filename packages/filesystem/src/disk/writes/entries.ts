@@ -1,6 +1,6 @@
 // Changes of entries other than writing whole files. Each is done through the held folder of the entry, so
 // that no link which appears meanwhile leads it elsewhere.
-import { constants, fstatSync } from 'node:fs';
+import { constants, fstatSync, type Stats } from 'node:fs';
 import { lstat, open, rename, unlink } from 'node:fs/promises';
 import { assertRootedPath, isAtOrBelow } from '@zorlen/core';
 import type { BatchEntry, EntryKind } from '@zorlen/types';
@@ -68,11 +68,7 @@ export function deleteEntry(
   { path, kind, recursive }: EntryOf<'delete'>,
 ): Promise<EntryChange> {
   return root.change(path, async (entry, folder) => {
-    const found = (await lstat(entry)).isDirectory() ? 'dir' : 'file';
-    if (kind === 'dir' && found === 'file') throw refusal('ENOTDIR', 'not a directory', path);
-    if (kind === 'file' && found === 'dir') {
-      throw refusal('EISDIR', 'illegal operation on a directory', path);
-    }
+    const found = kindOf(await lstat(entry), kind, path);
     if (found === 'file') await unlink(entry);
     else if (!recursive) await removeFolder(entry);
     else {
@@ -84,10 +80,19 @@ export function deleteEntry(
   });
 }
 
+/** Refuses another kind than the expected one. */
+function kindOf(stats: Stats, expected: EntryKind | undefined, path: string): EntryKind {
+  const kind = stats.isDirectory() ? 'dir' : 'file';
+  if (expected === undefined || kind === expected) return kind;
+  throw expected === 'dir'
+    ? refusal('ENOTDIR', 'not a directory', path)
+    : refusal('EISDIR', 'illegal operation on a directory', path);
+}
+
 /** Without `replace`, an existing destination is refused, also one that appeared a moment ago. */
 export async function moveEntry(
   root: RootFolder,
-  { from, to, replace }: Omit<EntryOf<'move'>, 'op'>,
+  { from, to, replace, kind: expected }: Omit<EntryOf<'move'>, 'op'>,
 ): Promise<EntryChange> {
   const source = assertRootedPath(from);
   const destination = assertRootedPath(to);
@@ -97,6 +102,7 @@ export async function moveEntry(
   return root.change(to, (target, targetFolder) =>
     root.change(from, async (entry, folder) => {
       const moved = await lstat(entry);
+      const kind = kindOf(moved, expected, from);
       const found = foldPath(source) === foldPath(destination) && (await ifAny(lstat(target)));
       const isRespelled = found && isSameEntry(found, moved); // "Box.ts" is to be "box.ts", where both are one name
       if (replace || isRespelled) {
@@ -104,7 +110,6 @@ export async function moveEntry(
       } else if (await placeIfFree(entry, target, to)) {
         await removeOldName(entry, target, moved);
       }
-      const kind = moved.isDirectory() ? 'dir' : 'file';
       return { kind, folders: [folder.realPath, targetFolder.realPath] };
     }),
   );
