@@ -1,4 +1,5 @@
 import { codeOf, messageOf } from '@zorlen/core';
+import { isRepositoryHead, qivPathPolicy } from '@zorlen/filesystem';
 import {
   ArchiveError,
   fetchVerified,
@@ -42,7 +43,8 @@ export async function download(
   try {
     // All files lie in one folder, which is mostly called "package".
     const options = { stripComponents: 1, maximumUnpackedBytes, maximumEntries };
-    const { entries: files } = await readTarGzipEntries(archive, options);
+    const { entries } = await readTarGzipEntries(archive, options);
+    const files = entries.filter(({ path }) => !belongsToRepository(path));
     if (!files.some(({ path }) => path === 'package.json'))
       throw new Error('it has no package.json');
     return { files };
@@ -50,4 +52,9 @@ export async function download(
     const reason = `tarball could not be extracted (${messageOf(error)})`;
     return { code: 'package-not-installed', reason };
   }
+}
+
+/** Git runs programs that a repository names, also when somebody only looks at the files beside it. */
+function belongsToRepository(path: string): boolean {
+  return qivPathPolicy.classify(path).class === 'repository' || isRepositoryHead(path);
 }

@@ -183,6 +183,26 @@ test('tells which archives are no sound packages, and installs the others', asyn
   ]);
 });
 
+test('leaves out repositories of a package, out of which Git would run programs', async () => {
+  const repository = (folder: string) =>
+    Object.fromEntries(
+      ['HEAD', 'config', 'objects/x', 'refs/x'].map((name) => [`${folder}/${name}`, 'x']),
+    );
+  const files = { ...repository('.git'), ...repository('sub/.Git'), ...repository('plain') };
+  const { install, project } = await openProject([{ ...packageOf('gears', '1.0.0'), files }]);
+  expect(await install({ add: ['gears'] })).toMatchObject({ success: true });
+  const folder = join(project, 'node_modules/gears');
+  expect((await readdir(folder, { recursive: true })).toSorted()).toEqual([
+    'package.json',
+    'plain',
+    'plain/config',
+    'plain/objects',
+    'plain/objects/x',
+    'plain/refs',
+    'plain/refs/x',
+  ]);
+});
+
 test.each<[string, Record<string, unknown>, InstallRequest, string]>([
   ['a Python project', { 'arm.py': '' }, {}, 'This is a Python project'],
   ['a broken manifest', { 'package.json': '{' }, {}, 'package.json is not valid JSON'],
