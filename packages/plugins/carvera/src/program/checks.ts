@@ -63,7 +63,7 @@ function idleCheck({ status, facts }: CarveraMill): MachineCheck {
 
 function travelCheck(
   { facts }: CarveraMill,
-  { extents: work, machineExtents: machine }: CarveraProgram,
+  { stages, machineExtents: machine }: CarveraProgram,
   workOffset: string,
 ): MachineCheck {
   const check = {
@@ -76,9 +76,14 @@ function travelCheck(
     const detail = `The machine did not tell where the ${workOffset} zero lies.`;
     return { ...check, state: 'unknown', detail };
   }
-  const outside = axesOutsideTravel({ work, machine }, origin, carveraTravel);
+  const outside = stages.flatMap(({ tool = facts.status?.tool.active, extents: work }) => {
+    // The mill carries a longer tool higher. How long one is, it tells once it has measured it.
+    const longer = (tool !== undefined && facts.toolLengths.get(tool)) || 0;
+    const zero = { ...origin, z: origin.z + longer };
+    return axesOutsideTravel({ work, machine }, zero, carveraTravel);
+  });
   if (outside.length === 0) return { ...check, state: 'passed' };
-  const axes = outside.join(', ').toUpperCase();
+  const axes = [...new Set(outside)].join(', ').toUpperCase();
   const detail = `From the ${workOffset} zero the program leaves the travel in ${axes}.`;
   return { ...check, state: 'blocked', detail };
 }

@@ -13,6 +13,8 @@ export interface CarveraProgram {
   readonly lines: number;
   /** How far the program reaches from the work zero, in millimetres. */
   readonly extents: Extents;
+  /** The same for each tool in its turn. The first stage is that of the tool which is there already. */
+  readonly stages: readonly { readonly tool: number | undefined; readonly extents: Extents }[];
   /** Where moves in machine coordinates reach. */
   readonly machineExtents: Extents;
   /** The tools in the order in which they are asked for. */
@@ -42,6 +44,8 @@ export async function summarizeCarveraProgram(text: string): Promise<CarveraProg
   const tools = new Set<number>();
   const workOffsets = new Set<string>();
   const uses = new Set<string>();
+  const stages: CarveraProgram['stages'][number][] = [];
+  let fitted: number | undefined;
   let lines = 0;
   let hasWords = false;
   let tool: number | undefined;
@@ -57,10 +61,14 @@ export async function summarizeCarveraProgram(text: string): Promise<CarveraProg
     if (words.length === 0) continue;
     hasWords = true;
     const line = gcodeLineOf(words);
+    tool = line.values.get('T') ?? tool;
+    if (tool !== undefined && words.some(([letter, value]) => letter === 'M' && value === 6)) {
+      stages.push({ tool: fitted, extents: path.takeStage() });
+      fitted = tool;
+    }
     path.follow(line);
     const system = line.commands.get('system');
     if (system) workOffsets.add(system);
-    tool = line.values.get('T') ?? tool;
     spindleSpeed = Math.max(spindleSpeed, line.values.get('S') ?? 0);
     for (const [letter, value] of words) {
       if (letter !== 'M') continue;
@@ -80,6 +88,7 @@ export async function summarizeCarveraProgram(text: string): Promise<CarveraProg
   return {
     lines: hasWords ? lines : 0,
     extents: path.work.value,
+    stages: [...stages, { tool: fitted, extents: path.takeStage() }],
     machineExtents: path.machine.value,
     tools: [...tools],
     ...(spindleSpeed > 0 && { spindleSpeed }),

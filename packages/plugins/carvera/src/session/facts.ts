@@ -50,6 +50,7 @@ export class MillFacts {
   trust: Trust = 'unknown';
   /** The mill was told to restart, and homes by itself. */
   isRestarting = false;
+  /** How much longer each tool is than the one that the work zero was set with, in millimetres. */
   readonly toolLengths = new Map<number, number>();
   /** How often somebody was asked to fit a tool. */
   toolWaits = 0;
@@ -80,10 +81,7 @@ export class MillFacts {
     this.status = status;
     this.statusAt = now;
     this.#judgeTrust(status, before);
-    const { active, lengthOffset } = status.tool;
-    if (active >= 0 && status.atc === undefined && status.state !== 'Alarm') {
-      this.toolLengths.set(active, lengthOffset);
-    }
+    this.#learnToolLength(status, before);
     if (status.state === 'Tool' && before?.state !== 'Tool') this.toolWaits += 1;
     this.#followSpindle(status, now);
     this.#judgeStart(status, now);
@@ -125,6 +123,18 @@ export class MillFacts {
     if (!hasHomed && !hasRestarted) return;
     this.trust = 'homed';
     this.isRestarting = false;
+  }
+
+  #learnToolLength({ tool, atc, state }: CarveraStatus, before: CarveraStatus | undefined): void {
+    const { active, lengthOffset } = tool;
+    if (active < 0 || atc !== undefined || state === 'Alarm') return;
+    const known = this.toolLengths.get(active) ?? lengthOffset;
+    this.toolLengths.set(active, lengthOffset);
+    // A tool that was neither changed nor measured is as long as before: the zero was set with another one.
+    if (before?.tool.active !== active || before.atc !== undefined) return;
+    for (const [other, length] of this.toolLengths) {
+      if (other !== active) this.toolLengths.set(other, length + lengthOffset - known);
+    }
   }
 
   #followSpindle({ state }: CarveraStatus, now: number): void {

@@ -56,6 +56,29 @@ test('a person homes the mill, sets a zero, and runs a program', async () => {
   assert.equal((await room.prepare('\n \n')).status, 'refused');
 });
 
+test('a program is checked against the travel with the length of each of its tools', async () => {
+  const room = await openMillRoom();
+  await room.home();
+  const { controller } = room.simulator;
+  for (const tool of [6, 1]) {
+    await room.use('tools:tool.change', { tool });
+    await room.until(({ state }) => controller.tool === tool && state.status === 'ready');
+  }
+  controller.position = { x: -100, y: -100, z: -10 };
+  await room.use('motion:offset.set', { axes: ['x', 'y', 'z'] });
+  await room.until((report) => motionOf(report)?.workOffset.origin?.['z'] === -10);
+
+  // Tool 6 is half a millimetre longer than tool 1, which the zero was set with.
+  const reaches = { 'T1 M6\nG0 Z9.8': 'ready', 'T6 M6\nG0 Z9.8': 'blocked' } as const;
+  for (const [program, status] of Object.entries(reaches)) {
+    assert.equal((await room.prepare(program)).status, status, program);
+  }
+  const bothTools = 'T6 M6\nG0 Z9.4\nT1 M6\nG0 Z9.8';
+  assert.equal((await room.prepare(bothTools)).status, 'ready');
+  await room.start(bothTools);
+  await room.untilRun('completed');
+});
+
 test('somebody fits a tool when the mill asks, each time anew', async () => {
   const room = await openMillRoom();
   await room.home();

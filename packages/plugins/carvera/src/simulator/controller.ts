@@ -19,6 +19,7 @@ export interface Task {
   /** The phase that the tool changer shows meanwhile. */
   atc?: number | undefined;
   readonly isHoming?: true;
+  readonly isPause?: true;
   readonly start?: () => void;
   readonly finish?: () => void;
 }
@@ -301,9 +302,11 @@ export class SimulatedController {
       }
       return;
     }
+    // Where a move ends depends on the length of the tool, and after a pause nothing moves by itself.
     const isWaiting = () =>
-      // Where a move ends depends on the length of the tool.
-      this.queue.some(({ source, atc }) => source === 'buffer' || atc !== undefined);
+      this.queue.some(
+        ({ source, atc, isPause }) => source === 'buffer' || atc !== undefined || isPause,
+      );
     while (this.player === player && this.queue.length < queueDepth && !isWaiting()) {
       const line = player.lines[player.next];
       if (line === undefined) return;

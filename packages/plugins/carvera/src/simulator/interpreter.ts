@@ -86,7 +86,7 @@ export class InterpretedProgram {
       case 1:
         return task('pause', () => {
           if (mill.player) mill.player.suspend = 'wait';
-        });
+        }).map((pause) => ({ ...pause, isPause: true }));
       case 3:
       case 4:
         return task('spindle', turn(this.#speed));

@@ -44,6 +44,8 @@ class Reach {
 export class ToolPath {
   readonly work = new Reach();
   readonly machine = new Reach();
+  /** What `work` has grown by since it was asked for last. */
+  #stage = new Reach();
   motion = '0';
   feedMode = 'G94';
   feed = 0;
@@ -79,6 +81,13 @@ export class ToolPath {
     this.motion = motionOf(line, this);
     if (!hasAxes(line) || commands.has('tool length')) return undefined;
     return once === 'G53' ? this.#followInMachine(line) : this.#followMotion(line);
+  }
+
+  /** Tells how far the work has reached since this was asked last, as with one of several tools. */
+  takeStage(): Extents {
+    const { value } = this.#stage;
+    this.#stage = new Reach();
+    return value;
   }
 
   #followMotion(line: GcodeLine): number | undefined {
@@ -160,6 +169,8 @@ export class ToolPath {
   }
 
   #count(axis: LinearAxis, place: number): void {
-    this.work.add(axis, place + (this.#shift.get(axis) ?? 0));
+    const fromZero = place + (this.#shift.get(axis) ?? 0);
+    this.work.add(axis, fromZero);
+    this.#stage.add(axis, fromZero);
   }
 }
