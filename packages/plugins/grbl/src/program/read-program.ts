@@ -29,12 +29,14 @@ export function readGrblProgram(text: string, name: string): GrblProgram {
   const workOffsets: { line: number; name: string }[] = [];
   const path = new ToolPath();
   const lines = programLines(text);
+  const tools = new Set<number>();
   let selected: number | undefined;
   let hasMoved = false;
   /** A bit change has left Z elsewhere than the program did. */
   let isLifted = false;
   for (const { number: line, text: words } of lines) {
     selected = toolOf(words) ?? selected;
+    if (selected !== undefined && changesBit(words)) tools.add(selected);
     if (hasMoved && changesBit(words)) {
       toolChanges.push({ line, tool: selected });
       isLifted = true;
@@ -57,7 +59,12 @@ export function readGrblProgram(text: string, name: string): GrblProgram {
     const system = 'error' in read ? undefined : read.commands.get('system');
     if (system && isWorkOffset(system)) workOffsets.push({ line, name: system });
   }
-  const facts = { process: 'milling', lines: lines.length, extents: { ...path.work.value } };
+  const facts = {
+    process: 'milling',
+    lines: lines.length,
+    extents: { ...path.work.value },
+    tools: Array.from(tools, (number) => ({ number })),
+  };
   return {
     refused,
     toolChanges,
