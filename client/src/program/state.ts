@@ -73,10 +73,13 @@ function problemOf(error: unknown): string {
 }
 
 /** "Layer 12 of 50 · 2.4 mm · after 1 h 5 min" */
-export function describeLayer({ layers }: Toolpath, layer: ToolpathLayer): string {
+export function describeLayer(toolpath: Toolpath, layer: ToolpathLayer): string {
+  const { layers } = toolpath;
   const height = layer.z === undefined ? [] : [`${Number(layer.z.toFixed(3))} mm`];
   const parts = [`Layer ${layer.index + 1} of ${layers.length}`, ...height];
-  return [...parts, `${describeTime(layer.endTime)} printed`].join(' · ');
+  // The moves take longer than their speeds tell: the slicer's estimate knows how printers speed up and brake.
+  const share = layer.endTime / (layers.at(-1)!.endTime || 1);
+  return [...parts, `${describeTime(share * timeOf(toolpath))} printed`].join(' · ');
 }
 
 export function describeTime(seconds: number): string {
