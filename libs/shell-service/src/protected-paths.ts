@@ -20,7 +20,7 @@ export async function protectedPathsOf(
   const repositories = [...new Set([repository, ...nested.repositories])];
   const chats = join(checkout, ...chatsDirectory.split('/'));
   if (user === 'agent') {
-    const others = await Promise.all(granted.map(nestedControlPaths));
+    const others = await Promise.all(granted.map((folder) => nestedControlPaths(folder)));
     const expected = [checkout, ...granted].flatMap((folder) =>
       obeyedPaths.map((path) => join(folder, path)),
     );

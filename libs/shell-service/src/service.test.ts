@@ -1,7 +1,7 @@
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawnSync } from 'node:child_process';
 import { mkdirSync, readFileSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { access, readdir } from 'node:fs/promises';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { describe, expect, onTestFinished, test } from 'vitest';
 import { openProvider } from './fixtures/provider.ts';
@@ -86,6 +86,34 @@ describe.runIf(process.platform === 'linux')('with a real sandbox', () => {
     expect(await readdir(project)).toEqual(['.git', '.qiv', 'a.txt', 'parts']);
     expect(await readdir(join(project, '.qiv'))).toEqual(['artifacts']); // of the command's output
     expect(await run('cat tasks.json', { cwd: 'parts/.vscode' })).toMatchObject({ output: 'mine' });
+  });
+
+  test('a repository that a command leaves behind has Git run nothing', async () => {
+    const { run, folder, project } = await openService();
+    execFileSync('git', ['init', '-q', 'known'], { cwd: project });
+    const granted = join(folder, 'granted');
+    mkdirSync(granted);
+    const program = join(folder, 'program');
+    const ran = join(folder, 'ran');
+    writeFileSync(program, `#!/bin/sh\ntouch ${ran}`, { mode: 0o755 });
+    const { output } = await run(
+      `unset $(git rev-parse --local-env-vars)
+      for sub in sub node_modules/a shut ${granted}/sub; do
+        git init -q $sub && git -C $sub config core.fsmonitor ${program}
+      done
+      git init -q --bare plain && git -C plain config core.bare false
+      git -C plain config core.worktree . && git -C plain config core.fsmonitor ${program}
+      mkdir linked && echo 'gitdir: ../sub/.git' > linked/.git
+      chmod 555 sub/.git; chmod 311 shut; echo done`,
+      { write: [granted] },
+    );
+    for (const sub of ['sub', 'node_modules/a', 'shut', 'plain', 'linked', `${granted}/sub`]) {
+      spawnSync('git', ['status'], { cwd: resolve(project, sub) });
+      await expect(access(ran), sub).rejects.toThrow('ENOENT');
+    }
+    expect(output).toMatch(/^done\n\nNote of Qiv: [^]*plain.HEAD is now HEAD.disabled-/);
+    expect(await readdir(join(project, 'known/.git'))).toContain('HEAD');
+    expect(await run('true')).toMatchObject({ output: '' });
   });
 
   test('a link in the place of such a file opens nothing, and is there again after the command', async () => {

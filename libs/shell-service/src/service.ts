@@ -20,6 +20,7 @@ import {
   type HoldAnswer,
   type ProjectExecutions,
 } from './agent/recovery.ts';
+import { rememberRepositories } from './agent/new-repositories.ts';
 import { unavailableOf } from './agent/refusals.ts';
 import type { ShellLaunch, ShellProvider } from './contract.ts';
 import { commandEnvironment, searchPath } from './environment.ts';
@@ -176,7 +177,9 @@ class Service {
       }
       isHeld = held !== undefined;
       const launch = await this.#launchOf(signal, executionId, roots, command);
-      return await this.#runToEnd(launch, projectRoot);
+      const folders = [checkout, ...command.access.write];
+      const disableNewRepositories = await rememberRepositories(folders, launch.filesystem.denied);
+      return await this.#runToEnd(launch, projectRoot, disableNewRepositories);
     } finally {
       const end = { executionId, sessionBase, privateRoot: roots.root };
       const outcome = await finishExecution(provider, { ...end, ...(isHeld && { holds: holds! }) });
@@ -222,7 +225,11 @@ class Service {
     };
   }
 
-  async #runToEnd(launch: ShellLaunch, projectRoot: string): Promise<ShellCallOutput> {
+  async #runToEnd(
+    launch: ShellLaunch,
+    projectRoot: string,
+    disableNewRepositories: () => Promise<string>,
+  ): Promise<ShellCallOutput> {
     const { provider, log } = this.#options;
     const { signal } = launch;
     const outcome = await provider.launch(launch);
@@ -248,7 +255,7 @@ class Service {
     const { text, omitted } = output.collected();
     if (omitted === 0 && file) await rm(file.path, { force: true }).catch(() => undefined);
     const told = {
-      output: text,
+      output: text + (await disableNewRepositories()),
       ...(omitted > 0 && file && { log: `${shellLogDirectory}/${name}` }),
     };
     if (ending.status === 'fulfilled') {

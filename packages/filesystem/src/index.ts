@@ -9,6 +9,7 @@ export {
   placeholderForm,
   placeholdersAmong,
 } from './derived/placeholders.ts';
+export { openFolder, renameInside } from './disk/changed-folders.ts';
 export type { ImportGrant } from './disk/imports/import-source.ts';
 export { NodeFsProvider, type NodeFsProviderOptions } from './disk/provider.ts';
 export {

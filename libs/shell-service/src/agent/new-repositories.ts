@@ -1,0 +1,66 @@
+// Git runs programs that a repository names, and prompts and editors start Git wherever the person looks. So with a
+// repository that it leaves behind, a command could act outside of the sandbox.
+
+import { randomUUID } from 'node:crypto';
+import { lstat } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { codeOf, messageOf } from '@zorlen/core';
+import { renameInside } from '@zorlen/filesystem';
+import { isRepository, nestedControlPaths } from '../grant/control-directories.ts';
+
+/**
+ * Remembers the repositories in some folders, of which `existing` lie below them. What it returns is called after a
+ * command: it takes new repositories out of use, and answers what has to be said about them.
+ */
+export async function rememberRepositories(
+  folders: readonly string[],
+  existing: readonly string[],
+): Promise<() => Promise<string>> {
+  const began = Date.now();
+  const known = new Set(await identitiesOf([...existing, ...(await repositoriesAmong(folders))]));
+  return async () => {
+    const found = await Promise.all(
+      folders.map((folder) => nestedControlPaths(folder, { openChangedSince: began })),
+    );
+    const repositories = [
+      ...(await repositoriesAmong(folders)),
+      ...found.flatMap(({ repositories }) => repositories),
+    ];
+    const identities = await identitiesOf(repositories);
+    const added = repositories.filter((_, index) => !known.has(identities[index]));
+    const told = (await Promise.all(added.map(takeOutOfUse))).filter((line) => line !== undefined);
+    return told.length === 0 ? '' : `\n${explanation}\n${told.join('\n')}\n`;
+  };
+}
+
+const explanation =
+  'Note of Qiv: Git runs programs that a repository names, so new repositories are taken out of use. The person can rename these files back:';
+
+async function repositoriesAmong(folders: readonly string[]): Promise<string[]> {
+  const answers = await Promise.all(folders.map(isRepository));
+  return folders.filter((_, index) => answers[index]);
+}
+
+/** The numbers of entries, which they keep when they are moved. */
+function identitiesOf(paths: readonly string[]): Promise<(string | undefined)[]> {
+  return Promise.all(
+    paths.map(async (path) => {
+      const stats = await lstat(path, { bigint: true }).catch(() => undefined);
+      return stats && `${stats.dev}:${stats.ino}`;
+    }),
+  );
+}
+
+/** Without its head, a folder is no repository to Git. */
+async function takeOutOfUse(repository: string): Promise<string | undefined> {
+  const stats = await lstat(repository).catch(() => undefined);
+  if (!stats) return undefined;
+  const entry = stats.isDirectory() ? join(repository, 'HEAD') : repository;
+  const name = `${basename(entry)}.disabled-${randomUUID().slice(0, 8)}`;
+  try {
+    await renameInside(dirname(entry), basename(entry), name);
+    return `${entry} is now ${name}`;
+  } catch (error) {
+    return codeOf(error) === 'ENOENT' ? undefined : `${entry} stays in use: ${messageOf(error)}`;
+  }
+}
