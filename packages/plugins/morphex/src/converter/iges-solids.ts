@@ -7,7 +7,7 @@ import type { SecondOcctBuild } from '@zorlen/opencascade';
 
 /** How far apart two faces may be that count as joined, in millimetres. */
 const closeFit = 0.001;
-const looseFit = 0.01; // programs of old wrote no better
+const looseFit = 0.01; // older programs wrote no better
 
 /**
  * Makes solids of what an IGES file has. Most programs write the faces of a solid there and not how they belong

@@ -1,8 +1,8 @@
 import { cross, dot, scaled, type Vector } from '@zorlen/kinematics/vectors';
 
 /**
- * Names balls, cylinders and rings in the text of a BREP file. IGES files have them as lines that turn around an axis,
- * in which other programs don't see a hole, and of a ball with a flat side STEP files so give back the wrong part.
+ * Names balls, cylinders and rings in the text of a BREP file. IGES files tell them as lines that turn around an axis.
+ * Programs that read such surfaces in a STEP file find no holes, and take the wrong side of a ball that was cut.
  */
 export function nameRoundSurfaces(brep: string): string {
   const start = brep.indexOf('\nSurfaces ');
