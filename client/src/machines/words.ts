@@ -1,4 +1,4 @@
-import { isEqual, type JsonValue } from '@zorlen/core';
+import { isEqual, isPlainRecord, type JsonValue } from '@zorlen/core';
 import {
   isLiveRun,
   type ComponentValue,
@@ -212,6 +212,10 @@ function wordsOfFact(value: JsonValue | undefined): string | undefined {
   if (typeof value === 'number') return number.format(value);
   if (typeof value === 'boolean') return value ? 'Yes' : 'No';
   if (typeof value === 'string') return value;
-  const isList = Array.isArray(value) && value.every((item) => typeof item !== 'object');
-  return isList && value.length > 0 ? value.join(', ') : undefined;
+  const items = Array.isArray(value) ? value.map(numberOfTool) : [];
+  const isList = items.length > 0 && items.every((item) => typeof item !== 'object');
+  return isList ? items.join(', ') : undefined;
 }
+
+const numberOfTool = (item: JsonValue): JsonValue =>
+  isPlainRecord(item) && typeof item['number'] === 'number' ? item['number'] : item;
