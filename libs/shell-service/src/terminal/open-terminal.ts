@@ -151,7 +151,9 @@ function commonDirectoriesOf(repositories: readonly string[] = []): string[] {
 /** The person's own settings lie outside of the sandbox, and Git makes no commit without a name. */
 async function writeGitSettings(checkout: string, { home }: SessionRoots): Promise<void> {
   const read = async (name: string) => {
-    const asked = promisify(execFile)('git', ['config', '--get', name], { cwd: checkout });
+    const words = ['-C', checkout, 'config', '--get', name];
+    // On Windows, a "git.exe" in the folder where it starts would run in place of Git.
+    const asked = promisify(execFile)('git', words, { cwd: home });
     const { stdout } = await asked.catch(() => ({ stdout: '' }));
     return stdout.trim();
   };
