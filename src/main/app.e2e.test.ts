@@ -135,7 +135,7 @@ test('a project’s drawings, typed values, problems and exports can be worked w
   expect(exported).toMatch(/^ISO-10303-21;[^]*Tray50.8/);
 });
 
-test('a file that is opened with the application is shown, and copied into the home project unless it is there', async () => {
+test('a file that is opened with the application gets a project of its own, unless it lies in one', async () => {
   const home = newHome();
   const project = join(home, 'Documents', 'Qiv');
   const saveModel = (folder: string, name: string) => {
@@ -148,12 +148,26 @@ test('a file that is opened with the application is shown, and copied into the h
     const app = await startApp(home, { args: [path] });
     onTestFinished(app.quit);
     await app.until(`${partsShown}?.endsWith('${name}')`);
-    const told = await app.inPage(`document.querySelector('#notice').textContent`);
-    await app.quit();
-    return told;
+    return app;
   };
-  expect(await open(saveModel(home, 'wheel'), 'wheel')).toMatch(/“wheel.jscad.js” was copied into/);
-  expect(await open(saveModel(project, 'axle'), 'axle')).toBe('');
-  const models = readdirSync(project).filter((name) => name.endsWith('.jscad.js'));
-  expect(models.toSorted()).toEqual(['axle.jscad.js', 'wheel.jscad.js']);
+  const told = `document.querySelector('#notice').textContent`;
+  const modelsIn = (folder: string) =>
+    readdirSync(folder).filter((name) => name.endsWith('.jscad.js'));
+
+  const app = await open(saveModel(home, 'wheel'), 'wheel');
+  expect(await app.inPage(told)).toMatch(/“wheel.jscad.js” was copied into the project “wheel”/);
+  expect([modelsIn(project), modelsIn(join(project, '../wheel'))]).toEqual([
+    [],
+    ['wheel.jscad.js'],
+  ]);
+  await app.inPage(`Array.from(document.querySelectorAll('#notice button'))
+    .find(({ textContent }) => textContent === 'Add to “Qiv”')
+    .click()`);
+  await eventually(() => expect(modelsIn(project)).toEqual(['wheel.jscad.js']));
+  await app.quit();
+
+  const next = await open(saveModel(project, 'axle'), 'axle');
+  expect(await next.inPage(told)).toBe('');
+  await next.quit();
+  expect(modelsIn(project).toSorted()).toEqual(['axle.jscad.js', 'wheel.jscad.js']);
 });

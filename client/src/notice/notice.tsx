@@ -1,23 +1,24 @@
 import { closeNotice, notice } from './state.ts';
 
 export function NoticeBar() {
-  const { message, action } = notice.value ?? {};
+  const { message, actions = [] } = notice.value ?? {};
   return (
     <div id="notice" role="alert">
       {message && (
         <>
           <p>{message}</p>
-          {action && (
+          {actions.map(({ title, run }) => (
             <button
               type="button"
+              key={title}
               onClick={() => {
                 closeNotice();
-                action.run();
+                run();
               }}
             >
-              {action.title}
+              {title}
             </button>
-          )}
+          ))}
           <button type="button" onClick={closeNotice}>
             Close
           </button>

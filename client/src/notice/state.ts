@@ -2,7 +2,7 @@ import { signal } from '@preact/signals';
 
 export interface Notice {
   readonly message: string;
-  readonly action?: NoticeAction | undefined;
+  readonly actions: readonly NoticeAction[];
 }
 
 export interface NoticeAction {
@@ -13,8 +13,8 @@ export interface NoticeAction {
 export const notice = signal<Notice | undefined>(undefined);
 
 /** Tells the person something that has no place of its own. It stays until it is closed. */
-export function showNotice(message: string, action?: NoticeAction): void {
-  notice.value = { message, action };
+export function showNotice(message: string, ...actions: readonly NoticeAction[]): void {
+  notice.value = { message, actions };
 }
 
 export function closeNotice(): void {

@@ -5,25 +5,17 @@ import type { Project } from './project.ts';
 
 const BATCH_FILES = 256; // copied with one request
 
-type ImportChoice = NonNullable<Awaited<ReturnType<typeof qivPage.chooseImport>>>;
+export type ImportChoice = NonNullable<Awaited<ReturnType<typeof qivPage.chooseImport>>>;
 
-export interface OpenedFile {
-  readonly path: string;
-  /** The file that this one is a copy of, unless it lay in the project already. */
-  readonly original?: ImportChoice;
-}
-
-/** Copies the files into the project that the person opened with the application. */
-export async function importOpenedFiles(project: Project): Promise<OpenedFile[]> {
+/** Copies files into a project. Gives the name of the first one there. */
+export async function importFiles(
+  project: Project,
+  choices: readonly ImportChoice[],
+): Promise<string> {
   const files = await project.files;
-  const opened: OpenedFile[] = [];
-  for (const choice of await qivPage.takeOpenedFiles()) {
-    const hadFile = await files.exists(choice.name);
-    const path = await importFile(files, choice);
-    const wasThere = hadFile && path === choice.name;
-    opened.push(wasThere ? { path } : { path, original: choice });
-  }
-  return opened;
+  const names: string[] = [];
+  for (const choice of choices) names.push(await importFile(files, choice));
+  return names[0]!;
 }
 
 type OnProgress = (copied: number, total: number) => void;

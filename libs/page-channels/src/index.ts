@@ -67,6 +67,7 @@ export type {
   HostHandOff,
   ImportChoice,
   ModelList,
+  OpenedFiles,
   OutsideAgent,
   QuickLookAnswer,
   QuickLookRequest,

@@ -43,6 +43,7 @@ import type {
   ImportChoice,
   KernelPreparationNews,
   ModelList,
+  OpenedFiles,
   OutsideAgent,
   QuickLookAnswer,
   QuickLookRequest,
@@ -88,8 +89,8 @@ export interface PageRequests {
   /** Has the person choose a folder to work in. Gives nothing when they don't. */
   chooseFolder(request?: DirectoryRequest): Promise<string | undefined>;
   onFoldersGranted(handler: () => void): Unsubscribe;
-  /** The files that the person opened with the application, each told once. */
-  takeOpenedFiles(): Promise<ImportChoice[]>;
+  /** The files that the person opened with the application, each told once. `lastRoot` is the project they work on. */
+  takeOpenedFiles(lastRoot?: string): Promise<OpenedFiles | undefined>;
   /** Has the person choose a file or a folder to import. */
   chooseImport(kind: PublishedImportGrant['kind']): Promise<ImportChoice | undefined>;
   releaseImports(grants: readonly string[]): Promise<void>;

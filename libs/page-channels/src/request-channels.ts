@@ -90,6 +90,14 @@ export interface ImportChoice {
   readonly name: string;
 }
 
+/** Files that a person opened with the application, and the project in which the page shows them. */
+export interface OpenedFiles {
+  readonly root: string;
+  /** The path of the first one there. Nothing when the page has to import them first. */
+  readonly entry?: string;
+  readonly files: readonly ImportChoice[];
+}
+
 export const saveFilesChannel = 'qiv:save-files';
 /** Several files may name each other, so they go into one folder together. */
 export interface SaveFilesRequest {

@@ -9,12 +9,13 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import { afterEach, beforeEach, describe, test } from 'vitest';
 import { readGeneratedImage } from './generated-images.ts';
 import { createImportGrants } from './import-grants.ts';
 import type { ImportGrants } from './import-grants.ts';
 import { createOpenFileQueue } from './open-files.ts';
+import { placeOfOpened } from './opened-place.ts';
 
 let folder: string;
 beforeEach(() => {
@@ -110,6 +111,32 @@ describe('opened files', () => {
       await assert.rejects(queue.consume('1'), { message });
     }
   });
+});
+
+test('opened files get a project of their own, unless they lie in one that the person works on', async () => {
+  for (const name of ['box/parts', 'home', 'wheel']) mkdirSync(at(name), { recursive: true });
+  writeFileSync(at('box/parts/lid.stl'), 'lid');
+  writeFileSync(at('wheel.a.stl'), 'a');
+  writeFileSync(at('wheel/wheel.a.stl'), 'a'); // in a folder that nobody has opened yet
+  const known = [at('box')];
+  const placeOf = async (...names: string[]) => {
+    const isProject = (folder: string) => known.includes(folder);
+    const place = await placeOfOpened(names.map(at), {
+      projects: [at('box')],
+      parent: folder,
+      isProject,
+    });
+    known.push(place.root);
+    return [relative(folder, place.root), place.entry];
+  };
+  assert.deepEqual(await placeOf('box/parts/lid.stl'), ['box', 'parts/lid.stl']);
+  assert.deepEqual(await placeOf('wheel.a.stl'), ['wheel 2', undefined]);
+  writeFileSync(at('wheel 2/wheel.a.stl'), 'a');
+  assert.deepEqual(await placeOf('wheel.a.stl'), ['wheel 2', undefined]);
+  assert.deepEqual(await placeOf('wheel.a.stl', 'gear.stl'), ['wheel 3', undefined]);
+  writeFileSync(at('wheel.a.stl'), 'b');
+  assert.deepEqual(await placeOf('wheel.a.stl'), ['wheel 4', undefined]);
+  assert.deepEqual(await placeOf('box/parts/lid.stl', 'gear.stl'), ['lid', undefined]);
 });
 
 async function read(path: unknown): Promise<string[]> {

@@ -230,12 +230,19 @@ test('what a person opened or chose can be imported by the page that asked, unti
     maxBytes: 10,
     grant: (path, owner) => importGrants.mint(path, 'file', owner),
   });
-  answerImportRequests({ shell, importGrants, openFiles });
+  let published = 0;
+  const publishRoots = () => void (published += 1);
+  const homeRoot = at('home/Qiv');
+  mkdirSync(homeRoot, { recursive: true });
+  answerImportRequests({ shell, importGrants, openFiles, registry, homeRoot, publishRoots });
   writeFileSync(at('gear.stl'), 'solid');
   openFiles.enqueue([at('gear.stl')]);
-  const [gear] = await page.takeOpenedFiles();
-  assert.equal(gear!.name, 'gear.stl');
-  assert.deepEqual(await page.takeOpenedFiles(), []);
+  const opened = await page.takeOpenedFiles(at('box'));
+  const [gear] = opened!.files;
+  assert.deepEqual(opened, { root: at('home/gear'), files: [{ ...gear, name: 'gear.stl' }] });
+  assert.deepEqual([registry.isTrusted(at('home/gear')), published], [true, 1]);
+  assert.equal(registry.isTrusted(at('home')), false);
+  assert.equal(await page.takeOpenedFiles(), undefined);
   assert.equal(await page.chooseImport('file'), undefined);
   choice = at('lid');
   await assert.rejects(page.chooseImport('file'), /only the file that was chosen/);
