@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSyn
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { shellSandboxProfile } from '../launch/profile.ts';
 import { carve, compileShellFilesystem } from './compile.ts';
 import { caselessGlobs } from './control-directories.ts';
 import { resolveRootOwned } from './executables.ts';
@@ -111,6 +112,19 @@ test('tools are opened with what lies beside them, but not with what people keep
   expect(toolchainFolders([...folders, 'relative', root].join(':'), root)).toEqual(
     ['.nvm/v26', '.local/bin', '.docker/bin', 'bin', 'p/node_modules'].map(at),
   );
+});
+
+test('on macOS, a protected folder can’t be made in another spelling either', () => {
+  const filesystem = {
+    writable: ['/p'],
+    readable: [],
+    readOnly: [],
+    denied: ['/p/.qiv/chats'],
+    directories: ['/p/.qiv/chats'],
+  };
+  const launch = { filesystem, network: { domains: [] } };
+  const profile = shellSandboxProfile(launch, { home: '/Users/ada', platform: 'darwin' });
+  expect(profile.filesystem.denyWrite).toContain('/p/.[Qq][Ii][Vv]/[Cc][Hh][Aa][Tt][Ss]');
 });
 
 test('a name is matched in all spellings that a disk may take for it', () => {

@@ -1,6 +1,7 @@
 import { basename, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { defaultBwrapPath, foldersOfNoProgram } from '@zorlen/contained-processes';
+import { reservedQivDirectory } from '@zorlen/filesystem';
 import { liesWithin, realPathOf } from '@zorlen/filesystem/location';
 import type { ShellLaunch } from '../contract.ts';
 import { shellBaselineDenied, zshStartupFiles } from '../grant/baseline.ts';
@@ -87,5 +88,9 @@ function bothForms(paths: readonly string[]): string[] {
 
 /** Most disks of macOS take any letter case for the same name. */
 function inAnyCase(path: string): string[] {
-  return caselessGlobs(basename(path)).map((pattern) => join(dirname(path), pattern));
+  const parent = dirname(path);
+  // This folder may be missing as well.
+  const parents = basename(parent) === reservedQivDirectory ? inAnyCase(parent) : [parent];
+  const names = caselessGlobs(basename(path));
+  return parents.flatMap((folder) => names.map((name) => join(folder, name)));
 }
