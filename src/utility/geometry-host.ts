@@ -3,14 +3,14 @@ import { shareCompileCache } from './share-compile-cache.ts';
 
 const leaveCompileCache = shareCompileCache(); // first, so that the rest comes from there
 
-const [{ parentPort, refuseOtherPrograms }, { serveGeometryHost }] = await Promise.all([
+const [{ parentPort, isolate }, { serveGeometryHost }] = await Promise.all([
   import('@zorlen/desktop-shell/utility'),
   import('@zorlen/metrova-runs/geometry-host'),
 ]);
 
 // Tests are programs that an agent wrote. They may do no more than the models that they load.
 leaveCompileCache();
-refuseOtherPrograms();
+await isolate();
 process.permission?.drop('worker');
 const compileCache = process.env['QIV_COMPILE_CACHE_DIR'];
 if (compileCache !== undefined) {

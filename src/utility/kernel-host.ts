@@ -7,9 +7,11 @@ const leaveCompileCache = shareCompileCache(); // first, so that the rest comes 
 const { createDiagnosticsLog, provideDiagnosticsLog } = await import('@zorlen/diagnostics-log');
 provideDiagnosticsLog(createDiagnosticsLog);
 
-const [{ parentPort, refuseOtherPrograms }, { limitModels, serveUtilityRuntime }] =
-  await Promise.all([import('@zorlen/desktop-shell/utility'), import('@zorlen/desktop-runtime')]);
-refuseOtherPrograms();
+const [{ parentPort, isolate }, { limitModels, serveUtilityRuntime }] = await Promise.all([
+  import('@zorlen/desktop-shell/utility'),
+  import('@zorlen/desktop-runtime'),
+]);
+await isolate();
 const program = fileURLToPath(new URL('../..', import.meta.url));
 const compileCache = process.env['QIV_COMPILE_CACHE_DIR'];
 serveUtilityRuntime(parentPort, limitModels({ program, compileCache, leaveCompileCache }));

@@ -16,15 +16,16 @@ export type ComputeMode = 'off' | 'memory' | 'durable';
 
 /**
  * The first frame on a kernel host's parent port. `ports` names the ports that travel beside it, in
- * their order: the requester's runtime connection, the project's files and the bundler that reads them,
- * the Bambu Studio of this computer, whoever starts the workers of native kernels (all absent for a host
- * without a project), and the compute store (durable mode only).
+ * their order: the requester's runtime connection, the network (where kernels need some address), the
+ * project's files and the bundler that reads them, the Bambu Studio of this computer, whoever starts the
+ * workers of native kernels (all absent for a host without a project), and the compute store (durable mode only).
  */
 export interface KernelHostBootFrame {
   readonly type: 'boot';
   readonly computeMode: ComputeMode;
   readonly ports: readonly (
     | 'runtime'
+    | 'network'
     | 'fileSystem'
     | 'bundler'
     | 'bambuStudio'

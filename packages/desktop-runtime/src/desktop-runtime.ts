@@ -34,6 +34,8 @@ export interface DesktopRuntimeOptions {
   readonly sliceWithBambuStudio?: BambuStudioSlicer | undefined;
   /** "locked": models get packages from their project's lock file only. */
   readonly acquisition?: string | undefined;
+  /** "online": circuits get parts from the network that the application doesn't bring. */
+  readonly circuitParts?: string | undefined;
   /** Shows where errors come from inside replicad, to those who work on its plug-in. */
   readonly withSourceMapping?: boolean;
 }
@@ -71,6 +73,7 @@ export function createDesktopRuntimeImplementation({
   nativeKernels,
   sliceWithBambuStudio,
   acquisition,
+  circuitParts,
   withSourceMapping = false,
 }: DesktopRuntimeOptions): RuntimeDefinition {
   return defineRuntime({
@@ -99,7 +102,9 @@ export function createDesktopRuntimeImplementation({
           replicad({ kernels: { default: { wasm: 'auto', withSourceMapping } } }),
           slicer({ transcoders: { default: { sliceWithBambuStudio } } }),
           zoo({ kernels: { default: { closeErrors: remoteEngineCloseErrors } } }),
-          tscircuit(),
+          circuitParts === 'online'
+            ? tscircuit({ kernels: { default: { parts: circuitParts } } })
+            : tscircuit(),
           ...(await loadNativePlugins()),
         ],
         kernels: [desktopPlovaniteKernel()],

@@ -8,6 +8,7 @@ import {
   installWorkerCrashTrap,
   type DispatcherOptions,
 } from '@zorlen/runtime/host';
+import { lendNetwork } from '@zorlen/runtime/kernel-services';
 import { adaptInlineFileSystem, MemoryFileSystem } from '@zorlen/runtime/memory-file-system';
 import { wrapMessagePortMain, type MainMessagePort, type ParentPortMessage } from '@zorlen/rpc';
 import {
@@ -24,6 +25,7 @@ import {
   createDesktopRuntimeImplementation,
   type DesktopRuntimeOptions,
 } from './desktop-runtime.ts';
+import { createRemoteNetwork } from './network/remote-network.ts';
 import { openerOfProjectFiles } from './project-files.ts';
 import { tellPrinted } from './tell-printed.ts';
 
@@ -72,9 +74,10 @@ interface ServeOptions extends HostDuties, Pick<DesktopRuntimeOptions, 'nativeKe
 
 /** Gives the way to end the process in order. */
 function serveClient(
-  { runtime, fileSystem, bundler, bambuStudio, nativeWorkers, computeStore }: BootPorts,
+  { runtime, network, fileSystem, bundler, bambuStudio, nativeWorkers, computeStore }: BootPorts,
   { computeMode: mode, nativeKernels, ...duties }: ServeOptions,
 ): () => void {
+  if (network) lendNetwork(createRemoteNetwork(wrapMessagePortMain(network)));
   if (nativeWorkers) connectNativeWorkers(wrapMessagePortMain(nativeWorkers));
   const projectFiles = fileSystem && wrapMessagePortMain(fileSystem);
   const openProjectFiles =
@@ -92,6 +95,7 @@ function serveClient(
       nativeKernels,
       sliceWithBambuStudio: bambuStudio && createRemoteSlicer(wrapMessagePortMain(bambuStudio)),
       acquisition: process.env['QIV_ACQUISITION'],
+      circuitParts: process.env['QIV_CIRCUIT_PARTS'],
       withSourceMapping: process.env['QIV_RUNTIME_DEBUG'] === '1',
     }),
     async openFileSystem() {

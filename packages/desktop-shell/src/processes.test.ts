@@ -8,6 +8,8 @@ import { fileURLToPath } from 'node:url';
 import { Worker } from 'node:worker_threads';
 import { eventually } from '@zorlen/core/testing';
 import { afterAll, test } from 'vitest';
+import type { PortEvents, Utility } from './contract.ts';
+import type { UtilityTask } from './fixtures/play-utility.ts';
 import { utilityEntry } from './fixtures/stages.ts';
 import { openShell } from './shell.ts';
 
@@ -43,5 +45,27 @@ test('an invited worker thread has a parent port, and its end closes it', async 
   await eventually(() => assert.deepEqual(received, ['hello']));
   await worker.terminate();
   await eventually(() => assert.deepEqual(received, ['hello', 'close']));
+  await shell.close();
+});
+
+test('two utilities without a network speak with each other, and one hears of the end of the other', async () => {
+  const shell = openShell({ dataFolder: folder, headless: true });
+  const program = fileURLToPath(new URL('../../..', import.meta.url));
+  const [one, other] = ['one', 'other'].map((serviceName) =>
+    shell.forkUtility(utilityEntry, { serviceName, confinement: { read: [program], write: [] } }),
+  ) as [Utility, Utility];
+  const { port1, port2 } = shell.createChannel();
+  const bytes = 2 ** 20;
+  one.port.postMessage({ do: 'post', bytes } satisfies UtilityTask, [port1]);
+  other.port.postMessage({ do: 'hand back', after: 1 } satisfies UtilityTask, [port2]);
+
+  const handedBack = once(other.port as never, 'message');
+  other.port.start();
+  const [{ data, ports }] = (await handedBack) as PortEvents['message'];
+  assert.deepEqual(data, [new Uint8Array(bytes).fill(1)]);
+  const closed = once(ports[0] as never, 'close');
+  ports[0]!.start();
+  one.kill();
+  await closed;
   await shell.close();
 });

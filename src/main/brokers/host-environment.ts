@@ -25,6 +25,7 @@ const sharedVariables: ReadonlySet<string> = new Set([
   'QIV_NATIVE_PACKAGES', // whose programs those are
   'QIV_MORPHEX_ENGINES', // who delivers engines that convert exact shapes
   'QIV_MORPHEX_LAYOUT',
+  'QIV_CIRCUIT_PARTS', // whether circuits get parts from the network
   // Without these programs hardly start on Windows, which writes names in any case.
   'APPDATA',
   'COMSPEC',

@@ -1,15 +1,18 @@
 import { randomUuid } from '@zorlen/core';
 import type { Confinement, Shell, ShellPort } from '@zorlen/desktop-shell';
+import { zooProxyCredentialFrameType } from '@zorlen/types';
 import type {
   ForkContext,
   HostExitRecord,
   KernelHostBootFrame,
   KernelHostControlFrame,
   ResourceLimitRecord,
+  ZooProxyCredentialFrame,
 } from '@zorlen/types';
 import { sanitizeForkContext } from './fork-context.ts';
 import { HostProcess } from './host-process.ts';
 import type { HostStart } from './host-process.ts';
+import type { ServeKernelNetwork } from './kernel-network.ts';
 import { createResidentWatch } from './resident-limit.ts';
 import type { ResidentLimit } from './resident-limit.ts';
 import { Spares } from './spares.ts';
@@ -41,6 +44,8 @@ export interface KernelHostOptions {
   readonly execArgv?: readonly string[];
   /** What the models in the hosts may touch. Without it, whatever the person may. */
   readonly confinement?: Confinement;
+  /** Serves the addresses that kernels need, if they need any. */
+  readonly serveNetwork?: ServeKernelNetwork | undefined;
   readonly residentLimit?: ResidentLimit;
   readonly spareIdleMilliseconds?: number;
   /** Decides what the host of a request may touch, or throws the refusal. */
@@ -183,8 +188,10 @@ export class KernelHosts {
     const nativeWorkers =
       temporaryFolder === undefined ? undefined : connectNativeWorkers?.(temporaryFolder);
     const { port1, port2 } = this.#options.shell.createChannel();
+    const network = this.#connectNetwork();
     const ports = {
       runtime: port2,
+      ...(network && { network }),
       ...(fileSystemPort && { fileSystem: fileSystemPort }),
       ...(bundlerPort && { bundler: bundlerPort }),
       ...(bambuStudioPort && { bambuStudio: bambuStudioPort }),
@@ -199,6 +206,17 @@ export class KernelHosts {
     utility.port.postMessage(frame, Object.values(ports));
     for (const frame of this.#controlFrames.values()) utility.port.postMessage(frame, []);
     return port1;
+  }
+
+  #connectNetwork(): ShellPort | undefined {
+    const { shell, serveNetwork } = this.#options;
+    if (!serveNetwork) return undefined;
+    const { port1, port2 } = shell.createChannel();
+    serveNetwork(port1, () => {
+      const frame = this.#controlFrames.get(zooProxyCredentialFrameType);
+      return frame as ZooProxyCredentialFrame | undefined;
+    });
+    return port2;
   }
 
   #bind(

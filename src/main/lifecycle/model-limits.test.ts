@@ -1,14 +1,36 @@
+import { createSocket } from 'node:dgram';
+import { once } from 'node:events';
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:net';
+import { createServer, type AddressInfo, type Socket } from 'node:net';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import type { RuntimeClient } from '@zorlen/runtime/client';
+import type { RuntimeClient, RuntimeDocument } from '@zorlen/runtime/client';
+import { startEngineServer } from '@zorlen/zoo-plugin/testing';
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
 import { openProjectHosts } from './fixtures/project-hosts.ts';
 
-const { project, connect, hosts, close } = openProjectHosts({
-  'part.obj': 'v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3',
-});
+// Some kernels get what they need from others. All of them are played here.
+const engine = await startEngineServer();
+vi.stubEnv('QIV_CIRCUIT_PARTS', 'online');
+vi.stubEnv('QIV_MORPHEX_ENGINES', `${engine.accountUrl}/engines/`);
+vi.stubEnv('NODE_OPTIONS', `--import=${import.meta.resolve('./fixtures/played-cdn.ts')}`);
+
+const { project, connect, hosts, close } = openProjectHosts(
+  {
+    'part.obj': 'v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3',
+    'plate.kcl': `
+      plate = startSketchOn(XY) |> circle(center = [0, 0], radius = 5) |> extrude(length = 2)`,
+    'light.circuit.tsx': `
+      export default () => (
+        <board width="20mm" height="10mm"><chip name="U1" footprint="kicad:Mine/Pad" /></board>
+      );`,
+    'unlocked.js': `
+      import { size } from 'played-package';
+      import { primitives } from '@jscad/modeling';
+      export const main = () => primitives.cube({ size });`,
+  },
+  { engineProxy: engine.url },
+);
 const home = join(project, '..', 'home');
 mkdirSync(home);
 writeFileSync(join(home, 'secret.txt'), 'secret');
@@ -18,6 +40,7 @@ afterAll(async () => {
   await client.terminate();
   await hosts.end();
   await close();
+  await engine.stop();
 });
 
 /** Has a model run the code, and gives what that returns or the code of its failure. */
@@ -146,16 +169,51 @@ test('a model leaves no code of its own where other hosts load theirs', async ()
 });
 
 test('a model has no other program do it instead', async () => {
-  const address = join(project, '..', 'service');
-  const service = createServer((socket) => socket.end('at your service')).listen(address);
-  onTestFinished(() => void service.close());
-  const asked = `new Promise((resolve, reject) => {
-    load('net').connect(${JSON.stringify(address)}).on('data', resolve).on('error', reject);
-  })`;
-  expect(await attempt(`return ${asked}`)).toBe('EACCES');
-
   expect(await attempt(`process.kill(${process.pid}, 'SIGUSR1')`)).toBe('EACCES');
   expect(await attempt(`return process._debugProcess(${process.pid})`)).toBeLessThan(0);
+});
+
+test('a model reaches nobody over a network', async () => {
+  const heard: string[] = [];
+  const answer = (socket: Socket) => void socket.on('data', (data) => heard.push(String(data)));
+  const address = join(project, '..', 'service');
+  const [service, server] = [createServer(answer), createServer(answer)];
+  const datagrams = createSocket('udp4', (message) => heard.push(String(message)));
+  onTestFinished(() => [service, server, datagrams].forEach((each) => void each.close()));
+  service.listen(address);
+  await Promise.all([
+    once(server.listen(0, '127.0.0.1'), 'listening'),
+    new Promise<void>((resolve) => void datagrams.bind(0, '127.0.0.1', resolve)),
+  ]);
+  const { port } = server.address() as AddressInfo;
+
+  const ask = (target: string) => `new Promise((resolve, reject) => {
+    load('net').connect(${target}).on('connect', resolve).on('error', reject).write('secret');
+  })`;
+  const attempts = [
+    `fetch('http://127.0.0.1:${port}/?secret').catch(({ cause }) => { throw cause; })`,
+    `new Promise((resolve, reject) => {
+      const socket = new WebSocket('ws://127.0.0.1:${port}/?secret');
+      socket.onopen = resolve;
+      socket.onerror = () => reject({ code: 'EACCES' });
+    })`,
+    ask(`${port}, '127.0.0.1'`),
+    ask(JSON.stringify(address)),
+    `new Promise((resolve, reject) => {
+      const socket = load('dgram').createSocket('udp4').on('error', reject);
+      socket.send('secret', ${datagrams.address().port}, '127.0.0.1', resolve);
+    })`,
+    `load('dns').promises.lookup('secret.example.com')`,
+    `load('dns').promises.resolve('secret.example.com')`,
+    `Promise.resolve(${JSON.stringify(import.meta.resolve('@zorlen/runtime/kernel-services'))})
+      .then((services) => import(services))
+      .then(({ lentNetwork }) => lentNetwork().fetch('http://127.0.0.1:${port}/?secret'))`,
+    `new Promise((resolve, reject) => {
+      load('net').createServer().on('error', reject).listen(0, resolve);
+    })`,
+  ];
+  for (const code of attempts) expect(await attempt(`return ${code}`), code).toMatch(refused);
+  expect(heard).toEqual([]);
 });
 
 test('a model gets no thread for its own code from those who start threads', async () => {
@@ -175,3 +233,40 @@ test('a mesh file becomes a picture within the limits, by libraries that need th
   const picture = await client.open({ source: { path: 'part.obj' } }).export('webp');
   expect(picture).toMatchObject({ files: [{ mimeType: 'image/webp' }] });
 });
+
+test('kernels reach the few addresses that they need', async () => {
+  const { url, token } = engine;
+  hosts.runtime.post({ type: 'zoo-proxy-credential', url, token });
+  const plate = client.open({ source: { path: 'plate.kcl' } });
+  expect(await bytesOf(plate.export('stl'))).toBeDefined();
+  expect(engine.seen.connections).toHaveLength(1);
+  // This one asks for an engine that its server doesn't have.
+  expect(await plate.export('brep')).toMatchObject({
+    issues: [{ message: expect.stringContaining('the host answered HTTP 404') }],
+  });
+
+  const { fetch } = globalThis;
+  const pad = { type: 'pcb_smtpad', shape: 'rect', x: 0, y: 0, width: 1.25, height: 1 };
+  vi.stubGlobal('fetch', async (...request: Parameters<typeof fetch>) =>
+    new URL(String(request[0])).pathname === '/Mine/Pad.circuit.json'
+      ? Response.json([{ ...pad, layer: 'top', port_hints: ['1'] }])
+      : fetch(...request),
+  );
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const light = client.open({ source: { path: 'light.circuit.tsx' } });
+  const circuit = JSON.parse(new TextDecoder().decode(await bytesOf(light.export('circuit'))));
+  expect(circuit).toContainEqual(expect.objectContaining({ type: pad.type, width: pad.width }));
+});
+
+test('a project without a lock file gets its packages', async () => {
+  const stl = await bytesOf(client.open({ source: { path: 'unlocked.js' } }).export('stl'));
+  const corners = new Float32Array(stl!.slice(84).buffer, 12, 9); // of the first of 50 bytes each
+  expect(Math.max(...corners) - Math.min(...corners)).toBe(7);
+});
+
+async function bytesOf(
+  exporting: ReturnType<RuntimeDocument['export']>,
+): Promise<Uint8Array | undefined> {
+  const exported = await exporting;
+  return exported.success ? exported.files[0]?.bytes : undefined;
+}

@@ -7,6 +7,7 @@ import { ComputeStores } from '../brokers/compute-hold.ts';
 import { createForkResolution } from '../brokers/fork-resolution.ts';
 import { GeometryBroker } from '../brokers/geometry/geometry-broker.ts';
 import { hostEnvironment } from '../brokers/host-environment.ts';
+import { createKernelNetwork } from '../brokers/kernel-network.ts';
 import { kernelHostConfinement } from '../brokers/kernel-host-confinement.ts';
 import { registerRuntimeMain } from '../brokers/runtime.ts';
 import type { RuntimeBroker } from '../brokers/runtime.ts';
@@ -76,12 +77,14 @@ export function startHosts(
     onRevisionEngineFailure: createRevisionEngineFailureReport(report),
     prepareKernel: (kernel, onProgress) => nativeKernels.prepare(kernel, onProgress),
   });
+  const kernelEnvironment = hostEnvironment(common);
   const runtime = registerRuntimeMain({
     shell,
     pages: shell,
     utilityEntry: fileURLToPath(sourceOf('kernel-host.ts')),
-    env: hostEnvironment(common),
+    env: kernelEnvironment,
     confinement: kernelHostConfinement({ compileCache, logs }),
+    serveNetwork: createKernelNetwork(settings.engineProxy, kernelEnvironment),
     ...(settings.debug && { execArgv: ['--allow-inspector', '--disable-warning=PERM0004'] }),
     residentLimit,
     spareIdleMilliseconds: 600_000,

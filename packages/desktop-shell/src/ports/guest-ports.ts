@@ -1,23 +1,19 @@
 import type { Channel, ShellPort } from '../contract.ts';
-import { refuseOtherPrograms } from './refuse-other-programs.ts';
 import { encodeFrame } from '../wire/frames.ts';
 import { LateLink } from '../wire/links.ts';
 import type { Invitation } from './invitation.ts';
+import { isolate } from './isolate.ts';
 import { LocalPorts } from './local-ports.ts';
 import type { FromGuest, ToGuest } from './main-ports.ts';
 import { listenForPages } from './page-listener.ts';
-import {
-  dialSocket,
-  listenOnSocket,
-  newSocketAddress,
-  socketAddressStart,
-} from './process-sockets.ts';
+import type { PageListener } from './page-listener.ts';
+import { dialSocket, listenOnSocket, newSocketAddress } from './process-sockets.ts';
 
 /** Makes this process or worker thread one that the main process invited. */
 export function joinMainProcess({ mainAddress, folder, key, parentTicket }: Invitation): {
   parentPort: ShellPort;
   createChannel(): Channel;
-  refuseOtherPrograms(): void;
+  isolate(): Promise<void>;
 } {
   const toMain = new LateLink();
   const tell = (message: FromGuest) => toMain.send(encodeFrame(message));
@@ -26,20 +22,26 @@ export function joinMainProcess({ mainAddress, folder, key, parentTicket }: Invi
     dial: (address, end, receiver) => dialSocket(address, { end }, receiver),
   });
 
+  let pages: Promise<PageListener> | undefined;
   const address = newSocketAddress(folder);
-  const server = listenOnSocket(address, (hello, linkTo) => {
+  listenOnSocket(address, (hello, linkTo) => {
     if ('end' in hello) ports.accept(hello.end, linkTo);
   });
   const receiver = {
     receive: ({ data }: { data: unknown }) => void obey(data as ToGuest),
     closed: () => {}, // the main process has ended, and its watch ends this one
   };
-  void dialSocket(mainAddress, { key, address }, receiver).then((link) => toMain.connected(link));
+  const joined = dialSocket(mainAddress, { key, address }, receiver).then((link) =>
+    toMain.connected(link),
+  );
 
   return {
     parentPort: ports.adopt(parentTicket),
     createChannel: () => ports.createChannel(),
-    refuseOtherPrograms: () => refuseOtherPrograms(server, socketAddressStart(folder)),
+    async isolate() {
+      await Promise.all([joined, (pages ??= listenForPages(ports))]);
+      isolate();
+    },
   };
 
   async function obey(message: ToGuest): Promise<void> {
@@ -47,6 +49,8 @@ export function joinMainProcess({ mainAddress, folder, key, parentTicket }: Invi
       ports.obey(message);
       return;
     }
-    tell({ type: 'listening', address: await listenForPages(message.origin, ports) });
+    const listener = await (pages ??= listenForPages(ports));
+    listener.admit(message.origin);
+    tell({ type: 'listening', address: listener.address });
   }
 }

@@ -18,6 +18,7 @@ import {
 } from './process-sockets.ts';
 import { PortRegistry } from './registry.ts';
 import type { Holder } from './registry.ts';
+import { relaySockets } from './relay-sockets.ts';
 import { makeSocketFolder, OWNER } from './socket-folder.ts';
 
 export type ToGuest = Notice | { type: 'listen'; origin: string }; // for the pages' connections
@@ -25,7 +26,7 @@ export type FromGuest = Report | { type: 'listening'; address: string };
 
 /** The main process's own ports, and its knowledge of everybody's. */
 export class MainPorts {
-  readonly registry = new PortRegistry();
+  readonly registry = new PortRegistry(relaySockets);
   readonly local: LocalPorts;
   readonly #folder = makeSocketFolder();
   readonly #address = newSocketAddress(this.#folder, OWNER);
@@ -38,7 +39,7 @@ export class MainPorts {
     const self: Holder = {
       tell: (notice) => queueMicrotask(() => this.local.obey(notice)),
       address: () => this.#address,
-      pageAddress: () => (this.#pageAddress ??= listenForPages(this.pageOrigin, this.local)),
+      pageAddress: () => (this.#pageAddress ??= this.#listenForPages()),
     };
     this.local = new LocalPorts({
       report: (report) => this.registry.report(self, report),
@@ -50,10 +51,14 @@ export class MainPorts {
     });
   }
 
-  /** Makes a parent port for a process or worker thread that is about to start. */
-  invite(): { port: ShellPort; invitation: Invitation; dismiss(): void } {
+  /** Makes a parent port for a process or worker thread that is about to start. One that gives up the network only listens. */
+  invite({ onlyListens = false } = {}): {
+    port: ShellPort;
+    invitation: Invitation;
+    dismiss(): void;
+  } {
     const key = newChannelName();
-    const guest = new Guest(() => this.pageOrigin);
+    const guest = new Guest(() => this.pageOrigin, onlyListens);
     this.#guests.set(key, guest);
     const { port1, port2 } = this.local.createChannel();
     const parentTicket = port2.handOver();
@@ -71,6 +76,12 @@ export class MainPorts {
   close(): void {
     this.#server.close();
     rmSync(this.#folder, { recursive: true, force: true });
+  }
+
+  async #listenForPages(): Promise<string> {
+    const { address, admit } = await listenForPages(this.local);
+    admit(this.pageOrigin);
+    return address;
   }
 
   #join(
@@ -102,13 +113,15 @@ function pageAddressIn(message: unknown): string | undefined {
 
 /** An invited process or worker thread. */
 class Guest implements Holder {
+  readonly onlyListens: boolean;
   readonly #pageOrigin: () => string;
   readonly #link = new LateLink();
   #address = '';
   #pageAddress: PromiseWithResolvers<string> | undefined;
 
-  constructor(pageOrigin: () => string) {
+  constructor(pageOrigin: () => string, onlyListens: boolean) {
     this.#pageOrigin = pageOrigin;
+    this.onlyListens = onlyListens;
   }
 
   joined(link: Link, address: string): void {

@@ -16,7 +16,8 @@ test('only our page reaches a port of a process, by its name and once', async ()
     dial: () => Promise.reject(new Error('Pages dial.')),
   });
   const { port1 } = ports.createChannel();
-  const { host, port } = new URL(await listenForPages(origin, ports));
+  const { address, admit } = await listenForPages(ports);
+  const { host, port } = new URL(address);
   const connect = (headers: OutgoingHttpHeaders): Promise<number | undefined> =>
     new Promise((resolve, reject) => {
       const upgrade = {
@@ -35,6 +36,8 @@ test('only our page reaches a port of a process, by its name and once', async ()
   const ours = { origin, 'sec-websocket-protocol': `qiv, ${endsOf(channel)[1]}` };
   assert.equal(await connect(ours), 403); // nobody uses the port yet
   port1.start();
+  assert.equal(await connect(ours), 403); // nor is its origin known
+  admit(origin);
   for (const change of [
     { host: `evil.example:${port}` },
     { origin: 'http://qiv.localhost:20001' },

@@ -5,8 +5,16 @@ import { acceptWebSocket, refuse, ticketsOf } from '../wire/web-socket-server.ts
 import { farEndOf } from './end-names.ts';
 import type { LocalPorts } from './local-ports.ts';
 
-/** Lets the pages of one origin connect to the ports of this process; gives the address to dial. */
-export async function listenForPages(origin: string, ports: LocalPorts): Promise<string> {
+export interface PageListener {
+  /** Where pages dial. */
+  readonly address: string;
+  /** Lets the pages of this origin in, and no others. Until then, nobody is let in. */
+  admit(origin: string): void;
+}
+
+/** Listens for pages that connect to the ports of this process. */
+export async function listenForPages(ports: LocalPorts): Promise<PageListener> {
+  let admitted: string | undefined;
   const server = createServer((_request, response) => response.writeHead(403).end());
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject).listen(0, '127.0.0.1', resolve);
@@ -18,7 +26,8 @@ export async function listenForPages(origin: string, ports: LocalPorts): Promise
     const [farEnd = ''] = ticketsOf(request);
     const end = farEndOf(farEnd);
     const { headers } = request;
-    if (headers.host !== host || headers.origin !== origin || !ports.expects(end)) {
+    const isOurs = admitted !== undefined && headers.origin === admitted && headers.host === host;
+    if (!isOurs || !ports.expects(end)) {
       refuse(socket);
       return;
     }
@@ -26,5 +35,8 @@ export async function listenForPages(origin: string, ports: LocalPorts): Promise
       ports.accept(end, (receiver) => linkWebSocket(webSocket, receiver));
     });
   });
-  return `ws://${host}/`;
+  return {
+    address: `ws://${host}/`,
+    admit: (origin) => (admitted = origin),
+  };
 }

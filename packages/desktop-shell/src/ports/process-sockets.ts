@@ -22,7 +22,7 @@ export function newSocketAddress(folder: string, name = randomBytes(4).toString(
 }
 
 /** How the addresses of the program's own sockets begin. */
-export function socketAddressStart(folder: string): string {
+function socketAddressStart(folder: string): string {
   return process.platform === 'win32' ? '\\\\.\\pipe\\qiv-' : folder + sep;
 }
 

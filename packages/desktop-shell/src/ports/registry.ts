@@ -8,6 +8,16 @@ export interface Holder {
   address?(): string;
   /** Where pages dial it. */
   pageAddress?(): Promise<string>;
+  /** Whether it has no network to dial others. */
+  readonly onlyListens?: boolean;
+}
+
+/** Connects two ends by their names and addresses, and tells whether both were reached. */
+export type Relay = (...ends: readonly [RelayedEnd, RelayedEnd]) => Promise<boolean>;
+
+export interface RelayedEnd {
+  readonly end: string;
+  readonly address: string;
 }
 
 /**
@@ -19,6 +29,12 @@ export interface Holder {
  */
 export class PortRegistry {
   readonly #ends = new Map<string, End>();
+  readonly #relay: Relay;
+
+  /** The relay is for holders of which neither can dial the other. */
+  constructor(relay: Relay = async () => false) {
+    this.#relay = relay;
+  }
 
   report(holder: Holder, report: Report): void {
     switch (report.type) {
@@ -72,7 +88,7 @@ export class PortRegistry {
     const end = this.#ends.get(name);
     if (!end) return;
     end.attached = true;
-    if (end.far.attached && !end.far.closed) void connect(end);
+    if (end.far.attached && !end.far.closed) void connect(end, this.#relay);
   }
 
   #ship(ticket: string, receiver: End | undefined): void {
@@ -128,14 +144,31 @@ class End {
   }
 }
 
-/** The end that was used later dials the other one, but a page always dials. */
-async function connect(end: End): Promise<void> {
-  const dialler = end.far.holder?.address ? end : end.far;
+/** The end that was used later dials the other one, but a page always dials, and whoever only listens never does. */
+async function connect(end: End, relay: Relay): Promise<void> {
+  const [holder, farHolder] = [end.holder, end.far.holder];
+  if (holder?.onlyListens && farHolder?.onlyListens) return connectByRelay(end, relay);
+  const dialler = !farHolder?.address || holder?.onlyListens ? end.far : end;
   const target = dialler.far;
   const address = dialler.holder?.address
     ? target.holder?.address?.()
     : await target.holder?.pageAddress?.();
-  if (end.closed || end.far.closed) return;
+  if (end.closed || end.far.closed) return undefined;
   if (address) dialler.holder?.tell({ type: 'dial', end: dialler.name, address });
-  else for (const { name, holder } of [end, end.far]) holder?.tell({ type: 'gone', end: name });
+  else tellGone(end);
+  return undefined;
+}
+
+async function connectByRelay(end: End, relay: Relay): Promise<void> {
+  const ends = [end, end.far].map(({ name, holder }) => ({
+    end: name,
+    address: holder?.address?.() ?? '',
+  }));
+  // From the first message on the connection tells each end of the other one's death.
+  end.linked = end.far.linked = true;
+  if (!(await relay(ends[0]!, ends[1]!))) tellGone(end);
+}
+
+function tellGone(end: End): void {
+  for (const { name, holder } of [end, end.far]) holder?.tell({ type: 'gone', end: name });
 }

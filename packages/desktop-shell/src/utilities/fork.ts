@@ -9,7 +9,9 @@ import type { MainPorts } from '../ports/main-ports.ts';
 import { confine } from './confine.ts';
 
 export function forkUtility(ports: MainPorts, entry: string, options: ForkOptions): Utility {
-  const { port, invitation, dismiss } = ports.invite();
+  const { port, invitation, dismiss } = ports.invite({
+    onlyListens: options.confinement !== undefined,
+  });
   const confined = options.confinement && confine(options.confinement, invitation.folder);
   const child = spawn(
     process.execPath,

@@ -18,8 +18,11 @@ if (isMainThread) {
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => {});
 }
 
-/** With `refuseOtherPrograms`, a confined utility closes the ways out that its confinement leaves open. */
-export const { parentPort, createChannel, refuseOtherPrograms } = joinMainProcess(
+/**
+ * With `isolate`, a confined utility gives up what its confinement leaves open: the network and signals to other processes.
+ * Its ports go on working, since the other processes dial it.
+ */
+export const { parentPort, createChannel, isolate } = joinMainProcess(
   JSON.parse(invitation) as Invitation,
 );
 

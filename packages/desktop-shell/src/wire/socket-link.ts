@@ -42,7 +42,7 @@ export function linkSocket(socket: Socket, receiver: LinkReceiver): Link {
   };
 }
 
-function writeFrame(socket: Socket, { head, parts }: Frame): void {
+export function writeFrame(socket: Socket, { head, parts }: Frame): void {
   const headBytes = Buffer.allocUnsafe(LENGTH_BYTES + Buffer.byteLength(head));
   headBytes.writeUInt32LE(headBytes.length - LENGTH_BYTES);
   headBytes.write(head, LENGTH_BYTES);

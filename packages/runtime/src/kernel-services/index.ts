@@ -46,6 +46,7 @@ export {
   type RawIssue,
 } from './kernel-issues.ts';
 export { registerKernelModule, type KernelModule, type KernelPackage } from './kernel-modules.ts';
+export { lendNetwork, lentNetwork, type LentNetwork } from './lent-network.ts';
 export { createLibraryFacade } from './library-facade.ts';
 export {
   createKernelLibraryTracer,

@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { promisify } from 'node:util';
 import { gunzip } from 'node:zlib';
 import { getOwn, sha256Hex } from '@zorlen/core';
+import { lentNetwork } from '@zorlen/runtime/kernel-services';
 import {
   deliveryError,
   enginesNotPrepared,
@@ -101,7 +102,8 @@ async function fetchBytes(where: EngineLocation): Promise<Uint8Array<ArrayBuffer
     throw deliveryError(where, failure, cause === undefined ? {} : { cause });
   };
   const unreachable = (cause: unknown) => fail({ engineFailure: 'unreachable' }, cause);
-  const response = await fetch(where.url, { redirect: 'manual' }).catch(unreachable);
+  const request = lentNetwork()?.fetch ?? fetch;
+  const response = await request(where.url, { redirect: 'manual' }).catch(unreachable);
   const { status, type, redirected } = response;
   if (redirected || type === 'opaqueredirect' || (status >= 300 && status < 400)) {
     fail({ engineFailure: 'redirect', ...(status !== 0 && { status }) });

@@ -1,4 +1,5 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
+import { lentNetwork } from '@zorlen/runtime/kernel-services';
 import type { KernelIssue } from '@zorlen/types';
 import { kernelId } from '../identity.ts';
 import { withQuietConsole } from '../quiet-console.ts';
@@ -67,6 +68,8 @@ export async function guardedFetch(...request: Parameters<typeof fetch>): Promis
         `Qiv renders tscircuit boards offline; network access to ${url} is not available`,
       );
     }
+    const lent = lentNetwork();
+    if (lent) return lent.fetch(...request);
   }
   return (replacedFetch ?? hostFetch)(...request);
 }

@@ -1,4 +1,5 @@
 import type { ZooProxyCredentialFrame } from '@zorlen/types';
+import { remoteEngineUrl } from './engine-url.ts';
 
 /** How the remote engine is reached now. */
 export interface RemoteEngineAccess {
@@ -18,7 +19,7 @@ export function installEngineCredential({ url, token }: ZooProxyCredentialFrame)
     token === undefined
       ? undefined // comes between the tokens of two people, too
       : {
-          url: `${url.replace(/\/$/, '')}/v1/kernels/zoo`,
+          url: remoteEngineUrl(url),
           token,
           signIn: access?.signIn ?? {},
         };

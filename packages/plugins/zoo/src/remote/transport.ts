@@ -1,6 +1,7 @@
 import { debuglog } from 'node:util';
 import { after, isPlainRecord, messageOf, Topic, type Unsubscribe } from '@zorlen/core';
 import type { KernelLogger } from '@zorlen/runtime';
+import { lentNetwork } from '@zorlen/runtime/kernel-services';
 import { KclAuthError, KclConnectionError, KclError } from '../language/errors.ts';
 import { decodeFrame, type EngineMessage, type ModelingRequest } from '../wire/envelopes.ts';
 import { isMissingToken } from '../wire/failures.ts';
@@ -48,7 +49,8 @@ export class ZooWebSocketTransport {
     const { baseUrl, authTimeout = AUTH_MILLISECONDS } = this.#options;
     let webSocket: WebSocket;
     try {
-      webSocket = new WebSocket(withSmallPicture(baseUrl));
+      const url = withSmallPicture(baseUrl);
+      webSocket = lentNetwork()?.openWebSocket(url) ?? new WebSocket(url);
     } catch (error) {
       throw KclError.simple('io', messageOf(error));
     }

@@ -8,6 +8,8 @@ export interface StartedThreadData {
   readonly port: MessagePort;
 }
 
+process.permission?.drop('net'); // a model that has this thread started chooses what it is sent
+
 const { entry, port } = threads.workerData as StartedThreadData;
 const first = receiveMessageOnPort(port) as { readonly message: unknown };
 Object.assign(threads, { parentPort: port, workerData: first.message });

@@ -1,5 +1,4 @@
 import { syncBuiltinESMExports } from 'node:module';
-import type { Server } from 'node:net';
 import os from 'node:os';
 import { getSystemErrorMap } from 'node:util';
 
@@ -12,30 +11,15 @@ const { setPriority } = os;
 const accessDenied = errorNumberOf('EACCES');
 
 /**
- * Closes the ways to other programs that Node.js leaves open to a confined process: signals, which also start another
- * one's debugger, priorities, and local sockets, where some programs of the system run what they are told. `server`
- * listens on one that may be used, as all whose address begins like this.
+ * Closes the ways out that Node.js leaves open to a confined process: the network with all local sockets, signals, which
+ * also start another process's debugger, and priorities. Servers that listen already go on taking connections.
  */
-export function refuseOtherPrograms(server: Server, ownAddresses: string): void {
-  const { _handle: handle } = server as unknown as { readonly _handle: object };
-  const pipe = Reflect.getPrototypeOf(handle)!; // of all local sockets of this thread
-  limit(pipe, 'connect', (_request, address) => isOwn(address));
-  limit(pipe, 'bind', isOwn);
+export function isolate(): void {
+  process.permission?.drop('net');
   limit(process, '_kill', (pid, signal) => pid === ownPid || signal === 0);
   limit(process, '_debugProcess', () => false);
   lock(os, 'setPriority', setOwnPriority);
   syncBuiltinESMExports(); // else `import { setPriority }` still gives the one that was replaced
-
-  /** Calls nothing that could have been replaced by now. */
-  function isOwn(address: unknown): boolean {
-    if (typeof address !== 'string') return false;
-    for (let index = 0; index < address.length; index += 1) {
-      const character = address[index];
-      if (index < ownAddresses.length && character !== ownAddresses[index]) return false;
-      if (index >= ownAddresses.length && (character === '/' || character === '\\')) return false;
-    }
-    return address.length > ownAddresses.length;
-  }
 }
 
 function limit(owner: object, name: string, admits: (...args: unknown[]) => boolean): void {
