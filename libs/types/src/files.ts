@@ -27,6 +27,8 @@ export interface FileSystemProvider extends Partial<FileIndex> {
   writeFileStream?(path: string, source: ReadableStream<Uint8Array>): Promise<void>;
   readdirEntries?(path: string): Promise<DirectoryEntry[]>;
   readdirWithStats?(path: string): Promise<NamedFileStat[]>;
+  /** What lies in the folder itself. No link is followed, and nothing is left out for its name. */
+  readdirAsIs?(path: string): Promise<OwnEntries>;
   /** The contents of small files by path, in one go. Whatever it leaves out is to be read by itself. */
   readSmallFiles?(paths: readonly string[]): Promise<ReadonlyMap<string, Uint8Array>>;
   /** Lower-case hexadecimal SHA-256 digests by path, "missing" where there is no file. */
@@ -109,6 +111,20 @@ export interface NamedFileStat extends FileStat {
   readonly ctimeMs?: number;
   /** The row tells of what a link leads to. */
   readonly isLink?: true;
+}
+
+/** The entries of a folder by what they are themselves. Sockets, pipes and devices are left out. */
+export interface OwnEntries {
+  readonly entries: readonly OwnEntry[];
+  /** Names that can't stand in a path, as nearly as they can be shown. */
+  readonly unnameable: readonly string[];
+  /** Another repository begins here. */
+  readonly isRepository: boolean;
+}
+
+export interface OwnEntry extends Omit<NamedFileStat, 'isLink'> {
+  /** Set for a link: where it leads, as the disk has it. */
+  readonly linkTarget?: Uint8Array;
 }
 
 export interface DirectoryEntry {

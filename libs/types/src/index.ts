@@ -104,6 +104,8 @@ export type {
   LargeObjectSource,
   MountProvenance,
   NamedFileStat,
+  OwnEntries,
+  OwnEntry,
   PathAccess,
   PathPolicy,
   PathPolicyRow,

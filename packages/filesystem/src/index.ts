@@ -11,6 +11,7 @@ export {
 } from './derived/placeholders.ts';
 export { openFolder, renameInside } from './disk/changed-folders.ts';
 export type { ImportGrant } from './disk/imports/import-source.ts';
+export { openFolderLinks, type FolderLinks } from './disk/links.ts';
 export { NodeFsProvider, type NodeFsProviderOptions } from './disk/provider.ts';
 export {
   deleteNodeFileCheckedWithAuthority,

@@ -11,6 +11,7 @@ import type {
   FileSystemCapabilities,
   FileSystemProvider,
   NamedFileStat,
+  OwnEntries,
   PathPolicy,
   ReadRange,
   WatchChangeSet,
@@ -22,6 +23,7 @@ import { WatchRegistry } from '../watching/watch-registry.ts';
 import { copyImportFiles, type ImportCopy } from './imports/import-copy.ts';
 import { hashFilesInside } from './reads/hash.ts';
 import {
+  listAsIs,
   listBounded,
   listEntries,
   listNames,
@@ -106,6 +108,10 @@ export class NodeFsProvider implements FileSystemProvider {
 
   readdirWithStats(path: string): Promise<NamedFileStat[]> {
     return listWithStats(this.#root, path);
+  }
+
+  readdirAsIs(path: string): Promise<OwnEntries> {
+    return listAsIs(this.#root, path);
   }
 
   /** Lists what is there, hidden or not, and fails when it is more than allowed. */

@@ -1,15 +1,23 @@
-import { fileNameOf, parentPathOf } from '@zorlen/core';
+import { fileNameOf, parentPathOf, sameBytes } from '@zorlen/core';
 import { qivPathPolicy } from '@zorlen/filesystem';
 import type { FileSystemProvider } from '@zorlen/types';
-import { captureRevisionTree } from '../capture/capture.ts';
+import { captureFolder, type Capture } from '../capture/capture.ts';
 import { ChangeSetMismatchError } from '../capture/listing.ts';
 import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
-import type { ImmutableRevisionTree } from '../contract/tree.ts';
+import {
+  isFile,
+  isKept,
+  isLink,
+  type ImmutableRevisionTree,
+  type KeptEntry,
+  type RevisionLink,
+  type TreeItem,
+} from '../contract/tree.ts';
+import { isSameItem } from '../merge/compare.ts';
 import type { Recording } from './recording.ts';
 
 /** What is known of a checkout since its last capture. */
-export interface CaptureMemo {
-  readonly tree: ImmutableRevisionTree;
+export interface CaptureMemo extends Capture {
   /** What Git leaves out. Folders end in "/". */
   readonly ignored: ReadonlySet<string>;
   readonly context: string | undefined;
@@ -18,7 +26,10 @@ export interface CaptureMemo {
 }
 
 export interface CapturesOptions {
-  readonly port: Pick<RevisionPort, 'ignoredPaths' | 'ignoreContext'>;
+  readonly port: Pick<
+    RevisionPort,
+    'describe' | 'ignoredPaths' | 'ignoreContext' | 'isSubmodule' | 'readTree'
+  >;
   readonly recording: Recording;
   readonly filesOf: (place: CheckoutPlace) => FileSystemProvider;
 }
@@ -31,6 +42,17 @@ export type Captures = ReturnType<typeof createCaptures>;
 /** Captures checkouts, each over its last capture. */
 export function createCaptures({ port, recording, filesOf }: CapturesOptions) {
   const memos = new Map<string, CaptureMemo>();
+  /** Known also where no file had to be read since the start. */
+  const ignoredIn = new Map<string, ReadonlySet<string>>();
+
+  /** What the head has besides files. */
+  const othersOf = async (head: string | undefined, memo: CaptureMemo | undefined) => {
+    const known =
+      memo && memo.head === head
+        ? memo.tree
+        : head && (await port.readTree(head, { files: false }));
+    return new Map(known ? known.others() : []);
+  };
 
   return {
     /** Without changed paths, every file is looked at. */
@@ -43,15 +65,27 @@ export function createCaptures({ port, recording, filesOf }: CapturesOptions) {
       const head = place.baseRevisionId;
       const context = await port.ignoreContext(root);
       const memo = memos.get(place.id);
-      const take = async (ignored: ReadonlySet<string>, paths?: readonly string[]) => {
-        const tree = await captureRevisionTree(filesOf(place), {
+      const others = await othersOf(head, memo);
+      const submodules = [...others].flatMap(([path, { mode }]) =>
+        mode === '160000' ? `${path}/` : [],
+      );
+      const take = async (found: Iterable<string>, paths?: readonly string[]) => {
+        const ignored = new Set([...found, ...submodules]);
+        const captured = await captureFolder(filesOf(place), {
           exclude: (path) => !qivPathPolicy.classify(path).versioned || coversPath(ignored, path),
+          isSubmodule: (folder) => port.isSubmodule(folder, root),
           previous: memo?.tree,
+          previouslyUnsaved: memo?.unsaved,
           changedPaths: paths,
           largeFiles: recording.largeFilesOver(head),
           signal,
         });
-        memos.set(place.id, { tree, ignored, context, head });
+        const { lacksLinks = false } = await port.describe();
+        const whole = withOthers(captured.tree, others, lacksLinks);
+        const tree = await withUnreadable(port, { ...captured, tree: whole }, head);
+        for (const folder of captured.submodules) ignored.add(`${folder}/`);
+        memos.set(place.id, { ...captured, tree, ignored, context, head });
+        ignoredIn.set(place.id, ignored);
         return tree;
       };
 
@@ -61,13 +95,16 @@ export function createCaptures({ port, recording, filesOf }: CapturesOptions) {
       const isSmall = changedPaths && fresh.length <= mostAskedPaths;
       if (isSameRules && isSmall && !changedPaths.some(isIgnoreRules)) {
         const found = fresh.length > 0 ? await port.ignoredPaths(root, fresh) : [];
+        const unread = [...memo.unsaved].flatMap(([path, reason]) =>
+          reason === 'name' ? [] : path,
+        );
         try {
-          return await take(new Set([...memo.ignored, ...found]), changedPaths);
+          return await take([...memo.ignored, ...found], [...changedPaths, ...unread]);
         } catch (error) {
           if (!(error instanceof ChangeSetMismatchError)) throw error;
         }
       }
-      return take(new Set(await port.ignoredPaths(root)));
+      return take(await port.ignoredPaths(root));
     },
 
     /** The head now is a revision of the last captured files, so it tracks what they have. */
@@ -79,13 +116,63 @@ export function createCaptures({ port, recording, filesOf }: CapturesOptions) {
     /** What the last capture of the checkout found. */
     last: (checkoutId: string): Readonly<CaptureMemo> | undefined => memos.get(checkoutId),
 
+    /** Whether a change of the path means nothing to the history, as far as is known. */
+    isIgnored(checkoutId: string, path: string): boolean {
+      const ignored = ignoredIn.get(checkoutId);
+      return ignored !== undefined && !isIgnoreRules(path) && coversPath(ignored, path);
+    },
+
+    noteIgnored(checkoutId: string, paths: Iterable<string>): void {
+      ignoredIn.set(checkoutId, new Set(paths));
+    },
+
     forget(checkoutId: string): void {
       memos.delete(checkoutId);
+      ignoredIn.delete(checkoutId);
     },
   };
 }
 
-function isIgnoreRules(path: string): boolean {
+/**
+ * The captured tree with what the person's own Git keeps in the head. So it is with links where the disk can't hold them: a
+ * file with the target as its text stands there, or nothing.
+ */
+function withOthers(
+  tree: ImmutableRevisionTree,
+  others: ReadonlyMap<string, RevisionLink | KeptEntry>,
+  lacksLinks: boolean,
+): ImmutableRevisionTree {
+  const changes = new Map<string, TreeItem | undefined>();
+  for (const [path, other] of tree.others()) {
+    if (isKept(other) && !others.has(path)) changes.set(path, undefined);
+  }
+  for (const [path, other] of others) {
+    const now = tree.item(path);
+    const isText = isFile(now) && isLink(other) && sameBytes(now.content, other.content);
+    const isFree = now === undefined && tree.entries(path).next().done === true;
+    const isHeadsLink = lacksLinks && isLink(other) && (isText || isFree);
+    if ((isKept(other) && !isFile(now)) || isHeadsLink) changes.set(path, other);
+  }
+  const real = [...changes].filter(([path, item]) => !isSameItem(tree.item(path), item));
+  return real.length > 0 ? tree.with(new Map(real)) : tree;
+}
+
+/** The captured tree with files of the head in place of those that couldn't be read. */
+async function withUnreadable(
+  port: Pick<RevisionPort, 'readTree'>,
+  { tree, unsaved }: Capture,
+  head: string | undefined,
+): Promise<ImmutableRevisionTree> {
+  const missing = [...unsaved].filter(
+    ([path, reason]) => reason !== 'name' && tree.entries(path).next().done === true,
+  );
+  if (missing.length === 0 || head === undefined) return tree;
+  const recorded = await port.readTree(head, { largeObjects: 'local' });
+  const files = missing.flatMap(([path]) => [...(recorded?.entries(path) ?? [])]);
+  return files.length > 0 ? tree.with(new Map(files.map((file) => [file.path, file]))) : tree;
+}
+
+export function isIgnoreRules(path: string): boolean {
   return fileNameOf(path).toLowerCase() === '.gitignore';
 }
 

@@ -1,12 +1,13 @@
 import { mkdir, readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { after, codeOf, sha256Hex } from '@zorlen/core';
+import { after, codeOf, mapInLanes, sha256Hex } from '@zorlen/core';
 import { qivPathPolicy } from '@zorlen/filesystem';
 import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
 import type { FileSystemProvider } from '@zorlen/types';
 import { readingOf } from '../capture/capture.ts';
-import { createListing } from '../capture/listing.ts';
+import { createListing, emptyIfMissing } from '../capture/listing.ts';
 import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
+import { isLink } from '../contract/tree.ts';
 import { largeObjectThresholdBytes } from '../large-objects/policy.ts';
 import {
   formatCompareRecord,
@@ -15,12 +16,15 @@ import {
   type ComparedFile,
   type FileNow,
 } from '../records/compare.ts';
-import { coversPath, type Captures } from './captures.ts';
+import { coversPath, isIgnoreRules, type Captures } from './captures.ts';
 import { placeOf } from './places.ts';
 import type { Recording } from './recording.ts';
 
 /** The record takes some 80 bytes for each file, and is written after every pause. */
 const MAX_FILES = 100_000;
+
+/** Ignore files that are read side by side. */
+const readingLanes = 8;
 
 /** Further edits mostly follow within this time. */
 const keepMilliseconds = 5000;
@@ -45,20 +49,36 @@ export function createComparisons(options: ComparisonsOptions) {
     const rules = [version, objectFormat, ignoreCase, largeObjectThresholdBytes];
     return sha256Hex(Buffer.from(JSON.stringify(rules)));
   };
-  const ignoresOf = ({ kind, root }: CheckoutPlace) =>
-    port.ignoreContext(kind === 'live' ? undefined : root);
+
+  /** All that decides what is left out. Rules that leave out themselves aren't among the files that are compared. */
+  const ignoresOf = async (
+    place: CheckoutPlace,
+    context: string | undefined,
+    ignored: Iterable<string>,
+  ): Promise<string> => {
+    const paths = [...ignored].filter(isIgnoreRules).toSorted();
+    const texts = await mapInLanes(paths, readingLanes, (path) =>
+      filesOf(place).readFile(path, 'utf8').catch(emptyIfMissing),
+    );
+    return sha256Hex(Buffer.from(JSON.stringify([context, paths, texts])));
+  };
 
   const keep = async (checkoutId: string): Promise<void> => {
     const last = captures.last(checkoutId);
-    if (!last || last.tree.size > MAX_FILES) return;
-    const { tree, head, context: ignores, ignored } = last;
-    const files = Array.from(tree.entries(), ({ path }): ComparedFile | undefined => {
-      const reading = readingOf(tree.file(path)!);
+    // Of files that can't be saved, the person is to hear again after the next start.
+    if (!last || last.tree.size > MAX_FILES || last.unsaved.size > 0) return;
+    const { tree, head, context, ignored } = last;
+    const links = [...tree.others()].flatMap(([path, other]) => (isLink(other) ? path : []));
+    const paths = [...Array.from(tree.entries(), ({ path }) => path), ...links];
+    const files = paths.map((path): ComparedFile | undefined => {
+      const reading = readingOf(tree.item(path)!);
       const { size, mtimeMs, ctimeMs = mtimeMs, readAt } = reading ?? {};
       if (size === undefined || readAt === undefined) return undefined;
       return [path, size, Math.max(mtimeMs!, ctimeMs!), readAt];
     });
-    if (ignores === undefined || !files.every((file) => file !== undefined)) return;
+    if (context === undefined || !files.every((file) => file !== undefined)) return;
+    const place = await placeOf(port, checkoutId);
+    const ignores = await ignoresOf(place, context, ignored);
     const { treeId } = await recording.recordable(tree, head);
     const rules = await rulesOf();
     const record = { rules, head, ignores, ignored: [...ignored], files, treeId };
@@ -82,14 +102,17 @@ export function createComparisons(options: ComparisonsOptions) {
       const record = text === undefined ? undefined : parseCompareRecord(text);
       if (!record) return undefined;
       const place = await placeOf(port, checkoutId);
+      const context = await port.ignoreContext(place.kind === 'live' ? undefined : place.root);
       const isSameCheckout =
         record.head === place.baseRevisionId &&
-        record.ignores === (await ignoresOf(place)) &&
+        record.ignores === (await ignoresOf(place, context, record.ignored)) &&
         record.rules === (await rulesOf());
       if (!isSameCheckout) return undefined;
       const ignored = new Set(record.ignored);
       const now = await filesNow(filesOf(place), (path) => coversPath(ignored, path));
-      return isAsCompared(record, now) ? record.treeId : undefined;
+      if (!isAsCompared(record, now)) return undefined;
+      captures.noteIgnored(checkoutId, ignored);
+      return record.treeId;
     },
 
     /** Notes what the last capture found, once nothing more is saved for a while. */
@@ -113,7 +136,7 @@ async function filesNow(
   isIgnored: (path: string) => boolean,
 ): Promise<Map<string, FileNow>> {
   const exclude = (path: string) => !qivPathPolicy.classify(path).versioned || isIgnored(path);
-  const listed = await createListing(files, exclude).filesAt('');
+  const listed = await createListing(files, { exclude }).entriesAt('');
   return new Map(
     listed.map(({ path, size, mtimeMs, ctimeMs = mtimeMs }) => [
       path,

@@ -14,7 +14,7 @@ import {
   repairTornCheckout,
   type CheckoutFolder,
 } from '../materialize/materialize.ts';
-import { differingPaths } from '../merge/compare.ts';
+import { changesBetween } from '../merge/compare.ts';
 import { openControlRecord } from '../records/control-record.ts';
 import { treeReplacementOf } from '../records/tree-replacement.ts';
 import type { Captures } from './captures.ts';
@@ -27,7 +27,13 @@ import type { Recording } from './recording.ts';
 export interface TreeWritesOptions {
   readonly port: Pick<
     RevisionPort,
-    'listWorktrees' | 'gitOperation' | 'readRevision' | 'readTree' | 'diff' | 'writeRevision'
+    | 'describe'
+    | 'diff'
+    | 'gitOperation'
+    | 'listWorktrees'
+    | 'readRevision'
+    | 'readTree'
+    | 'writeRevision'
   >;
   readonly captures: Captures;
   readonly recording: Recording;
@@ -132,9 +138,10 @@ export function createTreeWrites(options: TreeWritesOptions) {
         const target = isOtherProject
           ? built.tree
           : prepareTarget(place.projectId, before, built.tree);
-        assertMaterializableRevisionTree(target, undefined, before);
+        const { ignoreCase } = await port.describe();
+        assertMaterializableRevisionTree(target, { present: before, ignoreCase });
         signal?.throwIfAborted();
-        if (differingPaths(before, target).length === 0) {
+        if (changesBetween(before, target).size === 0) {
           await publish?.();
           return { treeId: saved.treeId, paths: [] };
         }
@@ -225,8 +232,8 @@ export async function treeFrom(
   const changes = await port.diff(from === undefined ? { to } : { from, to });
   const paths = changes.filter(({ kind }) => kind !== 'deleted').map(({ path }) => path);
   const tree = await port.readTree(to, { paths, largeObjects: 'local' });
-  if (!tree || !paths.every((path) => tree.has(path))) {
+  if (!tree || !paths.every((path) => tree.item(path))) {
     throw new RevisionPortError('UNKNOWN_REVISION', `The store holds no tree for ${to}.`);
   }
-  return prior.with(new Map(changes.map(({ path }) => [path, tree.file(path)])));
+  return prior.with(new Map(changes.map(({ path }) => [path, tree.item(path)])));
 }

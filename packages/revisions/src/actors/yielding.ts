@@ -13,7 +13,7 @@ import {
   generatedGitattributesContent,
   generatedIgnoreContent,
 } from '../large-objects/generated-blocks.ts';
-import { isSameFile } from '../merge/compare.ts';
+import { isSameFile, isSameItem } from '../merge/compare.ts';
 import type { MovedCheckout } from '../workflows/effects.ts';
 import { placeOf } from './places.ts';
 import { changedMeanwhile, treeFrom, type TreeWrites } from './tree-writes.ts';
@@ -81,8 +81,10 @@ export async function hasNoWork(
   const tree = await port.readTree(head, { largeObjects: 'local' });
   if (!tree)
     throw new RevisionPortError('UNKNOWN_REVISION', `The store holds no tree for ${head}.`);
-  return Array.from(tree.entries()).every(
-    (file) => isGenerated(file) || isSameFile(file, others.file(file.path)),
+  return (
+    Array.from(tree.entries()).every(
+      (file) => isGenerated(file) || isSameFile(file, others.file(file.path)),
+    ) && Array.from(tree.others()).every(([path, item]) => isSameItem(item, others.item(path)))
   );
 }
 

@@ -1,14 +1,16 @@
+import { execFileSync } from 'node:child_process';
 import {
   chmodSync,
   mkdirSync,
   readdirSync,
+  realpathSync,
   renameSync,
   rmSync,
   symlinkSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs';
-import { join } from 'node:path';
+import { basename, dirname, join, relative } from 'node:path';
 import { createRandom } from '@zorlen/core/testing';
 import { NodeFsProvider } from '@zorlen/filesystem';
 import { expect, test, vi } from 'vitest';
@@ -19,7 +21,7 @@ import { readLfsPointer } from '../large-objects/pointer.ts';
 import { largeFileRule, largeObjectThresholdBytes } from '../large-objects/policy.ts';
 import { revisionTreeId } from '../objects/tree-ids.ts';
 import { parseTemporarySibling, temporarySiblingOf } from '../records/temporary-siblings.ts';
-import { captureRevisionTree, type CaptureOptions } from './capture.ts';
+import { captureFolder, captureRevisionTree, type CaptureOptions } from './capture.ts';
 
 const exclude = (path: string) => path === '.git' || path.startsWith('ignored');
 
@@ -48,24 +50,30 @@ test.each([1, 2, 3])('captures random edits as Git does (%i)', async (seed) => {
   const names = ['a', 'b', 'c.txt', 'Ö d'];
   const pathAt = (depth: number): string =>
     Array.from({ length: depth }, () => names[random(names.length)]).join('/');
+  /** A watch tells where something really happened, also when it was done through a link. */
+  const realPathOf = (path: string) => relative(root, realpathSync(join(root, path)));
+  const placeOf = (path: string) => join(realPathOf(dirname(path)), basename(path));
   const edit = (): string[] => {
     const path = pathAt(1 + random(3));
     try {
-      switch (random(5)) {
+      switch (random(6)) {
         case 0:
           rmSync(join(root, path), { recursive: true });
-          return [path];
+          return [placeOf(path)];
         case 1: {
-          const to = pathAt(1 + random(2));
-          renameSync(join(root, path), join(root, to));
-          return [path, to];
+          const [from, to] = [path, pathAt(1 + random(2))].map(placeOf) as [string, string];
+          renameSync(join(root, from), join(root, to));
+          return [from, to];
         }
         case 2:
           chmodSync(join(root, path), 0o755);
-          return [path];
+          return [realPathOf(path)];
+        case 3:
+          symlinkSync(['a', 'b/c.txt', 'nowhere'][random(3)]!, join(root, path));
+          return [placeOf(path)];
         default:
           write(path, String(random(1000)));
-          return [path];
+          return [realPathOf(path)];
       }
     } catch {
       return []; // there is no such file, or a folder in its place
@@ -121,15 +129,49 @@ test('looks again only at the named paths, and refuses those that don’t fit th
   }
 });
 
-test('follows links once, and leaves out what isn’t to be seen', async () => {
-  const { folder, write, capture } = openFolder();
-  write('a/b', 'b');
+test('leaves out what is no file, and tells what can’t be saved', async () => {
+  const { folder, files, write } = openFolder();
+  for (const path of ['a/b', 'a/locked', 'locked/c', 'a\\b.scad', 'ignored/a\\b'])
+    write(path, path);
   write(temporarySiblingOf('a/b', 'backup'), 'moved aside');
-  symlinkSync('..', join(folder, 'a/up'));
-  symlinkSync('/etc', join(folder, 'outside'));
-  symlinkSync('nowhere', join(folder, 'broken'));
+  execFileSync('mkfifo', [join(folder, 'pipe')]);
   writeFileSync(Buffer.concat([Buffer.from(`${folder}/`), Buffer.of(0xff)]), 'not UTF-8');
-  expect(pathsOf(await capture())).toEqual(['a/b', 'a/up/a/b']);
+  const whole = await captureFolder(files, { exclude });
+  expect(pathsOf(whole.tree)).toEqual(['a/b', 'a/locked', 'locked/c']);
+  expect([...whole.unsaved]).toEqual([
+    ['a\\b.scad', 'name'],
+    ['\ufffd', 'name'],
+  ]);
+
+  write('a/b', 'changed');
+  write('a/locked', 'changed');
+  vi.spyOn(files, 'readSmallFiles').mockResolvedValue(new Map());
+  const locked = new Set(['a/locked', 'locked']);
+  for (const name of ['readFile', 'readdirAsIs'] as const) {
+    const read = files[name].bind(files) as (path: string) => Promise<never>;
+    const refusal = Object.assign(new Error('EACCES'), { code: 'EACCES' });
+    const readUnlessLocked = (path: string) =>
+      locked.has(path) ? Promise.reject(refusal) : read(path);
+    vi.spyOn(files, name).mockImplementation(readUnlessLocked);
+  }
+  renameSync(join(folder, 'a\\b.scad'), join(folder, 'b.scad'));
+  const { tree, unsaved } = await captureFolder(files, {
+    exclude,
+    previous: whole.tree,
+    previouslyUnsaved: whole.unsaved,
+    changedPaths: ['a', 'b.scad', 'locked'],
+  });
+  expect(textsOf(tree)).toEqual({
+    'a/b': 'changed',
+    'a/locked': 'a/locked',
+    'b.scad': 'a\\b.scad',
+    'locked/c': 'locked/c',
+  });
+  expect(Object.fromEntries(unsaved)).toEqual({
+    'a/locked': 'unreadable',
+    locked: 'unreadable',
+    '\ufffd': 'name',
+  });
 });
 
 test('large files go to the large-object store, and no part of them stays in memory', async () => {

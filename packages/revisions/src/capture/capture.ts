@@ -1,22 +1,28 @@
-import { fileNameOf, parentPathOf, sameBytes } from '@zorlen/core';
+import { fileNameOf, isAtOrBelow, joinRootedPath, parentPathOf, sameBytes } from '@zorlen/core';
 import type { FileMode, FileSystemProvider } from '@zorlen/types';
-import { ImmutableRevisionTree, type LfsPointer, type RevisionFile } from '../contract/tree.ts';
+import {
+  ImmutableRevisionTree,
+  isFile,
+  isLink,
+  type LfsPointer,
+  type RevisionFile,
+  type TreeItem,
+} from '../contract/tree.ts';
 import { attributesFileName, type AttributesFiles } from '../large-objects/attributes.ts';
 import { attributesIn, largeObjectThresholdBytes } from '../large-objects/policy.ts';
-import { createListing, type ListedFile } from './listing.ts';
+import { createListing, type ListedEntry, type ListingOptions } from './listing.ts';
 import { createReader, type LargeFileRule } from './reader.ts';
 
-export interface CaptureOptions {
-  /** A path that is left out takes everything below it along. */
-  readonly exclude: (path: string) => boolean;
+export interface CaptureOptions extends ListingOptions {
   /** The mode of a file on a disk that keeps none. */
   readonly inheritedMode?: (path: string) => FileMode | undefined;
   /** An earlier capture of the same folder. Files that haven't changed since aren't read again. */
   readonly previous?: ImmutableRevisionTree | undefined;
   /** All that may have changed since the earlier capture. Nothing else is looked at. */
   readonly changedPaths?: readonly string[] | undefined;
+  /** What the earlier capture couldn't have. */
+  readonly previouslyUnsaved?: ReadonlyMap<string, UnsavedReason> | undefined;
   readonly largeFiles?: LargeFileCapture | undefined;
-  readonly signal?: AbortSignal | undefined;
 }
 
 /** How a capture keeps large files out of memory. */
@@ -28,42 +34,78 @@ export interface LargeFileCapture {
   readonly store: (open: () => AsyncIterable<Uint8Array>) => Promise<LfsPointer>;
 }
 
-/** What the disk said of a file just before it was read. */
-export interface FileReading extends Pick<ListedFile, 'size' | 'mtimeMs' | 'ctimeMs'> {
+/** What the disk said of a file or link just before it was read. */
+export interface FileReading extends Pick<ListedEntry, 'size' | 'mtimeMs' | 'ctimeMs'> {
   /** Milliseconds since 1970. */
   readonly readAt: number;
 }
 
-const readings = new WeakMap<RevisionFile, FileReading>();
+const readings = new WeakMap<TreeItem, FileReading>();
 
-/** What a capture noted of the file, or nothing when none has read it. */
-export function readingOf(file: RevisionFile): FileReading | undefined {
-  return readings.get(file);
+/** What a capture noted of the file or link, or nothing when none has read it. */
+export function readingOf(item: TreeItem): FileReading | undefined {
+  return readings.get(item);
 }
 
-/** The files of a folder as they are on the disk now. */
+/** "name": no path can hold it. "size": only Git LFS could keep it, and the project doesn't let it. */
+export type UnsavedReason = 'name' | 'unreadable' | 'size';
+
+export interface Capture {
+  /** In place of a file that can't be read, the earlier one. */
+  readonly tree: ImmutableRevisionTree;
+  /** By their paths, files and folders that the tree can't have as they are now. */
+  readonly unsaved: ReadonlyMap<string, UnsavedReason>;
+  /** Folders that were left out, since they are submodules. */
+  readonly submodules: ReadonlySet<string>;
+}
+
+/** The files and links of a folder as they are on the disk now. No link is followed. */
 export async function captureRevisionTree(
   files: FileSystemProvider,
   options: CaptureOptions,
 ): Promise<ImmutableRevisionTree> {
-  const { previous = new ImmutableRevisionTree(), changedPaths = [''], exclude, signal } = options;
+  return (await captureFolder(files, options)).tree;
+}
+
+/** Captures a folder, and tells what of it can't be had. */
+export async function captureFolder(
+  files: FileSystemProvider,
+  options: CaptureOptions,
+): Promise<Capture> {
+  const { previous = new ImmutableRevisionTree(), changedPaths = [''], exclude } = options;
   const readAt = Date.now();
-  const listing = createListing(files, exclude, signal);
-  const changes = new Map<string, RevisionFile | undefined>();
-  const toRead: ListedFile[] = [];
-  for (const root of outermost(changedPaths)) {
+  const listing = createListing(files, options);
+  const changes = new Map<string, TreeItem | undefined>();
+  const toRead: ListedEntry[] = [];
+  const roots = outermost(changedPaths);
+  for (const root of roots) {
     for (const { path } of previous.entries(root)) changes.set(path, undefined);
-    for (const file of exclude(root) ? [] : await listing.filesAt(root)) {
-      const known = previous.file(file.path);
-      const isNamed = file.path === root;
-      if (known && !isNamed && isUnchanged(known, file)) changes.set(file.path, known);
-      else toRead.push(file);
+    for (const [path, other] of previous.others(root)) {
+      if (isLink(other)) changes.set(path, undefined);
+    }
+    for (const entry of exclude(root) ? [] : await listing.entriesAt(root)) {
+      const known = previous.item(entry.path);
+      const isNamed = entry.path === root;
+      if (entry.linkTarget) changes.set(entry.path, linkOf(entry, entry.linkTarget, known, readAt));
+      else if (isFile(known) && !isNamed && isUnchanged(known, entry)) {
+        changes.set(entry.path, known);
+      } else toRead.push(entry);
     }
   }
 
+  const unsaved = new Map<string, UnsavedReason>();
+  const refuse = (path: string, reason: UnsavedReason) => {
+    unsaved.set(path, reason);
+    for (const { path: kept } of previous.entries(path)) changes.set(kept, previous.file(kept));
+  };
+  for (const folder of listing.unreadable) refuse(folder, 'unreadable');
+  for (const [folder, names] of listing.unnameable) {
+    for (const name of names) unsaved.set(joinRootedPath(folder, name), 'name');
+  }
+
   const reader = createReader(files, options);
-  const read = async (wanted: readonly ListedFile[], isLarge?: LargeFileRule) => {
-    for (const [file, content] of await reader.readAll(wanted, isLarge)) {
+  const read = async (wanted: readonly ListedEntry[], isLarge?: LargeFileRule) => {
+    for (const [file, content] of await reader.readAll(wanted, refuse, isLarge)) {
       const { path, size, mtimeMs, ctimeMs = mtimeMs } = file;
       const mode = await reader.modeOf(file);
       const known = previous.file(path);
@@ -75,22 +117,40 @@ export async function captureRevisionTree(
     }
   };
   // The attributes say which of the others are large objects.
-  const isAttributes = ({ path }: ListedFile) => fileNameOf(path) === attributesFileName;
+  const isAttributes = ({ path }: ListedEntry) => fileNameOf(path) === attributesFileName;
   await read(toRead.filter(isAttributes));
   const others = toRead.filter((file) => !isAttributes(file));
   const isLarge = others.some(({ size }) => size > largeObjectThresholdBytes)
     ? await options.largeFiles?.ruleFor(attributesIn(treeWith(previous, changes)))
     : undefined;
   await read(others, isLarge);
-  return treeWith(previous, changes);
+
+  for (const [path, reason] of options.previouslyUnsaved ?? []) {
+    const wasLookedAt =
+      roots.some((root) => isAtOrBelow(path, root)) || listing.unnameable.has(parentPathOf(path));
+    if (!wasLookedAt) unsaved.set(path, reason);
+  }
+  return { tree: treeWith(previous, changes), unsaved, submodules: listing.submodules };
+}
+
+function linkOf(
+  { size, mtimeMs, ctimeMs = mtimeMs }: ListedEntry,
+  content: Uint8Array,
+  known: TreeItem | undefined,
+  readAt: number,
+): TreeItem {
+  const isSame = isLink(known) && sameBytes(known.content, content);
+  const link = isSame ? known : Object.freeze({ mode: '120000', content } as const);
+  readings.set(link, { size, mtimeMs, ctimeMs, readAt });
+  return link;
 }
 
 /** The earlier tree itself when nothing has changed. */
 function treeWith(
   previous: ImmutableRevisionTree,
-  changes: ReadonlyMap<string, RevisionFile | undefined>,
+  changes: ReadonlyMap<string, TreeItem | undefined>,
 ): ImmutableRevisionTree {
-  const real = Array.from(changes).filter(([path, file]) => file !== previous.file(path));
+  const real = Array.from(changes).filter(([path, item]) => item !== previous.item(path));
   return real.length === 0 ? previous : previous.with(new Map(real));
 }
 
@@ -111,7 +171,7 @@ const settledAfter = 2000; // milliseconds
 
 function isUnchanged(
   known: RevisionFile,
-  { size, mtimeMs, ctimeMs = mtimeMs }: ListedFile,
+  { size, mtimeMs, ctimeMs = mtimeMs }: ListedEntry,
 ): boolean {
   const reading = readings.get(known);
   return (

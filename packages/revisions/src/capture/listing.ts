@@ -1,43 +1,69 @@
 import {
+  codeOf,
   fileNameOf,
   isNotFoundError,
   joinRootedPath,
   mapInLanes,
   parentPathOf,
 } from '@zorlen/core';
-import type { FileSystemProvider, NamedFileStat } from '@zorlen/types';
+import type { FileSystemProvider, OwnEntries, OwnEntry } from '@zorlen/types';
 import { parseTemporarySibling } from '../records/temporary-siblings.ts';
 
-export interface ListedFile extends Pick<NamedFileStat, 'size' | 'mtimeMs' | 'ctimeMs' | 'mode'> {
+/** A file or a link. */
+export interface ListedEntry extends Pick<
+  OwnEntry,
+  'size' | 'mtimeMs' | 'ctimeMs' | 'mode' | 'linkTarget'
+> {
   readonly path: string;
+}
+
+export interface ListingOptions {
+  /** A path that is left out takes everything below it along. */
+  readonly exclude: (path: string) => boolean;
+  /** Whether a folder with a repository of its own is the person's affair. */
+  readonly isSubmodule?: ((folder: string) => Promise<boolean>) | undefined;
+  readonly signal?: AbortSignal | undefined;
 }
 
 /** Folders looked at side by side. */
 const listingLanes = 8;
 
-/** The files of one capture. No folder is listed twice. */
+/** The files and links of one capture. No folder is listed twice, and none through a link. */
 export function createListing(
   files: FileSystemProvider,
-  exclude: (path: string) => boolean,
-  signal?: AbortSignal,
+  { exclude, isSubmodule, signal }: ListingOptions,
 ) {
-  const listings = new Map<string, Promise<NamedFileStat[]>>();
+  const listings = new Map<string, Promise<readonly OwnEntry[]>>();
+  const unnameable = new Map<string, readonly string[]>();
+  const unreadable = new Set<string>();
+  const submodules = new Set<string>();
 
   /** A folder that vanished meanwhile has no entries. */
-  const childrenOf = (folder: string): Promise<NamedFileStat[]> =>
+  const childrenOf = (folder: string): Promise<readonly OwnEntry[]> =>
     listings.getOrInsertComputed(folder, async () => {
       signal?.throwIfAborted();
-      const rows = await listWithStats(files, folder).catch(emptyIfMissing);
-      return rows.filter(({ name }) => {
-        const path = joinRootedPath(folder, name);
-        return !exclude(path) && parseTemporarySibling(path) === undefined;
+      const listed = await listAsIs(files, folder).catch((error: unknown) => {
+        if (folder !== '' && isUnreadable(error)) unreadable.add(folder);
+        else emptyIfMissing(error);
+        return nothingThere;
       });
+      if (folder !== '' && listed.isRepository && (await isSubmodule?.(folder))) {
+        submodules.add(folder);
+        return [];
+      }
+      const isWanted = (name: string) => !exclude(joinRootedPath(folder, name));
+      unnameable.set(folder, listed.unnameable.filter(isWanted));
+      return listed.entries.filter(
+        ({ name }) => isWanted(name) && parseTemporarySibling(name) === undefined,
+      );
     });
 
-  const find = async (path: string): Promise<NamedFileStat | undefined> => {
+  const find = async (path: string): Promise<OwnEntry | undefined> => {
     if (path === '') return projectFolder;
     const folder = parentPathOf(path);
-    if ((await find(folder))?.type !== 'dir') throw mismatch(path);
+    const parent = await find(folder);
+    if (parent?.linkTarget) return undefined; // what lies behind a link is saved under its own name
+    if (parent?.type !== 'dir') throw mismatch(path);
     const children = await childrenOf(folder);
     const name = fileNameOf(path);
     const found = children.find((child) => child.name === name);
@@ -47,19 +73,15 @@ export function createListing(
     return found;
   };
 
-  /** Links are followed, but not those behind another link: they may lead round in circles. */
-  const filesBelow = async (folder: string): Promise<ListedFile[]> => {
-    const found: ListedFile[] = [];
-    let level = [{ path: folder, isBehindLink: false }];
-    while (level.length > 0) {
-      const next: typeof level = [];
-      await mapInLanes(level, listingLanes, async ({ path, isBehindLink }) => {
-        for (const { name, type, isLink, ...facts } of await childrenOf(path)) {
+  const entriesBelow = async (folder: string): Promise<ListedEntry[]> => {
+    const found: ListedEntry[] = [];
+    for (let level = [folder]; level.length > 0;) {
+      const next: string[] = [];
+      await mapInLanes(level, listingLanes, async (path) => {
+        for (const { name, type, ...facts } of await childrenOf(path)) {
           const childPath = joinRootedPath(path, name);
           if (type === 'file') found.push({ path: childPath, ...facts });
-          else if (!isLink || !isBehindLink) {
-            next.push({ path: childPath, isBehindLink: isBehindLink || isLink === true });
-          }
+          else next.push(childPath);
         }
       });
       level = next;
@@ -69,18 +91,27 @@ export function createListing(
 
   return {
     /**
-     * The file at a path, or all files below it. Fails where the disk has no folder for the path, or has it under another
+     * The file or link at a path, or all below it. Fails where the disk has no folder for the path, or has it under another
      * spelling.
      */
-    async filesAt(path: string): Promise<ListedFile[]> {
+    async entriesAt(path: string): Promise<ListedEntry[]> {
       const found = await find(path);
-      if (found?.type === 'dir') return filesBelow(path);
+      if (found?.type === 'dir') return entriesBelow(path);
       return found ? [{ ...found, path }] : [];
     },
+
+    /** By the folders that were listed, names that no path can hold. */
+    unnameable: unnameable as ReadonlyMap<string, readonly string[]>,
+
+    /** Folders that couldn't be listed. */
+    unreadable: unreadable as ReadonlySet<string>,
+
+    /** Folders that were left to the person. */
+    submodules: submodules as ReadonlySet<string>,
   };
 }
 
-const projectFolder: NamedFileStat = { name: '', type: 'dir', size: 0, mtimeMs: 0 };
+const projectFolder: OwnEntry = { name: '', type: 'dir', size: 0, mtimeMs: 0 };
 
 /** The paths that were said to have changed are not those on the disk. */
 export class ChangeSetMismatchError extends Error {}
@@ -93,17 +124,29 @@ function foldCase(name: string): string {
   return name.normalize('NFC').toLowerCase();
 }
 
-async function listWithStats(files: FileSystemProvider, folder: string): Promise<NamedFileStat[]> {
-  if (files.readdirWithStats) return files.readdirWithStats(folder);
+const nothingThere: OwnEntries = { entries: [], unnameable: [], isRepository: false };
+
+/** Only the disk itself tells of links. Over a port, they are left out. */
+async function listAsIs(files: FileSystemProvider, folder: string): Promise<OwnEntries> {
+  if (files.readdirAsIs) return files.readdirAsIs(folder);
+  if (files.readdirWithStats) {
+    const rows = await files.readdirWithStats(folder);
+    return { ...nothingThere, entries: rows.filter(({ isLink }) => !isLink) };
+  }
   const names = await files.readdir(folder);
   const rows = await mapInLanes(names, listingLanes, async (name) => {
     const stat = await files.stat(joinRootedPath(folder, name)).catch(emptyIfMissing);
     return Array.isArray(stat) ? [] : [{ name, ...stat }];
   });
-  return rows.flat();
+  return { ...nothingThere, entries: rows.flat() };
 }
 
 export function emptyIfMissing(error: unknown): never[] {
   if (isNotFoundError(error)) return [];
   throw error;
+}
+
+/** Whether somebody keeps this one entry from being read: by its rights, or by having it open on Windows. */
+export function isUnreadable(error: unknown): boolean {
+  return ['EACCES', 'EPERM', 'EBUSY', 'EIO'].includes(codeOf(error) ?? '');
 }

@@ -1,10 +1,10 @@
-import { CodedError, mapInLanes } from '@zorlen/core';
+import { CodedError, codeOf, mapInLanes } from '@zorlen/core';
 import type { FileMode, FileSystemProvider } from '@zorlen/types';
 import type { RevisionFile } from '../contract/tree.ts';
 import { pointerFileOf } from '../large-objects/pointer.ts';
 import { largeObjectThresholdBytes } from '../large-objects/policy.ts';
-import type { CaptureOptions } from './capture.ts';
-import { emptyIfMissing, type ListedFile } from './listing.ts';
+import type { CaptureOptions, UnsavedReason } from './capture.ts';
+import { emptyIfMissing, isUnreadable, type ListedEntry } from './listing.ts';
 
 export type LargeFileRule = (path: string, size: number) => boolean;
 
@@ -17,7 +17,7 @@ export function createReader(
   files: FileSystemProvider,
   { largeFiles, inheritedMode, signal }: CaptureOptions,
 ) {
-  const readOne = async ({ path, size }: ListedFile, isLarge: boolean): Promise<Content> => {
+  const readOne = async ({ path, size }: ListedEntry, isLarge: boolean): Promise<Content> => {
     const { readFileStream } = files;
     const isByReference = isLarge && size > largeObjectThresholdBytes;
     if (isByReference && largeFiles && readFileStream) {
@@ -33,12 +33,16 @@ export function createReader(
   };
 
   return {
-    /** Reads files side by side. Those that vanish meanwhile are left out; any other failure ends the reading. */
+    /**
+     * Reads files side by side. Those that vanish meanwhile are left out, and so are those that can't be read, which are
+     * refused; any other failure ends the reading.
+     */
     async readAll(
-      wanted: readonly ListedFile[],
+      wanted: readonly ListedEntry[],
+      refuse: (path: string, reason: UnsavedReason) => void,
       isLarge: LargeFileRule = () => false,
-    ): Promise<Map<ListedFile, Content>> {
-      const contents = new Map<ListedFile, Content>();
+    ): Promise<Map<ListedEntry, Content>> {
+      const contents = new Map<ListedEntry, Content>();
       await mapInLanes(batchesOf(wanted), readingLanes, async (batch) => {
         signal?.throwIfAborted();
         const small =
@@ -49,7 +53,12 @@ export function createReader(
             ? [{ content: bytes }]
             : await readOne(file, isLarge(file.path, file.size)).then(
                 (read) => [read],
-                emptyIfMissing,
+                (error: unknown) => {
+                  const reason = reasonOf(error);
+                  if (!reason) return emptyIfMissing(error);
+                  refuse(file.path, reason);
+                  return [];
+                },
               );
           if (content) contents.set(file, content);
         }
@@ -58,11 +67,16 @@ export function createReader(
     },
 
     /** Disks that keep no modes leave them as they were. */
-    async modeOf({ path, mode }: ListedFile): Promise<FileMode> {
+    async modeOf({ path, mode }: ListedEntry): Promise<FileMode> {
       const found = mode ?? (await files.getFileMode?.(path).catch(emptyIfMissing));
       return typeof found === 'string' ? found : (inheritedMode?.(path) ?? '100644');
     },
   };
+}
+
+function reasonOf(error: unknown): UnsavedReason | undefined {
+  if (codeOf(error) === 'FILE_TOO_LARGE') return 'size';
+  return isUnreadable(error) ? 'unreadable' : undefined;
 }
 
 /** Node.js reads no larger file at once. */
@@ -73,9 +87,9 @@ const maximumBatchFiles = 200;
 const maximumBatchBytes = 2 * 1024 * 1024;
 
 /** Small files in groups, and each larger one by itself. */
-function batchesOf(files: readonly ListedFile[]): ListedFile[][] {
-  const batches: ListedFile[][] = [];
-  let batch: ListedFile[] = [];
+function batchesOf(files: readonly ListedEntry[]): ListedEntry[][] {
+  const batches: ListedEntry[][] = [];
+  let batch: ListedEntry[] = [];
   let bytes = 0;
   for (const file of files) {
     const isFull = batch.length === maximumBatchFiles || bytes + file.size > maximumBatchBytes;

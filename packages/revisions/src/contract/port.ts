@@ -27,7 +27,7 @@ export interface RevisionPort {
     revisionId: string,
     options?: ReadTreeOptions,
   ): Promise<ImmutableRevisionTree | undefined>;
-  /** The files of a revision without their contents. Links and nested repositories are left out. */
+  /** The files of a revision without their contents. Links and submodules are left out. */
   listTree(revisionId: string): Promise<TreeListingEntry[]>;
   /** Writes the revision. No branch moves yet. */
   writeRevision(revision: NewRevision): Promise<RevisionReceipt>;
@@ -96,6 +96,8 @@ export interface RevisionPort {
   ignoredPaths(root?: string, paths?: readonly string[]): Promise<string[]>;
   /** A text that changes with the rules of `ignoredPaths`. Without one, they may have changed at any time. */
   ignoreContext(root?: string): Promise<string | undefined>;
+  /** Whether a folder with a repository of its own is a submodule, also one of another branch. */
+  isSubmodule(folder: string, root?: string): Promise<boolean>;
 
   listRemotes(): Promise<RevisionRemote[]>;
   setRemote(remote: RemoteSettings): Promise<void>;
@@ -132,6 +134,8 @@ export interface RevisionPortDescription {
   readonly ignoreCase?: true;
   readonly keepsLargeObjectFiles: true;
 }
+  /** Links can't be made here: files with their targets as texts take their place. */
+  readonly lacksLinks?: true;
 
 /** The digests that a repository names its objects by. */
 export type ObjectFormat = 'sha1' | 'sha256';
@@ -195,6 +199,8 @@ export interface ReadTreeOptions {
   readonly paths?: readonly string[];
   /**
    * What becomes of large objects. Without it they are fetched where needed. "local" leaves the pointers of those that
+  /** False reads only what else the revision has, such as links. */
+  readonly files?: false;
    * this computer lacks; "stored" fetches them too, but leaves all files as pointers.
    */
   readonly largeObjects?: 'local' | 'stored';

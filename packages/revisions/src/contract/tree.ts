@@ -23,20 +23,42 @@ export interface TreeEntry extends RevisionFile {
   readonly path: string;
 }
 
-/** The files of one folder by their names. */
+/** A link. Its content is where it leads. */
+export interface RevisionLink {
+  readonly mode: '120000';
+  readonly content: Uint8Array;
+}
+
+/**
+ * What the person's own Git has put into a revision, and what only it can change: the commit of a submodule, or a file
+ * whose name no path can hold. Each revision has it as the one before.
+ */
+export interface KeptEntry {
+  readonly mode: '160000' | '120000' | FileMode;
+  readonly oid: string;
+}
+
+/** Whatever a revision can have under a path. */
+export type TreeItem = RevisionFile | RevisionLink | KeptEntry;
+
+/** The files of one folder by their names, and beside them what else it has. */
 export interface TreeFolder {
   readonly files: ReadonlyMap<string, RevisionFile>;
+  readonly others: ReadonlyMap<string, RevisionLink | KeptEntry>;
   readonly folders: ReadonlyMap<string, TreeFolder>;
 }
 
 type NewFile = Omit<RevisionFile, 'mode'> & { readonly mode?: FileMode };
+type NewItem = NewFile | RevisionLink | KeptEntry;
 
 /**
  * All files of a revision or of a checkout. A changed tree shares every untouched folder with the one before it, and
- * contents are never copied: ids that were computed for one are known for the other.
+ * contents are never copied: ids that were computed for one are known for the other. Whoever reads and changes files needn't
+ * know of links and submodules: `with` carries them along.
  */
 export class ImmutableRevisionTree {
   readonly root: TreeFolder;
+  /** How many files it has, and what else there is. */
   readonly size: number;
 
   constructor(files: Iterable<NewFile & { readonly path: string }> = []) {
@@ -66,32 +88,41 @@ export class ImmutableRevisionTree {
   }
 
   file(path: string): RevisionFile | undefined {
-    let folder: TreeFolder | undefined = this.root;
-    let start = 0;
-    for (let end = path.indexOf('/'); end >= 0; end = path.indexOf('/', start)) {
-      folder = folder.folders.get(path.slice(start, end));
-      if (!folder) return undefined;
-      start = end + 1;
-    }
-    return folder.files.get(path.slice(start));
+    const { folder, name } = placeIn(this.root, path);
+    return folder?.files.get(name);
+  }
+
+  /** The file, the link or whatever else is there. */
+  item(path: string): TreeItem | undefined {
+    const { folder, name } = placeIn(this.root, path);
+    return folder?.files.get(name) ?? folder?.others.get(name);
   }
 
   /** The file at the path and all below it, in no particular order. */
   *entries(path = ''): Generator<TreeEntry> {
     const file = this.file(path);
     if (file) yield { path, ...file };
-    let folder: TreeFolder | undefined = this.root;
-    for (const name of path.split('/').filter(Boolean)) folder = folder?.folders.get(name);
+    const folder = folderIn(this.root, path);
     if (folder) yield* entriesOf(folder, path && `${path}/`);
   }
 
-  /** This tree with some files added, replaced or, where the map names a path without a file, removed. */
-  with(changes: ReadonlyMap<string, NewFile | undefined>): ImmutableRevisionTree {
+  /** What is no file, at the path and below it. */
+  *others(path = ''): Generator<[path: string, RevisionLink | KeptEntry]> {
+    const { folder: parent, name } = placeIn(this.root, path);
+    const other = parent?.others.get(name);
+    if (other) yield [path, other];
+    const folder = folderIn(this.root, path);
+    if (folder) yield* othersOf(folder, path && `${path}/`);
+  }
+
+  /** This tree with some files added, replaced or, where the map names a path without a file, removed. So are links. */
+  with(changes: ReadonlyMap<string, NewItem | undefined>): ImmutableRevisionTree {
     const draft = new TreeDraft(this.root);
     let { size } = this;
-    for (const [given, file] of changes) {
-      const path = assertRootedPath(given);
-      if (file) size += draft.put(path, recordOf(file)) ? 1 : 0;
+    for (const [given, item] of changes) {
+      // The names that no path can hold come from a revision, and are as they are.
+      const path = isUnnameable(given) ? given : assertRootedPath(given);
+      if (item) size += draft.put(path, recordOf(item)) ? 1 : 0;
       else size -= draft.remove(path) ? 1 : 0;
     }
     const tree = Object.create(ImmutableRevisionTree.prototype) as ImmutableRevisionTree;
@@ -99,11 +130,57 @@ export class ImmutableRevisionTree {
   }
 }
 
+function placeIn(
+  root: TreeFolder,
+  path: string,
+): { readonly folder: TreeFolder | undefined; readonly name: string } {
+  let folder: TreeFolder | undefined = root;
+  let start = 0;
+  for (let end = path.indexOf('/'); folder && end >= 0; end = path.indexOf('/', start)) {
+    folder = folder.folders.get(path.slice(start, end));
+    start = end + 1;
+  }
+  return { folder, name: path.slice(start) };
+}
+
+function folderIn(root: TreeFolder, path: string): TreeFolder | undefined {
+  let folder: TreeFolder | undefined = root;
+  for (const name of path.split('/').filter(Boolean)) folder = folder?.folders.get(name);
+  return folder;
+}
+
+/** Whether other programs could make such a name, but no path can hold it. */
+export function isUnnameable(path: string): boolean {
+  return /[\\\u0001-\u001f\u007f]/.test(path);
+}
+
+export function isFile(item: TreeItem | undefined): item is RevisionFile {
+  return item !== undefined && !isKept(item) && item.mode !== '120000';
+}
+
+export function isLink(item: TreeItem | undefined): item is RevisionLink {
+  return item?.mode === '120000' && !isKept(item);
+}
+
+export function isKept(item: TreeItem | undefined): item is KeptEntry {
+  return item !== undefined && 'oid' in item;
+}
+
 /** Records of other trees are taken as they are, so that what is known of them stays known. */
-function recordOf(file: NewFile): RevisionFile {
-  if (Object.isFrozen(file) && file.mode) return file as RevisionFile;
-  const { content, mode = '100644', largeObject } = file;
+function recordOf(item: NewItem): TreeItem {
+  if (Object.isFrozen(item) && item.mode) return item as TreeItem;
+  if ('oid' in item) return Object.freeze({ mode: item.mode, oid: item.oid });
+  if (item.mode === '120000') return Object.freeze({ mode: item.mode, content: item.content });
+  const { content, mode = '100644', largeObject } = item;
   return Object.freeze(largeObject ? { content, mode, largeObject } : { content, mode });
+}
+
+function* othersOf(
+  { others, folders }: TreeFolder,
+  prefix: string,
+): Generator<[path: string, RevisionLink | KeptEntry]> {
+  for (const [name, other] of others) yield [prefix + name, other];
+  for (const [name, child] of folders) yield* othersOf(child, `${prefix}${name}/`);
 }
 
 function* entriesOf(folder: TreeFolder, prefix: string): Generator<TreeEntry> {
@@ -113,6 +190,7 @@ function* entriesOf(folder: TreeFolder, prefix: string): Generator<TreeEntry> {
 
 interface DraftFolder extends TreeFolder {
   readonly files: Map<string, RevisionFile>;
+  readonly others: Map<string, RevisionLink | KeptEntry>;
   readonly folders: Map<string, TreeFolder>;
 }
 
@@ -126,13 +204,15 @@ class TreeDraft {
   }
 
   /** Returns whether the path is new. */
-  put(path: string, file: RevisionFile): boolean {
+  put(path: string, item: TreeItem): boolean {
     const names = path.split('/');
     const name = names.pop()!;
     let folder = this.root;
     for (const step of names) folder = this.#enter(folder, step);
-    const isNew = !folder.files.has(name);
-    folder.files.set(name, file);
+    const isReplaced = isFile(item) ? folder.others.delete(name) : folder.files.delete(name);
+    const isNew = !isReplaced && !folder.files.has(name) && !folder.others.has(name);
+    if (isFile(item)) folder.files.set(name, item);
+    else folder.others.set(name, item);
     return isNew;
   }
 
@@ -145,7 +225,8 @@ class TreeDraft {
       if (!way.at(-1)!.folders.has(step)) return false;
       way.push(this.#enter(way.at(-1)!, step));
     }
-    const removed = way.at(-1)!.files.delete(name);
+    const { files, others } = way.at(-1)!;
+    const removed = files.delete(name) || others.delete(name);
     while (way.length > 1 && isEmpty(way.pop()!)) way.at(-1)!.folders.delete(names.pop()!);
     return removed;
   }
@@ -159,12 +240,16 @@ class TreeDraft {
   }
 
   #copyOf(folder?: TreeFolder): DraftFolder {
-    const copy = { files: new Map(folder?.files), folders: new Map(folder?.folders) };
+    const copy = {
+      files: new Map(folder?.files),
+      others: new Map(folder?.others),
+      folders: new Map(folder?.folders),
+    };
     this.#own.add(copy);
     return copy;
   }
 }
 
-function isEmpty({ files, folders }: TreeFolder): boolean {
-  return files.size === 0 && folders.size === 0;
+function isEmpty({ files, others, folders }: TreeFolder): boolean {
+  return files.size === 0 && others.size === 0 && folders.size === 0;
 }

@@ -165,10 +165,12 @@ test('what other programs left in a repository neither hides its history nor end
   symlinkSync('a', join(folder, 'link'));
   git('add', 'link');
   git('commit', '--quiet', '--message=A link');
+  const linked = await port.readTree(git('rev-parse', 'HEAD'));
+  expect(textsOf(linked)).toEqual({ a: 'one', link: { to: 'a' } });
   const large = Buffer.alloc(5 * 1024 * 1024, 'x');
   const saved = await save(treeOf({ a: 'one', link: 'one', 'scan.stl': large }));
   expect(await port.listTree(saved)).toHaveLength(3);
-  await expect(port.readTree(git('rev-parse', 'main~1'))).rejects.toThrow('non-file entry');
+  expect(git('rev-parse', `${await save(linked!)}^{tree}`)).toBe(git('rev-parse', 'HEAD~2^{tree}'));
 });
 
 test('large files lie beside the commits, and the person’s own Git puts them in place', async () => {

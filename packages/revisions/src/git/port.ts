@@ -15,6 +15,7 @@ import { createRevisionStore } from './revisions.ts';
 import { isRepositorysOwn } from './settings.ts';
 import { createStoreSetup, installLargeObjectFilters } from './setup.ts';
 import { openGitStore, type GitStoreOptions } from './store.ts';
+import { createSubmoduleLooks } from './submodules.ts';
 import { createTransport } from './transport.ts';
 import { createVersionTags } from './version-tags.ts';
 
@@ -39,6 +40,12 @@ export function createNativeGitRevisionPort(options: RevisionPortOptions): Revis
     return foldsCase;
   };
 
+  let lacksLinks: boolean | undefined;
+  const hasNoLinks = async () => {
+    lacksLinks ??= (await store.textIfAny(['config', '--type=bool', 'core.symlinks'])) === 'false';
+    return lacksLinks;
+  };
+
   let hasFilters = false;
   const onLargeObjects = async () => {
     if (hasFilters) return;
@@ -51,6 +58,7 @@ export function createNativeGitRevisionPort(options: RevisionPortOptions): Revis
   const { initStore } = createStoreSetup(store, {
     onCreated: () => {
       foldsCase = undefined;
+      lacksLinks = undefined;
     },
     refreshIndex: indexes.refreshProject,
   });
@@ -87,6 +95,7 @@ export function createNativeGitRevisionPort(options: RevisionPortOptions): Revis
         checkouts: options.checkouts !== undefined,
         largeObjects: true,
         ...((await ignoresCase()) && { ignoreCase: true }),
+        ...((await hasNoLinks()) && { lacksLinks: true }),
         keepsLargeObjectFiles: true,
       };
     },
@@ -103,6 +112,7 @@ export function createNativeGitRevisionPort(options: RevisionPortOptions): Revis
     ...createHistoryQueries(store, refs.listRefs),
     ...createCheckouts(store, options.checkouts),
     ...createIgnoreListing(store, ignoresCase),
+    ...createSubmoduleLooks(store),
     ...remotes,
     ...createTransport({
       store,

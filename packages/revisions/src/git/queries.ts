@@ -6,7 +6,7 @@ import { entryOf, isRevisionId, readCommit } from './commits.ts';
 import { readObjects } from './object-batch.ts';
 import { decodePath, recordsOf } from './output.ts';
 import type { GitStore } from './store.ts';
-import { listTreeOf } from './trees.ts';
+import { listWholeTreeOf } from './trees.ts';
 
 type HistoryQueries = Pick<
   RevisionPort,
@@ -74,7 +74,8 @@ export function createHistoryQueries(
     async diff({ from, to }): Promise<RevisionChange[]> {
       await assertHeld(...(from === undefined ? [to] : [to, from]));
       if (from === undefined) {
-        const paths = [...(await listTreeOf(store, to)).keys()].toSorted();
+        const { files, links, kept } = await listWholeTreeOf(store, to);
+        const paths = [...files.keys(), ...links.keys(), ...kept.keys()].toSorted();
         return paths.map((path) => ({ path, kind: 'added' }));
       }
       const output = await store.output([

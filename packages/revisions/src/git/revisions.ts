@@ -7,7 +7,13 @@ import type {
   TreeListingEntry,
 } from '../contract/port.ts';
 import type { RevisionTrailer } from '../contract/provenance.ts';
-import { ImmutableRevisionTree, type LfsPointer, type RevisionFile } from '../contract/tree.ts';
+import {
+  ImmutableRevisionTree,
+  type KeptEntry,
+  type LfsPointer,
+  type RevisionFile,
+  type RevisionLink,
+} from '../contract/tree.ts';
 import { maximumPointerBytes, readLfsPointer } from '../large-objects/pointer.ts';
 import {
   cleanLargeObjects,
@@ -24,7 +30,7 @@ import { entryOf, readCommit, receiptOf, rememberCommit } from './commits.ts';
 import { writeLooseObject } from './loose-objects.ts';
 import { readObjects } from './object-batch.ts';
 import { type GitStore } from './store.ts';
-import { createTreeWriter, listTreeOf } from './trees.ts';
+import { createTreeWriter, listTreeOf, listWholeTreeOf } from './trees.ts';
 
 export interface RevisionStoreParts {
   readonly store: GitStore;
@@ -74,12 +80,15 @@ export function createRevisionStore(parts: RevisionStoreParts): RevisionOperatio
 
     async readTree(revisionId, options = {}) {
       if (!(await readCommit(store, revisionId))) return undefined;
-      const listing = await listTreeOf(store, revisionId, { isComplete: !options.paths });
-      const entries = options.paths
-        ? [...new Set(options.paths)].flatMap((path) => listing.get(path) ?? [])
-        : [...listing.values()];
+      const listing = await listWholeTreeOf(store, revisionId);
+      const wanted = options.paths && new Set(options.paths);
+      const wantedOf = <Entry>(listed: ReadonlyMap<string, Entry>): [string, Entry][] =>
+        [...listed].filter(([path]) => !wanted || wanted.has(path));
+      const entries =
+        options.files === false ? [] : wantedOf(listing.files).map(([, entry]) => entry);
+      const links = wantedOf(listing.links);
       const { signal } = options;
-      const oids = entries.map(({ oid }) => oid);
+      const oids = [...entries.map(({ oid }) => oid), ...links.map(([, oid]) => oid)];
       const contents = await readObjects(store, oids, 'blob', signal && { signal });
       const format = await store.format();
       if (options.largeObjects !== 'local') {
@@ -94,7 +103,12 @@ export function createRevisionStore(parts: RevisionStoreParts): RevisionOperatio
         const held = pointer && (await holdLargeObject(largeObjects, pointer, options));
         return { path, content, ...held, mode };
       });
-      return new ImmutableRevisionTree(await Promise.all(files));
+      const tree = new ImmutableRevisionTree(await Promise.all(files));
+      const others = new Map<string, RevisionLink | KeptEntry>(wantedOf(listing.kept));
+      for (const [path, oid] of links) {
+        others.set(path, { mode: '120000', content: contents.get(oid)! });
+      }
+      return others.size > 0 ? tree.with(others) : tree;
     },
 
     async writeRevision(revision): Promise<RevisionReceipt> {

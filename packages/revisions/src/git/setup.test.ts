@@ -35,20 +35,6 @@ test('takes over a repository that the person made, and leaves its files alone',
 
 test.each<[string, (git: PersonsGit, folder: string) => void, string]>([
   [
-    'links',
-    (_git, folder) => symlinkSync('/etc/passwd', join(folder, 'linked')),
-    'linked is a link or a nested repository, which a revision cannot hold.',
-  ],
-  [
-    'submodules',
-    (git) => {
-      const { folder: other, git: inOther } = createRepository();
-      inOther('commit', '--quiet', '--allow-empty', '--message=x');
-      git('submodule', 'add', '--quiet', other, 'sub');
-    },
-    'sub is a link or a nested repository',
-  ],
-  [
     'the application’s own records',
     (_git, folder) => write(folder, '.qiv/artifacts/a.json'),
     '.qiv/artifacts/a.json is a path Qiv reserves for its own records.',

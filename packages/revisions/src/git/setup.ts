@@ -123,13 +123,12 @@ async function assertAdoptable(store: GitStore): Promise<void> {
   for (const record of recordsOf(listing)) {
     const path = decodePath(record.subarray(record.indexOf('\t') + 1));
     const [mode, , oid] = record.toString('latin1').split(/[ \t]/, 3) as [string, string, string];
+    const isFile = mode === '100644' || mode === '100755';
     if (path === undefined) throw unusable('it has a file whose name is not UTF-8.');
-    if (mode !== '100644' && mode !== '100755') {
-      throw unusable(`${path} is a link or a nested repository, which a revision cannot hold.`);
-    }
     if (!qivPathPolicy.classify(path).versioned) {
       throw unusable(`${path} is a path Qiv reserves for its own records.`);
     }
+    if (!isFile) continue;
     paths.push(path);
     if (/(?:^|\/)\.gitattributes$/.test(path)) attributes.push([path, oid]);
   }

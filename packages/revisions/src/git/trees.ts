@@ -1,7 +1,7 @@
 import { mapInLanes } from '@zorlen/core';
-import type { FileMode } from '@zorlen/types';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { TreeListingEntry } from '../contract/port.ts';
+import { isUnnameable, type KeptEntry } from '../contract/tree.ts';
 import { treeBody, type TreeObjectNode } from '../objects/tree-ids.ts';
 import { writeLooseObject } from './loose-objects.ts';
 import { presentObjects } from './object-batch.ts';
@@ -10,39 +10,43 @@ import type { GitStore } from './store.ts';
 
 export type TreeListing = ReadonlyMap<string, TreeListingEntry>;
 
-/**
- * The files of a commit or tree by their paths. Links and nested repositories, which the person's own Git may have put
- * there, are left out unless the listing has to be complete. Then it fails.
- */
-export async function listTreeOf(
-  store: GitStore,
-  id: string,
-  { isComplete = false } = {},
-): Promise<TreeListing> {
+export interface WholeTreeListing {
+  readonly files: TreeListing;
+  /** By their paths, the contents that tell where they lead. */
+  readonly links: ReadonlyMap<string, string>;
+  readonly kept: ReadonlyMap<string, KeptEntry>;
+}
+
+/** The files of a commit or tree by their paths. */
+export async function listTreeOf(store: GitStore, id: string): Promise<TreeListing> {
+  return (await listWholeTreeOf(store, id)).files;
+}
+
+export async function listWholeTreeOf(store: GitStore, id: string): Promise<WholeTreeListing> {
   const output = await store.output(['ls-tree', '-rlz', '--full-tree', id]);
-  const listing = new Map<string, TreeListingEntry>();
+  const files = new Map<string, TreeListingEntry>();
+  const links = new Map<string, string>();
+  const kept = new Map<string, KeptEntry>();
   for (const record of recordsOf(output)) {
     const tab = record.indexOf('\t');
-    const [mode, type, oid, size] = record.toString('latin1', 0, tab).split(/ +/) as [
-      FileMode,
+    const [mode, , oid, size] = record.toString('latin1', 0, tab).split(/ +/) as [
+      KeptEntry['mode'],
       string,
       string,
       string,
     ];
-    if (type !== 'blob' || (mode !== '100644' && mode !== '100755')) {
-      if (!isComplete) continue;
-      throw new RevisionPortError('ENGINE_FAILED', 'A revision tree holds a non-file entry.');
-    }
     const path = decodePath(record.subarray(tab + 1));
     if (path === undefined) {
       throw new RevisionPortError(
         'ENGINE_FAILED',
-        'A revision tree holds a file whose name is not UTF-8.',
+        `A revision has a file whose name is not UTF-8: ${record.toString('utf8', tab + 1)}. Rename it.`,
       );
     }
-    listing.set(path, { path, oid, mode, size: Number(size) });
+    if (mode === '160000' || isUnnameable(path)) kept.set(path, { mode, oid });
+    else if (mode === '120000') links.set(path, oid);
+    else files.set(path, { path, oid, mode, size: Number(size) });
   }
-  return listing;
+  return { files, links, kept };
 }
 
 /** Other programs may clean the store up, so it is asked again after this long. */
@@ -124,7 +128,7 @@ function newObjectsOf(root: TreeObjectNode, held: ReadonlySet<string>): NewObjec
     if (held.has(node.oid) || objects.has(node.oid)) return;
     for (const entry of node.entries) {
       if (entry.type === 'tree') visit(entry.tree);
-      else if (!held.has(entry.oid)) objects.set(entry.oid, entry);
+      else if (entry.type === 'blob' && !held.has(entry.oid)) objects.set(entry.oid, entry);
     }
     objects.set(node.oid, node);
   };
@@ -144,8 +148,9 @@ function* importOf(
 }
 
 function textOf({ entries }: TreeObjectNode): string {
-  const lines = entries.map(({ type, mode, oid, name }) =>
-    type === 'tree' ? `040000 tree ${oid}\t${name}\0` : `${mode} blob ${oid}\t${name}\0`,
-  );
+  const lines = entries.map(({ mode, oid, name }) => {
+    const type = mode === '40000' ? 'tree' : mode === '160000' ? 'commit' : 'blob';
+    return `${mode.padStart(6, '0')} ${type} ${oid}\t${name}\0`;
+  });
   return `${lines.join('')}\0`;
 }

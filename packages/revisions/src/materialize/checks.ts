@@ -1,9 +1,8 @@
 // Whether the files of a revision can lie in a folder at all. Revisions come from anywhere, also from people who mean harm.
 
 import { qivPathPolicy } from '@zorlen/filesystem';
-import type { PathPolicy } from '@zorlen/types';
 import { RevisionPortError } from '../contract/errors.ts';
-import { ImmutableRevisionTree } from '../contract/tree.ts';
+import { ImmutableRevisionTree, isUnnameable } from '../contract/tree.ts';
 import { comparePath } from '../merge/compare.ts';
 
 /** Two paths that some disk takes for the same, or a file that it takes for the folder of another. */
@@ -12,17 +11,26 @@ export interface PortableCollision {
   readonly asDirectory: boolean;
 }
 
-/** Fails for files that may not be written. Those that lie in the folder already are no reason. */
+export interface FolderRules {
+  /** What lies in the folder already is no reason to refuse. */
+  readonly present?: ImmutableRevisionTree;
+  /** The disk takes "A.txt" and "a.txt" for one file. */
+  readonly ignoreCase?: boolean | undefined;
+}
+
+/** Fails for files and links that may not be written there. */
 export function assertMaterializableRevisionTree(
   tree: ImmutableRevisionTree,
-  policy: PathPolicy = qivPathPolicy,
-  present = new ImmutableRevisionTree(),
+  { present = new ImmutableRevisionTree(), ignoreCase = false }: FolderRules = {},
 ): void {
-  const paths = Array.from(tree.entries(), ({ path }) => path).toSorted(comparePath);
-  const reserved = paths.find((path) => isRepositoryPath(path) || !policy.classify(path).versioned);
+  const others = Array.from(tree.others(), ([path]) => path).filter((path) => !isUnnameable(path));
+  const paths = [...pathsOf(tree), ...others].toSorted(comparePath);
+  const reserved = paths.find(
+    (path) => isRepositoryPath(path) || !qivPathPolicy.classify(path).versioned,
+  );
   if (reserved !== undefined) throw refused(`Tracked path is reserved by Qiv: ${reserved}`);
-  const collision = collisionsOf(paths).find(
-    (one) => !one.paths.every((path) => present.has(path)),
+  const collision = collisionsOf(paths, ignoreCase ? portableKey : String).find(
+    (one) => !one.paths.every((path) => present.item(path) !== undefined),
   );
   if (!collision) return;
   const manner = collision.asDirectory ? 'collide as a file and directory' : 'collide';
@@ -45,14 +53,21 @@ const repositoryName = /^(?:\.git|git~1)[ .]*(?::.*)?$/i;
 const ignorable = /[\u200c-\u200f\u202a-\u202e\u206a-\u206f\ufeff]/g;
 
 export function portableCollisions(tree: ImmutableRevisionTree): PortableCollision[] {
-  return collisionsOf(Array.from(tree.entries(), ({ path }) => path).toSorted(comparePath));
+  return collisionsOf(pathsOf(tree).toSorted(comparePath), portableKey);
 }
 
-function collisionsOf(paths: readonly string[]): PortableCollision[] {
+function pathsOf(tree: ImmutableRevisionTree): string[] {
+  return Array.from(tree.entries(), ({ path }) => path);
+}
+
+function collisionsOf(
+  paths: readonly string[],
+  keyOf: (path: string) => string,
+): PortableCollision[] {
   const files = new Map<string, string>();
   const collisions: PortableCollision[] = [];
   for (const path of paths) {
-    const first = files.getOrInsert(portableKey(path), path);
+    const first = files.getOrInsert(keyOf(path), path);
     if (first !== path) collisions.push({ paths: [first, path], asDirectory: false });
   }
   for (const [key, path] of files) {

@@ -2,18 +2,27 @@
 // still is what was expected, and each one holds its old bytes or its new ones and nothing between.
 
 import { codeOf, mapInLanes, messageOf, parentPathOf } from '@zorlen/core';
-import { applyChangesetToProvider, splitChangeset } from '@zorlen/filesystem';
+import { applyChangesetToProvider, splitChangeset, type FolderLinks } from '@zorlen/filesystem';
 import type { EntryReceipt, FileSystemProvider } from '@zorlen/types';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { ImmutableRevisionTree, LfsPointer, RevisionFile } from '../contract/tree.ts';
-import { comparePath, differingPaths } from '../merge/compare.ts';
+import { comparePath, differingOthers, differingPaths } from '../merge/compare.ts';
 import { temporarySiblingOf } from '../records/temporary-siblings.ts';
+import {
+  assertNoLinkOnWay,
+  changedMeanwhile,
+  createLinks,
+  linkChangesAt,
+  removeLinks,
+} from './links.ts';
 
 export type TreeWriter = FileSystemProvider &
   Required<Pick<FileSystemProvider, 'writeFileChecked' | 'deleteFileChecked' | 'hashFiles'>>;
 
 export interface Landing {
   readonly writer: TreeWriter;
+  /** Absent where there are none, as among the application's own records. */
+  readonly links?: FolderLinks | undefined;
   /** What lies in the folder. Files that neither tree has are left alone. */
   readonly from: ImmutableRevisionTree;
   readonly to: ImmutableRevisionTree;
@@ -30,8 +39,9 @@ interface Change {
 const landingLanes = 16;
 
 /** Writes the difference, and returns the paths that it changed. */
-export async function landTree({ writer, from, to, signal }: Landing): Promise<string[]> {
+export async function landTree({ writer, links, from, to, signal }: Landing): Promise<string[]> {
   const paths = differingPaths(from, to).toSorted(comparePath);
+  const linkChanges = links ? linkChangesAt(differingOthers(from, to), from, to) : [];
   const changes = paths.map((path): Change => ({
     path,
     before: from.file(path),
@@ -52,6 +62,10 @@ export async function landTree({ writer, from, to, signal }: Landing): Promise<s
     changes.filter(isReplaced),
     changes.filter((one) => !isReplaced(one)),
   ];
+  if (links) {
+    await removeLinks(links, writer, linkChanges, to);
+    await assertNoLinkOnWay(links, paths);
+  }
   await inLanes(
     others.filter(({ before }) => before),
     (change) => remove(writer, change),
@@ -63,7 +77,9 @@ export async function landTree({ writer, from, to, signal }: Landing): Promise<s
     signal,
   );
   await inLanes(replaced, (change) => replace(writer, change));
-  return paths;
+  // They come last, so that no file was written through one.
+  if (links) await createLinks(links, writer, linkChanges);
+  return [...new Set([...paths, ...linkChanges.map(({ path }) => path)])];
 }
 
 /** Whether the file's old bytes can become the new ones in one step. All others are deleted and created anew. */
@@ -146,11 +162,6 @@ function raiseRefusal(paths: readonly string[], receipts: readonly EntryReceipt[
   throw new RevisionPortError('ENGINE_FAILED', message, { cause: error });
 }
 
-function changedMeanwhile(path: string): RevisionPortError {
-  const message = `${path} changed while these files were being updated.`;
-  return new RevisionPortError('CHECKOUT_CONFLICT', message);
-}
-
 /** Folders that still have something in them stay, such as what the person lets Git ignore. */
 async function pruneEmptiedFolders(
   writer: TreeWriter,
@@ -160,7 +171,7 @@ async function pruneEmptiedFolders(
   const folders = new Set<string>();
   for (const { path } of changes.filter(({ after }) => !after)) {
     for (let folder = parentPathOf(path); folder !== ''; folder = parentPathOf(folder)) {
-      if (to.entries(`${folder}/`).next().done) folders.add(folder);
+      if (isEmptyIn(to, folder)) folders.add(folder);
     }
   }
   const deepestFirst = [...folders].toSorted(
@@ -172,4 +183,10 @@ async function pruneEmptiedFolders(
       if (!['ENOTEMPTY', 'EEXIST', 'ENOENT', 'ENOTDIR'].includes(code)) throw error;
     });
   }
+}
+
+/** With the slash, a file of that name doesn't count. */
+function isEmptyIn(tree: ImmutableRevisionTree, folder: string): boolean {
+  const below = `${folder}/`;
+  return tree.entries(below).next().done === true && tree.others(below).next().done === true;
 }

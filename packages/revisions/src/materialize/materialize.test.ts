@@ -1,18 +1,30 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
-import { InternalAuthority, NodeFsProvider, qivPathPolicy } from '@zorlen/filesystem';
+import {
+  InternalAuthority,
+  NodeFsProvider,
+  openFolderLinks,
+  qivPathPolicy,
+} from '@zorlen/filesystem';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { captureRevisionTree } from '../capture/capture.ts';
 import type { ImmutableRevisionTree } from '../contract/tree.ts';
 import { temporaryFolder } from '../fixtures/git-folder.ts';
 import { openProject, textsOf, treeOf } from '../fixtures/revisions.ts';
 import { largeObjectThresholdBytes } from '../large-objects/policy.ts';
-import { differingPaths } from '../merge/compare.ts';
+import { changesBetween } from '../merge/compare.ts';
 import { openControlRecord } from '../records/control-record.ts';
 import { treeReplacementOf } from '../records/tree-replacement.ts';
 import { assertMaterializableRevisionTree } from './checks.ts';
 import type { TreeWriter } from './landing.ts';
-import { materializeTree, repairTornCheckout } from './materialize.ts';
+import { materializeTree, repairTornCheckout, type CheckoutFolder } from './materialize.ts';
 
 const old = {
   'same.kcl': 'same',
@@ -21,6 +33,9 @@ const old = {
   'file-then-folder': 'file',
   'folder-then-file/a': 'a',
   'tool.sh': 'run',
+  'gone-link': { to: 'same.kcl' },
+  turned: { to: 'gone' },
+  'link-then-folder': { to: '/nowhere' },
 };
 const fresh = {
   'same.kcl': 'same',
@@ -29,6 +44,10 @@ const fresh = {
   'file-then-folder/b': 'b',
   'folder-then-file': 'file',
   'tool.sh': 'run',
+  'link-then-folder/c': 'c',
+  turned: { to: 'added' },
+  'gone/deep': { to: '../same.kcl' },
+  new: { to: '..' },
 };
 
 /** A folder with the old files, and the revisions of the old and the new ones. */
@@ -38,15 +57,20 @@ async function openFolder(scans?: { readonly old: Buffer; readonly fresh: Buffer
   const withScan = (tree: ImmutableRevisionTree, content: Buffer | undefined) =>
     content ? tree.with(new Map([['scan.stl', { content }]])) : tree;
   if (scans) writeFileSync(join(root, 'scan.stl'), scans.old);
-  for (const [path, text] of Object.entries(old)) {
+  for (const [path, content] of Object.entries(old)) {
     mkdirSync(join(root, path, '..'), { recursive: true });
-    writeFileSync(join(root, path), text);
+    if (typeof content === 'string') writeFileSync(join(root, path), content);
+    else symlinkSync(content.to, join(root, path));
   }
   const authority = new InternalAuthority({ directory: temporaryFolder() });
   authority.admit(root, { largeObjectStore: join(root, '.git/lfs/objects') });
   onTestFinished(() => authority.close());
   const files = new NodeFsProvider(root, { policy: qivPathPolicy });
-  const folder = { files, writer: authority.open(root) as TreeWriter };
+  const folder = {
+    files,
+    writer: authority.open(root) as TreeWriter,
+    links: openFolderLinks(root, { policy: qivPathPolicy }),
+  };
   const exclude = (path: string) => /^\.git(?:\/|ignore|$)|\.log$/.test(path);
   const largeFiles = { ruleFor: async () => () => true, store: port.storeLargeObject };
   const capture = () => captureRevisionTree(files, { exclude, largeFiles });
@@ -65,9 +89,9 @@ async function openFolder(scans?: { readonly old: Buffer; readonly fresh: Buffer
     replacement,
     record,
     target,
-    replace: async (writer = folder.writer, to: ImmutableRevisionTree = target) =>
+    replace: async (changed: Partial<CheckoutFolder> = {}, to: ImmutableRevisionTree = target) =>
       materializeTree({
-        folder: { files, writer },
+        folder: { ...folder, ...changed },
         record,
         replacement,
         before: await capture(),
@@ -78,30 +102,31 @@ async function openFolder(scans?: { readonly old: Buffer; readonly fresh: Buffer
   };
 }
 
-/** The writer, whose changes go through the function. */
-function watched(writer: TreeWriter, beforeChange: () => void): TreeWriter {
-  const changing = /^(?:write|delete|apply|unlink|rename|rmdir|mkdir)/;
-  return new Proxy(writer, {
-    get(target, name) {
-      const value: unknown = Reflect.get(target, name);
-      if (typeof value !== 'function') return value;
-      return (...parameters: readonly unknown[]) => {
-        if (changing.test(String(name))) beforeChange();
-        return Reflect.apply(value, target, parameters) as unknown;
-      };
-    },
-  });
+/** The folder, with the function called before each change. */
+function watched({ writer, links }: CheckoutFolder, beforeChange: () => void) {
+  const changing = /^(?:write|delete|apply|unlink|rename|rmdir|mkdir|create|remove)/;
+  const watch = <Target extends object>(watchedObject: Target): Target =>
+    new Proxy(watchedObject, {
+      get(target, name) {
+        const value: unknown = Reflect.get(target, name);
+        if (typeof value !== 'function') return value;
+        return async (...parameters: readonly unknown[]) => {
+          if (changing.test(String(name))) beforeChange();
+          return Reflect.apply(value, target, parameters) as unknown;
+        };
+      },
+    });
+  return { writer: watch(writer), links: watch(links) };
 }
 
 test('puts all files of a revision in place, and leaves others alone', async () => {
   const { root, replace, capture, record } = await openFolder();
   writeFileSync(join(root, 'gone/ignored.log'), 'log');
   const paths = await replace();
-  expect(paths).toHaveLength(8);
+  expect(paths).toHaveLength(14);
   expect(textsOf(await capture())).toEqual(fresh);
   expect(existsSync(join(root, 'gone/ignored.log'))).toBe(true);
   expect((await capture()).mode('tool.sh')).toBe('100755');
-  expect(existsSync(join(root, 'gone/deep'))).toBe(false);
   expect(await record.read()).toBeNull();
 });
 
@@ -117,7 +142,7 @@ test.each([
   const whole = await capture();
   for (let steps = 0; ; steps += 1) {
     let step = 0;
-    const failing = watched(folder.writer, () => {
+    const failing = watched(folder, () => {
       step += 1;
       if (step > steps && step <= steps + failures) throw new Error('ENOSPC');
     });
@@ -128,7 +153,7 @@ test.each([
     }
     if (failures === 1) expect(await record.read()).toBeNull();
     else await repair(); // the next process
-    expect(differingPaths(whole, await capture())).toEqual([]);
+    expect([...changesBetween(whole, await capture())]).toEqual([]);
   }
   expect(await repair()).toBe(false);
   expect(readdirSync(root).filter((name) => name.includes('.qiv-'))).toEqual([]);
@@ -137,7 +162,7 @@ test.each([
 test('what the person edits meanwhile stays, and everything else is put back', async () => {
   const { root, folder, capture, replace, repair, record, replacement } = await openFolder();
   let edits = 0;
-  const edited = watched(folder.writer, () => {
+  const edited = watched(folder, () => {
     edits += 1;
     if (edits === 1) writeFileSync(join(root, 'changed.kcl'), 'mine');
   });
@@ -149,7 +174,7 @@ test('what the person edits meanwhile stays, and everything else is put back', a
 
   writeFileSync(join(root, 'changed.kcl'), 'old');
   mkdirSync(join(root, 'added'));
-  const created = watched(folder.writer, () => writeFileSync(join(root, 'added/file.kcl'), 'mine'));
+  const created = watched(folder, () => writeFileSync(join(root, 'added/file.kcl'), 'mine'));
   await expect(replace(created)).rejects.toThrow('added/file.kcl was created while');
   expect(textsOf(await capture())).toEqual({ ...old, 'added/file.kcl': 'mine' });
 
@@ -181,10 +206,10 @@ test('large files come from the store, and one that was changed stays', async ()
   const second = await capture();
   writeFileSync(join(root, 'scan.stl'), large('a'));
   const first = await capture();
-  await replace(folder.writer, second);
+  await replace({}, second);
   expect(readFileSync(join(root, 'scan.stl')).equals(large('b'))).toBe(true);
-  await replace(folder.writer, first);
-  const edited = watched(folder.writer, () => writeFileSync(join(root, 'scan.stl'), large('c')));
+  await replace({}, first);
+  const edited = watched(folder, () => writeFileSync(join(root, 'scan.stl'), large('c')));
   await expect(replace(edited, second)).rejects.toMatchObject({ code: 'CHECKOUT_CONFLICT' });
   expect(readFileSync(join(root, 'scan.stl')).equals(large('c'))).toBe(true);
   expect(await record.read()).toBeNull();
@@ -202,8 +227,11 @@ test.each([
   ['a.txt./b', 'collide as a file and directory on a supported filesystem: a.txt, a.txt./b'],
 ])('never writes %s', (path, reason) => {
   const tree = treeOf({ 'a.txt': '', [path]: '' });
-  expect(() => assertMaterializableRevisionTree(tree)).toThrow(reason);
+  const ignoreCase = true;
+  expect(() => assertMaterializableRevisionTree(tree, { ignoreCase })).toThrow(reason);
   if (reason === 'reserved') return;
-  // On a disk where both lie already, they do no harm.
-  expect(() => assertMaterializableRevisionTree(tree, qivPathPolicy, tree)).not.toThrow();
+  // They do no harm where both lie already, and where the disk tells them apart.
+  const present = tree;
+  expect(() => assertMaterializableRevisionTree(tree, { ignoreCase, present })).not.toThrow();
+  expect(() => assertMaterializableRevisionTree(tree)).not.toThrow();
 });

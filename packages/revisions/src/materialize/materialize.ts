@@ -3,21 +3,32 @@
 // to; whoever finds the record later puts back what this had changed, and only that.
 
 import { isNotFoundError, joinRootedPath, messageOf, parentPathOf } from '@zorlen/core';
+import type { FolderLinks } from '@zorlen/filesystem';
 import type { FileSystemProvider } from '@zorlen/types';
 import { emptyIfMissing } from '../capture/listing.ts';
 import type { RevisionPort } from '../contract/port.ts';
-import { ImmutableRevisionTree, type RevisionFile } from '../contract/tree.ts';
+import {
+  ImmutableRevisionTree,
+  isFile,
+  isKept,
+  isLink,
+  type RevisionFile,
+  type RevisionLink,
+  type TreeItem,
+} from '../contract/tree.ts';
 import { pointerFileOf } from '../large-objects/pointer.ts';
 import { largeObjectThresholdBytes } from '../large-objects/policy.ts';
-import { differingPaths, isSameFile } from '../merge/compare.ts';
+import { changesBetween, differingPaths, isSameItem } from '../merge/compare.ts';
 import type { ControlRecord } from '../records/control-record.ts';
 import { parseTemporarySibling } from '../records/temporary-siblings.ts';
 import type { TreeReplacement } from '../records/tree-replacement.ts';
 import { landTree, type TreeWriter } from './landing.ts';
+import { createWayLook } from './links.ts';
 
 export interface CheckoutFolder {
   readonly files: FileSystemProvider;
   readonly writer: TreeWriter;
+  readonly links: FolderLinks;
 }
 
 export interface Materialization {
@@ -40,7 +51,7 @@ export async function materializeTree(options: Materialization): Promise<string[
   const { folder, record, replacement, before, target, verify, publish, signal } = options;
   await record.write(replacement);
   try {
-    const paths = await landTree({ writer: folder.writer, from: before, to: target, signal });
+    const paths = await landTree({ ...folder, from: before, to: target, signal });
     signal?.throwIfAborted();
     await verify?.();
     await publish?.();
@@ -93,19 +104,27 @@ async function putBack(
   target: ImmutableRevisionTree,
 ): Promise<void> {
   await returnBackups(folder, before, target);
-  const found = new Map<string, RevisionFile | undefined>();
-  const wanted = new Map<string, RevisionFile | undefined>();
-  for (const path of differingPaths(before, target)) {
-    const [old, replaced] = [before.file(path), target.file(path)];
-    const isLarge = old?.largeObject !== undefined || replaced?.largeObject !== undefined;
-    const now = await entryOf(folder, path, isLarge);
+  const linkOnWayTo = createWayLook(folder.links);
+  const found = new Map<string, TreeItem | undefined>();
+  const wanted = new Map<string, TreeItem | undefined>();
+  for (const path of changesBetween(before, target).keys()) {
+    const [old, replaced] = [before.item(path), target.item(path)];
+    if (isKept(old) || isKept(replaced)) continue; // there is nothing but an empty folder
+    const link = await linkOnWayTo(path);
+    if (link !== undefined && !isLink(target.item(link))) continue; // the person has put it there
+    const isLarge = hasLargeObject(old) || hasLargeObject(replaced);
+    const now = link === undefined ? await itemAt(folder, path, isLarge) : undefined;
     // A file that is missing may have been about to be replaced.
-    if (now && !isSameFile(now, replaced)) continue;
+    if (now && !isSameItem(now, replaced)) continue;
     found.set(path, now);
     wanted.set(path, old);
   }
   const none = new ImmutableRevisionTree();
-  await landTree({ writer: folder.writer, from: none.with(found), to: none.with(wanted) });
+  await landTree({ ...folder, from: none.with(found), to: none.with(wanted) });
+}
+
+function hasLargeObject(item: TreeItem | undefined): boolean {
+  return isFile(item) && item.largeObject !== undefined;
 }
 
 /** Large files are moved aside before they are replaced. Where one is missing, its backup is the only copy of it. */
@@ -127,13 +146,15 @@ async function returnBackups(
   }
 }
 
-/** The file as it is on the disk, or nothing where there is none. */
-async function entryOf(
-  { files }: CheckoutFolder,
+/** The file or link as it is on the disk, or nothing where there is none. */
+async function itemAt(
+  { files, links }: CheckoutFolder,
   path: string,
   isLarge: boolean,
-): Promise<RevisionFile | undefined> {
+): Promise<RevisionFile | RevisionLink | undefined> {
   try {
+    const target = await links.read(path);
+    if (target) return { mode: '120000', content: target };
     const { size, type } = await files.stat(path);
     if (type !== 'file') return undefined;
     const mode = (await files.getFileMode?.(path)) ?? '100644';

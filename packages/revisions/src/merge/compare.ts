@@ -3,7 +3,12 @@
 import { sameBytes } from '@zorlen/core';
 import { seemsBinary } from '@zorlen/filesystem';
 import type { RevisionChange } from '../contract/port.ts';
-import type { ImmutableRevisionTree, RevisionFile, TreeFolder } from '../contract/tree.ts';
+import type {
+  ImmutableRevisionTree,
+  RevisionFile,
+  TreeFolder,
+  TreeItem,
+} from '../contract/tree.ts';
 
 export type TextEncoding = 'utf8' | 'utf8-bom' | 'utf-16le' | 'utf-16be' | 'utf-32' | 'binary';
 
@@ -131,10 +136,11 @@ export function diffRevisionTrees({
   readonly original: ImmutableRevisionTree;
   readonly modified: ImmutableRevisionTree;
 }): RevisionChange[] {
-  return Array.from(differingPaths(original, modified))
+  return Array.from(changesBetween(original, modified).keys())
     .toSorted(comparePath)
     .map((path) => {
-      const kind = !original.has(path) ? 'added' : modified.has(path) ? 'modified' : 'deleted';
+      const [before, after] = [original.item(path), modified.item(path)];
+      const kind = !before ? 'added' : after ? 'modified' : 'deleted';
       return { path, kind };
     });
 }
@@ -142,12 +148,12 @@ export function diffRevisionTrees({
 /** Paths under which the trees have different files. Folders that both share needn't be looked at. */
 export function differingPaths(one: ImmutableRevisionTree, other: ImmutableRevisionTree): string[] {
   const found: string[] = [];
-  const visit = (first: TreeFolder = noFiles, second: TreeFolder = noFiles, prefix = '') => {
+  const visit = (first: TreeFolder = nothing, second: TreeFolder = nothing, prefix = '') => {
     if (first === second) return;
-    for (const name of new Set([...first.files.keys(), ...second.files.keys()])) {
+    for (const name of namesIn(first.files, second.files)) {
       if (!isSameFile(first.files.get(name), second.files.get(name))) found.push(prefix + name);
     }
-    for (const name of new Set([...first.folders.keys(), ...second.folders.keys()])) {
+    for (const name of namesIn(first.folders, second.folders)) {
       visit(first.folders.get(name), second.folders.get(name), `${prefix}${name}/`);
     }
   };
@@ -155,7 +161,44 @@ export function differingPaths(one: ImmutableRevisionTree, other: ImmutableRevis
   return found;
 }
 
-const noFiles: TreeFolder = { files: new Map(), folders: new Map() };
+/** What takes one tree to the other, for `with`: its files, links and all else. Paths without an item are gone there. */
+export function changesBetween(
+  one: ImmutableRevisionTree,
+  other: ImmutableRevisionTree,
+): Map<string, TreeItem | undefined> {
+  const paths = [...differingPaths(one, other), ...differingOthers(one, other)];
+  return new Map(paths.map((path) => [path, other.item(path)]));
+}
+
+/** Paths under which the trees have different links, submodules and the like. */
+export function differingOthers(
+  one: ImmutableRevisionTree,
+  other: ImmutableRevisionTree,
+): string[] {
+  const [first, second] = [new Map(one.others()), new Map(other.others())];
+  return [...namesIn(first, second)].filter(
+    (path) => !isSameItem(first.get(path), second.get(path)),
+  );
+}
+
+/** Whether a revision would have both alike. */
+export function isSameItem(one: TreeItem | undefined, other: TreeItem | undefined): boolean {
+  if (one === other || !one || !other) return one === other;
+  if (one.mode !== other.mode) return false;
+  if ('oid' in one || 'oid' in other) {
+    return 'oid' in one && 'oid' in other && one.oid === other.oid;
+  }
+  return sameBytes(one.content, other.content);
+}
+
+function namesIn(
+  one: ReadonlyMap<string, unknown>,
+  other: ReadonlyMap<string, unknown>,
+): ReadonlySet<string> {
+  return new Set([...one.keys(), ...other.keys()]);
+}
+
+const nothing: TreeFolder = { files: new Map(), others: new Map(), folders: new Map() };
 
 /** Orders paths by code units, so that every computer has the same order. */
 export function comparePath(one: string, other: string): number {

@@ -1,14 +1,22 @@
 import { requireParameterRecord, serializeParameterRecord } from '@zorlen/parameters';
 import { expect, test } from 'vitest';
 import { ImmutableRevisionTree } from '../contract/tree.ts';
-import { bytes, openProject, revisionOf, textsOf, treeOf } from '../fixtures/revisions.ts';
+import {
+  bytes,
+  openProject,
+  revisionOf,
+  textsOf,
+  treeOf,
+  type FixtureFiles,
+} from '../fixtures/revisions.ts';
 import { pointerFileOf } from '../large-objects/pointer.ts';
 import { compareRevisionFile, diffRevisionTrees } from './compare.ts';
 import { mergeJsonValue, mergeParameterRecord } from './json.ts';
 import { readConflictTerms, sidesOf } from './terms.ts';
 import { mergeRevisionTrees } from './trees.ts';
 
-type Files = Readonly<Record<string, string>>;
+type Files = FixtureFiles;
+const link = { to: 'a' };
 
 const merge = (base: Files, ours: Files, theirs: Files) => {
   const result = mergeRevisionTrees(treeOf(base), treeOf(ours), treeOf(theirs));
@@ -32,6 +40,13 @@ test.each<[what: string, base: Files, ours: Files, theirs: Files, merged: Files]
   ['files that both added alike', {}, { a: '1' }, { a: '1' }, { a: '1' }],
   ['a file that became a folder', { a: '1' }, { a: '1' }, { 'a/b': '1' }, { 'a/b': '1' }],
   [
+    'links that one side changed',
+    { b: link, c: link, d: '1' },
+    { b: { to: 'b' }, c: link, d: '1' },
+    { b: link, 'c/e': '1', d: link },
+    { b: { to: 'b' }, 'c/e': '1', d: link },
+  ],
+  [
     'changes in one file',
     { a: 'a\nb\nc\n' },
     { a: 'A\nb\nc\n' },
@@ -54,6 +69,10 @@ test.each<[conflict: string, base: Files, ours: Files, theirs: Files]>([
     { '.qiv/parameters/a': '2' },
     { '.qiv/parameters/a': '3' },
   ],
+  ['link a', { a: link }, { a: { to: 'b' } }, { a: { to: 'c' } }],
+  ['link a', {}, { a: link }, { a: '1' }],
+  ['link a', { a: '1' }, { a: '2' }, { a: link }],
+  ['file-directory a', { 'a/b': '1' }, { 'a/b': '2', 'a/c': '1' }, { a: link }],
   ['file-directory a', {}, { a: '1' }, { 'a/b': '1', 'a/c/d': '1' }],
   ['file-directory a', { a: '1' }, { a: '2' }, { 'a/b': '1' }],
 ])('tells a conflict of the type and path "%s"', (conflict, base, ours, theirs) => {

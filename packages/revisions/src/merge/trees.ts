@@ -4,9 +4,14 @@
 import { isAtOrBelow } from '@zorlen/core';
 import { parameterRecordsFolder } from '@zorlen/parameters';
 import type { FileMode } from '@zorlen/types';
-import { ImmutableRevisionTree, type RevisionFile } from '../contract/tree.ts';
+import {
+  ImmutableRevisionTree,
+  isFile,
+  type RevisionFile,
+  type TreeItem,
+} from '../contract/tree.ts';
 import { readLfsPointer } from '../large-objects/pointer.ts';
-import { comparePath, differingPaths, sameContent } from './compare.ts';
+import { changesBetween, comparePath, isSameItem, sameContent } from './compare.ts';
 import {
   mergeParameterRecord,
   type FileMerge,
@@ -44,6 +49,8 @@ export type MergeConflict =
       readonly ours: FileMode | undefined;
       readonly theirs: FileMode | undefined;
     }
+  /** Both sides changed a link or a submodule, or one of them has something else in its place. */
+  | { readonly type: 'link'; readonly path: string }
   /** What is a file on one side is a folder on the other. */
   | {
       readonly type: 'file-directory';
@@ -76,10 +83,17 @@ export function mergeRevisionTrees(
   theirs: ImmutableRevisionTree,
   options: MergeOptions = {},
 ): TreeMergeResult {
-  const settled = new Map<string, MaybeFile>();
+  const settled = new Map<string, TreeItem | undefined>();
   const conflicts = new Map<string, MergeConflict>();
   // Where they changed nothing, our file stands.
-  for (const path of differingPaths(base, theirs)) {
+  for (const path of changesBetween(base, theirs).keys()) {
+    const items = { base: base.item(path), ours: ours.item(path), theirs: theirs.item(path) };
+    if (Object.values(items).some((item) => item && !isFile(item))) {
+      const item = sideThatChanged(items);
+      settled.set(path, item === 'both' ? undefined : item);
+      if (item === 'both') conflicts.set(path, { type: 'link', path });
+      continue;
+    }
     const sides = { base: base.file(path), ours: ours.file(path), theirs: theirs.file(path) };
     const merge = mergeFile(path, sides, options);
     if (merge.status === 'conflicted') conflicts.set(path, merge.conflict);
@@ -97,6 +111,12 @@ export function mergeRevisionTrees(
     comparePath(one.path, other.path),
   );
   return { status: 'conflicted', conflicts: sorted, merged };
+}
+
+/** Links and submodules are taken whole. */
+function sideThatChanged({ base, ours, theirs }: Sides<TreeItem | undefined>) {
+  if (isSameItem(base, ours) || isSameItem(ours, theirs)) return theirs;
+  return isSameItem(base, theirs) ? ours : 'both';
 }
 
 type MergedFile =
@@ -227,12 +247,13 @@ export function prefixCollisions(
 ): PrefixCollision[] {
   const paths = new Set(conflicts.keys());
   for (const { path } of merged.entries()) paths.add(path);
+  for (const [path] of merged.others()) paths.add(path);
   const found = new Map<string, { conflict: PrefixCollision['conflict']; paths: string[] }>();
   for (const path of [...paths].toSorted(comparePath)) {
     for (let end = path.indexOf('/'); end >= 0; end = path.indexOf('/', end + 1)) {
       const file = path.slice(0, end);
       if (!paths.has(file)) continue;
-      const fileSide = ours.has(file) ? 'ours' : 'theirs';
+      const fileSide = ours.item(file) ? 'ours' : 'theirs';
       const conflict = {
         type: 'file-directory',
         path: file,

@@ -1,6 +1,6 @@
 import type { FileMode } from '@zorlen/types';
 import type { ObjectFormat } from '../contract/port.ts';
-import type { ImmutableRevisionTree, TreeFolder } from '../contract/tree.ts';
+import type { ImmutableRevisionTree, KeptEntry, TreeFolder } from '../contract/tree.ts';
 import { blobOid, createBlobHashing } from './blob-ids.ts';
 import { encodeObject } from './object-format.ts';
 
@@ -15,9 +15,16 @@ export type TreeObjectEntry =
   | {
       readonly type: 'blob';
       readonly name: string;
-      readonly mode: FileMode;
+      readonly mode: FileMode | '120000';
       readonly oid: string;
       readonly content: Uint8Array;
+    }
+  /** Its object is the person's own, or lies in another repository. */
+  | {
+      readonly type: 'kept';
+      readonly name: string;
+      readonly mode: KeptEntry['mode'];
+      readonly oid: string;
     }
   | {
       readonly type: 'tree';
@@ -59,6 +66,13 @@ function objectOf(folder: TreeFolder, format: ObjectFormat): TreeObjectNode {
     const entries: TreeObjectEntry[] = [];
     for (const [name, { mode, content }] of folder.files) {
       entries.push({ type: 'blob', name, mode, oid: blobOid(content, format), content });
+    }
+    for (const [name, other] of folder.others) {
+      if ('oid' in other) {
+        entries.push({ type: 'kept', name, ...other });
+      } else {
+        entries.push({ type: 'blob', name, ...other, oid: blobOid(other.content, format) });
+      }
     }
     for (const [name, child] of folder.folders) {
       const tree = objectOf(child, format);

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import type { JsonValue } from '@zorlen/core';
+import { openFolderLinks, qivPathPolicy } from '@zorlen/filesystem';
 import { requireParameterRecord, serializeParameterRecord } from '@zorlen/parameters';
 import type { FileSystemProvider, ParameterRecord } from '@zorlen/types';
 import { createAdoption } from '../actors/adoption.ts';
@@ -55,6 +56,9 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
   const opened = new Map<string, CheckoutFiles>();
   const folderOf = ({ root }: Pick<CheckoutPlace, 'root'>) =>
     opened.getOrInsertComputed(root, openFolder);
+  const areTexts = async () => (await port.describe()).lacksLinks === true;
+  const linksOf = ({ root }: Pick<CheckoutPlace, 'root'>) =>
+    openFolderLinks(root, { policy: qivPathPolicy, areTexts });
   const filesOf = (place: Pick<CheckoutPlace, 'root'>) => folderOf(place).files;
   const writerOf = (place: Pick<CheckoutPlace, 'root'>) => folderOf(place).writer;
 
@@ -91,7 +95,11 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
     recordOf,
     fillCheckout: (root: string, revisionId: string) =>
       fillFolder({ port, workspaceRoot, sharesPackages: false }, revisionId, root),
-    treeWrites: createTreeWrites({ ...shared, folderOf, recordsFolder }),
+    treeWrites: createTreeWrites({
+      ...shared,
+      folderOf: (place) => ({ ...folderOf(place), links: linksOf(place) }),
+      recordsFolder,
+    }),
     conflicts: createConflicts({ ...shared, operations, mergeOptions }),
   };
 }

@@ -1,53 +1,9 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { serializeParameterRecord } from '@zorlen/parameters';
-import { expect, onTestFinished, test } from 'vitest';
-import { revisionRequestSchema, type RevisionRequest } from '../channel/requests.ts';
-import type { RevisionEvent } from '../channel/status.ts';
+import { expect, test } from 'vitest';
 import type { RevisionRow } from '../contract/history.ts';
-import { gitIn, projectFolder } from '../fixtures/git-folder.ts';
-import { openHistory } from '../fixtures/open-history.ts';
-import { serveRevisions } from './channel.ts';
-
-/** A project as a page reaches it, and a person with an editor and a terminal beside it. */
-async function openProject(folder = projectFolder(), files: Readonly<Record<string, string>> = {}) {
-  const write = (path: string, content: string | Uint8Array) => {
-    mkdirSync(join(folder, path, '..'), { recursive: true });
-    writeFileSync(join(folder, path), content);
-  };
-  for (const [path, text] of Object.entries(files)) write(path, text);
-  const revisions = await openHistory(folder, 1_000_000);
-  onTestFinished(() => revisions.close());
-  const channel = serveRevisions(Promise.resolve(revisions));
-  const events: RevisionEvent[] = [];
-  revisions.frames.subscribe((frame) => frame.kind === 'event' && events.push(frame.value));
-  const ask = (request: RevisionRequest) => channel.request(revisionRequestSchema.parse(request));
-  let count = 0;
-  const git = gitIn(folder);
-  return {
-    folder,
-    revisions,
-    events,
-    git,
-    ask,
-    write,
-    read: (path: string) => readFileSync(join(folder, path), 'utf8'),
-    save: () => revisions.save(),
-    /** Asks for something that a toast answers, and gives the toast. */
-    async do(request: RevisionRequest): Promise<RevisionEvent> {
-      const before = events.length;
-      await ask(request);
-      const toast = () => events.slice(before).find(({ type }) => type.startsWith('toast.'));
-      await expect.poll(toast).toBeDefined();
-      return toast()!;
-    },
-    verb(type: 'switch' | 'createBranch' | 'mergeBranch' | 'discardBranch', branch: string) {
-      count += 1;
-      return this.do({ type, branch, requestId: `${count}` });
-    },
-    titles: () => git('log', '--first-parent', '--format=%s').split('\n'),
-  };
-}
+import { openWorkedProject as openProject } from '../fixtures/worked-project.ts';
 
 test('returns to an earlier point, and takes back the last change', async () => {
   const project = await openProject(undefined, { 'a.kcl': '1\n2\n3\n', 'qiv.identity.json': '{}' });

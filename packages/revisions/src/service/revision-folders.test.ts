@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { temporaryFolder } from '../fixtures/git-folder.ts';
@@ -32,12 +32,14 @@ test('the files of a revision lie in a folder of their own, beside the packages 
   mkdirSync(join(folder, 'node_modules/screws'), { recursive: true });
   writeFileSync(join(folder, 'node_modules/screws/index.js'), 'export {}');
 
-  for (const revisionId of [id, git('rev-parse', 'HEAD')]) {
+  const later = git('rev-parse', 'HEAD');
+  for (const revisionId of [id, later]) {
     const { root } = await folders.open(revisionId);
     expect(readFileSync(join(root, 'parts/a.scad'), 'utf8')).toBe('cube(1);');
     expect(readFileSync(join(root, 'scan.stl')).equals(large)).toBe(true);
     expect(existsSync(join(root, 'node_modules/screws/index.js'))).toBe(true);
-    expect(existsSync(join(root, 'link'))).toBe(false);
+    const links = readdirSync(root).filter((name) => name === 'link');
+    expect(links).toEqual(revisionId === later ? ['link'] : []);
     expect(admitted).toContain(root);
   }
   await folders.closeAll();

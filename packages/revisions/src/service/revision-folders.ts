@@ -1,11 +1,12 @@
 import { chmod, mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { mapInLanes } from '@zorlen/core';
+import { openFolderLinks } from '@zorlen/filesystem';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { RevisionPort } from '../contract/port.ts';
-import type { TreeEntry } from '../contract/tree.ts';
+import { isLink, type TreeEntry } from '../contract/tree.ts';
 import { assertMaterializableRevisionTree } from '../materialize/checks.ts';
-import { linkPackages } from './linked-packages.ts';
+import { linkFolder } from './linked-folders.ts';
 
 /** People compare with one or two earlier points, and each folder takes as much room as the project. */
 const MAX_FOLDERS = 3;
@@ -13,7 +14,7 @@ const MAX_FOLDERS = 3;
 const writingLanes = 16;
 
 export interface RevisionFoldersOptions {
-  readonly port: Pick<RevisionPort, 'listTree' | 'readTree' | 'readLargeObject'>;
+  readonly port: Pick<RevisionPort, 'describe' | 'readTree' | 'readLargeObject'>;
   readonly workspaceRoot: string;
   /** Where the folders lie. Nothing else may lie there. */
   readonly directory: string;
@@ -88,31 +89,36 @@ async function writeRevision(
 }
 
 export interface FillFolderOptions extends Pick<RevisionFoldersOptions, 'port' | 'workspaceRoot'> {
-  /** Nobody will write into the installed packages there. */
+  /** Nobody will write into the submodules and installed packages there. */
   readonly sharesPackages: boolean;
 }
 
-/** Writes the files of a revision into an empty folder, and the project's installed packages beside them. */
+/** Writes the files of a revision into an empty folder, and the project's submodules and installed packages beside them. */
 export async function fillFolder(
   { port, workspaceRoot, sharesPackages }: FillFolderOptions,
   revisionId: string,
   folder: string,
 ): Promise<void> {
-  // Links, which the person's own Git may have put there, are left out.
-  const paths = (await port.listTree(revisionId)).map(({ path }) => path);
-  const tree = await port.readTree(revisionId, { paths, largeObjects: 'local' });
+  const tree = await port.readTree(revisionId, { largeObjects: 'local' });
   if (!tree) throw new RevisionPortError('UNKNOWN_REVISION', 'That revision isn’t here any more.');
-  assertMaterializableRevisionTree(tree);
+  const { ignoreCase, lacksLinks = false } = await port.describe();
+  assertMaterializableRevisionTree(tree, { ignoreCase });
 
   const files = [...tree.entries()];
   for (const parent of new Set(files.map(({ path }) => dirname(join(folder, path))))) {
     await mkdir(parent, { recursive: true });
   }
   await mapInLanes(files, writingLanes, (file) => writeEntry(port, folder, file));
-  if (!tree.has('node_modules') && files.every(({ path }) => !path.startsWith('node_modules/'))) {
-    await linkPackages(workspaceRoot, folder, sharesPackages);
+  const links = openFolderLinks(folder, { areTexts: async () => lacksLinks });
+  for (const [path, other] of tree.others()) {
+    if (isLink(other)) await links.create(path, other.content);
+    if (other.mode === '160000') await linkFolder(workspaceRoot, folder, path, sharesPackages);
   }
+  const hasPackages = tree.item(packages) ?? tree.entries(packages).next().value;
+  if (!hasPackages) await linkFolder(workspaceRoot, folder, packages, sharesPackages);
 }
+
+const packages = 'node_modules';
 
 async function writeEntry(
   port: Pick<RevisionPort, 'readLargeObject'>,

@@ -1,9 +1,9 @@
-import type { Dirent } from 'node:fs';
-import { lstat, opendir, readdir } from 'node:fs/promises';
+import type { Dirent, Stats } from 'node:fs';
+import { lstat, opendir, readdir, readlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { assertRootedPath, joinRootedPath, mapInLanes } from '@zorlen/core';
-import type { DirectoryEntry, NamedFileStat } from '@zorlen/types';
-import { refusal } from '../../errors.ts';
+import type { DirectoryEntry, NamedFileStat, OwnEntries, OwnEntry } from '@zorlen/types';
+import { ifAny, refusal } from '../../errors.ts';
 import type { HeldEntry, RootFolder } from '../root-folder.ts';
 import { isTemporarySibling } from '../writes/siblings.ts';
 import { isUnreachable, modeOf, statEntry, statRow } from './stat.ts';
@@ -41,6 +41,37 @@ export function listWithStats(root: RootFolder, path: string): Promise<NamedFile
       ...(stats.isFile() && { mode: modeOf(stats) }),
     };
   });
+}
+
+export function listAsIs(root: RootFolder, path: string): Promise<OwnEntries> {
+  return root.read(path, async (folder) => {
+    const names = await readdir(folder.reach);
+    const unnameable: string[] = [];
+    const rows = await mapInLanes(names, LISTING_LANES, async (name) => {
+      if (isTemporarySibling(name)) return undefined;
+      const entry = join(folder.reach, name);
+      const stats = await ifAny(lstat(entry));
+      // U+FFFD stands in place of what isn't UTF-8. Under such a name nobody reaches the entry.
+      if (stats ? !isSpellable(name) : name.includes('\ufffd')) unnameable.push(name);
+      if (!stats || !isSpellable(name)) return undefined;
+      if (stats.isSymbolicLink()) {
+        const linkTarget = await ifAny(readlink(entry, 'buffer'));
+        return linkTarget && rowOf(name, stats, { linkTarget });
+      }
+      if (stats.isDirectory()) return rowOf(name, stats);
+      return stats.isFile() ? rowOf(name, stats, { mode: modeOf(stats) }) : undefined;
+    });
+    await folder.confirm();
+    return {
+      entries: rows.filter((row) => row !== undefined),
+      unnameable: unnameable.toSorted(),
+      isRepository: names.includes('.git'),
+    };
+  });
+}
+
+function rowOf(name: string, stats: Stats, more?: Partial<OwnEntry>): OwnEntry {
+  return { name, ...statRow(stats), ctimeMs: stats.ctimeMs, ...more };
 }
 
 export interface ListingAllowance {

@@ -5,19 +5,20 @@ import { isNotFoundError, mapInLanes } from '@zorlen/core';
 const linkingLanes = 32;
 
 /**
- * No revision has the installed packages, but models need them, and those of today are the nearest. A link to their
- * folder would lead out of the one that models may read, so each file gets a second name, or a copy where somebody may
- * write into it.
+ * No revision has the installed packages and the files of submodules, but models need them, and those of today are the
+ * nearest. A link to their folder would lead out of the one that models may read, so each file gets a second name, or a copy
+ * where somebody may write into it.
  */
-export async function linkPackages(
+export async function linkFolder(
   project: string,
   folder: string,
+  path: string,
   isShared: boolean,
 ): Promise<void> {
-  await linkFolder(join(project, 'node_modules'), join(folder, 'node_modules'), isShared);
+  await linkFiles(join(project, path), join(folder, path), isShared);
 }
 
-async function linkFolder(source: string, target: string, isShared: boolean): Promise<void> {
+async function linkFiles(source: string, target: string, isShared: boolean): Promise<void> {
   const copy = (from: string, to: string) => copyFile(from, to, constants.COPYFILE_FICLONE);
   const entries = await readdir(source, { withFileTypes: true }).catch((error: unknown) => {
     if (isNotFoundError(error)) return undefined;
@@ -27,6 +28,7 @@ async function linkFolder(source: string, target: string, isShared: boolean): Pr
   await mkdir(target, { recursive: true });
   const folders: string[] = [];
   await mapInLanes(entries, linkingLanes, async (entry) => {
+    if (entry.name === '.git') return; // of a submodule: it names its repository from where it lies
     const [from, to] = [join(source, entry.name), join(target, entry.name)];
     if (entry.isDirectory()) folders.push(entry.name);
     else if (entry.isSymbolicLink()) await symlink(await readlink(from), to);
@@ -34,5 +36,5 @@ async function linkFolder(source: string, target: string, isShared: boolean): Pr
     else if (isShared) await link(from, to).catch(() => copy(from, to)); // on another disk
     else await copy(from, to);
   });
-  for (const name of folders) await linkFolder(join(source, name), join(target, name), isShared);
+  for (const name of folders) await linkFiles(join(source, name), join(target, name), isShared);
 }
