@@ -200,7 +200,10 @@ const connectionSchema = record({
   opening: z.enum(['nothing', 'resets']),
   /** How the machine is recognised: by its certificate, by what it says, or by its address alone. */
   identity: z.enum(['authenticated', 'reported', 'address']),
-  /** TLS services of the machine. Their certificates are pinned when it is bound. */
+  /**
+   * TLS services of the machine. Their certificates are pinned when it is bound. One with the id of a camera may be away
+   * then: the driver gets no certificate of it, and the machine can be bound again.
+   */
   services: maybe(
     // Without a port, it is the one that the machine was found at.
     listOf(record({ id: identity, label: text, port: maybe(z.int().min(1).max(65_535)) }), 16),
