@@ -42,6 +42,11 @@ export function isRepositoryHead(path: string): boolean {
   return /(?:^|\/)HEAD$/i.test(path);
 }
 
+/** Whether no program looks for files of such a path by itself, so that whoever made them may have named them. */
+export function isPlainPath(rooted: string): boolean {
+  return !/(?:^|\/)\./.test(rooted) && !isRepositoryHead(rooted);
+}
+
 /** Paths that other programs obey. Whoever writes there has them act outside of Qiv, also later, so a person decides. */
 function obeyed(consequence: string, row: PathPolicyRow = authored): PathPolicyRow {
   return Object.freeze({ ...row, agentAccess: 'read-only', consequence });

@@ -25,4 +25,17 @@ test('files with a folder of their own go into it, and the next ones beside it',
     expect(readdirSync(join(chosen, name))).toEqual([`${name}.obj`, 'model.mtl']);
   }
   expect(offered).toEqual([undefined, chosen]);
+
+  // In the person's home folder, each of these would run programs.
+  for (const name of [
+    'leg/../.zshenv',
+    'leg/.git/config',
+    'leg/../.config/autostart/x',
+    'leg/HEAD',
+  ]) {
+    const files = ['leg/leg.obj', name].map((path) => ({ name: path, bytes: new Uint8Array(1) }));
+    await expect(save!({}, { files }), name).rejects.toThrow('saves no file called');
+  }
+  expect(readdirSync(chosen)).toEqual(['arm', 'leg']);
+  expect(readdirSync(join(chosen, 'leg'))).toEqual(['leg.obj', 'model.mtl']);
 });

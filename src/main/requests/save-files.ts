@@ -4,6 +4,7 @@ import { dirname, extname, isAbsolute, join } from 'node:path';
 import { assertRootedPath, fileNameOf, isPlainRecord } from '@zorlen/core';
 import type { Shell, ShellWindow } from '@zorlen/desktop-shell';
 import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
+import { isPlainPath } from '@zorlen/filesystem/policy';
 import { saveFilesChannel } from '@zorlen/page-channels';
 import type { SaveFilesRequest } from '@zorlen/page-channels';
 
@@ -62,9 +63,16 @@ function readRequest(payload: unknown): SaveFilesRequest {
     files.every((file) => isPlainRecord(file) && file['bytes'] instanceof Uint8Array);
   if (!areFiles) throw new Error('Desktop shell refused to save files.');
   return {
-    files: (files as Files).map(({ name, bytes }) => ({ name: assertRootedPath(name), bytes })),
+    files: (files as Files).map(({ name, bytes }) => ({ name: plainName(name), bytes })),
     ...(typeof startIn === 'string' && isAbsolute(startIn) && { startIn }),
   };
+}
+
+/** The names mostly come from a model, and the person may choose a folder whose hidden files programs obey. */
+function plainName(name: string): string {
+  const path = assertRootedPath(name);
+  if (isPlainPath(path)) return path;
+  throw new Error(`Qiv saves no file called “${path}”, since other programs may obey it.`);
 }
 
 async function mayReplace(

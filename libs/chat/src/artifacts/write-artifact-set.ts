@@ -1,5 +1,6 @@
 import { sha256Hex, VirtualPathError, assertRootedPath } from '@zorlen/core';
 import type { ToolFileSystem } from '@zorlen/filesystem';
+import { isPlainPath } from '@zorlen/filesystem/policy';
 
 export interface ArtifactSet {
   /** The id of the call that the files come from. Never taken from the model's arguments. */
@@ -50,7 +51,7 @@ export async function writeArtifactSet(
 
 function hasSafeName({ name }: { readonly name: string }): boolean {
   try {
-    return name !== '' && assertRootedPath(name) === name;
+    return name !== '' && assertRootedPath(name) === name && isPlainPath(name);
   } catch (error) {
     if (error instanceof VirtualPathError) return false;
     throw error;
