@@ -63,29 +63,30 @@ export function closingLines({ buildVolume }: ReferenceSettings, top: number): s
   ];
 }
 
-/** What stands between the program's settings and its end: printers of Bambu Lab look for these marks. */
-export function executableBlock(lines: readonly string[]): string[] {
-  return ['; EXECUTABLE_BLOCK_START', ...lines, '; EXECUTABLE_BLOCK_END'];
-}
-
-/** Adds how much is done and how many minutes are left, wherever one of them has changed. */
-export function tellProgress(
-  lines: readonly string[],
+/**
+ * The commands as printers of Bambu Lab want them: between marks, and with the share that is done and the minutes that
+ * are left wherever one of them changes.
+ */
+export function executableBlock(
+  commands: readonly string[],
   marks: readonly TimeMark[],
   seconds: number,
 ): string[] {
-  const told: string[] = [];
+  const block = ['; EXECUTABLE_BLOCK_START'];
   let copied = 0;
   let last = '';
-  for (const mark of [{ line: 0, seconds: 0 }, ...marks, { line: lines.length, seconds }]) {
+  const [start, end] = [
+    { line: 0, seconds: 0 },
+    { line: commands.length, seconds },
+  ];
+  for (const mark of [start, ...marks, end]) {
+    for (; copied < mark.line; copied += 1) block.push(commands[copied]!);
     const share = Math.floor((mark.seconds / seconds) * 100);
     const progress = `M73 P${share} R${Math.ceil((seconds - mark.seconds) / 60)}`;
-    if (progress === last) continue;
-    for (; copied < mark.line; copied += 1) told.push(lines[copied]!);
-    told.push(progress);
+    if (progress !== last) block.push(progress);
     last = progress;
   }
-  return told;
+  return [...block, '; EXECUTABLE_BLOCK_END'];
 }
 
 /** "1h 2m 3s" */

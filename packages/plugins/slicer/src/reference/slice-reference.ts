@@ -8,7 +8,6 @@ import {
   executableBlock,
   headerLines,
   openingLines,
-  tellProgress,
   type SliceSummary,
 } from './program-text.ts';
 import { leastLineWidth, type ReferenceSettings, type Size } from './settings.ts';
@@ -83,11 +82,12 @@ export async function sliceReference(
 
   const { filamentLength, seconds, min, max } = head;
   const summary = { layerCount, filamentLength, seconds };
-  const moves = isForBambu ? tellProgress(head.lines, head.marks, seconds) : head.lines;
-  const commands = [...openingLines(settings), ...moves, ...closingLines(settings, head.z)];
+  const opening = openingLines(settings);
+  const commands = [...opening, ...head.lines, ...closingLines(settings, head.z)];
+  const marks = head.marks.map((mark) => ({ ...mark, line: mark.line + opening.length }));
   const lines = [
     ...headerLines(settings, summary, mesh.color),
-    ...(isForBambu ? executableBlock(commands) : commands),
+    ...(isForBambu ? executableBlock(commands, marks, seconds) : commands),
   ];
   const gcode = new TextEncoder().encode(`${lines.join('\n')}\n`);
   const isOpen = !isClosedMesh(mesh);
