@@ -46,15 +46,16 @@ export async function nestedControlPaths(
       seen += entries.length;
       if (folder !== root && isRepositoryWith(entries)) repositories.push(folder);
       for (const entry of entries) {
-        const name = entry.name.toLowerCase();
-        const path = join(folder, entry.name);
-        if ((controlDirectoryNames as readonly string[]).includes(name)) {
+        const { name } = entry;
+        const isHidden = name.startsWith('.'); // as all that is looked for; the others are many
+        if (!isHidden && !entry.isDirectory()) continue;
+        const path = join(folder, name);
+        const { class: kind, consequence } = isHidden ? qivPathPolicy.classify(name) : {};
+        if (kind === 'repository') {
           repositories.push(path);
           continue;
         }
-        if (!isOfPackages && qivPathPolicy.classify(name).consequence !== undefined) {
-          obeyed.push(path);
-        }
+        if (consequence !== undefined && !isOfPackages) obeyed.push(path);
         if (!entry.isDirectory()) continue;
         level.push({ folder: path, isOfPackages: isOfPackages || foldersOfPackages.has(name) });
       }
@@ -79,10 +80,8 @@ export async function isRepository(folder: string): Promise<boolean> {
 }
 
 function isRepositoryWith(entries: readonly Dirent[]): boolean {
-  const names = new Set(entries.map(({ name }) => name.toLowerCase()));
-  return (
-    names.has('head') && (names.has('commondir') || (names.has('objects') && names.has('refs')))
-  );
+  const has = (wanted: string) => entries.some(({ name }) => name.toLowerCase() === wanted);
+  return has('head') && (has('commondir') || (has('objects') && has('refs')));
 }
 
 /** Other spellings that some disks take for the same letters. */
