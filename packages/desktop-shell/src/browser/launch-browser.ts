@@ -45,6 +45,9 @@ export function windowArguments({ profile, headless }: BrowserOptions, page: str
   ];
 }
 
+/** Nobody listens here, and browsers don't even dial this port. */
+const NOWHERE = 'http://127.0.0.1:1';
+
 /** Keeps the browser from doing more than it is asked for. */
 export function profileArguments(profile: string): string[] {
   return [
@@ -54,6 +57,10 @@ export function profileArguments(profile: string): string[] {
     '--disable-background-networking',
     '--disable-component-update',
     '--disable-sync',
+    // Chromium 156 asks its maker for accounts, updates, the time and models all the same.
+    `--gaia-url=${NOWHERE}`,
+    `--component-updater=url-source=${NOWHERE}`,
+    '--disable-features=NetworkTimeServiceQuerying,OptimizationHints',
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []), // it can't be had as root
   ];
 }
