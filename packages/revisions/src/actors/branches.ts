@@ -4,10 +4,12 @@ import { RevisionPortError } from '../contract/errors.ts';
 import type { RevisionPort } from '../contract/port.ts';
 import { liveCheckoutId } from '../git/checkouts.ts';
 import { isBranchName } from '../history/branches.ts';
-import { differingPaths, diffRevisionTrees } from '../merge/compare.ts';
+import { baseOfAskedMerge } from '../merge/asked-base.ts';
+import { changesBetween, diffRevisionTrees } from '../merge/compare.ts';
 import { mergeRevisions } from '../merge/terms.ts';
 import type { MergeOptions } from '../merge/trees.ts';
 import type { BranchEffects } from '../workflows/effects.ts';
+import { bringBranch, headHereOrInBackup } from './backup-branches.ts';
 import type { Conflicts } from './conflicts.ts';
 import type { Operations } from './operations.ts';
 import { placeOf } from './places.ts';
@@ -21,24 +23,26 @@ export interface BranchEffectsOptions {
     | 'listRefs'
     | 'listRemotes'
     | 'listWorktrees'
+    | 'log'
     | 'mergeBase'
     | 'readHead'
     | 'readRef'
     | 'readRevision'
     | 'readTree'
+    | 'renames'
     | 'setHead'
     | 'updateRef'
     | 'writeRevision'
   >;
   readonly treeWrites: TreeWrites;
-  readonly conflicts: Pick<Conflicts, 'recordConflict'>;
+  readonly conflicts: Pick<Conflicts, 'listConflicts' | 'recordConflict'>;
   readonly operations: Operations;
   readonly identity: RevisionIdentity;
   readonly mergeOptions: MergeOptions;
 }
 
 export function createBranchEffects(options: BranchEffectsOptions): BranchEffects {
-  const { port, treeWrites, operations } = options;
+  const { port, treeWrites, operations, conflicts } = options;
 
   const headOf = async (branch: string): Promise<string> => {
     const head = await port.readRef(branch);
@@ -60,6 +64,13 @@ export function createBranchEffects(options: BranchEffectsOptions): BranchEffect
     throw new RevisionPortError('CHECKOUT_CONFLICT', message);
   };
 
+  /** A conflict knows its branch by the name. */
+  const assertDecided = async (branch: string) => {
+    if (!(await conflicts.listConflicts()).some(({ into }) => into === branch)) return;
+    const message = `Files of ${branch} wait for your decision. Decide about them first.`;
+    throw new RevisionPortError('CHECKOUT_CONFLICT', message);
+  };
+
   const move = async (name: string, expectedHead: string | undefined, head?: string) => {
     const { status } = await port.updateRef({ name, expectedHead, head });
     if (status === 'updated') void operations.recordOperation(name, expectedHead, head);
@@ -68,15 +79,8 @@ export function createBranchEffects(options: BranchEffectsOptions): BranchEffect
 
   const merge = createMerge(options);
 
-  /** Another device may have begun the branch. */
-  const broughtHeadOf = async (branch: string): Promise<string> => {
-    if ((await port.readRef(branch)) === undefined) {
-      const remote = (await port.listRemotes()).find(({ isConnected }) => isConnected);
-      const head = remote && (await port.readRef(`refs/remotes/${remote.name}/${branch}`));
-      if (head !== undefined) await move(branch, undefined, head);
-    }
-    return headOf(branch);
-  };
+  const broughtHeadOf = async (branch: string): Promise<string> =>
+    (await bringBranch(port, operations, branch)) ?? headOf(branch);
 
   return {
     async switchBranch({ checkoutId = liveCheckoutId, branch }, signal) {
@@ -113,6 +117,7 @@ export function createBranchEffects(options: BranchEffectsOptions): BranchEffect
       if (tracked.some((ref) => ref.name.split('/').slice(3).join('/') === branch)) {
         throw new RevisionPortError('BRANCH_RENAME_PUSHED', `A remote already holds ${branch}.`);
       }
+      await assertDecided(branch);
       await assertFree(name);
       if (!(await move(name, undefined, head))) {
         const message = `${name} was created while the branch was renamed.`;
@@ -128,7 +133,8 @@ export function createBranchEffects(options: BranchEffectsOptions): BranchEffect
     },
 
     async mergeBranch({ branch, into }, signal) {
-      return merge({ into, theirs: await broughtHeadOf(branch), label: branch, signal });
+      const theirs = await broughtHeadOf(branch);
+      return merge({ into, theirs, label: branch, isAsked: true, signal });
     },
 
     async createBranch({ branch, from }) {
@@ -144,6 +150,7 @@ export function createBranchEffects(options: BranchEffectsOptions): BranchEffect
         const message = `The files of ${branch} are open. Switch to another branch first.`;
         throw new RevisionPortError('CHECKOUT_CONFLICT', message);
       }
+      await assertDecided(branch);
       if (await move(branch, head)) return;
       const message = `${branch} moved while it was being discarded. Try again.`;
       throw new RevisionPortError('CHECKOUT_CONFLICT', message);
@@ -157,6 +164,8 @@ export interface MergeRequest {
   readonly theirs: string;
   /** What people call the other side, such as "origin/main". */
   readonly label: string;
+  /** A person wants these changes here, also where an earlier merge of them was taken back. */
+  readonly isAsked?: boolean;
   readonly signal?: AbortSignal;
 }
 
@@ -169,14 +178,17 @@ export function createMerge({
   identity,
   mergeOptions,
 }: BranchEffectsOptions) {
-  return async ({ into, theirs, label, signal }: MergeRequest): Promise<MergeOutcome> => {
+  return async (request: MergeRequest): Promise<MergeOutcome> => {
+    const { into, theirs, label, isAsked = false, signal } = request;
     const ours = await port.readRef(into);
     if (ours === undefined) {
       throw new RevisionPortError('UNKNOWN_REVISION', `${into} has no revision yet.`);
     }
-    const base = await port.mergeBase(ours, theirs);
+    const base = await (isAsked
+      ? baseOfAskedMerge(port, ours, theirs)
+      : port.mergeBase(ours, theirs));
     if (base === theirs) return { status: 'upToDate' };
-    const { result, ...sides } = await mergeRevisions(port, ours, theirs, mergeOptions);
+    const { result, recorded } = await mergeRevisions(port, { base, ours, theirs }, mergeOptions);
     if (result.status === 'conflicted') {
       const paths = result.conflicts.map(({ path }) => path);
       const summary = `Merging ${label} needs your decision`;
@@ -184,8 +196,10 @@ export function createMerge({
       return { status: 'conflicted', paths };
     }
 
-    const changed = differingPaths(sides.ours, result.tree);
-    const changes = new Map(changed.map((path) => [path, result.tree.file(path)]));
+    const changes = changesBetween(recorded.ours, result.tree);
+    // Where our branch has nothing of its own, it only moves on. But whoever asked for a merge may take it back and ask
+    // again, so it has to be seen what came by it.
+    const isMove = base === ours && !(isAsked && changes.size > 0);
     const provenance = await provenanceOf(identity, { trigger: 'merge', leaseIds: [] });
     const { revisionId, treeId = '' } = await treeWrites.advance({
       branch: into,
@@ -194,15 +208,17 @@ export function createMerge({
       signal,
       async build(before) {
         const tree = before.with(changes);
-        // Where our branch has nothing of its own, it only moves on.
-        if (base === ours) return { tree, revisionId: theirs };
+        if (isMove) return { tree, revisionId: theirs };
         const summary = { generated: `Merged ${label}` };
         const parents = [ours, theirs];
         const { commitId } = await port.writeRevision({ tree, parents, provenance, summary });
         return { tree, revisionId: commitId };
       },
       async publish(merged) {
-        operations.noteMinted(merged, { kind: 'merge', actor: provenance.actor });
+        // What comes from other devices is no change of the person's that "Undo" would have to stop at.
+        if (isAsked && !isMove) {
+          operations.noteMinted(merged, { kind: 'merge', actor: provenance.actor });
+        }
         const moved = await port.updateRef({ name: into, expectedHead: ours, head: merged });
         if (moved.status !== 'updated') throw changedMeanwhile('the merge');
         void operations.recordOperation(into, ours, merged);
@@ -221,10 +237,13 @@ export async function previewMerge(
   head: string | undefined,
 ): Promise<MergePreview> {
   const nothing = { isContained: true, changes: [], conflicts: [] };
-  const theirs = await port.readRef(branch);
+  const theirs = await headHereOrInBackup(port, branch);
   if (head === undefined || theirs === undefined) return nothing;
-  if ((await port.mergeBase(head, theirs)) === theirs) return nothing;
-  const { ours: original, result } = await mergeRevisions(port, head, theirs, mergeOptions);
+  const base = await baseOfAskedMerge(port, head, theirs);
+  if (base === theirs) return nothing;
+  const revisions = { base, ours: head, theirs };
+  const { recorded, result } = await mergeRevisions(port, revisions, mergeOptions);
+  const original = recorded.ours;
   const isMerged = result.status === 'merged';
   const conflicts = isMerged ? [] : result.conflicts.map(({ path }) => path);
   const modified = isMerged ? result.tree : result.merged;

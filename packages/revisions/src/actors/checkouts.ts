@@ -13,7 +13,6 @@ import type { Operations } from './operations.ts';
 import { placeOf } from './places.ts';
 import { provenanceOf, type RevisionIdentity } from './provenance.ts';
 import type { Recordable, Recording } from './recording.ts';
-import type { PendingUndos } from './restores.ts';
 import { rowOnLine } from './rows.ts';
 import { titleOf } from './titles.ts';
 import type { TreeWrites } from './tree-writes.ts';
@@ -41,7 +40,6 @@ export interface CheckoutEffectsOptions {
   readonly identity: RevisionIdentity;
   readonly withFence: Fences;
   readonly treeWrites: Pick<TreeWrites, 'repair'>;
-  readonly pendingUndos: PendingUndos;
   readonly writerOf: (
     place: CheckoutPlace,
   ) => Required<Pick<FileSystemProvider, 'writeFileChecked'>>;
@@ -107,19 +105,17 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
           return { status: 'held', heldBy: { chatId, turnId, runId, attempt } };
         }
       }
-      const undoes =
-        cut.trigger === 'restore' ? options.pendingUndos.take(checkoutId, treeId) : undefined;
       const provenance = await provenanceOf(identity, cut);
       const receipt = await port.writeRevision({
         tree,
         parents,
         provenance,
         summary: {
-          generated: await titleOf({ ...cut, undoes }, (revisionId) => rowOnLine(port, revisionId)),
+          generated: await titleOf(cut, (revisionId) => rowOnLine(port, revisionId)),
         },
       });
       const { actor } = provenance;
-      operations.noteMinted(receipt.commitId, { kind: cut.trigger, undoes, actor });
+      operations.noteMinted(receipt.commitId, { kind: cut.trigger, actor });
       if (receipt.treeId !== treeId) {
         throw new RevisionPortError(
           'ENGINE_FAILED',

@@ -3,13 +3,14 @@
 import { sameBytes } from '@zorlen/core';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { RevisionPort } from '../contract/port.ts';
-import { ImmutableRevisionTree, type RevisionFile } from '../contract/tree.ts';
+import { ImmutableRevisionTree, type TreeItem } from '../contract/tree.ts';
 import { checkoutIdOfBranch } from '../git/checkouts.ts';
-import { differingPaths } from '../merge/compare.ts';
+import { changesBetween } from '../merge/compare.ts';
 import { renderConflictMarkers } from '../merge/markers.ts';
 import type { ConflictTerms } from '../merge/terms.ts';
 import type { MergeConflict } from '../merge/trees.ts';
 import type { ConflictSide, ResolutionEffects } from '../workflows/effects.ts';
+import { bringBranch, headHereOrInBackup } from './backup-branches.ts';
 import type { Conflicts } from './conflicts.ts';
 import type { Operations } from './operations.ts';
 import { provenanceOf, type RevisionIdentity } from './provenance.ts';
@@ -25,7 +26,14 @@ interface Choice {
 export interface ResolutionEffectsOptions {
   readonly port: Pick<
     RevisionPort,
-    'describe' | 'listWorktrees' | 'readRef' | 'readRevision' | 'readTree' | 'writeRevision'
+    | 'describe'
+    | 'listRemotes'
+    | 'listWorktrees'
+    | 'readRef'
+    | 'readRevision'
+    | 'readTree'
+    | 'updateRef'
+    | 'writeRevision'
   >;
   readonly conflicts: Conflicts;
   readonly treeWrites: TreeWrites;
@@ -74,6 +82,9 @@ export function createResolutionEffects(options: ResolutionEffectsOptions): Reso
       if (side === 'editor' && conflict.type === 'file-directory') {
         throw refused(`${path} is a file on one side and a folder on the other. Keep one side.`);
       }
+      if (side === 'editor' && conflict.type === 'link') {
+        throw refused(`${path} is a link or a submodule. Keep one side.`);
+      }
       const choices = decided.getOrInsertComputed(revisionId, () => new Map<string, Choice>());
       choices.set(path, {
         side,
@@ -111,14 +122,13 @@ export function createResolutionEffects(options: ResolutionEffectsOptions): Reso
         paths: terms.conflicts.map(({ path }) => path),
       };
       if ((await port.readRef(branch)) !== undefined) return prepared;
-      const head = await port.readRef(into);
+      const head = await headHereOrInBackup(port, into);
       const before = head === undefined ? undefined : await port.readTree(head, stored);
       if (!before) throw refused(`${into} has no revision yet.`);
       const both = bothSidesOf(terms);
-      const current = head === terms.revisions.theirs ? terms.theirs : terms.ours;
-      const changes = new Map(differingPaths(current, both).map((path) => [path, both.file(path)]));
+      const current = terms.recorded[head === terms.revisions.theirs ? 'theirs' : 'ours'];
       const { commitId } = await port.writeRevision({
-        tree: before.with(changes),
+        tree: before.with(changesBetween(current, both)),
         parents: [head!, revisionId], // so that the conflict is decided once this is merged
         provenance: await provenanceOf(identity, { trigger: 'merge', leaseIds: [] }),
         summary: { generated: `Both sides of ${prepared.paths.join(', ')}` },
@@ -133,17 +143,15 @@ export function createResolutionEffects(options: ResolutionEffectsOptions): Reso
       await assertFirst(revisionId);
       const terms = await conflicts.conflictTermsOf(revisionId);
       const { into } = entry;
-      const head = await port.readRef(into);
+      const head = await bringBranch(port, operations, into);
       const { ours, theirs } = terms.revisions;
       if (head === undefined || (head !== ours && head !== theirs)) {
         throw refused(`${into} has neither side of this conflict any more.`);
       }
       const choices = decided.get(revisionId) ?? new Map<string, Choice>();
       const settled = settle(terms, choices);
-      const current = head === ours ? terms.ours : terms.theirs;
-      const changes = new Map(
-        differingPaths(current, settled).map((path) => [path, settled.file(path)]),
-      );
+      const current = terms.recorded[head === ours ? 'ours' : 'theirs'];
+      const changes = changesBetween(current, settled);
       const provenance = await provenanceOf(identity, { trigger: 'merge', leaseIds: [] });
       await treeWrites.advance({
         branch: into,
@@ -178,15 +186,21 @@ const ID_DIGITS = 8;
 /** Texts with markers around what is undecided. Of all other files, ours. */
 function bothSidesOf(terms: ConflictTerms): ImmutableRevisionTree {
   const { base, ours, theirs, labels } = terms;
-  const files = new Map<string, RevisionFile | undefined>();
+  const files = new Map<string, TreeItem | undefined>();
   for (const { path, type } of terms.conflicts) {
     const sides = { base: base.get(path), ours: ours.get(path), theirs: theirs.get(path) };
     const text = type === 'text' ? renderConflictMarkers({ ...sides, labels }) : undefined;
     const mode = ours.mode(path) ?? theirs.mode(path) ?? '100644';
     if (text !== undefined) files.set(path, { content: Buffer.from(text), mode });
-    else for (const file of ours.entries(path)) files.set(file.path, file);
+    else for (const [below, item] of itemsAt(ours, path)) files.set(below, item);
   }
   return terms.merged.with(files);
+}
+
+/** Files, links and all else at the path and below it. */
+function itemsAt(tree: ImmutableRevisionTree, path: string): [path: string, item: TreeItem][] {
+  const files = Array.from(tree.entries(path), (file): [string, TreeItem] => [file.path, file]);
+  return [...files, ...tree.others(path)];
 }
 
 function textsAt({ ours, theirs }: ConflictTerms, path: string) {
@@ -195,7 +209,7 @@ function textsAt({ ours, theirs }: ConflictTerms, path: string) {
 
 /** The files of both sides with every conflict decided. */
 function settle(terms: ConflictTerms, choices: ReadonlyMap<string, Choice>): ImmutableRevisionTree {
-  const files = new Map<string, RevisionFile | undefined>();
+  const files = new Map<string, TreeItem | undefined>();
   for (const { path } of terms.conflicts) {
     const choice = choices.get(path);
     if (!choice) throw refused(`${path} is not decided yet.`);
@@ -209,8 +223,7 @@ function settle(terms: ConflictTerms, choices: ReadonlyMap<string, Choice>): Imm
     }
     // What is a file on one side may be a folder on the other.
     for (const tree of [terms.ours, terms.theirs]) {
-      for (const file of tree.entries(path))
-        files.set(file.path, terms[choice.side].file(file.path));
+      for (const [below] of itemsAt(tree, path)) files.set(below, terms[choice.side].item(below));
     }
   }
   return terms.merged.with(files);

@@ -12,6 +12,7 @@ import { mergeText } from '../merge/text.ts';
 import type { MergeOptions } from '../merge/trees.ts';
 import { revisionTreeId } from '../objects/tree-ids.ts';
 import type { ConflictEntry } from '../workflows/facts.ts';
+import { headHereOrInBackup } from './backup-branches.ts';
 import type { Captures } from './captures.ts';
 import type { Fences } from './fences.ts';
 import type { Operations } from './operations.ts';
@@ -26,11 +27,14 @@ export interface ConflictsOptions {
     | 'diff'
     | 'divergence'
     | 'listRefs'
+    | 'listRemotes'
     | 'listWorktrees'
+    | 'log'
     | 'mergeBase'
     | 'readRef'
     | 'readRevision'
     | 'readTree'
+    | 'renames'
     | 'updateRef'
     | 'writeRevision'
   >;
@@ -71,6 +75,7 @@ export function createConflicts(options: ConflictsOptions) {
       const line = targetOf(name);
       if (!line) continue;
       const decided = await decidedHeads(line.into);
+      if (decided.length === 0) continue; // nobody can decide about a branch that is nowhere any more
       for (let id: string | undefined = tip; id !== undefined;) {
         const revision = await port.readRevision(id);
         if (!revision?.receipt.conflicted || (await isIn(decided, id))) break;
@@ -107,7 +112,7 @@ export function createConflicts(options: ConflictsOptions) {
   const conflictTermsOf = async (revisionId: string): Promise<ConflictTerms> => {
     const entry = await entryOf(revisionId);
     const perspective = entry && {
-      head: await port.readRef(entry.into),
+      head: await headHereOrInBackup(port, entry.into),
       recorder: !entry.foreign,
     };
     const terms = await readConflictTerms(port, revisionId, {

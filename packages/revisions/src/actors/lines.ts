@@ -19,7 +19,7 @@ export function createProjectEffects({
 }
 
 /** All branches, also those that only the backup has. */
-async function listBranches(
+export async function listBranches(
   port: Pick<RevisionPort, 'listRefs' | 'listRemotes'>,
 ): Promise<ListedBranch[]> {
   const branches: ListedBranch[] = await port.listRefs();

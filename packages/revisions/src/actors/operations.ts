@@ -1,7 +1,8 @@
 import type { CutTrigger, RevisionActor } from '../contract/provenance.ts';
-import { fullRefOf } from '../git/refs.ts';
+import { branchOfRef, fullRefOf } from '../git/refs.ts';
 import { opsRefs, type OperationLog, type OpsEntry } from '../records/operation-log.ts';
 import type { RevisionIdentity } from './provenance.ts';
+import type { RemovedCheckouts } from './removed-checkouts.ts';
 
 /** What is known of a revision that was written here, until a branch moves to it. */
 export interface MintedOperation {
@@ -15,6 +16,7 @@ export type Operations = ReturnType<typeof createOperations>;
 /** Notes each move of a branch. */
 export function createOperations(
   log: OperationLog,
+  removed: RemovedCheckouts,
   identity: RevisionIdentity,
   warn: (message: string, error: unknown) => void,
 ) {
@@ -36,6 +38,9 @@ export function createOperations(
         actor: actor.id,
         at: Date.now(),
       });
+      if (from === undefined || to === undefined) {
+        await removed.note(branchOfRef(ref)!, to === undefined);
+      }
     } catch (error) {
       warn('A move of a branch was not noted.', error);
     }
@@ -60,6 +65,12 @@ export function createOperations(
     async entries(): Promise<OpsEntry[]> {
       await Promise.all(pending);
       return log.read(await identity.resolve({ trigger: 'restore' }));
+    },
+
+    /** Whether the branch that had this checkout was deleted here. */
+    async isRemoved(checkoutId: string): Promise<boolean> {
+      await Promise.all(pending);
+      return removed.has(checkoutId);
     },
 
     devices: async () => log.devices(await identity.resolve({ trigger: 'merge' })),

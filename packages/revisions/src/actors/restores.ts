@@ -1,10 +1,15 @@
 import { CodedError } from '@zorlen/core';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
-import type { RestoreEffects } from '../workflows/effects.ts';
+import type { ImmutableRevisionTree } from '../contract/tree.ts';
+import type { MovedCheckout, RestoreEffects } from '../workflows/effects.ts';
 import { createHandles } from './handles.ts';
+import type { Operations } from './operations.ts';
 import { placeOf } from './places.ts';
+import { provenanceOf, type RevisionIdentity } from './provenance.ts';
+import type { Recording } from './recording.ts';
 import { rowOnLine } from './rows.ts';
+import { titleOf } from './titles.ts';
 import { changedMeanwhile, treeFrom, type TreeWrites } from './tree-writes.ts';
 import { planUndo, type UndoOptions, type UndoPlan } from './undo.ts';
 
@@ -17,43 +22,41 @@ interface RestorePlan {
   readonly undo?: UndoPlan | undefined;
 }
 
-export interface PendingUndos {
-  /** The next revision with exactly these files takes another one back. */
-  leave(checkoutId: string, undo: { readonly treeId: string; readonly undoes: string }): void;
-  take(checkoutId: string, treeId: string): string | undefined;
-  forget(checkoutId: string): void;
-}
-
-export function createPendingUndos(): PendingUndos {
-  const pending = new Map<string, { readonly treeId: string; readonly undoes: string }>();
-  return {
-    leave: (checkoutId, undo) => void pending.set(checkoutId, undo),
-    take(checkoutId, treeId) {
-      const undo = pending.get(checkoutId);
-      if (undo?.treeId !== treeId) return undefined;
-      pending.delete(checkoutId);
-      return undo.undoes;
-    },
-    forget: (checkoutId) => void pending.delete(checkoutId),
-  };
-}
-
 export interface RestoreEffectsOptions extends UndoOptions {
-  readonly port: UndoOptions['port'] & Pick<RevisionPort, 'listWorktrees' | 'readRevision'>;
+  readonly port: UndoOptions['port'] &
+    Pick<RevisionPort, 'listWorktrees' | 'readRevision' | 'updateRef' | 'writeRevision'>;
+  readonly operations: Operations;
   readonly treeWrites: TreeWrites;
-  readonly pendingUndos: PendingUndos;
+  readonly recording: Pick<Recording, 'recordable'>;
+  readonly identity: RevisionIdentity;
 }
 
-/** Returns the files of a checkout to earlier ones. The next save makes a revision of them. */
+/** Returns the files of a checkout to earlier ones, and its branch gets a revision of them. */
 export function createRestoreEffects(options: RestoreEffectsOptions): RestoreEffects {
-  const { port, treeWrites, pendingUndos } = options;
+  const { port, operations, treeWrites, recording, identity } = options;
   const plans = createHandles<RestorePlan>('plan');
+
+  const mint = async (
+    { checkoutId, revisionId: restoredFrom, undoes }: RestorePlan,
+    { branch = '', baseRevisionId: head }: CheckoutPlace,
+    tree: ImmutableRevisionTree,
+  ): Promise<MovedCheckout> => {
+    const cut = { trigger: 'restore', leaseIds: [], restoredFrom, undoes } as const;
+    const provenance = await provenanceOf(identity, cut);
+    const { commitId, treeId } = await port.writeRevision({
+      tree,
+      parents: head === undefined ? [] : [head],
+      provenance,
+      summary: { generated: await titleOf(cut, (id) => rowOnLine(port, id, branch)) },
+    });
+    operations.noteMinted(commitId, { kind: 'restore', undoes, actor: provenance.actor });
+    return { checkoutId, revisionId: commitId, treeId, branch };
+  };
 
   return {
     async planRestore(input) {
       const { checkoutId } = input;
       const place = await placeOf(port, checkoutId);
-      pendingUndos.forget(checkoutId);
       if (input.undo) {
         const undo = await planUndo(options, place, input.skip);
         const { revisionId, revisionNumber } = undo;
@@ -82,22 +85,40 @@ export function createRestoreEffects(options: RestoreEffectsOptions): RestoreEff
     },
 
     async applyRestore({ planId }, signal) {
-      const { checkoutId, revisionId, undoes, expectHead, undo } = plans.take(planId);
-      const { treeId } = await treeWrites.write({
+      const plan = plans.take(planId);
+      const { checkoutId, revisionId, expectHead, undo } = plan;
+      const what = undo ? 'the undo' : 'the restore';
+      let from: CheckoutPlace | undefined;
+      let moved: MovedCheckout | undefined;
+      await treeWrites.write({
         checkoutId,
-        what: undo ? 'the undo' : 'the restore',
+        what,
         signal,
         async build({ place, tree }) {
           assertHead(place, expectHead);
-          if (undo) {
-            if (undo.head !== place.baseRevisionId) throw changedMeanwhile('the undo');
-            return { tree: tree.with(undo.changes) };
-          }
-          return { tree: await treeFrom(port, place.baseRevisionId, revisionId, tree), revisionId };
+          from = place;
+          const { baseRevisionId: head } = place;
+          if (undo && undo.head !== head) throw changedMeanwhile(what);
+          const files = undo
+            ? tree.with(undo.changes)
+            : await treeFrom(port, head, revisionId, tree);
+          return { tree: (await recording.recordable(files, head)).tree };
+        },
+        async record(files) {
+          moved = await mint(plan, from!, files);
+          return moved.revisionId;
+        },
+        // With the files, so that nothing that others do right after is taken for a part of the restore.
+        async publish() {
+          if (!moved) return;
+          const { branch, revisionId: head } = moved;
+          const expectedHead = from?.baseRevisionId;
+          const { status } = await port.updateRef({ name: branch, expectedHead, head });
+          if (status !== 'updated') throw changedMeanwhile(what);
+          void operations.recordOperation(branch, expectedHead, head);
         },
       });
-      if (undoes !== undefined) pendingUndos.leave(checkoutId, { treeId, undoes });
-      return { revisionId, treeId };
+      return { moved };
     },
   };
 }

@@ -59,6 +59,8 @@ export interface TreeWrite {
     /** The revision that has exactly these files, if there is one. */
     readonly revisionId?: string | undefined;
   }>;
+  /** Makes a revision of the files that are to lie there, unless they do already. */
+  readonly record?: (files: ImmutableRevisionTree) => Promise<string>;
   /** Moves the branch or the checkout, once the files are in place. */
   readonly publish?: (() => Promise<void>) | undefined;
   /** What was being prepared, for the person whose new edits are in its way. */
@@ -128,7 +130,7 @@ export function createTreeWrites(options: TreeWritesOptions) {
       }),
 
     /** Returns the tree that the files make now, and the paths that changed. */
-    write: ({ checkoutId, build, publish, what, signal, isOtherProject }: TreeWrite) =>
+    write: ({ checkoutId, build, record, publish, what, signal, isOtherProject }: TreeWrite) =>
       withFence(checkoutId, async (fence) => {
         const place = await placeOf(port, checkoutId);
         await repair(fence, place);
@@ -148,7 +150,7 @@ export function createTreeWrites(options: TreeWritesOptions) {
 
         const { branch, baseRevisionId: head } = place;
         const parents = head === undefined ? [] : [head];
-        const isRevision = built.revisionId !== undefined && target === built.tree;
+        const exact = target === built.tree ? built.revisionId : undefined;
         const folder = folderOf(place);
         const paths = await materializeTree({
           folder,
@@ -157,7 +159,7 @@ export function createTreeWrites(options: TreeWritesOptions) {
             branch,
             head,
             before: head ?? (await snapshotOf(new ImmutableRevisionTree(), [])),
-            target: isRevision ? built.revisionId! : await snapshotOf(target, parents),
+            target: (await record?.(target)) ?? exact ?? (await snapshotOf(target, parents)),
           },
           before,
           target,

@@ -1,10 +1,11 @@
 // Finds the person's last change on a branch and takes it back out of the files as they are now.
 
-import { CodedError } from '@zorlen/core';
-import type { CheckoutPlace, RevisionEntry, RevisionPort } from '../contract/port.ts';
-import { ImmutableRevisionTree, type RevisionFile } from '../contract/tree.ts';
-import { differingPaths } from '../merge/compare.ts';
-import { mergeRevisionTrees, type MergeOptions } from '../merge/trees.ts';
+import { codeOf, CodedError } from '@zorlen/core';
+import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
+import type { TreeItem } from '../contract/tree.ts';
+import { changesBetween } from '../merge/compare.ts';
+import { mergeRevisions } from '../merge/terms.ts';
+import type { MergeOptions } from '../merge/trees.ts';
 import type { OpsEntry } from '../records/operation-log.ts';
 import type { Operations } from './operations.ts';
 import { rowOnLine, type RowPort } from './rows.ts';
@@ -26,11 +27,11 @@ export interface UndoPlan {
   /** The head that the changes were made for. */
   readonly head: string;
   /** What the files are to be. */
-  readonly changes: ReadonlyMap<string, RevisionFile | undefined>;
+  readonly changes: ReadonlyMap<string, TreeItem | undefined>;
 }
 
 export interface UndoOptions {
-  readonly port: RowPort & Pick<RevisionPort, 'diff' | 'readTree' | 'divergence'>;
+  readonly port: RowPort & Pick<RevisionPort, 'diff' | 'readTree' | 'renames' | 'divergence'>;
   readonly operations: Pick<Operations, 'entries'>;
   readonly mergeOptions: MergeOptions;
 }
@@ -46,31 +47,28 @@ export async function planUndo(
     // The branch may have been moved elsewhere since.
     const distance = await port.divergence({ head, base: to }).catch(() => undefined);
     if (distance?.behind !== 0) continue;
-    const changes = await port.diff(from === undefined ? { to } : { from, to });
-    const paths = changes.map(({ path }) => path);
-    const read = (id: string) => port.readTree(id, { paths, largeObjects: 'local' });
-    const [result, current, before] = await Promise.all([
-      read(to),
-      read(head),
-      from === undefined ? new ImmutableRevisionTree() : read(from),
-    ]);
-    if (!result || !current || !before) continue;
+    // The state before the change, as if somebody had gone on from the change to there.
+    const merge = await mergeRevisions(
+      port,
+      { base: to, ours: head, theirs: from },
+      mergeOptions,
+    ).catch(ignoreMissing);
+    if (!merge) continue;
     if (kind === 'merge') {
       const message =
         'Your last change on this branch was a merge. Restore an earlier point instead.';
       throw new UndoRefusal('UNDO_PAST_MERGE', message);
     }
-    const merge = mergeRevisionTrees(result, current, before, mergeOptions);
+    const { recorded, result } = merge;
     const revisionNumber = (await rowOnLine(port, to, branch))?.revisionNumber;
-    if (merge.status === 'conflicted') {
+    if (result.status === 'conflicted') {
       const message =
         'A later change touched the same lines, so this one can’t be undone. Restore an earlier point instead.';
       throw new UndoRefusal('UNDO_CONFLICT', message, revisionNumber);
     }
-    const undone = differingPaths(current, merge.tree);
-    if (undone.length === 0) continue; // somebody has taken it back by hand
-    const files = new Map(undone.map((path) => [path, merge.tree.file(path)]));
-    return { revisionId: to, revisionNumber, head, changes: files };
+    const undone = changesBetween(recorded.ours, result.tree);
+    if (undone.size === 0) continue; // somebody has taken it back by hand
+    return { revisionId: to, revisionNumber, head, changes: undone };
   }
   throw new UndoRefusal('NOTHING_TO_UNDO', 'Nothing you did on this branch is left to undo.');
 }
@@ -90,32 +88,7 @@ export function undoable(
   });
 }
 
-type HistoryEntry = Pick<RevisionEntry, 'id' | 'parents' | 'provenance'>;
-
-/**
- * The restore that took back what lies between the base and the head, if there was one. Whoever merges the base's other
- * descendants would bring that in again.
- */
-export function undoneHistoryOf(
-  entries: readonly HistoryEntry[],
-  head: string,
-  base: string,
-): { readonly restoreId: string; readonly restoredFrom: string } | undefined {
-  const known = new Map(entries.map((entry) => [entry.id, entry]));
-  const historyOf = (start: string) => {
-    const found = new Set([start]);
-    for (const id of found) for (const parent of known.get(id)?.parents ?? []) found.add(parent);
-    return found;
-  };
-  const before = historyOf(base);
-  for (let id: string | undefined = head; id !== undefined && !before.has(id);) {
-    const entry = known.get(id);
-    const { provenance } = entry ?? {};
-    const restoredFrom = provenance?.actor && provenance.restoredFrom;
-    if (restoredFrom !== undefined) {
-      return historyOf(restoredFrom).has(base) ? undefined : { restoreId: id, restoredFrom };
-    }
-    id = entry?.parents[0];
-  }
-  return undefined;
+/** Nobody can take back what this computer no longer holds. */
+function ignoreMissing(error: unknown): undefined {
+  if (codeOf(error) !== 'UNKNOWN_REVISION') throw error;
 }

@@ -75,6 +75,8 @@ export interface RevisionPort {
   mergeBase(one: string, other: string): Promise<string | undefined>;
   /** The paths that each revision changed. Those without changes, and merges, are absent. */
   firstParentChanges(revisionIds: readonly string[]): Promise<Map<string, string[]>>;
+  /** The files that one has under another name than the other, changed or not. */
+  renames(pair: { readonly from: string; readonly to: string }): Promise<RevisionRename[]>;
   /** The files that differ. Without `from`, every file counts as added. */
   diff(pair: { readonly from?: string; readonly to: string }): Promise<RevisionChange[]>;
 
@@ -271,6 +273,8 @@ export interface LogOptions {
   readonly heads?: readonly string[];
   readonly limit?: number;
 }
+  /** Leaves these revisions out, and all that are in their history. */
+  readonly without?: readonly string[];
 
 export interface Divergence {
   /** How many revisions only `head` has. */
@@ -285,6 +289,11 @@ export interface RevisionChange {
 }
 
 // Checkouts
+
+export interface RevisionRename {
+  readonly from: string;
+  readonly to: string;
+}
 
 /** A folder with the files of one branch: the project folder itself ("live"), or one that belongs to a branch. */
 export interface CheckoutPlace {

@@ -1,5 +1,11 @@
 import { RevisionPortError } from '../contract/errors.ts';
-import type { LogOptions, RevisionChange, RevisionEntry, RevisionPort } from '../contract/port.ts';
+import type {
+  LogOptions,
+  RevisionChange,
+  RevisionEntry,
+  RevisionPort,
+  RevisionRename,
+} from '../contract/port.ts';
 import { walkRevisionLog } from '../history/log-walk.ts';
 import { decodeCommit, type CommitObject } from '../objects/commit.ts';
 import { entryOf, isRevisionId, readCommit } from './commits.ts';
@@ -10,7 +16,7 @@ import { listWholeTreeOf } from './trees.ts';
 
 type HistoryQueries = Pick<
   RevisionPort,
-  'log' | 'divergence' | 'mergeBase' | 'firstParentChanges' | 'diff'
+  'log' | 'divergence' | 'mergeBase' | 'firstParentChanges' | 'diff' | 'renames'
 >;
 
 export function createHistoryQueries(
@@ -25,11 +31,12 @@ export function createHistoryQueries(
   };
 
   return {
-    async log({ heads, limit }: LogOptions = {}): Promise<RevisionEntry[]> {
+    async log({ heads, without = [], limit }: LogOptions = {}): Promise<RevisionEntry[]> {
       const from = (heads ?? (await listRefs()).map(({ head }) => head)).filter(isRevisionId);
-      const commits = await prefetchCommits(store, from, limit);
+      const commits = await prefetchCommits(store, from, without, limit);
       const read = async (id: string) => {
-        const commit = commits.get(id) ?? (await readCommit(store, id));
+        const isLeftOut = without.length > 0 && !commits.has(id);
+        const commit = isLeftOut ? undefined : (commits.get(id) ?? (await readCommit(store, id)));
         return (
           commit && {
             parents: commit.parents,
@@ -69,6 +76,16 @@ export function createHistoryQueries(
         else current.push(text);
       }
       return changes;
+    },
+
+    async renames({ from, to }): Promise<RevisionRename[]> {
+      const wanted = ['--diff-filter=R', '--find-renames', '--no-rename-empty', '--name-status'];
+      const output = await store.output(['diff-tree', '-r', '-z', ...wanted, from, to]);
+      const records = Array.from(recordsOf(output), textOf);
+      return Array.from({ length: records.length / 3 }, (_, index) => ({
+        from: records[index * 3 + 1]!,
+        to: records[index * 3 + 2]!,
+      }));
     },
 
     async diff({ from, to }): Promise<RevisionChange[]> {
@@ -122,13 +139,15 @@ const commitWalkSlack = 64;
 async function prefetchCommits(
   store: GitStore,
   heads: readonly string[],
+  without: readonly string[],
   limit: number | undefined,
 ): Promise<Map<string, CommitObject>> {
   const commits = new Map<string, CommitObject>();
   if (heads.length === 0) return commits;
   const bound = limit === undefined ? [] : [`--max-count=${limit + commitWalkSlack}`];
   try {
-    const listed = await store.text(['rev-list', ...bound, ...heads, '--']);
+    const excluded = without.map((id) => `^${id}`);
+    const listed = await store.text(['rev-list', ...bound, ...heads, ...excluded, '--']);
     const bodies = await readObjects(store, listed.split('\n').filter(Boolean), 'commit');
     for (const [id, body] of bodies) commits.set(id, decodeCommit(body));
   } catch {

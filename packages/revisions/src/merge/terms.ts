@@ -1,9 +1,12 @@
 // Reads a recorded conflict back: who wanted what, and what of it is still undecided.
 
 import { RevisionPortError } from '../contract/errors.ts';
-import type { RevisionPort } from '../contract/port.ts';
+import type { RecordedConflict, RevisionPort } from '../contract/port.ts';
 import { ImmutableRevisionTree } from '../contract/tree.ts';
+import { baseOfAskedMerge } from './asked-base.ts';
+import type { Sides } from './json.ts';
 import type { ConflictLabels } from './markers.ts';
+import { followRenames, renamesOf } from './renames.ts';
 import { mergeRevisionTrees, type MergeConflict, type MergeOptions } from './trees.ts';
 
 /** From where somebody looks at a conflict. */
@@ -19,10 +22,12 @@ export interface ConflictPerspective {
  * out.
  */
 export interface ConflictTerms {
-  /** Empty where the sides have no history in common. */
+  /** Empty where the sides have no history in common. What one side has renamed has its new name in all three. */
   readonly base: ImmutableRevisionTree;
   readonly ours: ImmutableRevisionTree;
   readonly theirs: ImmutableRevisionTree;
+  /** The same files under the names that the revisions have. */
+  readonly recorded: Sides<ImmutableRevisionTree>;
   readonly revisions: {
     readonly base?: string;
     readonly ours: string;
@@ -36,7 +41,14 @@ export interface ConflictTerms {
 
 type TermsPort = Pick<
   RevisionPort,
-  'readRevision' | 'conflicts' | 'divergence' | 'mergeBase' | 'diff' | 'readTree'
+  | 'conflicts'
+  | 'diff'
+  | 'divergence'
+  | 'log'
+  | 'mergeBase'
+  | 'readRevision'
+  | 'readTree'
+  | 'renames'
 >;
 
 /**
@@ -76,27 +88,50 @@ export async function readConflictTerms(
   const [otherSide, recorderSide] = revision.parents;
   if (!conflict || otherSide === undefined || recorderSide === undefined) return undefined;
   const { mine, theirs } = await sidesOf(port, { otherSide, recorderSide }, perspective);
-  const merge = await mergeRevisions(port, mine, theirs, options);
+  const base = await baseOfConflict(port, mine, theirs, conflict);
+  const merge = await mergeRevisions(port, { base, ours: mine, theirs }, options);
   const { result, ...trees } = merge;
   return Object.freeze({
     ...trees,
+    revisions: { ...(base !== undefined && { base }), ours: mine, theirs },
     labels: { ours: conflict.labels[0] ?? 'mine', theirs: conflict.labels[2] ?? 'theirs' },
     conflicts: result.status === 'conflicted' ? result.conflicts : [],
     merged: result.status === 'conflicted' ? result.merged : result.tree,
   });
 }
 
-/** Merges two revisions. Only the files are read that one of them changed. */
-export async function mergeRevisions(
-  port: Pick<RevisionPort, 'mergeBase' | 'diff' | 'readTree'>,
+/** A merge that a person asked for may have begun earlier than others. Then the conflict has that base's files. */
+async function baseOfConflict(
+  port: TermsPort,
   ours: string,
   theirs: string,
+  { trees }: RecordedConflict,
+): Promise<string | undefined> {
+  const isRecorded = async (revision: string | undefined) =>
+    revision !== undefined && (await port.readRevision(revision))?.treeId === trees[1];
+  const base = await port.mergeBase(ours, theirs);
+  if (await isRecorded(base)) return base;
+  const asked = await baseOfAskedMerge(port, ours, theirs);
+  return (await isRecorded(asked)) ? asked : base;
+}
+
+/** Merges two revisions. Only the files are read that one of them changed. Without theirs, all files are gone there. */
+export async function mergeRevisions(
+  port: Pick<RevisionPort, 'diff' | 'readTree' | 'renames'>,
+  revisions: {
+    readonly base?: string | undefined;
+    readonly ours: string;
+    readonly theirs: string | undefined;
+  },
   options?: MergeOptions,
 ) {
-  const base = await port.mergeBase(ours, theirs);
-  const from = base === undefined ? {} : { from: base };
-  const changes = await Promise.all([ours, theirs].map((to) => port.diff({ ...from, to })));
-  const paths = [...new Set(changes.flat().map(({ path }) => path))];
+  const { base, ours, theirs } = revisions;
+  const changesTo = (to: string | undefined) => {
+    if (to === undefined) return base === undefined ? [] : port.diff({ to: base });
+    return port.diff({ ...(base !== undefined && { from: base }), to });
+  };
+  const [own, other] = await Promise.all([changesTo(ours), changesTo(theirs)]);
+  const paths = [...new Set([...own, ...other].map(({ path }) => path))];
   const read = async (revision: string | undefined) =>
     revision === undefined
       ? new ImmutableRevisionTree()
@@ -108,12 +143,21 @@ export async function mergeRevisions(
       'This project no longer holds both sides of that conflict.',
     );
   }
-  const known = baseTree ?? new ImmutableRevisionTree();
-  return {
-    base: known,
+  const recorded = {
+    base: baseTree ?? new ImmutableRevisionTree(),
     ours: ourTree,
     theirs: theirTree,
-    revisions: { ...(base !== undefined && { base }), ours, theirs },
-    result: mergeRevisionTrees(known, ourTree, theirTree, options),
+  };
+  const trees =
+    base === undefined || theirs === undefined
+      ? recorded
+      : followRenames(
+          recorded,
+          await renamesOf(port, { base, ours, theirs }, { ours: own, theirs: other }),
+        );
+  return {
+    ...trees,
+    recorded,
+    result: mergeRevisionTrees(trees.base, trees.ours, trees.theirs, options),
   };
 }

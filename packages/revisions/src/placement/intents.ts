@@ -1,5 +1,8 @@
 import { after, isPlainRecord } from '@zorlen/core';
 import { chatFiles, chatsDirectory, type FileSystemProvider, type TurnKey } from '@zorlen/types';
+import { bringBranch } from '../actors/backup-branches.ts';
+import { listBranches } from '../actors/lines.ts';
+import type { Operations } from '../actors/operations.ts';
 import type { RevisionPort } from '../contract/port.ts';
 import { checkoutIdOfBranch } from '../git/checkouts.ts';
 import { viewOf } from '../workflows/project-selection.ts';
@@ -9,7 +12,11 @@ import { admitMessage, type AdmitCode, type PlaceIntent } from './admission.ts';
 
 export interface IntentsOptions {
   readonly project: Pick<RunningProject, 'state' | 'send' | 'facts'>;
-  readonly port: Pick<RevisionPort, 'describe' | 'listRefs' | 'listRemotes'>;
+  readonly port: Pick<
+    RevisionPort,
+    'describe' | 'listRefs' | 'listRemotes' | 'readRef' | 'updateRef'
+  >;
+  readonly operations: Pick<Operations, 'isRemoved' | 'recordOperation'>;
   /** The files of the project folder. */
   readonly files: Pick<FileSystemProvider, 'readFile'>;
 }
@@ -18,7 +25,7 @@ export interface IntentsOptions {
 const longestOpening = 30_000; // milliseconds
 
 /** Finds where a chat wants to work, and opens a folder for its branch if that has none. */
-export function createIntents({ project, port, files }: IntentsOptions): PlaceIntent {
+export function createIntents({ project, port, operations, files }: IntentsOptions): PlaceIntent {
   const recordedCheckout = async (chatId: string): Promise<string | undefined> => {
     try {
       const path = `${chatsDirectory}/${chatId}/${chatFiles.record}`;
@@ -29,10 +36,15 @@ export function createIntents({ project, port, files }: IntentsOptions): PlaceIn
       return undefined; // most chats have no record
     }
   };
+  /** The branch is here then, also where another device has begun it. */
   const branchOf = async (checkoutId: string): Promise<string | undefined> => {
     const { objectFormat } = await port.describe();
-    const branches = await port.listRefs();
-    return branches.find(({ name }) => checkoutIdOfBranch(objectFormat, name) === checkoutId)?.name;
+    const branches = await listBranches(port);
+    const branch = branches.find(
+      ({ name }) => checkoutIdOfBranch(objectFormat, name) === checkoutId,
+    )?.name;
+    if (branch !== undefined) await bringBranch(port, operations, branch);
+    return branch;
   };
   const checkoutOn = (branch: string) =>
     project.state.checkouts.find((one) => viewOf(project.state, one).branch === branch)?.id;
@@ -63,6 +75,7 @@ export function createIntents({ project, port, files }: IntentsOptions): PlaceIn
     const refuse = (code: AdmitCode, reason = '') => ({
       refusal: { code, message: admitMessage(code, checkoutId, reason) },
     });
+    if (await operations.isRemoved(checkoutId)) return refuse('CHECKOUT_UNKNOWN');
     const branch = await branchOf(checkoutId);
     if (branch === undefined) {
       const mayArrive = (await port.listRemotes()).length > 0;

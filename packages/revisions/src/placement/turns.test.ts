@@ -4,7 +4,7 @@ import { eventually } from '@zorlen/core/testing';
 import { NodeFsProvider } from '@zorlen/filesystem';
 import type { FileSystemProvider, SettlementFact, TurnKey } from '@zorlen/types';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { createRepository } from '../fixtures/git-folder.ts';
+import { createRepository, temporaryFolder } from '../fixtures/git-folder.ts';
 import { openHistory } from '../fixtures/open-history.ts';
 import type { ProjectRevisions } from '../service/service.ts';
 
@@ -175,6 +175,34 @@ test('a chat on another branch works in a folder of its own, and the person’s 
   expect(await port.admit({ requestId: 'a', key: keyOf('r3') })).toMatchObject({
     code: 'CHECKOUT_UNKNOWN',
   });
+  await revisions.close();
+});
+
+test('an agent works on a branch of another device, and not on one that was deleted here', async () => {
+  const { folder, git, write } = createProject();
+  git('branch', 'other');
+  const { revisions, port, admit } = await open(folder);
+  const connect = { type: 'connect', kind: 'folder', url: temporaryFolder() } as const;
+  revisions.send({ type: 'remote', event: connect });
+  await eventually(() => expect(revisions.status.sync.state).toBe('backedUp'));
+  const checkoutId = await revisions.checkoutIdOf('other');
+  write(`.qiv/chats/${chatId}/chat.json`, JSON.stringify({ checkoutId }));
+  git('branch', '--delete', '--force', 'other'); // as if this device had never had it
+
+  const key = keyOf('r1');
+  expect(await admit(key)).toMatchObject({ checkoutId, branch: 'other', mode: 'candidate' });
+  await port.complete({ requestId: 'c', key, cut: true });
+  await port.acknowledge({ requestId: 'd', key });
+  await eventually(() => expect(git('worktree', 'list').split('\n')).toHaveLength(1));
+
+  const discard = { type: 'discard', requestId: 'q', branch: 'other' } as const;
+  revisions.send({ type: 'branch', event: discard });
+  await eventually(() => expect(git('branch', '--list', 'other')).toBe(''));
+  expect(await port.admit({ requestId: 'a', key: keyOf('r2') })).toMatchObject({
+    code: 'CHECKOUT_UNKNOWN',
+  });
+  expect(await revisions.checkoutIdOf('other')).toBe(checkoutId); // the person chooses it again
+  expect(await admit(keyOf('r3'))).toMatchObject({ branch: 'other' });
   await revisions.close();
 });
 

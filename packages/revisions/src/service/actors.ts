@@ -14,7 +14,7 @@ import { createLeases } from '../actors/leases.ts';
 import { createOperations } from '../actors/operations.ts';
 import type { RevisionIdentity } from '../actors/provenance.ts';
 import { createRecording } from '../actors/recording.ts';
-import { createPendingUndos } from '../actors/restores.ts';
+import { createRemovedCheckouts } from '../actors/removed-checkouts.ts';
 import { createTransfers } from '../actors/transfers.ts';
 import { createTreeWrites } from '../actors/tree-writes.ts';
 import type { CloudService } from '../cloud/service.ts';
@@ -67,7 +67,9 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
   const leases = createLeases(recordOf('leases'));
   const withFence = createFences();
   const devices = openControlRecord(recordOf('devices.json'), recordDevicesOf);
-  const operations = createOperations(createOperationLog(port, devices), identity, warn);
+  const log = createOperationLog(port, devices);
+  const removed = createRemovedCheckouts(port, recordOf('removed-checkouts.json'));
+  const operations = createOperations(log, removed, identity, warn);
   const recordsFolder = recordOf('replacing');
   const shared = { port, identity, recording, captures, leases, withFence };
   const files = writerOf({ root: workspaceRoot });
@@ -91,7 +93,6 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
     writerOf,
     operations,
     mergeOptions,
-    pendingUndos: createPendingUndos(),
     recordOf,
     fillCheckout: (root: string, revisionId: string) =>
       fillFolder({ port, workspaceRoot, sharesPackages: false }, revisionId, root),

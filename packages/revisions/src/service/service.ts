@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { randomUuid, Topic } from '@zorlen/core';
 import type { ProjectDecisions } from '@zorlen/types';
 import { previewMerge } from '../actors/branches.ts';
+import { bringBranch } from '../actors/backup-branches.ts';
 import { createChatSharing } from '../actors/chat-sharing.ts';
 import type { Conflicts } from '../actors/conflicts.ts';
 import { takeRunMark } from '../actors/run-marks.ts';
@@ -72,7 +73,7 @@ export interface ProjectRevisions {
   adoptLargeFiles(): Promise<SaveAnswer>;
   /** The folder that the branch gets when an agent works on it. */
   checkoutIdOf(branch: string): Promise<string>;
-  /** Saves the files of a branch, and puts its folder away. */
+  /** Saves the files of a branch, and puts its folder away. Returns why that can't be done, if so. */
   removeCheckout(request: {
     readonly checkoutId: string;
     readonly requestId?: string;
@@ -229,13 +230,14 @@ export async function openProjectRevisions(
   }) => {
     const isThere = (await port.listWorktrees()).some(({ id }) => id === checkoutId);
     if (isThere) await saveCheckout(checkoutId, 'close');
-    const answered = Promise.withResolvers<void>();
+    const answered = Promise.withResolvers<string | undefined>();
     const stop = project.facts.subscribe((fact) => {
       const isAnswer = fact.type === 'checkoutRemoved' || fact.type === 'checkoutFailed';
-      if (isAnswer && fact.requestId === requestId) answered.resolve();
+      if (!isAnswer || fact.requestId !== requestId) return;
+      answered.resolve(fact.type === 'checkoutFailed' ? fact.reason : undefined);
     });
     project.send({ type: 'removeCheckout', requestId, checkoutId });
-    await answered.promise.finally(stop);
+    return answered.promise.finally(stop);
   };
   const stopTidying = putFoldersAway(project, (checkoutId) => void removeCheckout({ checkoutId }));
   project.statuses.subscribe(() => void watches.keep(project.state.checkouts));
@@ -247,7 +249,7 @@ export async function openProjectRevisions(
     projectId,
     leases,
     marks,
-    placeIntent: createIntents({ project, port, files }),
+    placeIntent: createIntents({ ...actors, project, files }),
     sharing: createChatSharing(actors),
     checkoutsDirectory: directory,
     warn,
@@ -280,7 +282,13 @@ export async function openProjectRevisions(
       const folder = project.state.checkouts.find(
         (one) => one.kind === 'linked' && one.branch === branch && one.leaseRunIds.length === 0,
       );
-      if (folder) await removeCheckout({ checkoutId: folder.id });
+      const problem = folder && (await removeCheckout({ checkoutId: folder.id }));
+      if (folder && problem !== undefined) {
+        // The window shows the project folder alone, and the branch's files are in the other one.
+        const reason = `${branch} is open in ${folder.root}. ${problem}`;
+        const value = { type: 'switchRefused', requestId, branch, reason };
+        return frames.emit({ kind: 'event', value });
+      }
       project.send({ type: 'switch', requestId, branch });
     },
     hurryLargeFiles: largeFiles.hurry,
@@ -300,6 +308,8 @@ export async function openProjectRevisions(
     cloudProjects: async () => ((await hasNoWork(port)) ? cloud.listProjects() : []),
     frames,
     send: project.send,
+      // Whoever chooses a branch for a chat wants it here, also one that was deleted here before.
+      await bringBranch(port, actors.operations, branch);
     get status() {
       return shownStatus();
     },

@@ -160,13 +160,18 @@ function beginAdding(state: RegistryState, { branch, from, requestId }: Add): Re
 
 function beginRemoving(state: RegistryState, { id, requestId }: Remove): RegistryDecision {
   const checkout = state.checkouts.find((one) => one.id === id);
-  if (checkout && checkout.leaseRunIds.length === 0) {
+  if (!checkout) {
+    // Somebody else had it removed just before.
+    const fact = { type: 'checkoutRemoved', requestId: requestId ?? '', checkoutId: id } as const;
+    return then(stay(withoutOperation(state), tell(fact)));
+  }
+  if (checkout.leaseRunIds.length === 0) {
     return stay(
       { ...state, running: 'removeCheckout' },
       { type: 'run', step: 'removeCheckout', input: { id } },
     );
   }
-  const reason = `An agent is working in ${checkout?.branch ?? 'this branch'}.`;
+  const reason = `An agent is working in ${checkout.branch ?? 'this branch'}.`;
   const fact = { type: 'checkoutFailed', operation: 'remove', requestId, reason } as const;
   return then(stay(withoutOperation(state), tell(fact)));
 }

@@ -155,10 +155,8 @@ export interface RestoreEffects {
       },
     { readonly planId: string; readonly revisionId: string; readonly revisionNumber?: number }
   >;
-  applyRestore: Effect<
-    { readonly planId: string },
-    { readonly revisionId: string; readonly treeId: string }
-  >;
+  /** The files and the branch move together, or not at all. Nothing has moved where the files were so already. */
+  applyRestore: Effect<{ readonly planId: string }, { readonly moved?: MovedCheckout | undefined }>;
 }
 
 export interface BranchEffects {

@@ -94,7 +94,7 @@ export type RestoreMessage =
       readonly checkoutId?: string | undefined;
       readonly branch?: string | undefined;
     }
-  /** The selected checkout has a new revision, the restore's own ones too. */
+  /** The selected checkout's branch has a new head, which may be the restore's own revision. */
   | { readonly type: 'lineMinted'; readonly revisionId: string };
 
 export type ResolutionCommand =

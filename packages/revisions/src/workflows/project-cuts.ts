@@ -12,11 +12,11 @@ export function routeCut(state: ProjectState, request: CutRequest): readonly Pro
   const checkout = state.checkouts.find(({ id }) => id === checkoutId);
   if (!checkout) {
     const reason = `This project has no checkout ${checkoutId || '(none named)'}.`;
-    return answerCut(state, { ...answer, reason, code: 'CHECKOUT_UNKNOWN' });
+    return answerCut({ ...answer, reason, code: 'CHECKOUT_UNKNOWN' });
   }
   const isHeld = !turn && checkout.leaseRunIds.length > 0;
   // The turn saves what is there. Asking again and again would only read the files for nothing.
-  if (isHeld && trigger === 'idle') return answerCut(state, { ...answer, type: 'nothingToSave' });
+  if (isHeld && trigger === 'idle') return answerCut({ ...answer, type: 'nothingToSave' });
   if (isHeld && trigger === 'restore') {
     return [send('restore', { ...answer, reason: heldByAgent, code: 'LEASE_UNAVAILABLE' })];
   }
@@ -25,15 +25,11 @@ export function routeCut(state: ProjectState, request: CutRequest): readonly Pro
 }
 
 /** Everybody who may have asked hears it, and knows by the id whether it is theirs. */
-export function answerCut(state: ProjectState, answer: CutAnswer): readonly ProjectEffect[] {
+export function answerCut(answer: CutAnswer): readonly ProjectEffect[] {
   const { turn } = answer;
   const effects: ProjectEffect[] = turn
     ? [{ type: 'send', to: 'turn', id: attemptIdOf(turn.key), message: answer }]
     : [send('branch', answer), send('restore', answer)];
   if (!turn || answer.type === 'revisionMinted') effects.push(send('sync', answer), emit(answer));
-  const isOnLine =
-    answer.type === 'revisionMinted' && answer.checkoutId === state.selectedCheckoutId;
-  if (!isOnLine) return effects;
-  const { revisionId } = answer;
-  return [...effects, send('restore', { type: 'lineMinted', revisionId })];
+  return effects;
 }

@@ -109,6 +109,8 @@ export interface ProjectState {
   readonly follow: RevisionStatus['follow'];
   /** The registry has answered for the first time. */
   readonly registrySettled: boolean;
+  /** Where the last restore was begun. */
+  readonly restoringCheckoutId: string | undefined;
   /** The agents' turns by attempt. */
   readonly turns: ReadonlyMap<string, ProjectTurn>;
   readonly branches: readonly ListedBranch[];

@@ -3,6 +3,7 @@ import type { CheckoutRecord, CheckoutStatusChanged, ConflictEntry, CutRequest }
 import { decideProject, openProject } from './project.ts';
 import type { ProjectEffect, ProjectEvent } from './project-state.ts';
 import { selectRevisionStatus } from './project-status.ts';
+import { attemptIdOf } from './turn-keys.ts';
 
 const checkout = (id: string, branch: string, ...leaseRunIds: string[]): CheckoutRecord => ({
   id,
@@ -96,12 +97,34 @@ test('a save goes to its checkout, and the answer to everybody who may have aske
     'sync: revisionMinted',
     'emit revisionMinted',
   ]);
-  expect(play(registry(live, side), { ...minted, checkoutId: 'live' }).told).toContain(
-    'restore: lineMinted',
-  );
   for (const checkoutId of [undefined, 'gone']) {
     expect(play(registry(live), cut({ checkoutId })).told).toContain('emit cutFailed');
   }
+});
+
+test('a restore can’t be taken back any more once anybody has moved its branch on', () => {
+  const moved = (changes: Partial<CheckoutStatusChanged>) =>
+    play(registry(live, side), report('live'), report('live', changes)).told;
+  expect(moved({ headRevisionId: 'main-2' })).toContain('restore: lineMinted');
+  expect(moved({ status: 'dirty' })).toEqual(['emit checkoutStatusChanged']);
+  expect(moved({ headRevisionId: 'side-1', branch: 'side' })).not.toContain('restore: lineMinted');
+});
+
+test('agents wait until the files that they are to work in are restored', () => {
+  const key = { chatId: 'c', turnId: 't', runId: 'r', attempt: 1 };
+  const busy = (isBusy: boolean): ProjectEvent => {
+    const value = { busy: isBusy, mode: 'restore', canUndoRestore: false } as const;
+    return { type: 'facetChanged', facet: 'restore', value };
+  };
+  const restore = { type: 'restore', event: { type: 'restore', target: 'old' } } as const;
+  const restoring = [registry(live, side), restore, busy(true)];
+  const admit = (checkoutId?: string) => ({ type: 'admitTurn', key, checkoutId }) as const;
+  expect(play(...restoring, admit('side')).told).toEqual([`open turn ${attemptIdOf(key)}`]);
+  expect(play(...restoring, admit()).told).toEqual([]);
+  expect(play(...restoring, admit(), admit(), busy(false)).told).toEqual([`open turn ${attemptIdOf(key)}`]);
+  const abandoned = play(...restoring, admit(), { type: 'turnAbandoned', key });
+  expect(abandoned.told).toEqual(['emit turnRefused']);
+  expect(abandoned.state.turns.size).toBe(0);
 });
 
 test('while an agent works in the files, nothing is restored, and its turn saves them', () => {

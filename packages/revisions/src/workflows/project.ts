@@ -5,7 +5,7 @@ import type { CheckoutRecord, CheckoutStatusChanged } from './facts.ts';
 import type { BranchVerb } from './project-children.ts';
 import { answerCut, routeCut } from './project-cuts.ts';
 import { pinTo, selectedViewOf, switchTo } from './project-selection.ts';
-import { admitTurn, noteTurn, passToTurn } from './project-turns.ts';
+import { admitHeldBack, admitTurn, noteTurn, passToTurn } from './project-turns.ts';
 import {
   emit,
   send,
@@ -27,6 +27,7 @@ export function openProject(projectId: string): ProjectDecision {
     selectedCheckoutId: undefined,
     follow: 'live',
     registrySettled: false,
+    restoringCheckoutId: undefined,
     turns: new Map(),
     branches: [],
     conflicts: [],
@@ -72,7 +73,7 @@ function react(state: ProjectState, event: ProjectEvent): ProjectDecision {
     case 'casLost':
     case 'cutFailed':
     case 'cutCancelled':
-      return stay(state, ...answerCut(state, event));
+      return stay(state, ...answerCut(event));
     case 'checkoutStatusChanged':
       return noteStatus(state, event);
     case 'changed': {
@@ -129,8 +130,11 @@ function react(state: ProjectState, event: ProjectEvent): ProjectDecision {
       return switchTo(state, event);
     case 'branch':
       return stay(state, send('branch', placeVerb(state, event.event)));
-    case 'restore':
-      return stay(state, send('restore', event.event));
+    case 'restore': {
+      const { selectedCheckoutId, restoringCheckoutId, facets } = state;
+      const where = facets.restore.busy ? restoringCheckoutId : selectedCheckoutId;
+      return stay({ ...state, restoringCheckoutId: where }, send('restore', event.event));
+    }
     case 'remote':
       return stay(state, send('remote', event.event));
     case 'publish':
@@ -179,7 +183,10 @@ function react(state: ProjectState, event: ProjectEvent): ProjectDecision {
     case 'turnRequested':
       return stay(state, emit(event));
     case 'facetChanged':
-      return stay({ ...state, facets: { ...state.facets, [event.facet]: event.value } });
+      return admitHeldBack({
+        ...state,
+        facets: { ...state.facets, [event.facet]: event.value },
+      });
 
     case 'done':
       return stay({ ...state, ...event.output, listing: listingAfter(state) });
@@ -205,6 +212,10 @@ function noteStatus(state: ProjectState, report: CheckoutStatusChanged): Project
       ({ revisionId: id }) => ({ type: 'send', to: 'resolution', id, message: reload }) as const,
     );
   const told = isElsewhere ? [send('sync', stands)] : [];
+  const isOnLine = checkoutId === state.selectedCheckoutId && last?.branch === branch;
+  if (isOnLine && headRevisionId !== undefined) {
+    told.push(send('restore', { type: 'lineMinted', revisionId: headRevisionId }));
+  }
   return stay(relisted(noted), emit(report), ...told, ...reloads);
 }
 

@@ -1,9 +1,10 @@
-// Returns the files of the selected checkout to earlier ones. They are saved before, so nothing is lost, and again after,
-// so a branch only ever gains revisions. Nobody is asked whether they are sure: a restore can be taken back.
+// Returns the files of the selected checkout to earlier ones. They are saved before, so nothing is lost, and what they
+// become is a revision again, so a branch only ever gains some. Nobody is asked whether they are sure: a restore can be
+// taken back.
 
 import type { Decision, RunStep, StepEvent, StepFailed } from '@zorlen/core';
 import type { RestoreFacet } from '../channel/status.ts';
-import type { RestoreEffects } from './effects.ts';
+import type { MovedCheckout, RestoreEffects } from './effects.ts';
 import type { CutAnswer, CutRequest, RevisionFact, Tell } from './facts.ts';
 import type { RestoreMessage, RestoreVerb } from './project-children.ts';
 
@@ -24,12 +25,9 @@ interface RunningRestore {
   readonly expectHead?: string | undefined;
   /** The cut that it waits for. */
   readonly cutId?: string | undefined;
-  /** What was saved before. */
-  readonly recordedRevisionId?: string | undefined;
   /** The revision that the files return to, and its number on the branch. */
   readonly revisionId?: string | undefined;
   readonly revisionNumber?: number | undefined;
-  readonly isApplied: boolean;
 }
 
 export interface RestoreState {
@@ -110,7 +108,7 @@ function react(state: RestoreState, event: RestoreEvent): RestoreDecision {
       return running ? fail(state, event) : stay(state);
     case 'done': {
       if (!running) return stay(state);
-      if (event.step === 'applyRestore') return cut(state, { ...running, isApplied: true });
+      if (event.step === 'applyRestore') return finish(state, running, event.output.moved);
       const { planId, revisionId, revisionNumber } = event.output;
       const planned = { ...running, revisionId, revisionNumber };
       const step = { type: 'run', step: 'applyRestore', input: { planId } } as const;
@@ -122,7 +120,7 @@ function react(state: RestoreState, event: RestoreEvent): RestoreDecision {
 function begin(state: RestoreState, verb: RestoreVerb): RestoreDecision {
   const { type: mode } = verb;
   const fresh = { ...state, failure: {} };
-  const running = { mode, place: state.place, isApplied: false };
+  const running = { mode, place: state.place };
   switch (verb.type) {
     case 'restore':
       return cut(fresh, { ...running, target: verb.target });
@@ -139,35 +137,36 @@ function begin(state: RestoreState, verb: RestoreVerb): RestoreDecision {
   }
 }
 
-/** Saves the files: before they are replaced, and once they are. */
+/** Saves the files before they are replaced. */
 function cut(state: RestoreState, running: RunningRestore): RestoreDecision {
   const cutCount = state.cutCount + 1;
   const requestId = `restore-${cutCount}`;
-  const { place, isApplied, revisionId } = running;
+  const { place } = running;
   const request: CutRequest = {
     type: 'cut',
     requestId,
     trigger: 'restore',
     checkoutId: place.checkoutId,
     leaseIds: [],
-    ...(isApplied && { restoredFrom: revisionId }),
   };
   return stay({ ...state, cutCount, running: { ...running, cutId: requestId } }, tell(request));
 }
 
 function proceed(state: RestoreState, running: RunningRestore, answer: CutAnswer): RestoreDecision {
   switch (answer.type) {
-    case 'casLost':
     case 'cutFailed':
-    case 'cutCancelled':
-      return failCut(state, running, answer);
+      return fail(state, answer);
+    case 'casLost':
+    case 'cutCancelled': {
+      const reason = 'Something else changed this project first. Try again.';
+      return fail(state, { reason, code: 'CAS_LOST' });
+    }
     case 'nothingToSave':
     case 'revisionMinted':
   }
   const minted = answer.type === 'revisionMinted' ? answer.revisionId : undefined;
-  if (running.isApplied) return finish(state, running, minted);
   return stay(
-    { ...state, running: { ...running, cutId: undefined, recordedRevisionId: minted } },
+    { ...state, running: { ...running, cutId: undefined } },
     { type: 'run', step: 'planRestore', input: planOf(running, minted) },
   );
 }
@@ -179,37 +178,26 @@ function planOf({ mode, place, target, expectHead }: RunningRestore, skip: strin
   return { checkoutId, target: target ?? '', ...(firstParent && { firstParent }), expectHead };
 }
 
-function failCut(
-  state: RestoreState,
-  { isApplied }: RunningRestore,
-  answer: CutAnswer,
-): RestoreDecision {
-  const failure =
-    answer.type === 'cutFailed'
-      ? answer
-      : { reason: 'Something else changed this project first. Try again.', code: 'CAS_LOST' };
-  if (!isApplied) return fail(state, failure);
-  const reason =
-    answer.type === 'cutFailed'
-      ? answer.reason
-      : 'The files are restored, but something else changed this project first, so the restore is not recorded.';
-  return fail(state, { reason, code: 'RESTORE_UNRECORDED' });
-}
-
 function finish(
   state: RestoreState,
   running: RunningRestore,
-  minted: string | undefined,
+  moved: MovedCheckout | undefined,
 ): RestoreDecision {
   const { mode, place, revisionId = '', revisionNumber } = running;
-  const restored = minted === undefined ? undefined : { revisionId: minted, place };
-  const isRestore = mode === 'restore';
+  const restored = moved && { revisionId: moved.revisionId, place };
+  const facts: readonly RevisionFact[] = moved
+    ? [
+        { type: 'checkoutChanged', ...moved },
+        { type: 'sync', event: { type: 'recordsChanged' } },
+      ]
+    : [];
   return stay(
     {
       ...state,
       running: undefined,
-      restored: isRestore ? (restored ?? state.restored) : undefined,
+      restored: mode === 'restore' ? (restored ?? state.restored) : undefined,
     },
+    ...facts.map(tell),
     tell(
       mode === 'undo'
         ? { type: 'toast.undone', revisionNumber }

@@ -96,25 +96,20 @@ const planned: RestoreEvent = {
   step: 'planRestore',
   output: { planId: 'p', revisionId: 'old', revisionNumber: 2 },
 };
-const applied: RestoreEvent = {
-  type: 'done',
-  step: 'applyRestore',
-  output: { revisionId: 'old', treeId: 't' },
-};
+const moved = { checkoutId: 'live', revisionId: 'new', treeId: 't', branch: 'main' };
 const restored: readonly RestoreEvent[] = [
   { type: 'restore', target: 'old' },
   answer('restore-1', 'nothingToSave'),
   planned,
-  applied,
-  answer('restore-1', 'casLost'), // a late answer to the first save
-  answer('restore-2', 'revisionMinted', { revisionId: 'new' }),
+  { type: 'done', step: 'applyRestore', output: { moved } },
   { type: 'lineMinted', revisionId: 'new' },
 ];
 
-test('a restore saves before and after, and can be taken back until something else is saved', () => {
+test('a restore saves before, and can be taken back until something else is saved', () => {
   const { done, last, facts } = restore(...restored);
-  expect(done).toEqual(['cut', 'run planRestore', 'run applyRestore', 'cut', 'toast.restored']);
-  expect(facts[1]).toMatchObject({ requestId: 'restore-2', restoredFrom: 'old' });
+  const steps = ['cut', 'run planRestore', 'run applyRestore'];
+  expect(done).toEqual([...steps, 'checkoutChanged', 'sync', 'toast.restored']);
+  expect(facts[1]).toMatchObject(moved);
   expect(last).toMatchObject({ revisionNumber: 2, mode: 'restore' });
   const undo = { type: 'undoRestore' } as const;
   expect(restore(...restored, undo).done.at(-1)).toBe('cut');
@@ -125,11 +120,7 @@ test('a restore saves before and after, and can be taken back until something el
   }
 });
 
-test('says when the files are restored and the history doesn’t know', () => {
-  const begun = restored.slice(0, 4);
-  expect(restore(...begun, answer('restore-2', 'casLost')).last).toMatchObject({
-    code: 'RESTORE_UNRECORDED',
-  });
+test('says why nothing was restored', () => {
   expect(restore(restored[0]!, answer('restore-1', 'casLost')).last).toMatchObject({
     code: 'CAS_LOST',
   });
