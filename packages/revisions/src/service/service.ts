@@ -77,7 +77,7 @@ export interface ProjectRevisions {
   removeCheckout(request: {
     readonly checkoutId: string;
     readonly requestId?: string;
-  }): Promise<void>;
+  }): Promise<string | undefined>;
   /** The files of the project folder become those of the branch. */
   switchTo(request: { readonly requestId: string; readonly branch: string }): Promise<void>;
   /** What merging the branch into the one that the person looks at would change. */
