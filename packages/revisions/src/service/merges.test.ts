@@ -1,7 +1,9 @@
 import { renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { eventually } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
 import type { MergePreview } from '../channel/requests.ts';
+import { gitIn, projectFolder, temporaryFolder } from '../fixtures/git-folder.ts';
 import { openWorkedProject } from '../fixtures/worked-project.ts';
 
 type Project = Awaited<ReturnType<typeof openWorkedProject>>;
@@ -114,4 +116,99 @@ test('a file that one side renamed gets what the other one changed', async () =>
   git('branch', '--quiet', '--move', 'main', 'trunk');
   project.revisions.send({ type: 'conflictsChanged' });
   await expect.poll(() => project.revisions.status.conflicts).toEqual([]);
+});
+
+test('two devices merge and take back by turns, and nothing returns by itself', async () => {
+  const backup = temporaryFolder();
+  const open = async (...args: Parameters<typeof openWorkedProject>) => {
+    const project = await openWorkedProject(...args);
+    const event = { type: 'connect', kind: 'folder', url: backup } as const;
+    project.revisions.send({ type: 'remote', event });
+    await eventually(() => expect(project.revisions.status.sync.state).toBe('backedUp'));
+    return project;
+  };
+  const one = await open(undefined, { 'a.scad': '1\n', 'b.scad': '1\n' });
+  const copy = projectFolder();
+  gitIn(backup)('clone', '--quiet', join(backup, 'project.git'), copy);
+  const other = await open(copy);
+  /** Waits until both have the same, whoever has to merge for that. */
+  const meet = (text: string) =>
+    eventually(async () => {
+      const heads = [one, other].map(({ revisions }) => {
+        const { sync, headRevisionId } = revisions.status;
+        if (sync.state === 'backedUp') revisions.send({ type: 'sync', event: { type: 'retry' } });
+        return headRevisionId;
+      });
+      expect(heads[0]).toBe(heads[1]);
+      expect([one.read('a.scad'), other.read('a.scad')]).toEqual([text, text]);
+    });
+
+  await one.verb('createBranch', 'side');
+  await saveOn(one, 'side', () => one.write('a.scad', 'side\n'));
+  const first = await mergeOf(one, 'side');
+  await meet('side\n');
+  await other.do(first);
+  await meet('1\n');
+  const second = await mergeOf(other, 'side'); // which only the first one has begun
+  await meet('side\n');
+
+  // One of them takes it back while the other one goes on with it.
+  await one.do(second);
+  other.write('b.scad', 'other\n');
+  await other.save();
+  await meet('1\n');
+  expect(one.read('b.scad')).toBe('other\n');
+  await one.verb('mergeBranch', 'side');
+  await meet('side\n');
+  expect(await other.verb('mergeBranch', 'side')).toMatchObject({ code: 'MERGE_UP_TO_DATE' });
+  // Whoever merged nothing can take back their own last change.
+  expect(await other.do({ type: 'undo' })).toMatchObject({ type: 'toast.undone' });
+  await meet('side\n');
+  expect(one.read('b.scad')).toBe('1\n');
+});
+
+test('a branch whose own folder can’t be put away is not switched to', async () => {
+  const project = await openWorkedProject(undefined, { 'a.scad': '1\n' });
+  const { revisions, events, write, read, git, ask } = project;
+  await project.verb('createBranch', 'side');
+  await saveOn(project, 'side', () => write('a.scad', 'side\n'));
+  write('a.scad', 'main\n');
+  await project.save();
+  revisions.send({ type: 'addCheckout', requestId: 'add', branch: 'side' });
+  await expect.poll(() => events.some(({ type }) => type === 'checkoutAdded')).toBe(true);
+  const root = git('worktree', 'list', '--porcelain').match(/^worktree (.*side.*)$/m)![1]!;
+  expect(() => gitIn(root)('merge', 'main')).toThrow();
+
+  await ask({ type: 'switch', requestId: 's', branch: 'side' });
+  await expect
+    .poll(() => events.at(-1))
+    .toMatchObject({
+      type: 'switchRefused',
+      reason: expect.stringMatching(/^side is open in .*side.* merge .* is under way/),
+    });
+  expect(revisions.status.line?.name).toBe('main');
+  write('a.scad', 'more\n');
+  await project.save();
+  expect([read('a.scad').trim(), git('show', 'main:a.scad')]).toEqual(['more', 'more']);
+
+  gitIn(root)('merge', '--abort');
+  await project.verb('switch', 'side');
+  expect(read('a.scad')).toBe('side\n');
+});
+
+test('a restore holds what was restored, and nothing that was written right after', async () => {
+  const project = await openWorkedProject(undefined, { 'a.scad': '1\n', 'b.scad': '1\n' });
+  const { write, read, git } = project;
+  const start = git('rev-parse', 'HEAD');
+  write('a.scad', '2\n');
+  const restored = project.do({ type: 'restore', revisionId: start });
+  await expect.poll(() => read('a.scad'), { interval: 1 }).toBe('1\n');
+  write('b.scad', 'mine\n');
+  await restored;
+  expect(project.titles()[0]).toBe('Restored V1');
+  expect(git('show', 'HEAD:b.scad')).toBe('1');
+  expect(project.revisions.status.restore.canUndoRestore).toBe(true);
+  await project.save();
+  expect(git('show', 'HEAD:b.scad')).toBe('mine');
+  await expect.poll(() => project.revisions.status.restore.canUndoRestore).toBe(false);
 });
