@@ -3,7 +3,7 @@ import { joinSpans, scanlineSpans, type InfillSpan, type PlanePoint } from './in
 import { findInnerWay, lengthOf } from './inner-way.ts';
 import type { Layer } from './layers.ts';
 import type { PrintHead } from './print-head.ts';
-import { grow, PER_MM, type Point, type Region } from './region.ts';
+import { grow, middleOf, PER_MM, type Point, type Region } from './region.ts';
 import type { ReferenceSettings } from './settings.ts';
 import type { LinePoint } from './walls/wall-lines.ts';
 
@@ -71,15 +71,17 @@ function splitIslands({ outline, walls, solid, sparse }: Layer): Island[] {
     .toSorted((one, other) => Clipper.area(one) - Clipper.area(other)); // one may stand in another's hole
   if (outers.length === 1) return [{ walls, solid, sparse }];
   const boxes = outers.map((outer) => Clipper.getBounds(outer));
-  const islandOf = ([point]: readonly Point[]): number =>
-    outers.findIndex(
+  const islandOf = ([one, other]: readonly Point[]): number => {
+    const place = middleOf(one!, other!); // the ends of short lines may lie outside of slender pins
+    return outers.findIndex(
       (outer, index) =>
-        point!.x >= boxes[index]!.left &&
-        point!.x <= boxes[index]!.right &&
-        point!.y >= boxes[index]!.top &&
-        point!.y <= boxes[index]!.bottom &&
-        Clipper.pointInPolygon(point!, outer) !== PointInPolygonResult.IsOutside,
+        place.x >= boxes[index]!.left &&
+        place.x <= boxes[index]!.right &&
+        place.y >= boxes[index]!.top &&
+        place.y <= boxes[index]!.bottom &&
+        Clipper.pointInPolygon(place, outer) !== PointInPolygonResult.IsOutside,
     );
+  };
   const [wallsBy, solidBy, sparseBy] = [
     walls.map((lines) => Map.groupBy(lines, ({ points }) => islandOf(points))),
     Map.groupBy(solid, islandOf),

@@ -17,6 +17,10 @@ export function distance(one: Point, other: Point): number {
   return Math.hypot(other.x - one.x, other.y - one.y);
 }
 
+export function middleOf(one: Point, other: Point): Point {
+  return { x: (one.x + other.x) / 2, y: (one.y + other.y) / 2 };
+}
+
 /** Sharp corners stay sharp up to twice the offset. */
 const MITER_LIMIT = 2;
 

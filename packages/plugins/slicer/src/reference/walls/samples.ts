@@ -33,7 +33,3 @@ export function sampleContours(region: Region, spacing: number): Samples {
 export function pointOf({ coords }: Samples, sample: number): Point {
   return { x: coords[sample * 2]!, y: coords[sample * 2 + 1]! };
 }
-
-export function middleOf(one: Point, other: Point): Point {
-  return { x: (one.x + other.x) / 2, y: (one.y + other.y) / 2 };
-}

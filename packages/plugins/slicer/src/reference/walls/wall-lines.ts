@@ -1,6 +1,6 @@
 import { Clipper } from 'clipper2-ts';
-import { distance, PER_MM, type Point } from '../region.ts';
-import { middleOf, pointOf, type Samples } from './samples.ts';
+import { distance, middleOf, PER_MM, type Point } from '../region.ts';
+import { pointOf, type Samples } from './samples.ts';
 import type { Stretch } from './stretches.ts';
 
 /** A line of a wall, as the nozzle draws it. */

@@ -65,6 +65,20 @@ test.for(Object.entries(walls))('%s walls are as full as they are thick', async 
   }
 });
 
+test('pins have a dot on each layer', async () => {
+  const slender = [
+    [0, 0.2],
+    [0.2, 0],
+    [0.6, 0.4],
+    [0.4, 0.6],
+  ] as const;
+  const pins = [prism(slender, [0, HEIGHT]), cylinder(0.25, [0, HEIGHT], [5, 0])];
+  const { toolpath } = await slice([...pins, box([10, 0, 0], [15, 5, 0.2])]);
+  const lines = linesOf(toolpath).filter((line) => line.layer === 4 && isPrinted(line));
+  assert.lengthOf(lines, 2);
+  expect(printedVolume(lines) / 0.2).closeTo(0.16 + Math.PI * 0.25 ** 2, 0.01);
+});
+
 test('small holes stay open', async () => {
   const { toolpath } = await slice([box([-5, -5, 0], [5, 5, 1]), inverted(cylinder(0.3, [0, 1]))]);
   const { area, missed } = layLines(
