@@ -3,7 +3,7 @@ import { UndoButtons } from '../branches/return-here.tsx';
 import { askForText } from '../dialog/ask.tsx';
 import { showNotice } from '../notice/state.ts';
 import type { PanelProps } from '../panels.ts';
-import { titleOf } from '../project/project-history.ts';
+import { titleOf, type ProjectHistory } from '../project/project-history.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 import { LargeFilesOffer } from './large-files.tsx';
@@ -24,6 +24,7 @@ export function Panel({ workspace }: PanelProps) {
         </button>
         <UndoButtons history={history} />
       </header>
+      <LockOffer history={history} />
       <LargeFilesOffer workspace={workspace} />
       <ol>
         {rows?.map((row) => (
@@ -36,6 +37,20 @@ export function Panel({ workspace }: PanelProps) {
         </button>
       )}
     </div>
+  );
+}
+
+/** Git itself never removes the lock of a program that was killed. */
+function LockOffer({ history }: { readonly history: ProjectHistory }) {
+  const since = history.status.value?.waiting?.since;
+  if (since === undefined) return null;
+  return (
+    <p class="hint">
+      If no other program works on this project any more, its lock was left behind.{' '}
+      <button type="button" onClick={() => void history.ask({ type: 'removeLock', since })}>
+        Remove the lock
+      </button>
+    </p>
   );
 }
 

@@ -34,6 +34,7 @@ export function tellOfHistory(event: RevisionEvent, history: ProjectHistory): vo
     case 'toast.branch':
       return asked.delete(event['requestId']) ? tellOfBranch(event, history) : undefined;
     case 'toast.remote':
+    case 'toast.ownRepository':
       return showNotice(String(event['message']));
     case 'toast.projectArrived':
       showNotice(String(event['message']));

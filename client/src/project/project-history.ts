@@ -7,6 +7,7 @@ import type {
   RevisionRequest,
   RevisionRow,
   RevisionStatus,
+  UnsavedFiles,
 } from '@zorlen/revisions/channel';
 import { reasonOf } from '../reason-of.ts';
 import type { Scope } from '../scope.ts';
@@ -27,6 +28,16 @@ const operations = {
   detached: 'a commit that is checked out without a branch',
   locked: 'another program',
 } as const;
+
+const remedies = {
+  name: 'Rename it.',
+  unreadable: 'Another program keeps it to itself, or Qiv may not read it.',
+  size: 'It is too large. Let Git LFS keep it, or ignore it.',
+} as const;
+
+const times = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
+
+type Waiting = NonNullable<RevisionStatus['waiting']>;
 
 export interface ShownRevision {
   readonly row: RevisionRow;
@@ -147,18 +158,27 @@ export class ProjectHistory {
   #wordsOf(status: RevisionStatus | undefined, problem: string | undefined) {
     if (problem !== undefined) return { short: 'Not saved', long: problem };
     if (!status) return { short: '', long: '' };
-    if (status.waiting) {
-      const long = `Saving goes on after ${operations[status.waiting.kind]}.`;
-      return { short: 'Waiting', long };
-    }
+    if (status.waiting) return { short: 'Waiting', long: waitingWords(status.waiting) };
     if (status.minting) return { short: 'Saving …', long: 'The files are being saved.' };
     if (status.attention > status.conflicts.length) {
-      return { short: 'Not saved', long: 'The files could not be saved. Qiv tries again soon.' };
+      const { failure = 'The files could not be saved.' } = status;
+      return { short: 'Not saved', long: `${failure} Qiv tries again soon.` };
     }
+    if (status.unsaved) return { short: 'Not all saved', long: unsavedWords(status.unsaved) };
     return status.dirty
       ? { short: 'Edited', long: 'The files are saved when you pause.' }
       : { short: 'Saved', long: 'All files are in the history.' };
   }
+}
+
+function waitingWords({ kind, since }: Waiting): string {
+  if (kind !== 'locked' || since === undefined) return `Saving goes on after ${operations[kind]}.`;
+  return `Saving waits for another program, which has locked the history since ${times.format(since)}.`;
+}
+
+function unsavedWords({ count, path, reason }: UnsavedFiles): string {
+  if (count === 1) return `1 file can’t be saved: ${path}. ${remedies[reason]}`;
+  return `${count} files can’t be saved, such as ${path}. ${remedies[reason]}`;
 }
 
 /** What a revision is called. Its record also says on which occasion Qiv saved the files, in a word of the program. */

@@ -1,7 +1,8 @@
 import { fileNameOf, parentPathOf, sameBytes } from '@zorlen/core';
 import { qivPathPolicy } from '@zorlen/filesystem';
 import type { FileSystemProvider } from '@zorlen/types';
-import { captureFolder, type Capture } from '../capture/capture.ts';
+import { captureFolder, type Capture, type UnsavedReason } from '../capture/capture.ts';
+import type { UnsavedFiles } from '../channel/status.ts';
 import { ChangeSetMismatchError } from '../capture/listing.ts';
 import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
 import {
@@ -115,6 +116,21 @@ export function createCaptures({ port, recording, filesOf }: CapturesOptions) {
 
     /** What the last capture of the checkout found. */
     last: (checkoutId: string): Readonly<CaptureMemo> | undefined => memos.get(checkoutId),
+
+    /** What people are to know of files that the last capture couldn't have. */
+    unsavedIn(checkoutId: string | undefined): { readonly unsaved?: UnsavedFiles } {
+      const unsaved = memos.get(checkoutId ?? '')?.unsaved ?? new Map<string, UnsavedReason>();
+      for (const [path, reason] of unsaved)
+        return { unsaved: { count: unsaved.size, path, reason } };
+      return {};
+    },
+
+    /** Whether the last capture couldn't read a file. */
+    hasUnread: (checkoutId: string): boolean =>
+      memos
+        .get(checkoutId)
+        ?.unsaved.values()
+        .some((reason) => reason === 'unreadable') ?? false,
 
     /** Whether a change of the path means nothing to the history, as far as is known. */
     isIgnored(checkoutId: string, path: string): boolean {

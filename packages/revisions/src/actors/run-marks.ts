@@ -1,4 +1,4 @@
-import { mkdir, rm } from 'node:fs/promises';
+import { mkdir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { codeOf, randomUuid } from '@zorlen/core';
 import { FileLock } from '@zorlen/filesystem';
@@ -16,12 +16,14 @@ export async function takeRunMark(folder: string): Promise<RunMarks> {
   const mark = randomUuid();
   const fileOf = (name: string) => join(folder, `${encodeURIComponent(name)}.lock`);
   const lock = await FileLock.take(fileOf(mark));
-  return {
+  const marks: RunMarks = {
     mark,
     async isFree(holder) {
       if (holder === undefined || holder === mark) return true;
       try {
-        await (await FileLock.take(fileOf(holder))).release();
+        const left = await FileLock.take(fileOf(holder));
+        await rm(fileOf(holder), { force: true }); // its host has ended, and none gets the same mark
+        await left.release();
         return true;
       } catch (error) {
         if (codeOf(error) === 'AUTHORITY_ALREADY_OWNED') return false;
@@ -33,4 +35,9 @@ export async function takeRunMark(folder: string): Promise<RunMarks> {
       await lock.release();
     },
   };
+  // Hosts that were killed have left theirs.
+  for (const name of await readdir(folder)) {
+    await marks.isFree(decodeURIComponent(name.replace(/\.lock$/, '')));
+  }
+  return marks;
 }

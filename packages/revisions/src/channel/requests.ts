@@ -32,6 +32,8 @@ const request = <Type extends string, Fields extends z.ZodRawShape>(type: Type, 
 export const revisionRequestSchema = z.discriminatedUnion('type', [
   // Work
   request('save', { checkoutId: id.optional() }),
+  // Another program's lock on the repository, by when it was taken.
+  request('removeLock', { since: z.number() }),
   request('pinTo', { checkoutId: id }),
   // The address of a remote that may be asked from now on.
   request('fetchLargeFiles', { from: z.string().max(MAX_PATH_CHARACTERS).optional() }),

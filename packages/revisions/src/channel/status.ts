@@ -23,6 +23,10 @@ export interface RevisionStatus {
   readonly minting: boolean;
   /** Saving waits for what the person has under way with Git itself. */
   readonly waiting?: GitOperationInProgress;
+  /** Why the files can't be saved. */
+  readonly failure?: string;
+  /** Files that no revision can have as they are now. */
+  readonly unsaved?: UnsavedFiles;
   readonly headRevisionId?: string;
   /** "pinned" once the person chose a checkout or a branch. */
   readonly follow: 'live' | 'chat' | 'pinned';
@@ -41,6 +45,13 @@ export interface RevisionStatus {
   readonly branches: readonly BranchRow[];
   readonly branchVerb: BranchVerbFacet;
   readonly conflicts: readonly ConflictRow[];
+}
+
+export interface UnsavedFiles {
+  readonly count: number;
+  /** One of them, and what is wrong with it. */
+  readonly path: string;
+  readonly reason: 'name' | 'unreadable' | 'size';
 }
 
 /** Large files whose bytes are still to come from a remote. */

@@ -94,12 +94,14 @@ export interface RevisionPort {
   removeCheckout(checkoutId: string): Promise<void>;
   /** What the person has under way with Git itself. */
   gitOperation(root?: string): Promise<GitOperationInProgress | undefined>;
+  /** Removes the lock that another program has left on the index then. */
+  removeIndexLock(since: number, root?: string): Promise<void>;
   /** Which paths the repository's rules leave out; folders end in "/". Without paths, all of them. */
   ignoredPaths(root?: string, paths?: readonly string[]): Promise<string[]>;
-  /** A text that changes with the rules of `ignoredPaths`. Without one, they may have changed at any time. */
-  ignoreContext(root?: string): Promise<string | undefined>;
   /** Whether a folder with a repository of its own is a submodule, also one of another branch. */
   isSubmodule(folder: string, root?: string): Promise<boolean>;
+  /** A text that changes with the rules of `ignoredPaths`. Without one, they may have changed at any time. */
+  ignoreContext(root?: string): Promise<string | undefined>;
 
   listRemotes(): Promise<RevisionRemote[]>;
   setRemote(remote: RemoteSettings): Promise<void>;
@@ -134,10 +136,10 @@ export interface RevisionPortDescription {
   readonly largeObjects: true;
   /** Whether the disk takes "A.txt" and "a.txt" for one file. */
   readonly ignoreCase?: true;
-  readonly keepsLargeObjectFiles: true;
-}
   /** Links can't be made here: files with their targets as texts take their place. */
   readonly lacksLinks?: true;
+  readonly keepsLargeObjectFiles: true;
+}
 
 /** The digests that a repository names its objects by. */
 export type ObjectFormat = 'sha1' | 'sha256';
@@ -199,10 +201,10 @@ export interface RecordedConflict {
 export interface ReadTreeOptions {
   /** Paths that the revision lacks are skipped. */
   readonly paths?: readonly string[];
-  /**
-   * What becomes of large objects. Without it they are fetched where needed. "local" leaves the pointers of those that
   /** False reads only what else the revision has, such as links. */
   readonly files?: false;
+  /**
+   * What becomes of large objects. Without it they are fetched where needed. "local" leaves the pointers of those that
    * this computer lacks; "stored" fetches them too, but leaves all files as pointers.
    */
   readonly largeObjects?: 'local' | 'stored';
@@ -271,10 +273,10 @@ export interface VersionTagRequest {
 
 export interface LogOptions {
   readonly heads?: readonly string[];
-  readonly limit?: number;
-}
   /** Leaves these revisions out, and all that are in their history. */
   readonly without?: readonly string[];
+  readonly limit?: number;
+}
 
 export interface Divergence {
   /** How many revisions only `head` has. */
@@ -288,12 +290,12 @@ export interface RevisionChange {
   readonly kind: 'added' | 'modified' | 'deleted';
 }
 
-// Checkouts
-
 export interface RevisionRename {
   readonly from: string;
   readonly to: string;
 }
+
+// Checkouts
 
 /** A folder with the files of one branch: the project folder itself ("live"), or one that belongs to a branch. */
 export interface CheckoutPlace {
@@ -308,6 +310,8 @@ export interface CheckoutPlace {
 export interface GitOperationInProgress {
   /** "locked": another program is writing the index. */
   readonly kind: 'rebase' | 'merge' | 'cherryPick' | 'revert' | 'detached' | 'locked';
+  /** When the lock was taken, in milliseconds since 1970. */
+  readonly since?: number;
   /** The rest of the rebase starts programs. */
   readonly runsCommands?: true;
   /** The branch that a detached head left. */

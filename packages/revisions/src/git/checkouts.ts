@@ -9,7 +9,7 @@ import type {
 } from '../contract/port.ts';
 import { blobOid } from '../objects/blob-ids.ts';
 import { existsAt, realPathOf } from './files.ts';
-import { isIndexLocked } from './index-lock.ts';
+import { indexLockedSince, removeIndexLock } from './index-lock.ts';
 import { branchOfRef } from './refs.ts';
 import type { GitStore } from './store.ts';
 import { adminFolderOf, listGitWorktrees, placeOf } from './worktrees.ts';
@@ -25,7 +25,10 @@ export interface CheckoutsOptions {
 export function createCheckouts(
   store: GitStore,
   options: CheckoutsOptions | undefined,
-): Pick<RevisionPort, 'listWorktrees' | 'addCheckout' | 'removeCheckout' | 'gitOperation'> {
+): Pick<
+  RevisionPort,
+  'listWorktrees' | 'addCheckout' | 'removeCheckout' | 'gitOperation' | 'removeIndexLock'
+> {
   const checkouts = {
     async listWorktrees(): Promise<CheckoutPlace[]> {
       if (!options) {
@@ -85,22 +88,25 @@ export function createCheckouts(
       }
 
       const root = join(directory, id);
-      const removeDraft = async () => {
-        await store.run(['worktree', 'remove', '--force', '--force', draft]);
-        await rm(draft, { recursive: true, force: true });
+      const remove = async (folder: string) => {
+        await store.run(['worktree', 'remove', '--force', '--force', folder]);
+        await rm(folder, { recursive: true, force: true });
       };
-      await removeDraft(); // of a process that was killed
+      await remove(draft); // of a process that was killed
       if (await existsAt(root)) await rename(root, `${root}.left-${Date.now()}`); // Git knows nothing of it
       await mkdir(dirname(draft), { recursive: true });
+      let place = draft;
       const commit = head === undefined ? ['-b', branch, draft, base] : [draft, branch];
       try {
         // Git itself would run the repository's filters, and write other line ends than were saved.
         await store.output(['worktree', 'add', '--quiet', '--no-checkout', ...commit]);
         await fill(draft, base);
-        await store.output(['-C', draft, 'read-tree', 'HEAD']);
+        // Git moves no folder whose index names submodules, so it gets its index there.
         await store.output(['worktree', 'move', draft, root]);
+        place = root;
+        await store.output(['-C', root, 'read-tree', 'HEAD']);
       } catch (error) {
-        await removeDraft();
+        await remove(place);
         throw error;
       }
       return { id, projectId, root, kind: 'linked', branch, baseRevisionId: base };
@@ -121,6 +127,11 @@ export function createCheckouts(
         );
       }
       await store.output(['worktree', 'remove', '--force', place.root]);
+    },
+
+    async removeIndexLock(since: number, root?: string): Promise<void> {
+      const admin = await adminFolderOf(store, root);
+      if (admin !== undefined) await removeIndexLock(join(admin, 'index'), since);
     },
 
     async gitOperation(root?: string) {
@@ -177,7 +188,8 @@ async function operationIn(
     const branch = left === undefined ? undefined : branchOfRef(left);
     return branch === undefined ? { kind: 'detached' } : { kind: 'detached', branch };
   }
-  return (await isIndexLocked(join(admin, 'index'))) ? { kind: 'locked' } : undefined;
+  const since = await indexLockedSince(join(admin, 'index'));
+  return since === undefined ? undefined : { kind: 'locked', since };
 }
 
 async function textIn(folder: string, name: string): Promise<string | undefined> {

@@ -1,7 +1,16 @@
 import { lstat, readFile, realpath } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 
 export async function existsAt(path: string): Promise<boolean> {
   return (await lstat(path).catch(() => undefined)) !== undefined;
+}
+
+/** The nearest folder above that has a repository. */
+export async function repositoryAround(folder: string): Promise<string | undefined> {
+  for (let above = dirname(folder); ; above = dirname(above)) {
+    if (await existsAt(join(above, '.git'))) return above;
+    if (above === dirname(above)) return undefined;
+  }
 }
 
 /** Returns nothing when there is no such file. */

@@ -1,7 +1,9 @@
 // Git's lock on an index: whoever has the file "index.lock" may write the index. All others give up at once.
 
-import { link, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import { codeOf, randomUuid } from '@zorlen/core';
+import { linkIfFree, removeLock } from './left-locks.ts';
 
 /** A refresh takes a second at most. Later, another program may have got the number of the process. */
 const longestHold = 10 * 60 * 1000; // milliseconds
@@ -11,12 +13,13 @@ const ownText = /^qiv (\d+)\n$/;
 /** Returns how to let go, or nothing while somebody else writes the index. */
 export async function takeIndexLock(index: string): Promise<(() => Promise<void>) | undefined> {
   const lock = lockOf(index);
-  const claim = `${index}.qiv-${randomUuid()}`;
+  const claim = draftOf(index);
   await writeFile(claim, `qiv ${process.pid}\n`, { flag: 'wx' });
   try {
     // A link appears with its content, so a lock that is left behind always names its process.
     if (!(await linkIfFree(claim, lock))) {
-      if (!(await removeAbandonedLock(index)) || !(await linkIfFree(claim, lock))) return undefined;
+      const isFree = await removeLock(lock, dirname(index), isAbandoned);
+      if (!isFree || !(await linkIfFree(claim, lock))) return undefined;
     }
   } finally {
     await rm(claim, { force: true });
@@ -24,43 +27,43 @@ export async function takeIndexLock(index: string): Promise<(() => Promise<void>
   return () => rm(lock, { force: true });
 }
 
-/** Whether another program is writing the index. */
-export async function isIndexLocked(index: string): Promise<boolean> {
-  const text = await readFile(lockOf(index), 'utf8').catch(() => undefined);
-  return text !== undefined && !ownText.test(text);
+/** A name beside the index for what is to take its place. */
+export function draftOf(index: string): string {
+  return `${index}.qiv-${process.pid}-${randomUuid()}`;
+}
+
+/** Removes what processes of ours have left beside the index that were killed. */
+export async function sweepBesideIndex(index: string): Promise<void> {
+  await removeLock(lockOf(index), dirname(index), isAbandoned);
+  for (const name of await readdir(dirname(index)).catch(() => [])) {
+    const writer = /^index\.qiv-(\d+)-/.exec(name)?.[1];
+    if (writer !== undefined && !isAlive(Number(writer))) {
+      await rm(join(dirname(index), name), { force: true });
+    }
+  }
+}
+
+/** Since when another program is writing the index, in milliseconds since 1970. Nothing when none is. */
+export async function indexLockedSince(index: string): Promise<number | undefined> {
+  const lock = lockOf(index);
+  const text = await readFile(lock, 'utf8').catch(() => undefined);
+  if (text === undefined || ownText.test(text)) return undefined;
+  return (await stat(lock).catch(() => undefined))?.mtimeMs;
+}
+
+/** Removes the lock of another program that is there since then. */
+export async function removeIndexLock(index: string, since: number): Promise<void> {
+  await removeLock(lockOf(index), dirname(index), async (lock) => {
+    const stats = await stat(lock).catch(() => undefined);
+    return stats?.mtimeMs === since;
+  });
 }
 
 function lockOf(index: string): string {
   return `${index}.lock`;
 }
 
-async function linkIfFree(from: string, to: string): Promise<boolean> {
-  try {
-    await link(from, to);
-    return true;
-  } catch (error) {
-    if (codeOf(error) === 'EEXIST') return false;
-    throw error;
-  }
-}
-
-/** Removes a lock of ours whose process has ended. Others' locks are their own affair. */
-async function removeAbandonedLock(index: string): Promise<boolean> {
-  const lock = lockOf(index);
-  if (!(await isAbandoned(lock))) return false;
-  const aside = `${index}.qiv-${randomUuid()}`;
-  try {
-    await rename(lock, aside);
-    // Meanwhile somebody else may have done the same and taken the lock.
-    if (!(await isAbandoned(aside))) await linkIfFree(aside, lock);
-    return true;
-  } catch {
-    return false;
-  } finally {
-    await rm(aside, { force: true });
-  }
-}
-
+/** Whether it is a lock of ours whose process has ended. Others' locks are their own affair. */
 async function isAbandoned(lock: string): Promise<boolean> {
   const text = await readFile(lock, 'utf8').catch(() => '');
   const writer = ownText.exec(text)?.[1];

@@ -3,15 +3,17 @@
 
 import { constants, copyFile, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { after, createSerialQueue, randomUuid } from '@zorlen/core';
+import { after, createSerialQueue } from '@zorlen/core';
 import { blobOid } from '../objects/blob-ids.ts';
 import { zeroObjectId } from '../objects/object-format.ts';
 import { existsAt } from './files.ts';
-import { takeIndexLock } from './index-lock.ts';
+import { removeLeftLocks } from './left-locks.ts';
+import { draftOf, sweepBesideIndex, takeIndexLock } from './index-lock.ts';
 import { recordsOf } from './output.ts';
 import type { GitStore } from './store.ts';
 import {
   adminFolderOf,
+  allCheckouts,
   checkoutsOn,
   placeOf,
   projectCheckout,
@@ -66,7 +68,14 @@ export function createIndexRefresh(store: GitStore) {
       queue(() => lookAgainSoon(store, root, placeholders)),
 
     /** Makes the first index of the project folder, or ends what was left undone. */
-    refreshProject: () => queue(() => refreshAll([projectCheckout(store)])),
+    refreshProject: () =>
+      queue(async () => {
+        await removeLeftLocks(store.gitFolder);
+        for (const { admin } of await allCheckouts(store)) {
+          await sweepBesideIndex(join(admin, 'index'));
+        }
+        await refreshAll([projectCheckout(store)]);
+      }),
   };
 }
 
@@ -104,7 +113,7 @@ async function refreshIndex(store: GitStore, { admin, place }: Checkout): Promis
 
   const release = await takeIndexLock(index);
   if (!release) return false;
-  const draft = `${index}.qiv-${randomUuid()}`;
+  const draft = draftOf(index);
   try {
     const staged = hasIndex ? await stagedEntries(store, place, [...bases, 'HEAD']) : [];
     if (!staged) return true; // the person is merging
@@ -147,7 +156,7 @@ async function lookAgainSoon(
     const again = () => lookAgainSoon(store, root, placeholders, nextWait).catch(() => undefined);
     return void after(wait, () => void again());
   }
-  const draft = `${index}.qiv-${randomUuid()}`;
+  const draft = draftOf(index);
   try {
     const place = placeOf(root);
     const entries = await allEntries(store, place);

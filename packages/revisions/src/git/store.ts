@@ -6,6 +6,7 @@ import { CommandAbortedError, runGitCommand, type GitCommand, type GitResult } f
 import { gitEnvironment, pinnedConfiguration } from './environment.ts';
 import { existsAt, realPathOf, textAt } from './files.ts';
 import { createHookSwitch } from './hook-switch.ts';
+import { removeLeftLocks } from './left-locks.ts';
 import { findProgram } from './program.ts';
 import { remoteRefusalOf } from './refusals.ts';
 import { openRelay, type Relay, type RemoteSession, type WorkingPlace } from './relay.ts';
@@ -85,7 +86,11 @@ export function openGitStore({ repositoryPath, gitExecutable, relayFolder }: Git
       start(place, [...inCheckout, ...listingOfSettings]),
     );
     if (failure) return failure; // no other command can read them either
-    return start({ ...place, env: { ...place.env, ...variables } }, args, options);
+    const run = () => start({ ...place, env: { ...place.env, ...variables } }, args, options);
+    const result = await run();
+    const isLocked =
+      result.exitCode !== 0 && /\.lock': File exists|could not lock config/.test(result.stderr);
+    return isLocked && !options.input && (await removeLeftLocks(gitFolder)) ? run() : result;
   };
 
   const relay = (): Relay => {

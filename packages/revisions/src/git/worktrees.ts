@@ -45,14 +45,18 @@ export function projectCheckout(store: GitStore): Checkout {
   return { admin: store.gitFolder, place: [] };
 }
 
-/** The checkouts that are on the branch. Looking at Git's files takes less time than starting it. */
-export async function checkoutsOn(store: GitStore, branchRef: string): Promise<Checkout[]> {
+/** Looking at Git's files takes less time than starting it. */
+export async function allCheckouts(store: GitStore): Promise<Checkout[]> {
   const linked = join(store.gitFolder, 'worktrees');
   const names = await readdir(linked).catch(() => []);
-  const checkouts = [
+  return [
     projectCheckout(store),
     ...(await Promise.all(names.map((name) => linkedCheckout(join(linked, name))))),
   ];
+}
+
+export async function checkoutsOn(store: GitStore, branchRef: string): Promise<Checkout[]> {
+  const checkouts = await allCheckouts(store);
   const heads = await Promise.all(checkouts.map((one) => textAt(join(one.admin, 'HEAD'))));
   return checkouts.filter((_one, index) => heads[index]?.trim() === `ref: ${branchRef}`);
 }

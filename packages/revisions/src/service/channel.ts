@@ -29,8 +29,9 @@ export function serveRevisions(opening: Promise<ProjectRevisions>): RevisionChan
       const queue = createPushQueue<RevisionChannelFrame>();
       onAbort(signal, () => queue.close());
       const follow = async () => {
-        const { frames, status } = await opening;
+        const { frames, status, takeNotices } = await opening;
         queue.push({ kind: 'status', value: status });
+        for (const value of takeNotices()) queue.push({ kind: 'event', value });
         onAbort(
           signal,
           frames.subscribe((frame) => queue.push(frame)),
@@ -52,6 +53,8 @@ async function answer(revisions: ProjectRevisions, request: RevisionRequest): Pr
   switch (request.type) {
     case 'switch':
       return revisions.switchTo(request);
+    case 'removeLock':
+      return revisions.removeLock(request.since);
     case 'removeCheckout':
       return revisions.removeCheckout(request);
     case 'save':

@@ -3,6 +3,7 @@ import { createBackupEffects } from '../actors/backup.ts';
 import { createBranchEffects, createMerge } from '../actors/branches.ts';
 import { createCheckoutEffects } from '../actors/checkouts.ts';
 import { createResolutionEffects } from '../actors/choices.ts';
+import { withReasons } from '../actors/failures.ts';
 import { createRegistryEffects } from '../actors/registry.ts';
 import { createPublishEffects, createRemoteEffects } from '../actors/remotes.ts';
 import { createRestoreEffects } from '../actors/restores.ts';
@@ -22,7 +23,7 @@ import type { RevisionActors } from './actors.ts';
 
 /** The machines that a project has, each with its effects. */
 export function openChildren(actors: RevisionActors, { mark }: RunMarks): ProjectChildren {
-  const checkoutEffects = createCheckoutEffects(actors);
+  const checkoutEffects = withReasons(createCheckoutEffects(actors), actors.warn);
   const registryEffects = createRegistryEffects(actors);
   const branchEffects = createBranchEffects(actors);
   const restoreEffects = createRestoreEffects(actors);

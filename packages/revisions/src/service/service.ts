@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { randomUuid, Topic } from '@zorlen/core';
 import type { ProjectDecisions } from '@zorlen/types';
 import { previewMerge } from '../actors/branches.ts';
@@ -12,11 +12,12 @@ import { hasNoWork } from '../actors/yielding.ts';
 import { createProjectEffects } from '../actors/lines.ts';
 import type { CloudProject, MergePreview, SaveAnswer } from '../channel/requests.ts';
 import { createCloudService, type CloudAccount } from '../cloud/service.ts';
-import type { RevisionChannelFrame, RevisionStatus } from '../channel/status.ts';
+import type { RevisionChannelFrame, RevisionEvent, RevisionStatus } from '../channel/status.ts';
 import type { RevisionPort, VersionTagRequest } from '../contract/port.ts';
 import type { RevisionHistoryView } from '../contract/history.ts';
 import type { CutTrigger } from '../contract/provenance.ts';
 import { checkoutIdOfBranch, liveCheckoutId } from '../git/checkouts.ts';
+import { repositoryAround } from '../git/files.ts';
 import { createNativeGitRevisionPort } from '../git/port.ts';
 import { createHistoryView } from '../history/view.ts';
 import { createIntents } from '../placement/intents.ts';
@@ -55,6 +56,8 @@ export interface ProjectRevisionsOptions {
   readonly cloudAccount?: () => CloudAccount | undefined;
   /** How long nobody may have written anything before it is saved. */
   readonly quietMilliseconds?: number;
+  /** After so long, it is saved although somebody still writes. */
+  readonly longestMilliseconds?: number;
 }
 
 export interface ProjectRevisions {
@@ -78,6 +81,8 @@ export interface ProjectRevisions {
     readonly checkoutId: string;
     readonly requestId?: string;
   }): Promise<string | undefined>;
+  /** Removes the lock that another program has left on the repository then. */
+  removeLock(since: number): Promise<void>;
   /** The files of the project folder become those of the branch. */
   switchTo(request: { readonly requestId: string; readonly branch: string }): Promise<void>;
   /** What merging the branch into the one that the person looks at would change. */
@@ -95,6 +100,8 @@ export interface ProjectRevisions {
   /** Saves what the person looks at. */
   save(trigger?: CutTrigger): Promise<SaveAnswer>;
   send(event: ProjectEvent): void;
+  /** What the first page is to hear of the opening. */
+  takeNotices(): readonly RevisionEvent[];
   /** What pages are to hear. */
   readonly frames: Topic<RevisionChannelFrame>;
   /** Saves what is left, and stops. */
@@ -134,6 +141,8 @@ export async function openProjectRevisions(
   const files = actors.writerOf({ root: workspaceRoot });
   if (!hasHistory) await noteStart(files);
   await port.initStore();
+  const around = hasHistory ? undefined : await repositoryAround(workspaceRoot);
+  const notices = around === undefined ? [] : [tellOfRepositoryAround(around)];
   await mintStart({ ...actors, files });
   const { leases, recordOf } = actors;
   const marks = await takeRunMark(recordOf('marks'));
@@ -143,6 +152,8 @@ export async function openProjectRevisions(
 
   const frames = new Topic<RevisionChannelFrame>({ name: 'revision frames' });
   const asked = new Map<string, (answer: SaveAnswer) => void>();
+  /** The saves that a person asked for, by their checkouts. They go on to wait, but the person hears of it. */
+  const askedSaves = new Map<string, string>();
   let savesToTidy = savesBetweenTidying;
   const tidy = () => {
     savesToTidy -= 1;
@@ -154,7 +165,13 @@ export async function openProjectRevisions(
     switch (fact.type) {
       case 'checkoutStatusChanged':
         largeFiles.look(fact.checkoutId);
-        return idleSaves.hear(fact);
+        if (fact.status === 'waiting') answerWaiting(fact.checkoutId);
+        idleSaves.hear(fact);
+        // Nobody tells once the program is done that keeps a file to itself.
+        if (fact.status === 'clean' && actors.captures.hasUnread(fact.checkoutId)) {
+          idleSaves.retry(fact.checkoutId);
+        }
+        return undefined;
       case 'remoteConnected':
         largeFiles.retry();
         return frames.emit({ kind: 'event', value: { ...fact } });
@@ -184,22 +201,31 @@ export async function openProjectRevisions(
 
   const project = runProject(projectId, createProjectEffects(actors), openChildren(actors, marks));
   const stopMoves = followMoves(project, cloud, port, projectId);
+  const answerWaiting = (checkoutId: string) => {
+    for (const [requestId, place] of askedSaves) {
+      if (place === checkoutId) asked.get(requestId)?.({ status: 'waiting' });
+    }
+  };
   const saveCheckout = (checkoutId: string, trigger: CutTrigger): Promise<SaveAnswer> => {
     const requestId = randomUuid();
     const answer = Promise.withResolvers<SaveAnswer>();
     asked.set(requestId, answer.resolve);
+    if (trigger === 'save') askedSaves.set(requestId, checkoutId);
     project.send({ type: 'cut', requestId, trigger, checkoutId, leaseIds: [] });
-    return answer.promise;
+    if (project.state.reports.get(checkoutId)?.status === 'waiting') answerWaiting(checkoutId);
+    return answer.promise.finally(() => askedSaves.delete(requestId));
   };
   const shownCheckoutId = () => project.state.selectedCheckoutId ?? liveCheckoutId;
-  const idleSaves = createIdleSaves(
-    options.quietMilliseconds ?? defaultQuietMilliseconds,
-    (checkoutId) => void saveCheckout(checkoutId, 'idle'),
-  );
+  const idleSaves = createIdleSaves({
+    quietMilliseconds: options.quietMilliseconds ?? defaultQuietMilliseconds,
+    longestMilliseconds: options.longestMilliseconds,
+    save: (checkoutId) => void saveCheckout(checkoutId, 'idle'),
+  });
   const shownStatus = (status = selectRevisionStatus(project.state)): RevisionStatus =>
     withRoutes({
       ...status,
       ...largeFiles.statusOf(status.checkoutId),
+      ...actors.captures.unsavedIn(status.checkoutId),
       ...(cloud.isAvailable() && { cloud: true }),
     });
   const largeFiles = createLargeFiles({
@@ -213,7 +239,9 @@ export async function openProjectRevisions(
   const generations = new Map<string, number>();
   const watches = createCheckoutWatches({
     filesOf: actors.filesOf,
-    changed(checkoutId, paths) {
+    changed(checkoutId, reported) {
+      const paths = reported?.filter((path) => !actors.captures.isIgnored(checkoutId, path));
+      if (paths?.length === 0) return;
       const generation = (generations.get(checkoutId) ?? 0) + 1;
       generations.set(checkoutId, generation);
       project.send({ type: 'changed', checkoutId, generation, ...(paths && { paths }) });
@@ -274,10 +302,17 @@ export async function openProjectRevisions(
     },
     turns,
     async checkoutIdOf(branch) {
+      // Whoever chooses a branch for a chat wants it here, also one that was deleted here before.
+      await bringBranch(port, actors.operations, branch);
       const { objectFormat } = await port.describe();
       return checkoutIdOfBranch(objectFormat, branch);
     },
     removeCheckout,
+    async removeLock(since) {
+      const checkout = project.state.checkouts.find(({ id }) => id === shownCheckoutId());
+      const isLinked = checkout?.kind === 'linked';
+      await port.removeIndexLock(since, isLinked ? checkout.root : undefined);
+    },
     async switchTo({ requestId, branch }) {
       const folder = project.state.checkouts.find(
         (one) => one.kind === 'linked' && one.branch === branch && one.leaseRunIds.length === 0,
@@ -306,10 +341,9 @@ export async function openProjectRevisions(
     },
     push: (repositoryUrl) => pushExplicitly(project, repositoryUrl),
     cloudProjects: async () => ((await hasNoWork(port)) ? cloud.listProjects() : []),
+    takeNotices: () => notices.splice(0),
     frames,
     send: project.send,
-      // Whoever chooses a branch for a chat wants it here, also one that was deleted here before.
-      await bringBranch(port, actors.operations, branch);
     get status() {
       return shownStatus();
     },
@@ -348,6 +382,11 @@ export async function openProjectRevisions(
       if (failed) throw new Error(failed.reason);
     },
   };
+}
+
+function tellOfRepositoryAround(folder: string): RevisionEvent {
+  const message = `This folder lies in your repository “${basename(folder)}”, which stays as it is. Qiv keeps the history of this project in a repository of its own.`;
+  return { type: 'toast.ownRepository', message };
 }
 
 /**

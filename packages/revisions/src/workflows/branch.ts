@@ -106,6 +106,7 @@ function begin(state: BranchState, running: RunningVerb): BranchDecision {
     trigger: verb.type === 'switch' ? 'switch' : 'save',
     checkoutId: verb.checkoutId,
     leaseIds: [],
+    isAwaited: true,
   };
   return stay({ ...state, cutCount, running: { ...running, cutId: requestId } }, tell(cut));
 }

@@ -6,6 +6,7 @@ import {
   answersTo,
   cancelCut,
   isLeavingCut,
+  partImpatient,
   queueCut,
   queuedCutOf,
   type CutOutcome,
@@ -68,6 +69,8 @@ export interface CheckoutState {
   readonly generation: number;
   readonly hasMoved: boolean;
   readonly waitFor: GitOperationInProgress | undefined;
+  /** Why the last step failed, while the files are "failed". */
+  readonly reason?: string | undefined;
   /** How often it was looked in vain whether the files can be saved again. */
   readonly looks: number;
 }
@@ -77,7 +80,7 @@ export type CheckoutDecision = Decision<CheckoutState, CheckoutEffect>;
 /** Looks later whether the operation that the checkout waits for has ended. */
 const lookAgain = { type: 'wait', milliseconds: 1000, event: { type: 'waited' } } as const;
 
-/** After so many looks, whoever waits for a save is told. Saving itself may take as long as the project is large. */
+/** After so many looks, restores and changes of branches give up. A person may take days for a rebase. */
 const longestHold = 30; // looks
 
 /** A checkout begins by reading its head. */
@@ -113,7 +116,7 @@ export function decideCheckout(state: CheckoutState, event: CheckoutEvent): Chec
 
 /** What pages are to know of the checkout. */
 export function statusOf(state: CheckoutState): CheckoutStatusChanged {
-  const { checkoutId, head, waitFor } = state;
+  const { checkoutId, head, waitFor, reason } = state;
   const status = statusNameOf(state);
   return {
     type: 'checkoutStatusChanged',
@@ -123,6 +126,7 @@ export function statusOf(state: CheckoutState): CheckoutStatusChanged {
     headRevisionId: head.revisionId,
     headTreeId: head.treeId,
     waitFor: status === 'waiting' ? waitFor : undefined,
+    reason: status === 'failed' ? reason : undefined,
   };
 }
 
@@ -202,15 +206,14 @@ function checkOperation({ checkoutId }: CheckoutState): CheckoutEffect {
   return { type: 'run', step: 'checkOperation', input: { checkoutId } };
 }
 
-/** The turns of agents wait for as long as it takes. */
+/** All others wait for as long as it takes. */
 function look(state: CheckoutState): CheckoutDecision {
   const looks = state.looks + 1;
   const checking = { ...state, looks, activity: { type: 'checking' } } as const;
   if (looks < longestHold) return stay(checking, [checkOperation(state)]);
-  const waiting = state.queue.filter(({ turn }) => !turn);
-  const queue = state.queue.filter(({ turn }) => turn);
+  const { impatient, patient: queue } = partImpatient(state.queue);
   const reason = 'This project did not answer in time.';
-  const { state: next, effects } = refuse({ ...checking, queue }, waiting, reason);
+  const { state: next, effects } = refuse({ ...checking, queue }, impatient, reason);
   return stay(next, [...effects, checkOperation(state)]);
 }
 
@@ -329,9 +332,9 @@ function advanceCut(state: CheckoutState, running: RunningCut, event: CutStep): 
       if (nothingToSave || treeId === head.treeId) {
         return endCut(state, running, { type: 'nothingToSave' }, true);
       }
-      const { trigger, leaseIds, turn, restoredFrom } = cut;
+      const { trigger, leaseIds, turn } = cut;
       const parents = head.revisionId === undefined ? [] : [head.revisionId];
-      const input = { cutId, treeId, checkoutId, trigger, leaseIds, parents, turn, restoredFrom };
+      const input = { cutId, treeId, checkoutId, trigger, leaseIds, parents, turn };
       const activity = { ...running, type: 'cutting', cutId, treeId } as const;
       return stay({ ...state, activity }, [{ type: 'run', step: 'writeCut', input }]);
     }
@@ -409,14 +412,15 @@ function fail(
   if (step === 'checkOperation' || step === 'readHead') {
     // Without the head nothing can be saved, so it is looked for again. Those who are leaving don't wait for that.
     const queue = state.queue.filter((cut) => !isLeavingCut(cut));
-    const holding = { ...state, queue, files: 'failed', activity: { type: 'holding' } } as const;
+    const activity = { type: 'holding' } as const;
+    const holding = { ...state, queue, files: 'failed', reason, activity } as const;
     const { effects } = refuse(state, state.queue.filter(isLeavingCut), reason, code);
     return stay(holding, [...effects, lookAgain]);
   }
-  const failed = { ...state, activity: idle, files: 'failed' } as const;
+  const failed = { ...state, activity: idle, files: 'failed', reason } as const;
   if (state.activity.type !== 'cutting') return stay({ ...failed, isComparisonDue: false });
   const ended = endCut(state, state.activity, { type: 'cutFailed', reason, code }, false);
-  return stay({ ...ended.state, files: 'failed', isComparisonDue: false }, ended.effects);
+  return stay({ ...ended.state, files: 'failed', reason, isComparisonDue: false }, ended.effects);
 }
 
 /** Joins lists of paths, where `undefined` stands for all paths. */

@@ -3,13 +3,18 @@
 import type { CutTrigger } from '../contract/provenance.ts';
 import type { CutAnswer, CutOfTurn, CutRequest } from './facts.ts';
 
+interface Requester {
+  readonly trigger: CutTrigger;
+  readonly requestId: string;
+  readonly isAwaited: boolean;
+}
+
 export interface QueuedCut {
   readonly trigger: CutTrigger;
   /** Everybody who gets an answer. Whoever gave no id gets none of their own. */
-  readonly requesters: readonly { readonly trigger: CutTrigger; readonly requestId: string }[];
+  readonly requesters: readonly Requester[];
   readonly leaseIds: readonly string[];
   readonly turn?: CutOfTurn | undefined;
-  readonly restoredFrom?: string | undefined;
 }
 
 const MAX_QUEUED = 16;
@@ -17,8 +22,8 @@ const MAX_QUEUED = 16;
 /** From the least to the most that a person would want to know of. */
 const ambientTriggers: readonly CutTrigger[] = ['idle', 'hidden', 'close', 'save'];
 
-function isAmbientCut({ trigger, turn, restoredFrom }: QueuedCut): boolean {
-  return !turn && restoredFrom === undefined && ambientTriggers.includes(trigger);
+function isAmbientCut({ trigger, turn }: QueuedCut): boolean {
+  return !turn && ambientTriggers.includes(trigger);
 }
 
 /** Whoever leaves a checkout doesn't wait for what is under way in a terminal. */
@@ -27,9 +32,9 @@ export function isLeavingCut({ trigger }: Pick<QueuedCut, 'trigger'>): boolean {
 }
 
 export function queuedCutOf(request: Omit<CutRequest, 'type' | 'checkoutId'>): QueuedCut {
-  const { trigger, requestId, leaseIds, turn, restoredFrom } = request;
-  const requesters = requestId === undefined ? [] : [{ trigger, requestId }];
-  return { trigger, requesters, leaseIds, turn, restoredFrom };
+  const { trigger, requestId, leaseIds, turn, isAwaited = trigger === 'restore' } = request;
+  const requesters = requestId === undefined ? [] : [{ trigger, requestId, isAwaited }];
+  return { trigger, requesters, leaseIds, turn };
 }
 
 /** Returns nothing when there is no more room. */
@@ -57,6 +62,19 @@ export function cancelCut(queue: readonly QueuedCut[], requestId: string) {
   return { cut, queue: queue.flatMap((one) => (one === cut ? rest : [one])) };
 }
 
+/** Parts those who give up waiting from those who wait for as long as it takes. */
+export function partImpatient(queue: readonly QueuedCut[]) {
+  const impatient: QueuedCut[] = [];
+  const patient = queue.flatMap((cut) => {
+    const leaving = cut.requesters.filter(({ isAwaited }) => isAwaited);
+    if (leaving.length === 0) return cut;
+    impatient.push({ ...cut, requesters: leaving });
+    const requesters = cut.requesters.filter(({ isAwaited }) => !isAwaited);
+    return requesters.length > 0 ? { ...cut, requesters } : [];
+  });
+  return { impatient, patient };
+}
+
 type Distribute<Answer> = Answer extends CutAnswer
   ? Omit<Answer, 'checkoutId' | 'trigger' | 'requestId' | 'turn'>
   : never;
@@ -65,7 +83,13 @@ export type CutOutcome = Distribute<Exclude<CutAnswer, { readonly type: 'cutCanc
 
 /** One answer for each asker, in the order they asked. */
 export function answersTo(cut: QueuedCut, checkoutId: string, outcome: CutOutcome): CutAnswer[] {
-  const { trigger, turn } = cut;
-  const askers = cut.requesters.length > 0 ? cut.requesters : [{ trigger }];
-  return askers.map((asker) => ({ ...outcome, checkoutId, ...asker, ...(turn && { turn }) }));
+  const { turn } = cut;
+  const askers: readonly Partial<Requester>[] = cut.requesters.length > 0 ? cut.requesters : [{}];
+  return askers.map(({ trigger = cut.trigger, requestId }) => ({
+    ...outcome,
+    checkoutId,
+    trigger,
+    ...(requestId !== undefined && { requestId }),
+    ...(turn && { turn }),
+  }));
 }

@@ -59,7 +59,6 @@ export interface CheckoutEffects {
       readonly leaseIds: readonly string[];
       readonly parents: readonly string[];
       readonly turn?: CutOfTurn | undefined;
-      readonly restoredFrom?: string | undefined;
     },
     | { readonly status: 'written'; readonly revisionId: string }
     | { readonly status: 'held'; readonly heldBy: TurnKey }

@@ -30,7 +30,8 @@ export interface CutRequest {
   /** The runs that work in these files. */
   readonly leaseIds: readonly string[];
   readonly turn?: CutOfTurn | undefined;
-  readonly restoredFrom?: string | undefined;
+  /** A person can do nothing else until it is answered, so it doesn't wait for long. */
+  readonly isAwaited?: boolean;
 }
 
 interface AnsweredCut {
@@ -74,6 +75,8 @@ export interface CheckoutStatusChanged {
   readonly headRevisionId?: string | undefined;
   readonly headTreeId?: string | undefined;
   readonly waitFor?: GitOperationInProgress | undefined;
+  /** Why the files can't be saved. */
+  readonly reason?: string | undefined;
 }
 
 export interface CheckoutRecord {

@@ -39,6 +39,7 @@ export function selectRevisionStatus(state: ProjectState): RevisionStatus {
     dirty: report !== undefined && report.status !== 'clean',
     minting: report?.status === 'minting',
     ...(report?.waitFor && { waiting: report.waitFor }),
+    ...(report?.reason !== undefined && { failure: report.reason }),
     ...(view?.headRevisionId !== undefined && { headRevisionId: view.headRevisionId }),
     follow,
     attention: statuses.filter(isStuck).length + conflicts.length,

@@ -1,0 +1,61 @@
+// Locks that a program has left behind which was killed.
+
+import { link, readdir, rename, rm, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { codeOf, randomUuid } from '@zorlen/core';
+
+/** Git holds all of them but that of the index for moments only. */
+const leftAfter = 10 * 60 * 1000; // milliseconds
+
+/** Removes old locks of refs and settings. Returns whether there were some. */
+export async function removeLeftLocks(gitFolder: string): Promise<boolean> {
+  const locks = await momentaryLocksIn(gitFolder);
+  const removals = locks.map((lock) => removeLock(lock, gitFolder, isOld));
+  return (await Promise.all(removals)).includes(true);
+}
+
+async function momentaryLocksIn(gitFolder: string): Promise<string[]> {
+  const linked = join(gitFolder, 'worktrees');
+  const worktrees = await readdir(linked).catch(() => []);
+  const refs = await readdir(join(gitFolder, 'refs'), { recursive: true }).catch(() => []);
+  return [
+    ...['HEAD', 'packed-refs', 'config'].map((name) => join(gitFolder, `${name}.lock`)),
+    ...worktrees.map((name) => join(linked, name, 'HEAD.lock')),
+    ...refs.filter((name) => name.endsWith('.lock')).map((name) => join(gitFolder, 'refs', name)),
+  ];
+}
+
+async function isOld(lock: string): Promise<boolean> {
+  const stats = await stat(lock).catch(() => undefined);
+  return stats !== undefined && Date.now() - stats.mtimeMs > leftAfter;
+}
+
+/** Removes a lock as long as it is the one that is meant. Returns whether it was. */
+export async function removeLock(
+  lock: string,
+  gitFolder: string,
+  isMeant: (path: string) => Promise<boolean>,
+): Promise<boolean> {
+  if (!(await isMeant(lock))) return false;
+  const aside = join(gitFolder, `qiv-left-${randomUuid()}`);
+  try {
+    await rename(lock, aside);
+    // Meanwhile somebody else may have done the same and taken the lock.
+    if (!(await isMeant(aside))) await linkIfFree(aside, lock);
+    return true;
+  } catch {
+    return false;
+  } finally {
+    await rm(aside, { force: true });
+  }
+}
+
+export async function linkIfFree(from: string, to: string): Promise<boolean> {
+  try {
+    await link(from, to);
+    return true;
+  } catch (error) {
+    if (codeOf(error) === 'EEXIST') return false;
+    throw error;
+  }
+}
