@@ -38,6 +38,7 @@ async function openChat({ isNew = false } = {}) {
       build: 'test',
       parameters: { request: () => undefined, events: async function* () {} },
       installPackages: () => undefined,
+      allowCode: () => undefined,
       chats: chatAnswers(launcher, (command) => launcher.execute(command)),
     });
     const port = wrapMessagePort(port2);

@@ -98,6 +98,11 @@ export class OpenModel implements ModelListener {
     this.#builder.reopen();
   }
 
+  /** Builds the model anew, after something has changed that its files don't tell. */
+  rebuild(): void {
+    this.#builder.restart();
+  }
+
   close(): void {
     this.#isClosed = true;
     clearTimeout(this.#telling);

@@ -36,6 +36,17 @@ export class ProjectPackages {
       this.isInstalling.value = false;
     }
   }
+
+  /** Lets the project's models load code from there, as from "https://example.com". Returns false after a failure, which is told. */
+  async allowCode(origin: string): Promise<boolean> {
+    try {
+      await (await this.#channel.client).call('allowCode', { origin });
+      return true;
+    } catch (error) {
+      showNotice(`${new URL(origin).host} wasn’t allowed. ${reasonOf(error)}`);
+      return false;
+    }
+  }
 }
 
 /** What is wrong with a package that a model imports, if that is the issue. Installing packages settles it. */

@@ -3,6 +3,7 @@ import { useState } from 'preact/hooks';
 import { preparationOffer } from '../model/kernel-preparations.ts';
 import type { OpenModel } from '../model/open-model.ts';
 import { packageIssueOf, type ProjectPackages } from '../project/project-packages.ts';
+import { AllowCode, describeForeignCode, foreignCodeOf } from './allow-code.tsx';
 import { PrepareKernel, reasonToPrepare } from './prepare-kernel.tsx';
 
 interface ProblemsProps {
@@ -22,7 +23,7 @@ export function Problems({ model, packages, openPlace }: ProblemsProps) {
     <div class="problems" hidden={issues.length === 0 && lines.length === 0}>
       <ul class="issues" aria-label="Problems">
         {issues.map((issue, index) => (
-          <li key={index} class={preparationOffer(issue) ? 'offer' : issue.severity}>
+          <li key={index} class={isQuestion(issue) ? 'offer' : issue.severity}>
             <Problem issue={issue} openPlace={openPlace} />
             {packages && packageIssueOf(issue) && (
               <button
@@ -33,6 +34,9 @@ export function Problems({ model, packages, openPlace }: ProblemsProps) {
               >
                 {packages.isInstalling.value ? 'Installing …' : 'Install'}
               </button>
+            )}
+            {packages && foreignCodeOf(issue) && (
+              <AllowCode code={foreignCodeOf(issue)!} packages={packages} model={model} />
             )}
             {preparationOffer(issue) && <PrepareKernel offer={preparationOffer(issue)!} />}
             {issue.severity === 'warning' && (
@@ -67,6 +71,11 @@ export function Problems({ model, packages, openPlace }: ProblemsProps) {
   );
 }
 
+/** Whether the model only waits for what the person says. */
+function isQuestion(issue: KernelIssue): boolean {
+  return (preparationOffer(issue) ?? foreignCodeOf(issue)) !== undefined;
+}
+
 interface ProblemProps extends Pick<ProblemsProps, 'openPlace'> {
   readonly issue: KernelIssue;
 }
@@ -74,7 +83,9 @@ interface ProblemProps extends Pick<ProblemsProps, 'openPlace'> {
 function Problem({ issue, openPlace }: ProblemProps) {
   const { location } = issue;
   const offer = preparationOffer(issue);
-  const message = (offer && reasonToPrepare(offer)) ?? issue.message;
+  const code = foreignCodeOf(issue);
+  const message =
+    (offer && reasonToPrepare(offer)) ?? (code ? describeForeignCode(code) : issue.message);
   if (!location) return <p>{message}</p>;
   const { fileName, startLineNumber } = location;
   return (

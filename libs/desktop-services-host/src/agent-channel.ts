@@ -44,6 +44,8 @@ export const agentProtocol = {
     request: { args: parameterCall, result: z.unknown() },
     /** Installs what the project declares, and adds what it doesn't. */
     installPackages: { args: installRequest, result: z.custom<InstallAnswer>() },
+    /** The person lets the project's models load code from there, such as "https://example.com". */
+    allowCode: { args: z.object({ origin: z.url() }), result: z.void() },
     /** Asks the project's history, which checks the request itself. */
     revision: { args: z.object({ request: z.unknown() }), result: z.unknown() },
     ...chatCalls,

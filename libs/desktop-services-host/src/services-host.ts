@@ -139,7 +139,7 @@ class ServicesHost {
 
     const files = { authority: this.#authority, trustedRoots: this.#trustedRoots, log };
     this.#runtimeFiles = new RuntimeFileSystems(files);
-    this.#bundlers = new ModelBundlers(this.#runtimeFiles);
+    this.#bundlers = new ModelBundlers(this.#runtimeFiles, services.decisionsOf);
     this.#pageFiles = new PageFileSystems({ ...files, importGrants: this.#importGrants });
     this.#agentHosts = new AgentHosts({
       ...files,
@@ -152,6 +152,7 @@ class ServicesHost {
       ),
       openAgentHost: this.#parts.openAgentHost,
       openRevisions: this.#parts.openRevisions,
+      decisionsOf: services.decisionsOf,
     });
   }
 
@@ -210,7 +211,7 @@ class ServicesHost {
       case 'runtimeFileSystem':
         return void this.#runtimeFiles.serve(port, context['workspaceRoot']);
       case 'modelBundler':
-        return void this.#bundlers.serve(port, context['workspaceRoot']);
+        return void this.#bundlers.serve(port, context);
       case 'bambuStudio':
         return serveBambuStudio(wrapMessagePortMain(port), this.#programs.promise);
       case 'nativeWorkers':

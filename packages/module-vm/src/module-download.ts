@@ -12,9 +12,13 @@ export function assertSafeSource(url: string): void {
 }
 
 /** Tells why no answer came, where `fetch` only says that it failed. */
-export async function requestModule(url: string | URL, signal: AbortSignal): Promise<Response> {
+export async function requestModule(
+  url: string | URL,
+  signal: AbortSignal,
+  redirect: 'follow' | 'manual' = 'follow',
+): Promise<Response> {
   try {
-    return await fetch(url, { signal });
+    return await fetch(url, { signal, redirect });
   } catch (error) {
     signal.throwIfAborted();
     const { cause = error } = error as Error;

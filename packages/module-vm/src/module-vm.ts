@@ -6,6 +6,7 @@ import { executeCode, failedExecution } from './execute-code.ts';
 import { PackageArtifactCache } from './packages/package-artifact-cache.ts';
 import { isBundle, runBundle } from './run-bundle.ts';
 import { bundleSources } from './source-bundler.ts';
+import type { AdmitsOrigin } from './sources/foreign-code.ts';
 import { BundlerSourceSession } from './sources/source-session.ts';
 import type { VmFileSystem } from './vm-file-system.ts';
 
@@ -14,6 +15,8 @@ export interface ModuleVmOptions {
   /** "locked": packages come from the project's lock file only. */
   readonly acquisition?: 'open' | 'locked' | undefined;
   readonly artifacts?: PackageArtifactCache;
+  /** Without it, modules by URL come only from the servers of packages. */
+  readonly admitsOrigin?: AdmitsOrigin;
 }
 
 /** Bundles a project's scripts and runs the bundles. */
@@ -41,6 +44,7 @@ export function createBundlerModuleVm({
   filesystem,
   acquisition = 'open',
   artifacts = new PackageArtifactCache(filesystem),
+  admitsOrigin,
 }: ModuleVmOptions): ModuleVm {
   const modules = new Map<string, RegisteredModule>();
   const executed = new Map<string, ExecuteResult>();
@@ -50,7 +54,7 @@ export function createBundlerModuleVm({
       const locked = acquisition === 'locked';
       const request = { entryPath, modules, locked, ...(globals && { globals }) };
       const elsewhere = await filesystem.bundleSources?.(request, signal);
-      return elsewhere ?? bundleSources(request, { filesystem, artifacts }, signal);
+      return elsewhere ?? bundleSources(request, { filesystem, artifacts, admitsOrigin }, signal);
     },
 
     async detectModules(entry, signal) {

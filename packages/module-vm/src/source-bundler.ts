@@ -4,11 +4,13 @@ import { buildBundle } from './engine/build-bundle.ts';
 import { issueFromPackage, issuesFromError, issuesFromWarnings } from './engine/bundler-issues.ts';
 import type { PackageArtifactCache } from './packages/package-artifact-cache.ts';
 import { BundlerSourceSession } from './sources/source-session.ts';
+import type { AdmitsOrigin } from './sources/foreign-code.ts';
 import type { VmFileSystem } from './vm-file-system.ts';
 
 export interface SourceBundlerFiles {
   readonly filesystem: VmFileSystem;
   readonly artifacts: PackageArtifactCache;
+  readonly admitsOrigin?: AdmitsOrigin | undefined;
 }
 
 /** Whatever is wrong with the sources is answered; only an abort is thrown. */

@@ -30,8 +30,10 @@ beforeEach(() => {
     services: {
       computeProjectRoot: (root) => registered[root],
       connect(concern, context) {
-        const root = context?.['workspaceRoot']; // programs of the person belong to no folder
-        if (root !== undefined) held.push(`${concern} ${relative(folder, root)}`);
+        const { workspaceRoot: root, projectRoot = root } = context ?? {};
+        const project = projectRoot === root ? '' : ` of ${relative(folder, projectRoot!)}`;
+        // Programs of the person belong to no folder.
+        if (root !== undefined) held.push(`${concern} ${relative(folder, root)}${project}`);
         return shell.createChannel().port1;
       },
     },
@@ -83,12 +85,13 @@ test('a host gets the files of its project, and the results that its mode wants'
   }
 });
 
-test('a run works in its own folder, and shares the trust and the results of its project', () => {
+test('a run works in its own folder, and shares the trust, the results and the decisions of its project', () => {
   const projectRoot = at('.qiv/checkouts/one/run');
   assert.throws(() => resolveFork({ projectRoot }), /untrusted/);
   registered[projectRoot] = at('box');
   resolveFork({ projectRoot, computeMode: 'durable' });
-  assert.deepEqual(held, [...filesOf('.qiv/checkouts/one/run'), 'results box']);
+  const [files, bundler] = filesOf('.qiv/checkouts/one/run');
+  assert.deepEqual(held, [files, `${bundler} of box`, 'results box']);
 });
 
 test('a host works where a link led when it started, also in a project that a page has opened', () => {

@@ -47,7 +47,10 @@ export function createForkResolution({
     const workspaceRoot =
       registeredRoot === undefined ? computeProjectRoot : realPathOf(projectRoot!);
     const fileSystemPort = services.connect('runtimeFileSystem', { workspaceRoot });
-    const bundlerPort = services.connect('modelBundler', { workspaceRoot });
+    const bundlerPort = services.connect('modelBundler', {
+      workspaceRoot,
+      projectRoot: computeProjectRoot,
+    });
     const bambuStudioPort = services.connect('bambuStudio', {});
     const connectNativeWorkers = (temporaryFolder: string) =>
       services.connect('nativeWorkers', { temporaryFolder });

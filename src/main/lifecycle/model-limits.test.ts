@@ -213,6 +213,10 @@ test('a model reaches nobody over a network', async () => {
     })`,
   ];
   for (const code of attempts) expect(await attempt(`return ${code}`), code).toMatch(refused);
+  const importing = { files: { 'lamp.js': `import 'http://127.0.0.1:${port}/lib.js?secret';` } };
+  expect(await client.open({ source: importing }).evaluation()).toMatchObject({
+    evaluation: { issues: [{ message: expect.stringContaining('lamp.js loads code from') }] },
+  });
   expect(heard).toEqual([]);
 });
 

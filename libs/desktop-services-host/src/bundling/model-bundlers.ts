@@ -6,7 +6,9 @@ import {
   type MainMessagePort,
 } from '@zorlen/rpc';
 import type { RuntimeFileSystems } from '../files/runtime-file-systems.ts';
-import type { BundlingTask } from './bundling-thread.ts';
+import type { ProjectDecisions } from '@zorlen/types';
+import type { BundlingTask, OriginQuestion } from './bundling-thread.ts';
+import { isCodeAllowedFrom } from './code-origins.ts';
 import { returnBundlingThread, takeBundlingThread } from './threads.ts';
 
 /** A thread that still bundles then hangs, over a file that some pattern can't cope with. */
@@ -19,11 +21,21 @@ const MOST_MILLISECONDS_TO_END = 5000;
 export class ModelBundlers {
   readonly #files: Pick<RuntimeFileSystems, 'servedRoot' | 'serveChannel'>;
 
-  constructor(files: Pick<RuntimeFileSystems, 'servedRoot' | 'serveChannel'>) {
+  readonly #decisionsOf: (projectRoot: string) => ProjectDecisions;
+
+  constructor(
+    files: Pick<RuntimeFileSystems, 'servedRoot' | 'serveChannel'>,
+    decisionsOf: (projectRoot: string) => ProjectDecisions,
+  ) {
     this.#files = files;
+    this.#decisionsOf = decisionsOf;
   }
 
-  async serve(port: MainMessagePort, workspaceRoot: string | undefined): Promise<void> {
+  /** The workspace root may be the folder of a run or branch. What the person allows counts for the whole project. */
+  async serve(
+    port: MainMessagePort,
+    { workspaceRoot, projectRoot }: Readonly<Record<string, string>>,
+  ): Promise<void> {
     const kernelHost = wrapMessagePortMain(port, { label: 'bundler' });
     const root = await this.#files.servedRoot(workspaceRoot);
     if (root === undefined) {
@@ -41,16 +53,23 @@ export class ModelBundlers {
     thread.postMessage(task, [task.kernelHost, task.files] as never[]);
     connect(kernelHost, wrapMessagePort(host.port1));
     const onExit = () => kernelHost.close();
-    thread.once('exit', onExit);
+    let giveUp = () => {};
+    const onMessage = (message: OriginQuestion | 'done') => {
+      if (message !== 'done') return void this.#answer(message, projectRoot ?? root);
+      giveUp();
+      thread.off('exit', onExit).off('message', onMessage);
+      return returnBundlingThread(thread);
+    };
+    thread.once('exit', onExit).on('message', onMessage);
     kernelHost.onClose(() => {
       host.port1.close();
-      const giveUp = after(MOST_MILLISECONDS_TO_END, () => void thread.terminate());
-      thread.once('message', () => {
-        giveUp();
-        thread.off('exit', onExit);
-        returnBundlingThread(thread);
-      });
+      giveUp = after(MOST_MILLISECONDS_TO_END, () => void thread.terminate());
     });
+  }
+
+  async #answer({ origin, answer }: OriginQuestion, projectRoot: string): Promise<void> {
+    const isAllowed = Promise.try(() => isCodeAllowedFrom(origin, this.#decisionsOf(projectRoot)));
+    answer.postMessage(await isAllowed.catch(() => false), []);
   }
 }
 

@@ -35,6 +35,7 @@ interface ServedProject {
   readonly build: string;
   readonly parameters: Pick<ParameterSession, 'request' | 'events'>;
   readonly installPackages: PageAnswers['installPackages'];
+  readonly allowCode: PageAnswers['allowCode'];
   readonly revisions?: Pick<RevisionsHost, 'request' | 'events'> | undefined;
   readonly chats?: ChatAnswers | undefined;
 }
@@ -42,11 +43,12 @@ interface ServedProject {
 /** Serves all that a page asks of a project: its saved parameters, its packages, its history and its chats. */
 export function serveAgentChannel(
   port: ChannelPort,
-  { build, parameters, installPackages, revisions, chats }: ServedProject,
+  { build, parameters, installPackages, allowCode, revisions, chats }: ServedProject,
 ): ChannelServer {
   const ownAnswers: Omit<PageAnswers, keyof typeof chatCalls> = {
     request: (call) => parameters.request(call),
     installPackages,
+    allowCode,
     revision({ request }) {
       if (revisions) return revisions.request(request);
       const message = 'This agent host does not serve revisions.';

@@ -2,7 +2,8 @@ import { join } from 'node:path';
 import type { InternalAuthority } from '@zorlen/filesystem';
 import { wrapMessagePortMain, type ChannelServer, type MainMessagePort } from '@zorlen/rpc';
 import type { ServicesToMainFrame } from '@zorlen/services-frames';
-import type { ServicesHostParts, UseFileSystem } from '../parts.ts';
+import { allowCodeFrom } from '../bundling/code-origins.ts';
+import type { HostServices, ServicesHostParts, UseFileSystem } from '../parts.ts';
 import type { PackageInstaller } from '../packages/package-installer.ts';
 import type { RuntimeClients } from '../runtime-clients.ts';
 import { serveAgentChannel } from './channel.ts';
@@ -26,6 +27,7 @@ export interface ProjectHostOptions {
   readonly post: (frame: ServicesToMainFrame) => void;
   readonly openAgentHost: ServicesHostParts['openAgentHost'];
   readonly openRevisions: ServicesHostParts['openRevisions'];
+  readonly decisionsOf: HostServices['decisionsOf'];
 }
 
 /** The host of a project from an opening to a close. */
@@ -94,6 +96,7 @@ export async function openProjectHost(
         build,
         parameters: session,
         installPackages: (request, signal) => packages.install(workspaceRoot, request, { signal }),
+        allowCode: ({ origin }) => allowCodeFrom(origin, options.decisionsOf(workspaceRoot)),
         revisions,
         chats,
       });

@@ -1,4 +1,4 @@
-import { messageOf } from '@zorlen/core';
+import { messageOf, type JsonObject } from '@zorlen/core';
 import { instanceMark, resolveSourcePath } from '@zorlen/runtime/kernel-services';
 import type { ErrorLocation, KernelIssue } from '@zorlen/types';
 import type { BuildFailure, Location, Message } from 'esbuild';
@@ -39,7 +39,7 @@ function issuesFromMessages(messages: readonly Message[], severity: Severity): K
   return different.map(({ text, location, detail }) => ({
     ...bundlerIssue(severity, nameAsWritten(text)),
     ...(location && !isInRunner(location) && { location: toErrorLocation(location) }),
-    ...(detail && { details: { package: detail as PackageIssue } }),
+    ...(detail && { details: detail as JsonObject }),
   }));
 }
 

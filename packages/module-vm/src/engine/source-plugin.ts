@@ -1,6 +1,14 @@
 import { messageOf } from '@zorlen/core';
 import { instanceMark } from '@zorlen/runtime/kernel-services';
-import type { OnLoadArgs, OnLoadResult, OnResolveArgs, OnResolveResult, Plugin } from 'esbuild';
+import type {
+  OnLoadArgs,
+  OnLoadResult,
+  OnResolveArgs,
+  OnResolveResult,
+  PartialMessage,
+  Plugin,
+} from 'esbuild';
+import { ForeignCodeError } from '../sources/foreign-code.ts';
 import { loaderOf } from '../sources/intents.ts';
 import type { FileSource, LoadableSource } from '../sources/source-resolution.ts';
 import type { BundlerSourceSession } from '../sources/source-session.ts';
@@ -61,13 +69,21 @@ async function resolveInSession(
         if (namespace === 'package' && (required || kind === 'dynamic-import')) {
           return { path, namespace: 'missing', pluginData: resolution.message };
         }
-        return { errors: [{ text: resolution.message, detail: resolution.issue }] };
+        return {
+          errors: [{ text: resolution.message, detail: { package: resolution.issue } }],
+        };
       default:
         return locate(resolution, required);
     }
   } catch (error) {
-    return { errors: [{ text: `Failed to resolve '${path}': ${messageOf(error)}` }] };
+    return { errors: [tellFailure(`Failed to resolve '${path}'`, error)] };
   }
+}
+
+function tellFailure(what: string, error: unknown): PartialMessage {
+  return error instanceof ForeignCodeError
+    ? { text: error.message, detail: error.details }
+    : { text: `${what}: ${messageOf(error)}` };
 }
 
 function locate(source: LoadableSource, required: boolean): OnResolveResult {
@@ -125,7 +141,7 @@ async function loadFromSession(
       pluginData: resolveDirectory,
     };
   } catch (error) {
-    return { errors: [{ text: `Failed to load '${path}': ${messageOf(error)}` }] };
+    return { errors: [tellFailure(`Failed to load '${path}'`, error)] };
   }
 }
 

@@ -139,7 +139,8 @@ test('a project without a lock file imports packages, and is told to install the
   await filesystem.writeFile('main.js', `import './part.js'; export { angle } from 'gears';`);
   await filesystem.writeFile('part.js', `import { teeth } from 'gears';`);
   await filesystem.writeFile('lost.js', `import 'geers';`);
-  const vm = createBundlerModuleVm({ filesystem, artifacts });
+  const admitsOrigin = async () => true; // the package's server isn't one of the real ones
+  const vm = createBundlerModuleVm({ filesystem, artifacts, admitsOrigin });
   expect(await vm.bundle({ entryPath: 'lost.js' }, signal)).toMatchObject({
     issues: [{ message: "Failed to acquire package 'geers'. HTTP 503 Service Unavailable" }],
   });

@@ -4,6 +4,7 @@ import type { RegisteredModule, SourceBundle } from '@zorlen/runtime';
 import type { FileStat } from '@zorlen/types';
 import { PackageArtifactCache } from '../packages/package-artifact-cache.ts';
 import { bundleSources } from '../source-bundler.ts';
+import type { AdmitsOrigin } from '../sources/foreign-code.ts';
 import type { VmFileSystem } from '../vm-file-system.ts';
 import { remoteBundlerProtocol, type SentBundle } from './protocol.ts';
 
@@ -20,13 +21,18 @@ export interface BundlerFiles extends Pick<VmFileSystem, 'writeFile'> {
 type FoundFile = Pick<FileStat, 'type' | 'size'>;
 
 /** Bundles models of the files for a kernel host at the other end of the port. */
-export function serveBundler(port: ChannelPort, files: BundlerFiles): ChannelServer {
+export function serveBundler(
+  port: ChannelPort,
+  files: BundlerFiles,
+  admitsOrigin?: AdmitsOrigin,
+): ChannelServer {
   const artifacts = new PackageArtifactCache(new BuildFiles(files));
   const modules = new Map<string, RegisteredModule>();
 
   const bundle = async (request: RemoteCall, signal: AbortSignal): Promise<SentBundle> => {
     const filesystem = new BuildFiles(files);
-    const bundled = await bundleSources({ ...request, modules }, { filesystem, artifacts }, signal);
+    const sources = { filesystem, artifacts, admitsOrigin };
+    const bundled = await bundleSources({ ...request, modules }, sources, signal);
     // Another file may have taken the place of one that was found.
     if (filesystem.hasLostFile) return bundle(request, signal);
     return bytesOf({ ...bundled, hashes: Object.fromEntries(filesystem.hashes) });

@@ -6,8 +6,11 @@ import { createBundlerModuleVm } from '../module-vm.ts';
 
 const { signal } = new AbortController();
 
-async function bundleOf(source: string) {
-  const vm = createBundlerModuleVm({ filesystem: await projectOf({ 'main.js': source }) });
+async function bundleOf(source: string, admits = (_origin: string) => true) {
+  const vm = createBundlerModuleVm({
+    filesystem: await projectOf({ 'main.js': source }),
+    admitsOrigin: async (origin) => admits(origin),
+  });
   const bundle = await vm.bundle({ entryPath: 'main.js' }, signal);
   return { vm, bundle, messages: bundle.issues.map(({ message }) => message) };
 }
@@ -25,6 +28,34 @@ test('remote modules bring their own imports, also after a redirect', async () =
   const { vm, bundle } = await bundleOf(`export * from '${origin}/gears';`);
   const result = bundle.success && (await vm.execute(bundle.code, signal));
   expect(result).toMatchObject({ success: true, value: { teeth: [12, 24], r: 5 } });
+});
+
+test('only hosts that the person has allowed hear of a model', async () => {
+  const heard: string[] = [];
+  const stranger = await serveModules(({ url = '' }, response) => {
+    heard.push(url);
+    response.end();
+  });
+  const friend = await serveModules(({ url }, response) => {
+    if (url === '/sends-on') response.writeHead(302, { location: `${stranger}/?secret` });
+    response.end(url === '/imports' ? `import '${stranger}/lib.js?secret';` : '');
+  });
+  const source = `
+    import '${stranger}/?secret';
+    import '${friend}/imports';
+    import '${friend}/sends-on';`;
+  const { bundle } = await bundleOf(source, (origin) => origin === friend);
+  const importers = ['main.js', `${friend}/imports`, `${friend}/sends-on`];
+  expect(bundle.issues).toHaveLength(importers.length);
+  for (const importer of importers) {
+    expect(bundle.issues).toContainEqual(
+      expect.objectContaining({
+        message: expect.stringContaining(`${importer} loads code from ${new URL(stranger).host}.`),
+        details: { foreignCode: { importer, origin: stranger } },
+      }),
+    );
+  }
+  expect(heard).toEqual([]);
 });
 
 test('a throw in a remote module points at the line that called it', async () => {

@@ -23,6 +23,7 @@ import {
 } from '../packages/resolve-package.ts';
 import { isFile, sizeOf, type VmFileSystem } from '../vm-file-system.ts';
 import { addAutomaticExports } from './automatic-exports.ts';
+import { assertAdmitted, type AdmitsOrigin } from './foreign-code.ts';
 import { intentOf, loaderOf } from './intents.ts';
 import { probeProjectPath } from './project-path.ts';
 import { loadRemoteModule, resolveRemoteModule } from './remote-module.ts';
@@ -33,6 +34,7 @@ import type {
   LoadableSource,
   LoadedSource,
   PackageSource,
+  RemoteSource,
   SourceFile,
   SourceRequest,
   SourceResolution,
@@ -48,6 +50,8 @@ export interface SourceSessionOptions {
   readonly locked: boolean;
   readonly entryPath: string;
   readonly signal: AbortSignal;
+  /** Without it, modules by URL come only from the servers of packages. */
+  readonly admitsOrigin?: AdmitsOrigin | undefined;
 }
 
 /** What a bundle was made from. The lists of texts are sorted. */
@@ -89,15 +93,15 @@ export class BundlerSourceSession {
   }
 
   async resolve(request: SourceRequest): Promise<SourceResolution> {
-    const { specifier, importer, resolveDirectory = parentPathOf(importer), attributes } = request;
+    const { specifier, importer, resolveDirectory = parentPathOf(importer) } = request;
     if (this.#options.modules.has(specifier)) return this.#resolveBuiltin(specifier);
 
     const isRelative = /^(?:\.{0,2}\/|\.{1,2}$)/.test(specifier);
     if (isRelative && isUrl(resolveDirectory)) {
-      return resolveRemoteModule(new URL(specifier, resolveDirectory), attributes);
+      return this.#resolveRemote(new URL(specifier, resolveDirectory), request);
     }
     if (isRelative) return this.#resolveProjectPath(request, resolveDirectory);
-    if (isUrl(specifier)) return resolveRemoteModule(new URL(specifier), attributes);
+    if (isUrl(specifier)) return this.#resolveRemote(new URL(specifier), request);
     if (specifier.startsWith('#')) return this.#resolvePrivate(request);
     if (isHostModule(specifier)) return { kind: 'external', specifier };
     return this.#resolveBare(request);
@@ -109,7 +113,7 @@ export class BundlerSourceSession {
       case 'builtin':
         return this.#loadBuiltin(source);
       case 'remote':
-        return loadRemoteModule(source, this.#options.signal);
+        return loadRemoteModule(source, this.#options);
       default:
         return this.#loadFile(source);
     }
@@ -124,6 +128,12 @@ export class BundlerSourceSession {
       unresolvedPaths: [...this.#unresolvedPaths].toSorted(),
       issues: [...this.#issues.values()],
     };
+  }
+
+  async #resolveRemote(url: URL, { importer, attributes }: SourceRequest): Promise<RemoteSource> {
+    const source = resolveRemoteModule(url, attributes);
+    await assertAdmitted(url, importer, this.#options.admitsOrigin);
+    return source;
   }
 
   async #resolveBuiltin(name: string): Promise<BuiltinSource> {

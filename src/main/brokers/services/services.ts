@@ -306,7 +306,10 @@ export class ServicesBroker {
       connectRuntime: () => this.#options.connectRuntime(context),
       connectFiles: () => [
         this.connect('runtimeFileSystem', { workspaceRoot: root }),
-        this.connect('modelBundler', { workspaceRoot: root }),
+        this.connect('modelBundler', {
+          workspaceRoot: root,
+          projectRoot: context.computeProjectRoot,
+        }),
       ],
       stillAuthorized: () => this.#quit.admitsConnections && this.#contexts.get(root) !== undefined,
     });
