@@ -200,6 +200,7 @@ function Connected({ workspace, remote, sync }: ConnectedProps) {
     }
   };
   const { long, isProblem } = wordsOf(sync);
+  const mayPush = ['manual', 'queued', 'failed'].includes(sync.state); // also after a push that was refused
   return (
     <section>
       <h2>{placeOf(remote)}</h2>
@@ -220,7 +221,7 @@ function Connected({ workspace, remote, sync }: ConnectedProps) {
             Decide …
           </button>
         )}
-        {sync.state === 'manual' && remote.provider === 'github' && remote.url !== undefined && (
+        {mayPush && remote.provider === 'github' && remote.url !== undefined && (
           <button type="button" class="main" onClick={() => void push(remote.url!)}>
             Push now
           </button>

@@ -11,7 +11,8 @@ const times = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyl
 /** How far the backup is. */
 export function wordsOf({
   state,
-  error,
+  error = '',
+  reason,
   pendingCount,
   owedSince,
   pullPhase,
@@ -35,9 +36,13 @@ export function wordsOf({
     case 'manual':
       return { short: '', long: 'Nothing goes there by itself.', isProblem: false };
     case 'queued': {
-      const held = 'Changes of another device wait until nobody writes these files.';
-      const long = `${error ?? held}${waiting} Qiv tries again by itself.`;
-      return { short: 'Not backed up', long, isProblem: error !== undefined };
+      if (reason === 'largeFiles') {
+        const long = `${error} Everything else is backed up.`;
+        return { short: 'Not all backed up', long, isProblem: true };
+      }
+      const again = /\b(?:try|tries) again/i.test(error) ? '' : ' Qiv tries again by itself.';
+      const long = `${error}${waiting}${again}`;
+      return { short: 'Not backed up', long, isProblem: reason !== 'busy' };
     }
     case 'conflicted':
     case 'failed':

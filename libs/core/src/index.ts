@@ -31,6 +31,7 @@ export {
   parentPathOf,
   VirtualPathError,
 } from './rooted-path.ts';
+export { retryAfterHeader } from './retry-after.ts';
 export { SingleFlight } from './single-flight.ts';
 export {
   runMachine,

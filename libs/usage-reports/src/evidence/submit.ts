@@ -1,5 +1,4 @@
-import { isPlainRecord } from '@zorlen/core';
-import { retryAfterHeader } from '../retry-after.ts';
+import { isPlainRecord, retryAfterHeader } from '@zorlen/core';
 import { canonicalEvidence, type EvidenceEnvelope } from './envelope.ts';
 
 export interface EvidenceTransport {

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
+import { retryAfterHeader } from '@zorlen/core';
 import { z } from 'zod';
-import { retryAfterHeader } from '../retry-after.ts';
 import type { ReporterBounds } from './bounds.ts';
 
 export const policySchema = z.enum(['on', 'off']);

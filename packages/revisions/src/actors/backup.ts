@@ -1,20 +1,22 @@
 // Gives the backup of a project what it lacks, and takes what other devices have put there.
 
 import { codeOf, messageOf } from '@zorlen/core';
-import type { FetchedRef, NamedHead, RevisionPort } from '../contract/port.ts';
-import { isStorageRefusal } from '../git/large-object-push.ts';
+import type { FetchedRef, NamedHead, PushReport, RevisionPort } from '../contract/port.ts';
+import { isStorageRefusal } from '../git/refusals.ts';
 import { branchOfRef } from '../git/refs.ts';
-import { isHostLocalRef, remoteTrackingRef } from '../git/transport-values.ts';
+import { hostOf, isHostLocalRef, remoteTrackingRef } from '../git/transport-values.ts';
 import { isReservedBranchName } from '../history/branches.ts';
 import { numberOfVersionTag, versionTagName } from '../history/versions.ts';
 import type { ControlRecord } from '../records/control-record.ts';
 import { opsRefName, opsRefs } from '../records/operation-log.ts';
 import type { SyncQueue, SyncQueueEntry } from '../records/sync-queue.ts';
 import type { MovedCheckout, PushedRefs, SyncEffects } from '../workflows/effects.ts';
+import type { LargeFilesLeft } from '../workflows/sync-failures.ts';
 import type { createMerge } from './branches.ts';
 import { chatRefs, type Chats } from './chats.ts';
 import type { Conflicts } from './conflicts.ts';
 import { exportsRef, type Exports } from './exports.ts';
+import { reasonOf } from './failures.ts';
 import type { Operations } from './operations.ts';
 import type { Transfers } from './transfers.ts';
 
@@ -24,6 +26,7 @@ export interface BackupOptions {
     | 'fetch'
     | 'listRefs'
     | 'listRemoteRefs'
+    | 'listRemotes'
     | 'listTags'
     | 'listWorktrees'
     | 'mergeBase'
@@ -90,10 +93,20 @@ export function createBackupEffects(options: BackupOptions): SyncEffects {
     return { authored: owed.filter(isOurs), records: withRecords ? owed.filter(isRecord) : [] };
   };
 
+  /** Several versions of a file are one to a person. */
+  const namesOf = async (
+    name: string,
+    files: PushReport['largeFilesLeft'],
+  ): Promise<LargeFilesLeft> => {
+    const remote = (await port.listRemotes()).find((one) => one.name === name);
+    const paths = [...new Set(files.map(({ path }) => path))].toSorted();
+    return { remote: remote ? hostOf(remote) : name, paths };
+  };
+
   return {
-    fetchRemote: ({ remote }, signal) =>
+    fetchRemote: ({ remote, isAsked }, signal) =>
       transfers.run(signal, async (signal) => {
-        const refs = await port.listRemoteRefs(remote, { signal });
+        const refs = await port.listRemoteRefs(remote, { signal, isAsked });
         listed = { remote, refs };
         const wanted = refs.map(({ name }) => name).filter(isAuthored);
         const fetched = await port.fetch({ remote, refs: wanted, advertised: refs, signal });
@@ -115,6 +128,7 @@ export function createBackupEffects(options: BackupOptions): SyncEffects {
       const conflicted: string[] = [];
       const held: string[] = [];
       const changed: string[] = [];
+      const failed: { readonly branch: string; readonly reason: string }[] = [];
       const undecided = new Set((await conflicts.listConflicts()).map(({ into }) => into));
       for (const branch of branches) {
         const theirs = await port.readRef(`refs/remotes/${remote}/${branch}`);
@@ -139,10 +153,14 @@ export function createBackupEffects(options: BackupOptions): SyncEffects {
         } catch (error) {
           if (codeOf(error) === 'LEASE_UNAVAILABLE') held.push(branch);
           else if (codeOf(error) === 'CHECKOUT_CONFLICT') changed.push(branch);
-          else throw error;
+          else {
+            signal.throwIfAborted();
+            warn(`What another device has changed in ${branch} could not be taken over.`, error);
+            failed.push({ branch, reason: reasonOf(error) });
+          }
         }
       }
-      return { moved, merged, conflicted, held, changed };
+      return { moved, merged, conflicted, held, changed, failed };
     },
 
     takeRecords: ({ remote }, signal) =>
@@ -176,7 +194,7 @@ export function createBackupEffects(options: BackupOptions): SyncEffects {
         return { hasFailed };
       }),
 
-    async pushOwed({ remote, repositoryUrl, withRecords, left }, signal) {
+    async pushOwed({ remote, repositoryUrl, withRecords, left, isAsked }, signal) {
       const isShared = withRecords && (await chats.areShared());
       if (isShared) await chats.recordAll();
       if (withRecords && (await exports.areShared())) {
@@ -199,8 +217,9 @@ export function createBackupEffects(options: BackupOptions): SyncEffects {
       const goesAlong = ({ name, expected }: (typeof records)[number]) =>
         name.startsWith(opsRefs) && expected !== undefined;
       const first = [...authored.filter((ref) => !isLeft(ref)), ...records.filter(goesAlong)];
+      let largeFilesLeft: PushReport['largeFilesLeft'] = [];
       for (const group of [first, records.filter((ref) => !goesAlong(ref))]) {
-        if (group.length === 0) continue;
+        if (group.length === 0 && group !== first) continue; // there may be large files that are owed
         if (refusal) {
           const { reason } = refusal;
           rejected.push(...group.map((ref) => ({ ...ref, reason })));
@@ -209,8 +228,15 @@ export function createBackupEffects(options: BackupOptions): SyncEffects {
         try {
           const refs = group.map(({ name, expected }) => ({ name, expected }));
           const pushed = await transfers.run(signal, (signal) =>
-            port.push({ remote, refs, repositoryUrl, signal }),
+            port.push({
+              remote,
+              refs,
+              repositoryUrl,
+              isAsked,
+              signal,
+            }),
           );
+          ({ largeFilesLeft } = pushed);
           for (const outcome of pushed.refs) {
             if (outcome.status !== 'rejected') continue;
             const ref = group.find(({ name }) => name === outcome.name)!;
@@ -232,7 +258,13 @@ export function createBackupEffects(options: BackupOptions): SyncEffects {
       }
       const entries = await keepOwed(queue, remote, rejected);
       const owed = entries.filter(({ ref }) => isAuthored(ref));
-      return { owed, hasMoved, hasRecordsLeft, ...(refusal && { refusal }) };
+      return {
+        owed,
+        hasMoved,
+        hasRecordsLeft,
+        ...(largeFilesLeft.length > 0 && { largeFilesLeft: await namesOf(remote, largeFilesLeft) }),
+        ...(refusal && { refusal }),
+      };
     },
   };
 }

@@ -3,7 +3,13 @@ import { basename, isAbsolute, join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { CodedError, codeOf, randomUuid } from '@zorlen/core';
 import { liesWithin } from '@zorlen/filesystem/location';
-import { parseProjectIdentityBytes, projectIdentityPath } from '@zorlen/project';
+import {
+  parseProjectIdentityBytes,
+  parseProjectManifestBytes,
+  projectIdentityPath,
+  projectManifestPath,
+} from '@zorlen/project';
+import type { FileSystemProvider } from '@zorlen/types';
 import type { CloudService } from '../cloud/service.ts';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { RemoteSettings, RevisionPort, RevisionRemote } from '../contract/port.ts';
@@ -37,18 +43,21 @@ export interface RemoteEffectsOptions extends YieldingOptions {
     YieldingOptions['port'];
   readonly projectId: string;
   readonly workspaceRoot: string;
+  readonly filesOf: (place: { readonly root: string }) => Pick<FileSystemProvider, 'readFile'>;
   readonly cloud: CloudService;
   readonly transfers: Transfers;
   readonly identity: RevisionIdentity;
 }
 
 export function createRemoteEffects(options: RemoteEffectsOptions): RemoteEffects {
-  const { port, projectId, workspaceRoot, cloud, transfers } = options;
+  const { port, workspaceRoot, projectId, cloud, transfers } = options;
 
   const addressOf = async ({ kind, url = '', project }: RemoteWish): Promise<string> => {
     switch (kind) {
       case 'qiv':
-        return cloud.registerProject(project ?? { id: projectId, name: basename(workspaceRoot) });
+        return cloud.registerProject(
+          project ?? { id: projectId, name: await nameOfProject(options) },
+        );
       case 'folder':
         return pathToFileURL(await prepareFolder(url, workspaceRoot)).href;
       case 'git':
@@ -67,7 +76,7 @@ export function createRemoteEffects(options: RemoteEffectsOptions): RemoteEffect
     remote: RevisionRemote,
     signal: AbortSignal,
   ): Promise<MovedCheckout | undefined> => {
-    const advertised = await port.listRemoteRefs(remote.name, { signal });
+    const advertised = await port.listRemoteRefs(remote.name, { signal, isAsked: true });
     const branches = advertised.filter(({ name }) => name.startsWith('refs/heads/'));
     const [first] = branches;
     if (!first) return undefined;
@@ -139,6 +148,14 @@ export function createRemoteEffects(options: RemoteEffectsOptions): RemoteEffect
   };
 }
 
+/** A project without a name is called as its folder. */
+async function nameOfProject({ workspaceRoot, filesOf }: RemoteEffectsOptions): Promise<string> {
+  const files = filesOf({ root: workspaceRoot });
+  const bytes = await files.readFile(projectManifestPath).catch(() => undefined);
+  const manifest = bytes && parseProjectManifestBytes(bytes);
+  return manifest?.success ? manifest.data.name : basename(workspaceRoot);
+}
+
 /** The person's own remotes keep their names. */
 function freeName(
   { kind, provider, repositoryId }: RemoteWish,
@@ -178,7 +195,7 @@ async function prepareFolder(given: string, workspaceRoot: string): Promise<stri
 }
 
 export function createPublishEffects(options: RemoteEffectsOptions): PublishEffects {
-  const { port, projectId, workspaceRoot, cloud, identity } = options;
+  const { port, projectId, cloud, identity } = options;
   return {
     async readVersions() {
       return { head: (await port.readHead())?.head, tags: await port.listTags() };
@@ -193,8 +210,8 @@ export function createPublishEffects(options: RemoteEffectsOptions): PublishEffe
         (one) => one.kind === 'qiv' && (one.isConnected || one.isForPublishing),
       )?.name;
       if (remote === undefined) {
-        const name = basename(workspaceRoot);
-        const url = await cloud.registerProject({ id: projectId, name });
+        const project = { id: projectId, name: await nameOfProject(options) };
+        const url = await cloud.registerProject(project);
         remote = cloudRemoteName;
         await port.setRemote({ name: remote, url, publishOnly: true });
       }

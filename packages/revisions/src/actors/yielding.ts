@@ -21,7 +21,7 @@ import { changedMeanwhile, treeFrom, type TreeWrites } from './tree-writes.ts';
 export interface YieldingOptions {
   readonly port: Pick<
     RevisionPort,
-    'diff' | 'listRefs' | 'listWorktrees' | 'readTree' | 'setHead' | 'updateRef'
+    'diff' | 'listRefs' | 'listWorktrees' | 'log' | 'readTree' | 'setHead' | 'updateRef'
   >;
   readonly treeWrites: TreeWrites;
 }
@@ -36,7 +36,7 @@ export async function yieldUnrelatedLine(
   signal: AbortSignal,
 ): Promise<MovedCheckout | undefined> {
   const { branch: own, baseRevisionId: ownHead } = await placeOf(port, liveCheckoutId);
-  const theirs = branchToOpen(branches, own);
+  const theirs = await branchToOpen(port, branches, own);
   if (
     !theirs ||
     !(await hasNoWork(port, await port.readTree(theirs.head, { largeObjects: 'local' })))
@@ -98,10 +98,33 @@ function isGenerated({ path, content }: TreeEntry): boolean {
   return text !== undefined && sameBytes(Buffer.from(text), content);
 }
 
-function branchToOpen(branches: readonly NamedHead[], own = trunk): NamedHead | undefined {
+/** The branch that a person has saved to last. Agents may have gone on elsewhere. */
+async function branchToOpen(
+  port: Pick<RevisionPort, 'log'>,
+  branches: readonly NamedHead[],
+  own = trunk,
+): Promise<NamedHead | undefined> {
+  const usual = [own, trunk, 'master'];
   const named = branches
     .map(({ name, head }) => ({ name: name.slice('refs/heads/'.length), head }))
-    .filter(({ name }) => !isReservedBranchName(name));
-  const wanted = [own, trunk, 'master'].flatMap((name) => named.filter((one) => one.name === name));
-  return wanted[0] ?? named[0];
+    .filter(({ name }) => !isReservedBranchName(name))
+    .toSorted((one, other) => placeIn(usual, one.name) - placeIn(usual, other.name));
+  let chosen = named[0];
+  let latest = -Infinity;
+  for (const branch of named) {
+    const entries = await port.log({ heads: [branch.head], limit: mostLookedThrough });
+    const saved = entries.find(({ provenance }) => provenance.actor?.kind !== 'agent');
+    const savedAt = saved?.provenance.createdAt ?? -Infinity;
+    if (savedAt <= latest) continue; // it was begun from the chosen one, and nobody has saved there since
+    chosen = branch;
+    latest = savedAt;
+  }
+  return chosen;
+}
+
+const mostLookedThrough = 100; // revisions of a branch
+
+function placeIn(list: readonly string[], name: string): number {
+  const index = list.indexOf(name);
+  return index === -1 ? list.length : index;
 }

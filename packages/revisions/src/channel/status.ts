@@ -132,8 +132,19 @@ export interface SyncFacet {
   readonly chats: 'loading' | 'ready' | 'failed';
   readonly online: boolean;
   readonly conflictRef?: string;
-  /** What the person can do about the error. */
-  readonly reason?: 'offline' | 'signIn' | 'access' | 'missing' | 'storage' | 'unknown';
+  /**
+   * What the person can do about the error. "busy": nothing, somebody just writes the files. "largeFiles": the remote takes
+   * none.
+   */
+  readonly reason?:
+    | 'offline'
+    | 'signIn'
+    | 'access'
+    | 'missing'
+    | 'storage'
+    | 'busy'
+    | 'largeFiles'
+    | 'unknown';
   readonly pendingCount: number;
   /** Since when the backup lacks something, in milliseconds since 1970. */
   readonly owedSince?: number;

@@ -1,6 +1,13 @@
 // The maker's cloud: keeps projects, publishes versions of them, and tells when another device has changed something.
 
-import { after, CodedError, codeOf, isPlainRecord } from '@zorlen/core';
+import {
+  after,
+  CodedError,
+  codeOf,
+  isPlainRecord,
+  messageOf,
+  retryAfterHeader,
+} from '@zorlen/core';
 import type { CloudProject } from '../channel/requests.ts';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { AuthorizationFor } from '../git/environment.ts';
@@ -53,7 +60,8 @@ export function createCloudService(account: () => CloudAccount | undefined) {
     });
     const text = await response.text();
     if (!response.ok) {
-      throw refusedWith(response.status, messageOf(response.status, refusalBody(text)));
+      const message = messageOf(response.status, refusalBody(text));
+      throw refusedWith(response.status, message, retryAfterHeader(response));
     }
     try {
       return JSON.parse(text);
@@ -127,37 +135,42 @@ export function createCloudService(account: () => CloudAccount | undefined) {
           if (page && next !== undefined && page.moves.length > 0) {
             await moved(moveOf(page.moves));
           }
-          if (!page) await pause(signal);
+          if (!page) await pause(signal, pauseAfterFailure);
           next = page?.nextSequence ?? next;
         } catch (error) {
           if (signal.aborted) return;
-          const { status = 500 } = error as { readonly status?: number };
-          if (error instanceof RevisionPortError && status < 500 && status !== 429) {
-            const { code, message } = error;
-            return refused({ code, message });
+          const { status = 500, retryAfterMilliseconds = pauseAfterFailure } =
+            error as Partial<RevisionPortError>;
+          const isRefusal = status < 500 && status !== 429;
+          if (isRefusal || codeOf(error) === 'CLOUD_UNAVAILABLE') {
+            return refused({ code: codeOf(error) ?? '', message: messageOf(error) });
           }
-          if (codeOf(error) === 'CLOUD_UNAVAILABLE') return;
-          await pause(signal);
+          await pause(signal, retryAfterMilliseconds);
         }
       }
     },
   };
 }
 
-async function pause(signal: AbortSignal): Promise<void> {
+async function pause(signal: AbortSignal, milliseconds: number): Promise<void> {
   const over = Promise.withResolvers<void>();
-  const callOff = after(pauseAfterFailure, over.resolve);
+  const callOff = after(milliseconds, over.resolve);
   signal.addEventListener('abort', () => over.resolve(), { once: true });
   await over.promise.finally(callOff);
 }
 
-function refusedWith(status: number, message: string): RevisionPortError {
+function refusedWith(
+  status: number,
+  message: string,
+  retryAfterMilliseconds?: number,
+): RevisionPortError {
   const codes = {
     401: 'REMOTE_UNAUTHENTICATED',
     403: 'REMOTE_FORBIDDEN',
     404: 'REMOTE_NOT_FOUND',
+    429: 'REMOTE_RATE_LIMITED',
   } as const;
   const known = codes[status as keyof typeof codes];
   const code = known ?? (status >= 500 ? 'REMOTE_UNAVAILABLE' : 'REMOTE_REJECTED');
-  return new RevisionPortError(code, message, { status });
+  return new RevisionPortError(code, message, { status, retryAfterMilliseconds });
 }

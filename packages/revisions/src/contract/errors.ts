@@ -13,6 +13,8 @@ export type RevisionErrorCode =
   /** Neither this computer nor a remote has the object. */
   | 'MISSING_LARGE_OBJECT'
   | 'UNSUPPORTED_OPERATION'
+  /** This computer has no more room for what comes from a remote. */
+  | 'DISK_FULL'
   | 'BRANCH_RENAME_LINKED'
   | 'BRANCH_RENAME_PUSHED'
   | RemoteRefusalCode;

@@ -115,12 +115,12 @@ export interface RevisionPort {
   /** Asks a configured remote by its name, or an address that needn't be configured. */
   listRemoteRefs(
     remote: string | RemoteAddress,
-    options?: { readonly signal?: AbortSignal | undefined },
+    options?: Attendance & { readonly signal?: AbortSignal | undefined },
   ): Promise<NamedHead[]>;
   fetch(request: FetchRequest): Promise<{ readonly refs: readonly FetchedRef[] }>;
   /** Takes over the versions of the remote. Ours make room where both have given the same number. */
   takeVersions(remote: string, fetched: readonly FetchedRef[]): Promise<void>;
-  push(request: PushRequest): Promise<{ readonly refs: readonly RefPushOutcome[] }>;
+  push(request: PushRequest): Promise<PushReport>;
 }
 
 export interface RevisionPortDescription {
@@ -369,7 +369,12 @@ export interface FetchedRef extends NamedHead {
   readonly before?: string | undefined;
 }
 
-export interface PushRequest {
+export interface Attendance {
+  /** The person waits for it: their Git may open a window where they sign in, and nothing is put off. */
+  readonly isAsked?: boolean | undefined;
+}
+
+export interface PushRequest extends Attendance {
   readonly remote: string;
   readonly refs: readonly {
     readonly name: string;
@@ -383,6 +388,17 @@ export interface PushRequest {
   /** The authorization of the person's session with that provider. */
   readonly session?: string;
   readonly signal?: AbortSignal | undefined;
+}
+
+export interface PushReport {
+  readonly refs: readonly RefPushOutcome[];
+  /** What the remote lacks because it takes no large files. They stay owed, and are tried again now and then. */
+  readonly largeFilesLeft: readonly LargeFile[];
+}
+
+/** A file whose bytes lie beside the commits. */
+export interface LargeFile extends LfsPointer {
+  readonly path: string;
 }
 
 export type RefPushOutcome =

@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { pipeline } from 'node:stream/promises';
 import { messageOf, onAbort } from '@zorlen/core';
@@ -13,6 +13,8 @@ export interface GitCommand {
   readonly input?: Iterable<string | Uint8Array>;
   /** Milliseconds that it may take. */
   readonly deadline?: number;
+  /** Milliseconds that it may print nothing. When it is stopped, what it has started ends too. */
+  readonly patience?: number;
   /** Bytes that it may print. */
   readonly maxBuffer?: number;
   readonly signal?: AbortSignal;
@@ -36,6 +38,9 @@ export class CommandAbortedError extends Error {
     this.reason = reason;
   }
 }
+
+/** The reason of a command that was stopped because it printed nothing any more. */
+export const silence = 'it was silent for too long';
 
 export interface ActivityTotals {
   readonly count: number;
@@ -76,20 +81,33 @@ export async function runGitCommand(command: GitCommand): Promise<GitResult> {
 }
 
 async function run(command: GitCommand): Promise<GitResult> {
-  const { gitExecutable, cwd, args, env, input = [], deadline, signal, onOutput } = command;
-  const child = spawn(gitExecutable, ['-C', cwd, ...args], { cwd, env, windowsHide: true });
+  const { gitExecutable, cwd, args, env, input = [], deadline, patience, signal } = command;
+  // What Git starts to reach a remote can outlive it, and would hold its output open. In a group they end together.
+  const detached = patience !== undefined && process.platform !== 'win32';
+  const options = { cwd, env, windowsHide: true, detached };
+  const child = spawn(gitExecutable, ['-C', cwd, ...args], options);
   let stopped: CommandAbortedError | undefined;
   const stop = (reason: string, cause?: unknown) => {
     stopped ??= new CommandAbortedError(reason, { cause });
-    child.kill(); // Git removes its locks before it ends
+    if (detached) endGroup(child);
+    else child.kill(); // Git removes its locks before it ends
   };
+  child.once('exit', () => {
+    if (!stopped) return;
+    child.stdout.destroy();
+    child.stderr.destroy();
+  });
   const forgetSignal = onAbort(signal, (reason) => stop(messageOf(reason), reason));
   const timer = deadline && setTimeout(() => stop('it took too long'), deadline);
+  const quiet = patience && setTimeout(() => stop(silence), patience);
+  const hear = () => void (quiet && quiet.refresh());
   try {
     const stdout = collect(command, stop);
     const stderr: Buffer[] = [];
-    child.stdout.on('data', onOutput ?? stdout.add);
+    child.stdout.on('data', command.onOutput ?? stdout.add);
     child.stderr.on('data', (piece: Buffer) => stderr.push(piece));
+    child.stdout.on('data', hear);
+    child.stderr.on('data', hear);
     // Git may end before it has read everything. Then its own words tell what was wrong.
     const written = pipeline(input, child.stdin).catch(() => undefined);
     const [exitCode] = (await once(child, 'close')) as [number | null];
@@ -99,7 +117,17 @@ async function run(command: GitCommand): Promise<GitResult> {
     return { exitCode, stdout: stdout.bytes(), stderr: Buffer.concat(stderr) };
   } finally {
     clearTimeout(timer);
+    clearTimeout(quiet);
     forgetSignal();
+  }
+}
+
+function endGroup({ pid }: ChildProcess): void {
+  if (pid === undefined) return; // it never started
+  try {
+    process.kill(-pid);
+  } catch {
+    // All of them have ended.
   }
 }
 

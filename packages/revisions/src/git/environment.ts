@@ -59,6 +59,9 @@ const stalledConnections = [
   ['http.lowSpeedTime', '120'], // seconds
 ] as const;
 
+/** Credential helpers would open a window at every try, whatever the person is doing. */
+export const withoutSignIn: SettingPairs = [['credential.interactive', 'false']];
+
 /** Settings for commands that talk to the remote. The person's own Git and its credential helpers go on working. */
 export function remoteSettings(
   { url }: { readonly url: string },

@@ -1,18 +1,17 @@
 // Before refs are pushed, the remote gets the large objects that they speak of.
 
-import { LfsQuotaError, RevisionPortError } from '../contract/errors.ts';
-import type { RevisionRemote } from '../contract/port.ts';
-import type { LfsPointer } from '../contract/tree.ts';
+import { LfsQuotaError, type RevisionPortError } from '../contract/errors.ts';
+import type { LargeFile, RevisionRemote } from '../contract/port.ts';
 import { readLfsPointer } from '../large-objects/pointer.ts';
 import { mayBePointerSize } from '../large-objects/policy.ts';
 import type { LargeObjectStore } from '../large-objects/store.ts';
 import type { createLargeObjectTransfer } from './large-object-transfer.ts';
 import { readObjects } from './object-batch.ts';
 import type { OfferedRef } from './push-report.ts';
-import { remoteRefusalOf } from './refusals.ts';
+import { isStorageRefusal } from './refusals.ts';
 import { relayedRemote, type RemoteSession } from './relay.ts';
-import { engineFailure, type GitStore, type RunOptions } from './store.ts';
-import { hostOf } from './transport-values.ts';
+import { remoteFailureOf, runAtRemote } from './remote-commands.ts';
+import type { GitStore, RunOptions } from './store.ts';
 
 export interface LargeObjectPushOptions {
   readonly store: GitStore;
@@ -23,6 +22,8 @@ export interface LargeObjectPushOptions {
   >;
   readonly remote: RevisionRemote;
   readonly refs: readonly OfferedRef[];
+  /** Files that the remote hasn't taken before. */
+  readonly owed?: readonly LargeFile[] | undefined;
   readonly session: RemoteSession;
   readonly signal?: AbortSignal | undefined;
 }
@@ -30,13 +31,15 @@ export interface LargeObjectPushOptions {
 /** How many of the refused files are named to the person. */
 const refusedFileLimit = 20;
 
-export async function pushLargeObjects(options: LargeObjectPushOptions): Promise<void> {
-  const { store, largeObjects, transfer, remote, session, signal } = options;
-  const pointers = await pointersAmong(options);
-  if (pointers.size === 0) return;
-  const missing: LfsPointer[] = [];
-  for (const { pointer } of pointers.values()) {
-    if (!(await largeObjects.holds(pointer))) missing.push(pointer);
+/** Returns the files that the remote lacks because it takes no large files at all. */
+export async function pushLargeObjects(options: LargeObjectPushOptions): Promise<LargeFile[]> {
+  const { store, largeObjects, transfer, remote, owed = [], session, signal } = options;
+  const files = await largeFilesAmong(options);
+  for (const file of owed) files.set(file.oid, file);
+  if (files.size === 0) return [];
+  const missing: LargeFile[] = [];
+  for (const file of files.values()) {
+    if (!(await largeObjects.holds(file))) missing.push(file);
   }
   if (missing.length > 0) {
     const from = (other: RevisionRemote) => other.name !== remote.name;
@@ -44,29 +47,53 @@ export async function pushLargeObjects(options: LargeObjectPushOptions): Promise
     await transfer.fetchLargeObjectsByOid(missing, { signal, from }).catch(() => undefined);
     signal?.throwIfAborted();
   }
-  const input: string[] = [];
-  for (const { pointer } of pointers.values()) {
-    if (await largeObjects.holds(pointer)) input.push(`${pointer.oid}\n`);
-  }
-  if (input.length === 0) return;
-  const { exitCode, stderr } = await store.run(
-    [...transfer.settings, 'lfs', 'push', '--object-id', '--stdin', relayedRemote],
-    { remote: session, input, ...(signal && { signal }) },
+  const held: LargeFile[] = [];
+  for (const file of files.values()) if (await largeObjects.holds(file)) held.push(file);
+  if (held.length === 0) return [];
+  const { exitCode, stderr } = await runAtRemote(
+    store,
+    [...transfer.settings, ...fewTries, 'lfs', 'push', '--object-id', '--stdin', relayedRemote],
+    {
+      remote: session,
+      env: { GIT_LFS_FORCE_PROGRESS: '1' },
+      input: held.map(({ oid }) => `${oid}\n`),
+      ...(signal && { signal }),
+    },
   );
-  if (exitCode === 0) return;
-  const bySize = [...pointers.values()].toSorted(
-    (one, other) => other.pointer.size - one.pointer.size,
-  );
+  if (exitCode === 0) return [];
+  const said = withoutProgress(stderr);
+  if (takesNone(said)) return held;
+  const bySize = held.toSorted((one, other) => other.size - one.size);
   throw lfsTransferRefusal(
-    stderr,
-    hostOf(remote),
+    said,
+    session,
     bySize.map(({ path }) => path),
   );
 }
 
-/** The pointers in revisions that the remote lacks, by their oids. */
-async function pointersAmong({ store, remote, refs, signal }: LargeObjectPushOptions) {
-  const found = new Map<string, { readonly pointer: LfsPointer; readonly path: string }>();
+/** A host without Git LFS would be asked for it six times in a row. */
+const fewTries = ['-c', 'lfs.ssh.retries=1'];
+
+function withoutProgress(stderr: string): string {
+  const lines = stderr.split(/[\r\n]+/);
+  return lines.filter((line) => !line.startsWith('Uploading LFS objects:')).join('\n');
+}
+
+/**
+ * Hosts without Git LFS don't know its command over SSH, and have nothing at its address over HTTP. Where the whole
+ * repository is missing, the push of the refs tells that.
+ */
+function takesNone(said: string): boolean {
+  const isUnknownCommand = /^batch request: .*exit status (?!255\b)\d+/ms; // 255: there is no connection
+  const isUnknownAddress =
+    /^batch response: (?:Repository or object not found|Not Found|Not Implemented|Expected JSON type|Git LFS is not enabled|.*from HTTP (?:404|405|501))/im;
+  return isUnknownCommand.test(said) || isUnknownAddress.test(said);
+}
+
+/** The large files of revisions that the remote lacks, by their oids. */
+async function largeFilesAmong({ store, remote, refs, signal }: LargeObjectPushOptions) {
+  const found = new Map<string, LargeFile>();
+  if (refs.length === 0) return found;
   const options: RunOptions = signal ? { signal } : {};
   const listed = await store.output(
     [
@@ -107,22 +134,14 @@ async function pointersAmong({ store, remote, refs, signal }: LargeObjectPushOpt
   );
   for (const [id, content] of blobs) {
     const pointer = readLfsPointer(content);
-    if (pointer && pointer.size > 0) found.set(pointer.oid, { pointer, path: paths.get(id)! });
+    if (pointer && pointer.size > 0) found.set(pointer.oid, { ...pointer, path: paths.get(id)! });
   }
   return found;
 }
 
-const fullStorage =
-  /\b413\b|GIT_LFS_QUOTA_EXCEEDED|entity too large|storage quota|storage plan|no space left/i;
-
-/** Whether the remote has no more room, by whatever it says. */
-export function isStorageRefusal(text: string): boolean {
-  return fullStorage.test(text);
-}
-
 export function lfsTransferRefusal(
   stderr: string,
-  remote: string,
+  session: Pick<RemoteSession, 'address'>,
   paths: readonly string[],
 ): RevisionPortError {
   if (isStorageRefusal(stderr)) {
@@ -134,7 +153,5 @@ export function lfsTransferRefusal(
       paths.slice(0, refusedFileLimit),
     );
   }
-  return (
-    remoteRefusalOf(stderr, remote) ?? engineFailure('The remote could not be reached.', stderr)
-  );
+  return remoteFailureOf(stderr, session);
 }

@@ -1,6 +1,10 @@
-// What remotes answer, read from what Git and git-lfs print.
+// What remotes answer, and why they can't be reached, read from what Git and git-lfs print.
 
-import { RevisionPortError, type RemoteRefusalCode } from '../contract/errors.ts';
+import {
+  RevisionPortError,
+  type RemoteRefusalCode,
+  type RevisionErrorCode,
+} from '../contract/errors.ts';
 
 export interface StderrRefusal {
   readonly status?: number;
@@ -13,7 +17,7 @@ export interface StderrRefusal {
 /** What a remote's refusal looks like in Git's words. Empty when none is to be seen. */
 export function gitStderrRefusal(stderr: string): StderrRefusal {
   const said = stderr
-    .split(/\r?\n/)
+    .split(/[\r\n]+/) // progress takes the place of its own line
     .filter((line) => line.startsWith('remote: '))
     .map((line) => line.slice('remote: '.length).trim())
     .filter((line) => line !== '' && !gitHookSideband.test(line));
@@ -38,10 +42,30 @@ function statusOf(stderr: string): number | undefined {
   const match =
     /(?:The requested URL returned error|RPC failed; HTTP|error: HTTP)[: ]\s*(\d{3})/.exec(stderr);
   if (match) return Number(match[1]);
-  if (/could not read (?:Username|Password) for|Authentication (?:failed|required)/.test(stderr))
-    return 401;
+  if (unauthenticated.test(stderr)) return 401;
+  if (/^batch response: Authorization error/m.test(stderr)) return 403;
   if (/repository (?:.* )?not found/i.test(stderr)) return 404;
   return undefined;
+}
+
+const unauthenticated =
+  /could not read (?:Username|Password) for|unable to get password|Authentication (?:failed|required)|Git credentials for .* not found/;
+
+/** What the systems themselves say. */
+const fullDisk =
+  /no space left on device|disk quota exceeded|unable to write (?:loose object|sha1) file/i;
+
+const fullStorage =
+  /\b413\b|GIT_LFS_QUOTA_EXCEEDED|entity too large|storage quota|storage plan|no space left/i;
+
+/** Whether the remote has no more room, by whatever it says. */
+export function isStorageRefusal(text: string): boolean {
+  return fullDisk.test(text) || fullStorage.test(text);
+}
+
+/** Returns what a remote says in words for people. */
+export function plainReason(said: string, remote: string): string {
+  return fullDisk.test(said) ? `There is no space left in ${remote}.` : said;
 }
 
 /** Git doesn't print how long a server wants to be left alone. */
@@ -78,3 +102,40 @@ function defaultRefusal(status: number): readonly [RemoteRefusalCode, string] {
     ? ['REMOTE_UNAVAILABLE', '<remote> has a problem of its own. Try again later.']
     : ['REMOTE_REJECTED', '<remote> refused the request.'];
 }
+
+/** Why nothing came back from the remote. Returns nothing where the failure is another. */
+export function connectionFailureOf(stderr: string, remote: string): RevisionPortError | undefined {
+  const [, code, text] = connectionFailures.find(([said]) => said.test(stderr)) ?? [];
+  if (!code || text === undefined) return undefined;
+  const cause = new Error(stderr.trim());
+  return new RevisionPortError(code, text.replace('<remote>', remote), { cause });
+}
+
+const connectionFailures: readonly (readonly [RegExp, RevisionErrorCode, string])[] = [
+  [
+    new RegExp(`^(?!remote: ).*(?:${fullDisk.source})`, 'im'), // this computer's own
+    'DISK_FULL',
+    'The disk is full.',
+  ],
+  [/Permission denied \(/, 'REMOTE_UNAUTHENTICATED', 'Sign in to <remote> again.'],
+  [
+    /Host key verification failed/,
+    'REMOTE_UNAUTHENTICATED',
+    'Your SSH doesn’t know <remote>, or not with this key. Connect to it in a terminal first.',
+  ],
+  [
+    /certificate/,
+    'REMOTE_REJECTED',
+    'The connection to <remote> isn’t safe: its certificate is not valid.',
+  ],
+  [
+    /does not appear to be a git repository|not a git repository/,
+    'REMOTE_UNAVAILABLE',
+    'There is no repository at <remote>. Is its disk connected, and the address right?',
+  ],
+  [
+    /unable to access|unable to connect|Could not read from remote|hung up|early EOF|unexpected disconnect/,
+    'REMOTE_UNAVAILABLE',
+    'Nobody answers at <remote>, or the address is wrong.',
+  ],
+];

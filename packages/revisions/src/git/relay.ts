@@ -5,13 +5,19 @@
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { randomUuid } from '@zorlen/core';
-import type { NamedHead, ObjectFormat, RemoteAddress } from '../contract/port.ts';
-import { gitEnvironment, pinnedConfiguration, remoteSettings, transports } from './environment.ts';
+import type { Attendance, NamedHead, ObjectFormat, RemoteAddress } from '../contract/port.ts';
+import {
+  gitEnvironment,
+  pinnedConfiguration,
+  remoteSettings,
+  transports,
+  withoutSignIn,
+} from './environment.ts';
 import { textAt } from './files.ts';
 import { settingVariables, withoutHooks, type GitSetting, type SettingPairs } from './settings.ts';
 
 /** A remote, and how a command gets to it. */
-export interface RemoteSession {
+export interface RemoteSession extends Attendance {
   readonly address: RemoteAddress;
   /** The value of the header that signs the person in, where their own Git can't. */
   readonly authorization?: string | undefined;
@@ -71,6 +77,7 @@ export function openRelay({ directory, gitFolder, format, settings }: RelayOptio
       address,
       authorization,
       folder = common,
+      isAsked,
     }: RemoteSession): Promise<WorkingPlace> {
       await ready();
       await copyShallowness(gitFolder, folder);
@@ -87,6 +94,7 @@ export function openRelay({ directory, gitFolder, format, settings }: RelayOptio
             ...(isConditional ? personsSettings(known) : []),
             ...withoutHooks(known),
             ...remoteSettings(address, authorization),
+            ...(isAsked ? [] : withoutSignIn),
             [`remote.${relayedRemote}.url`, address.url],
             ['remote.lfsdefault', relayedRemote],
           ]),

@@ -1,5 +1,6 @@
 // What may reach a Git command that talks to a remote.
 
+import { unescape } from 'node:querystring'; // which takes malformed texts too
 import { RevisionPortError } from '../contract/errors.ts';
 import type { RemoteAddress } from '../contract/port.ts';
 
@@ -40,9 +41,11 @@ export function assertTransportValue(value: string, label: 'remote' | 'url' | 'r
 
 const nameOf = { remote: 'remote name', url: 'address', ref: 'ref' } as const;
 
-/** What people call a remote: "github.com", or the name that it has here. */
+/** What people call a remote: "github.com", or its folder. */
 export function hostOf({ name, url }: RemoteAddress): string {
-  const host = URL.parse(url)?.host || /^[^/@]+@([^:/]+):/.exec(url)?.[1];
+  const address = URL.parse(url);
+  if (address?.protocol === 'file:') return unescape(address.pathname);
+  const host = address?.host || /^[^/@]+@([^:/]+):/.exec(url)?.[1];
   return host || name;
 }
 

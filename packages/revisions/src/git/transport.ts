@@ -13,11 +13,13 @@ import type {
 import type { AuthorizationFor } from './environment.ts';
 import { receivingWithoutPrograms } from './folder-remotes.ts';
 import { pushLargeObjects, type LargeObjectPushOptions } from './large-object-push.ts';
+import { openOwedLargeFiles } from './owed-large-files.ts';
 import { parsePushPorcelain, type OfferedRef } from './push-report.ts';
 import { listRefsBelow } from './refs.ts';
-import { remoteRefusalOf } from './refusals.ts';
+import { plainReason } from './refusals.ts';
 import type { RemoteSession } from './relay.ts';
-import { engineFailure, type GitStore } from './store.ts';
+import { outputAtRemote, remoteFailureOf, runAtRemote } from './remote-commands.ts';
+import type { GitStore } from './store.ts';
 import { assertTransportValue, hostOf, remoteTrackingRef } from './transport-values.ts';
 
 type Transport = Pick<RevisionPort, 'listRemoteRefs' | 'fetch' | 'push'>;
@@ -33,6 +35,7 @@ export interface TransportOptions extends Pick<
 
 export function createTransport(options: TransportOptions): Transport {
   const { store, listRemotes, authorizationFor } = options;
+  const owedLargeFiles = openOwedLargeFiles(store.gitFolder);
 
   /** Nothing goes to or comes from a remote that only the repository's settings name. */
   const remoteOf = async (name: string): Promise<RevisionRemote> => {
@@ -44,10 +47,11 @@ export function createTransport(options: TransportOptions): Transport {
   };
   const sessionWith = async (
     { name, url }: RemoteAddress,
-    authorization?: string,
+    { session, isAsked }: Pick<PushRequest, 'session' | 'isAsked'> = {},
   ): Promise<RemoteSession> => {
     const address = { name, url };
-    return { address, authorization: authorization ?? (await authorizationFor?.(address)) };
+    const authorization = session ?? (await authorizationFor?.(address));
+    return { address, authorization, isAsked };
   };
 
   /** Keeps what is known of the remote's refs. */
@@ -69,7 +73,7 @@ export function createTransport(options: TransportOptions): Transport {
     const session = await sessionWith(remote);
     return store.withRefs(own, async (folder) => {
       const options = { remote: { ...session, folder }, ...(signal && { signal }) };
-      await store.output([...fetching, remote.url], {
+      await outputAtRemote(store, [...fetching, remote.url], {
         ...options,
         input: wanted.map((ref) => `+${ref}:${remoteTrackingRef(remote.name, ref)}\n`),
       });
@@ -78,13 +82,13 @@ export function createTransport(options: TransportOptions): Transport {
   };
 
   return {
-    async listRemoteRefs(remote, { signal } = {}) {
+    async listRemoteRefs(remote, { signal, isAsked } = {}) {
       signal?.throwIfAborted();
       const address = typeof remote === 'string' ? await remoteOf(remote) : remote;
       assertTransportValue(address.name, 'remote');
       assertTransportValue(address.url, 'url');
-      const listed = await store.output(['ls-remote', '--refs', '--', address.url], {
-        remote: await sessionWith(address),
+      const listed = await outputAtRemote(store, ['ls-remote', '--refs', '--', address.url], {
+        remote: await sessionWith(address, { isAsked }),
         ...(signal && { signal }),
       });
       return listed
@@ -130,17 +134,25 @@ export function createTransport(options: TransportOptions): Transport {
     },
 
     async push(request) {
-      const { remote: name, signal } = request;
+      const { remote: name, isAsked = false, signal } = request;
       const remote = await remoteOf(name);
       if (request.repositoryUrl !== undefined) assertTransportValue(request.repositoryUrl, 'url');
       const { offered, refused } = await offerOf(store, request);
-      if (offered.length === 0) return { refs: refused };
-      const session = await sessionWith(remote, request.session);
-      await pushLargeObjects({ ...options, session, remote, refs: offered, signal });
-      const { exitCode, stdout, stderr } = await store.run(
+      const owed = await owedLargeFiles.readOf(remote.url);
+      const due = owedLargeFiles.areDue(remote.url, isAsked) ? owed : [];
+      if (offered.length === 0 && due.length === 0) return { refs: refused, largeFilesLeft: owed };
+      const session = await sessionWith(remote, request);
+      const sent = { ...options, session, remote, refs: offered, owed: due, signal };
+      const refusedFiles = await pushLargeObjects(sent);
+      // Before the refs go, or nobody would know of them after a crash.
+      const largeFilesLeft = await owedLargeFiles.note(remote.url, due, refusedFiles);
+      if (offered.length === 0) return { refs: refused, largeFilesLeft };
+      const { exitCode, stdout, stderr } = await runAtRemote(
+        store,
         [
           ...packingOf(offered),
           'push',
+          '--progress',
           '--porcelain',
           '--no-verify',
           '--no-follow-tags',
@@ -156,17 +168,18 @@ export function createTransport(options: TransportOptions): Transport {
       );
       const printed = stdout.toString();
       if (exitCode !== 0 && !/^!\t/m.test(printed)) {
-        throw (
-          remoteRefusalOf(stderr, hostOf(remote)) ??
-          engineFailure('The remote could not be reached.', stderr)
-        );
+        throw remoteFailureOf(stderr, session);
       }
-      const refs = parsePushPorcelain(printed, stderr, offered);
+      const refs = parsePushPorcelain(printed, stderr, offered).map((outcome) =>
+        outcome.status === 'rejected'
+          ? { ...outcome, reason: plainReason(outcome.reason, hostOf(remote)) }
+          : outcome,
+      );
       await noteHeads(
         name,
         refs.filter((outcome) => outcome.status !== 'rejected'),
       );
-      return { refs: [...refs, ...refused] };
+      return { refs: [...refs, ...refused], largeFilesLeft };
     },
   };
 }
@@ -188,7 +201,7 @@ const fetching = [
   '--no-recurse-submodules',
   '--no-write-fetch-head',
   '--no-auto-maintenance',
-  '--quiet',
+  '--progress',
   '--stdin',
   '--',
 ];

@@ -63,8 +63,8 @@ export async function pushExplicitly(
   repositoryUrl: string,
 ): Promise<void> {
   const { remote, sync } = project.state.facets;
-  const isReady =
-    remote.provider === 'github' && remote.url === repositoryUrl && sync.state === 'manual';
+  const isAtRest = !['noRemote', 'checking', 'pending'].includes(sync.state);
+  const isReady = remote.provider === 'github' && remote.url === repositoryUrl && isAtRest;
   if (!isReady) {
     const message = 'Wait for repository access to finish checking, then push again.';
     throw new RevisionPortError('INVALID_TRANSPORT', message);

@@ -17,6 +17,7 @@ import type {
   ListedBranch,
   TurnAdmission,
 } from './facts.ts';
+import type { LargeFilesLeft } from './sync-failures.ts';
 
 type Effect<Input, Output> = (input: Input, signal: AbortSignal) => Promise<Output>;
 
@@ -234,7 +235,14 @@ export interface Publication {
 
 export interface SyncEffects {
   /** Fetches what people have written, and names the branches that lack something of it. */
-  fetchRemote: Effect<{ readonly remote: string }, { readonly behind: readonly string[] }>;
+  fetchRemote: Effect<
+    {
+      readonly remote: string;
+      /** The person waits for it. */
+      readonly isAsked: boolean;
+    },
+    { readonly behind: readonly string[] }
+  >;
   /** Takes what was fetched into the branches. Files that it replaces have to be saved. */
   followRemote: Effect<
     { readonly remote: string; readonly branches: readonly string[] },
@@ -247,6 +255,7 @@ export interface SyncEffects {
       readonly held: readonly string[];
       /** Branches whose files were edited since they were saved. */
       readonly changed: readonly string[];
+      readonly failed: readonly { readonly branch: string; readonly reason: string }[];
     }
   >;
   /** Puts chats and other records of the other devices where they belong. */
@@ -259,6 +268,8 @@ export interface SyncEffects {
       readonly withRecords: boolean;
       /** Branches that stay apart from their copies for now. */
       readonly left: readonly string[];
+      /** The person waits for it. */
+      readonly isAsked: boolean;
     },
     PushedRefs
   >;
@@ -276,6 +287,7 @@ export interface PushedRefs {
   readonly owed: readonly SyncQueueEntry[];
   /** It lacks chats or other records. */
   readonly hasRecordsLeft?: boolean;
+  readonly largeFilesLeft?: LargeFilesLeft | undefined;
   /** It has something that we lack. */
   readonly hasMoved: boolean;
   /** Why the remote took nothing. */

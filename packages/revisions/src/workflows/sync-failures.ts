@@ -3,11 +3,10 @@ export interface SyncFailure {
   readonly message: string;
   /** What they can do about it. */
   readonly reason: 'offline' | 'signIn' | 'access' | 'missing' | 'storage' | 'unknown';
-  /** Trying again by itself would help nobody. */
-  readonly isFinal: boolean;
-  /** The remote asked to be left alone for so many milliseconds. */
-  readonly wait?: number;
-  readonly isWait: boolean;
+  /** Somebody has to do something first. It is tried again all the same, but seldom. */
+  readonly needsPerson: boolean;
+  /** The remote is left alone for so many milliseconds, whatever is saved meanwhile. */
+  readonly pause?: number;
 }
 
 /** What a remote or Git refused. */
@@ -25,27 +24,49 @@ const reasons: Readonly<Record<string, SyncFailure['reason']>> = {
   REMOTE_TOO_LARGE: 'storage',
   REMOTE_UNAVAILABLE: 'offline',
   REMOTE_RATE_LIMITED: 'offline',
-  ENGINE_FAILED: 'offline',
+  DISK_FULL: 'storage',
 };
 
-const finalReasons: readonly SyncFailure['reason'][] = ['signIn', 'access', 'missing', 'storage'];
+const reasonsForPeople: readonly SyncFailure['reason'][] = [
+  'signIn',
+  'access',
+  'missing',
+  'storage',
+];
+
+/** Hosts lock out whoever is refused again and again. */
+const refusedPause = 5 * 60_000; // milliseconds
 
 export function failureOf({ reason: message, code = '', error }: SyncRefusal): SyncFailure {
   const reason = reasons[code] ?? 'unknown';
-  const wait = (error as { readonly retryAfterMilliseconds?: unknown } | undefined)
-    ?.retryAfterMilliseconds;
-  return {
-    message,
-    reason,
-    isFinal: finalReasons.includes(reason) || code === 'INVALID_TRANSPORT',
-    isWait: typeof wait === 'number',
-    ...(typeof wait === 'number' && { wait }),
+  const needsPerson = reasonsForPeople.includes(reason) || code === 'INVALID_TRANSPORT';
+  const { retryAfterMilliseconds: asked } = (error ?? {}) as {
+    readonly retryAfterMilliseconds?: unknown;
   };
+  const pause = typeof asked === 'number' ? asked : needsPerson ? refusedPause : undefined;
+  return { message, reason, needsPerson, ...(pause !== undefined && { pause }) };
 }
 
 const firstRetry = 5000; // milliseconds
 const longestRetry = 5 * 60_000;
 
-export function retryAfter(failures: number): number {
-  return Math.min(longestRetry, firstRetry * 2 ** (failures - 1));
+/** How long to wait after so many tries in a row. */
+export function retryAfter(tries: number): number {
+  return Math.min(longestRetry, firstRetry * 2 ** (tries - 1));
+}
+
+/** What a host without Git LFS lacks. */
+export interface LargeFilesLeft {
+  /** The host, as people call it. */
+  readonly remote: string;
+  readonly paths: readonly string[];
+}
+
+export function wordsOfLargeFiles({ remote, paths }: LargeFilesLeft): string {
+  const [first = '', second, ...further] = paths;
+  const names =
+    further.length > 0 ? `${first}, ${second} and ${further.length} more` : paths.join(' and ');
+  return paths.length === 1
+    ? `1 large file isn’t backed up, since ${remote} takes none: ${names}.`
+    : `${paths.length} large files aren’t backed up, since ${remote} takes none: ${names}.`;
 }

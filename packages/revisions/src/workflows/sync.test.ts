@@ -22,7 +22,15 @@ const failed = (step: string, code: string, error = {}) =>
   ({ type: 'failed', step, reason: 'No.', code, error }) as SyncMachineEvent;
 const fetched = (...behind: readonly string[]) => done('fetchRemote', { behind });
 const followed = (fields: object = {}) =>
-  done('followRemote', { moved: [], merged: [], conflicted: [], held: [], changed: [], ...fields });
+  done('followRemote', {
+    moved: [],
+    merged: [],
+    conflicted: [],
+    held: [],
+    changed: [],
+    failed: [],
+    ...fields,
+  });
 const taken = done('takeRecords', { hasFailed: false });
 const pushed = (fields: object = {}) => done('pushOwed', { owed: [], hasMoved: false, ...fields });
 const owed = { ref: 'refs/heads/main', reason: 'No.', recordedAt: 5 };
@@ -99,20 +107,57 @@ test('a conflict keeps its branch back until it is decided, and an agent until i
   expect(freed.effects.flatMap(wordsOf)).toEqual(['fetchRemote']);
 });
 
-test('what fails is tried again, unless somebody has to do something first', () => {
-  const offline = play(stands, connected, failed('fetchRemote', 'ENGINE_FAILED'));
+test('what fails is tried again, and a remote that refuses is left alone for a while', () => {
+  const offline = play(stands, connected, failed('fetchRemote', 'REMOTE_UNAVAILABLE'));
   expect(offline.told).toEqual(['fetchRemote', 'wait 5000', 'pushOwed']); // which tells what is owed
   const refusal = { reason: 'Sign in.', code: 'REMOTE_UNAUTHENTICATED' };
   const refused = [...opened, saved, pushed({ owed: [owed], refusal }), saved];
   expect(play(...refused)).toMatchObject({
     facet: { state: 'failed', reason: 'signIn', error: 'Sign in.' },
   });
-  expect(play(...refused).told.slice(-2)).toEqual(['wait 60000', 'pushOwed']);
+  expect(play(...refused).told.slice(-2)).toEqual(['pushOwed', 'wait 300000']);
+  const { wait } = play(...refused).state;
+  const again = [...refused, { type: 'waited', wait } as const];
+  expect(play(...again).told.at(-1)).toBe('fetchRemote');
+  expect(play(...again, fetched(), taken).facet.error).toBe('Sign in.'); // until a push has worked
+  expect(play(...again, fetched(), taken, pushed()).facet.state).toBe('backedUp');
   expect(play(...refused, { type: 'retry' }).told.at(-1)).toBe('fetchRemote');
   const limit = { ...refusal, code: 'REMOTE_RATE_LIMITED', error: { retryAfterMilliseconds: 7 } };
   expect(play(...opened, saved, pushed({ refusal: limit }), saved).told.at(-1)).toBe('wait 7');
   const full = { ...refusal, code: 'REMOTE_TOO_LARGE', error: { paths: ['scan'] } };
-  expect(play(...opened, saved, pushed({ refusal: full })).told.at(-1)).toBe('quotaRefused');
+  expect(play(...opened, saved, pushed({ refusal: full })).told).toContain('quotaRefused');
+});
+
+test('what can’t be taken over is told until it can, and everything else goes on', () => {
+  const behind = [stands, connected, fetched('main', 'side'), cutAnswered(1)];
+  const reason = 'The disk is full.';
+  const trouble = followed({ failed: [{ branch: 'side', reason }], merged: ['main'] });
+  const { facet, told } = play(...behind, trouble, taken, pushed());
+  expect(told).toContain('pushOwed');
+  expect(facet).toMatchObject({ state: 'queued', error: expect.stringContaining(reason) });
+  const broken = [...opened, { type: 'remoteMoved', generation: 1, refs: [] } as const];
+  const unread = failed('fetchRemote', 'DISK_FULL');
+  expect(play(...broken, unread, saved).facet).toMatchObject({ state: 'failed', error: 'No.' });
+});
+
+test('a backup without some large files says which, and is asked again', () => {
+  const largeFilesLeft = { remote: 'example.com', paths: ['scan.stl'] };
+  const { facet, told } = play(...opened, saved, pushed({ largeFilesLeft }));
+  expect(facet).toMatchObject({
+    state: 'queued',
+    reason: 'largeFiles',
+    error: '1 large file isn’t backed up, since example.com takes none: scan.stl.',
+  });
+  expect(told.at(-1)).toBe('wait 60000');
+});
+
+test('a remote that no longer tells what moves there is asked instead', () => {
+  const telling = { ...connected, hasFeed: true };
+  const opened = [stands, telling, fetched(), taken, pushed()];
+  expect(play(...opened).told.at(-1)).toBe('pushOwed');
+  const refusal = { type: 'remoteRefused', code: 'REMOTE_FORBIDDEN', message: 'No.' } as const;
+  const { told } = play(...opened, refusal, fetched(), taken, pushed());
+  expect(told.at(-1)).toBe('wait 60000');
 });
 
 test('another device was faster: its changes come first, and whoever waits is answered then', () => {

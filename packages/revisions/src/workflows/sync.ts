@@ -4,9 +4,16 @@
 
 import type { Decision, RunStep, StepDone, StepEvent, StepFailed, Wait } from '@zorlen/core';
 import type { SyncFacet } from '../channel/status.ts';
+import type { SyncQueueEntry } from '../records/sync-queue.ts';
 import type { PushedRefs, SyncEffects } from './effects.ts';
 import type { CutAnswer, PushOutcome, RevisionFact, SyncEvent, Tell } from './facts.ts';
-import { failureOf, retryAfter, type SyncFailure } from './sync-failures.ts';
+import {
+  failureOf,
+  retryAfter,
+  wordsOfLargeFiles,
+  type LargeFilesLeft,
+  type SyncFailure,
+} from './sync-failures.ts';
 
 export type SyncMessage =
   | SyncEvent
@@ -44,6 +51,11 @@ type Activity =
       readonly serves: readonly PushRequest[];
     };
 
+/** What went wrong, and how often in a row. */
+interface Trouble extends SyncFailure {
+  readonly tries: number;
+}
+
 interface PushRequest {
   readonly pushId: string;
   /** Absent: the connected remote. */
@@ -71,12 +83,19 @@ export interface SyncState {
   readonly conflicted: readonly string[];
   /** All branches that stay apart from their copies for now. */
   readonly left: readonly string[];
+  /** Why the changes of another device can't be taken over, if so. */
+  readonly untaken: string | undefined;
   /** An agent works in the files that are to change. */
   readonly isHeld: boolean;
-  readonly owed: readonly { readonly ref: string; readonly recordedAt?: number }[];
-  readonly failure: SyncFailure | undefined;
-  /** How many tries have failed in a row. */
-  readonly failures: number;
+  readonly owed: readonly Pick<SyncQueueEntry, 'ref' | 'reason' | 'recordedAt'>[];
+  readonly largeFilesLeft: LargeFilesLeft | undefined;
+  /** Each stays until its own way has worked again: what comes from the remote, and what goes there. */
+  readonly pullTrouble: Trouble | undefined;
+  readonly pushTrouble: Trouble | undefined;
+  /** How often in a row another device was faster. */
+  readonly races: number;
+  /** The person waits for the next answer of the remote. */
+  readonly isAsked: boolean;
   /** The last wait. Those before it end for nothing. */
   readonly wait: number;
   readonly isWaiting: boolean;
@@ -108,10 +127,14 @@ export function openSync(): SyncDecision {
     cuts: 0,
     conflicted: [],
     left: [],
+    untaken: undefined,
     isHeld: false,
     owed: [],
-    failure: undefined,
-    failures: 0,
+    largeFilesLeft: undefined,
+    pullTrouble: undefined,
+    pushTrouble: undefined,
+    races: 0,
+    isAsked: false,
     wait: 0,
     isWaiting: false,
     hasAppliedRemote: false,
@@ -134,7 +157,7 @@ export function decideSync(state: SyncState, event: SyncMachineEvent): SyncDecis
 }
 
 export function syncFacetOf(state: SyncState): SyncFacet {
-  const { activity, failure, owed, conflicted, hasAppliedRemote, chats } = state;
+  const { activity, owed, conflicted, hasAppliedRemote, chats } = state;
   const [conflictedBranch] = conflicted;
   const since = owed.map(({ recordedAt }) => recordedAt ?? Infinity);
   const owedSince = Math.min(...since);
@@ -143,18 +166,35 @@ export function syncFacetOf(state: SyncState): SyncFacet {
     pullPhase: phases[activity.type] ?? 'idle',
     hasAppliedRemote,
     chats,
-    online: failure?.reason !== 'offline',
+    online: troubleOf(state)?.reason !== 'offline',
     ...(conflictedBranch !== undefined && { conflictRef: `refs/heads/${conflictedBranch}` }),
     pendingCount: owed.length,
     ...(Number.isFinite(owedSince) && { owedSince }),
-    ...(failure
-      ? { error: failure.message, reason: failure.reason }
-      : conflictedBranch !== undefined && { error: changedOnBothSides }),
+    ...reasonOf(state),
   };
+}
+
+const troubleOf = ({ pullTrouble, pushTrouble }: SyncState) => pushTrouble ?? pullTrouble;
+
+/** Why the backup isn't up to date, the most pressing reason first. */
+function reasonOf(state: SyncState): Pick<SyncFacet, 'error' | 'reason'> {
+  const trouble = troubleOf(state);
+  const { conflicted, untaken, left, owed, largeFilesLeft } = state;
+  if (trouble) return { error: trouble.message, reason: trouble.reason };
+  if (conflicted.length > 0) return { error: changedOnBothSides };
+  if (untaken !== undefined) {
+    const error = `Changes of another device can’t be taken over. ${untaken}`;
+    return { error, reason: 'unknown' };
+  }
+  if (left.length > 0) return { error: writtenJustNow, reason: 'busy' };
+  if (owed[0]) return { error: owed[0].reason, reason: 'unknown' };
+  if (largeFilesLeft) return { error: wordsOfLargeFiles(largeFilesLeft), reason: 'largeFiles' };
+  return {};
 }
 
 const changedOnBothSides =
   'This project changed here and somewhere else. Choose what to keep, then it is backed up again.';
+const writtenJustNow = 'Changes of another device wait until nobody writes these files.';
 
 const phases: Partial<Record<Activity['type'], SyncFacet['pullPhase']>> = {
   fetching: 'fetching',
@@ -164,14 +204,15 @@ const phases: Partial<Record<Activity['type'], SyncFacet['pullPhase']>> = {
 };
 
 function stateNameOf(state: SyncState): SyncFacet['state'] {
-  const { remote, activity, failure, conflicted, owed, left } = state;
+  const { remote, activity, conflicted, owed, left, largeFilesLeft } = state;
+  const trouble = troubleOf(state);
   if (!remote) return 'noRemote';
   if (activity.type === 'fetching') return 'checking';
   if (activity.type !== 'idle') return 'pending';
-  if (failure) return failure.isFinal ? 'failed' : 'queued';
+  if (trouble) return trouble.needsPerson ? 'failed' : 'queued';
   if (conflicted.length > 0) return 'conflicted';
   if (!remote.automaticPush) return 'manual';
-  return left.length > 0 || owed.length > 0 ? 'queued' : 'backedUp';
+  return left.length > 0 || owed.length > 0 || largeFilesLeft ? 'queued' : 'backedUp';
 }
 
 const idle = { type: 'idle' } as const;
@@ -239,11 +280,11 @@ function react(state: SyncState, event: SyncMachineEvent): SyncDecision {
       return stay({ ...state, isPullDue: true });
     case 'sessionChanged':
     case 'retry':
-      return stay({ ...state, failure: undefined, isWaiting: false, isPullDue: true });
-    case 'remoteRefused': {
-      const { code, message } = event;
-      return stay({ ...state, failure: failureOf({ code, reason: message }) });
-    }
+      return stay({ ...state, ...untroubled, isAsked: true, isPullDue: true, isPushDue: true });
+    case 'remoteRefused':
+      // It is asked as other remotes are, which also tells what is wrong.
+      if (!remote) return stay(state);
+      return stay({ ...state, remote: { ...remote, hasFeed: false }, isPullDue: true });
     case 'syncNow': {
       const { pushId, remote: name } = event;
       if (pushId === undefined) return stay({ ...state, isPushDue: true });
@@ -270,25 +311,28 @@ function react(state: SyncState, event: SyncMachineEvent): SyncDecision {
 
 /** Whoever asks for a push wants it tried now, whatever went wrong before. */
 function withRequest(state: SyncState, request: PushRequest): SyncState {
-  const requests = [...state.requests, request];
-  return { ...state, requests, failure: undefined, isWaiting: false };
+  return { ...state, ...untroubled, requests: [...state.requests, request] };
 }
+
+const untroubled = { pullTrouble: undefined, pushTrouble: undefined, isWaiting: false };
 
 /** Starts what is due next. */
 function proceed(state: SyncState): SyncDecision {
-  const { remote, requests, isClosing, failure } = state;
+  const { remote, requests, isClosing, isAsked, pullTrouble, pushTrouble } = state;
   const [request] = requests;
   if (!remote && request?.remote === undefined) return stay(state);
-  // A remote that asked to be left alone is, and one that refuses us is asked when something has changed.
-  const mustWait = failure?.isFinal || (state.isWaiting && failure?.isWait);
-  if (mustWait && !request) return stay(state);
+  const isPaused = (pullTrouble?.pause ?? pushTrouble?.pause) !== undefined;
+  if (state.isWaiting && isPaused && !request) return stay(state);
   if (remote && state.isPullDue && !isClosing) {
-    const fetching = { ...state, isPullDue: false, activity: { type: 'fetching' } } as const;
-    return stay(fetching, { type: 'run', step: 'fetchRemote', input: { remote: remote.name } });
+    const input = { remote: remote.name, isAsked };
+    return stay(
+      { ...state, isPullDue: false, activity: { type: 'fetching' } },
+      { type: 'run', step: 'fetchRemote', input },
+    );
   }
   if (request || (state.isPushDue && remote?.automaticPush)) return push(state);
   if (state.isWaiting || !remote?.automaticPush || isClosing) return stay(state);
-  const isTold = remote.hasFeed && state.left.length === 0;
+  const isTold = remote.hasFeed && state.left.length === 0 && !state.largeFilesLeft;
   return isTold ? stay(state) : waitFor(state, pollMilliseconds);
 }
 
@@ -315,10 +359,11 @@ function push(state: SyncState): SyncDecision {
     // Chats are nobody's business where code is published.
     withRecords: isBackup && first?.repositoryUrl === undefined,
     left: state.left,
+    isAsked: state.isAsked || first?.repositoryUrl !== undefined,
   };
   const activity = { type: 'pushing', remote: name, serves } as const;
   return stay(
-    { ...state, requests, activity, isPushDue: false },
+    { ...state, requests, activity, isPushDue: false, isAsked: false },
     { type: 'run', step: 'pushOwed', input },
   );
 }
@@ -329,7 +374,16 @@ function finish(state: SyncState, event: StepDone<SyncEffects>): SyncDecision {
     case 'fetchRemote': {
       if (!remote) return stay({ ...state, activity: idle });
       const { behind } = event.output;
-      const fetched = { ...state, behind, saves: 0, failure: undefined, conflicted: [], left: [] };
+      const fetched: SyncState = {
+        ...state,
+        behind,
+        saves: 0,
+        conflicted: [],
+        left: [],
+        untaken: undefined,
+        // Where the person pushes, nothing else tries that again.
+        pushTrouble: remote.automaticPush ? state.pushTrouble : undefined,
+      };
       const listed = tell({ type: 'conflictsChanged' });
       const next = behind.length > 0 ? saveFirst(fetched) : takeRecords(fetched);
       return stay(next.state, listed, ...next.effects);
@@ -339,14 +393,14 @@ function finish(state: SyncState, event: StepDone<SyncEffects>): SyncDecision {
     case 'takeRecords': {
       const { hasFailed } = event.output;
       const chats = hasFailed ? 'failed' : 'ready';
-      return stay({ ...state, activity: idle, chats, isPushDue: true });
+      return stay({ ...state, activity: idle, chats, pullTrouble: undefined, isPushDue: true });
     }
     case 'pushOwed': {
       if (activity.type !== 'pushing') return stay(state);
       const { serves } = activity;
       const { output } = event;
-      const owed = activity.remote === remote?.name ? output.owed : state.owed;
-      return pushed({ ...state, owed, activity: idle }, serves, output);
+      const { owed, largeFilesLeft } = activity.remote === remote?.name ? output : state;
+      return pushed({ ...state, owed, largeFilesLeft, activity: idle }, serves, output);
     }
   }
 }
@@ -374,7 +428,7 @@ function follow(state: SyncState): SyncDecision {
 
 function followed(
   state: SyncState,
-  { moved, merged, conflicted, held, changed }: Output<'followRemote'>,
+  { moved, merged, conflicted, held, changed, failed }: Output<'followRemote'>,
 ): SyncDecision {
   const facts = [
     ...moved.map((head) => tell({ type: 'checkoutChanged', ...head })),
@@ -384,7 +438,8 @@ function followed(
     ...state,
     conflicted,
     isHeld: held.length > 0,
-    left: [...conflicted, ...held, ...changed],
+    left: [...conflicted, ...held, ...changed, ...failed.map(({ branch }) => branch)],
+    untaken: failed[0]?.reason,
     hasAppliedRemote: state.hasAppliedRemote || merged.includes(state.live?.branch ?? ''),
     behind: changed,
   };
@@ -395,7 +450,9 @@ function followed(
 
 function takeRecords(state: SyncState): SyncDecision {
   const { remote } = state;
-  if (!remote?.automaticPush) return stay({ ...state, activity: idle });
+  if (!remote?.automaticPush) {
+    return stay({ ...state, activity: idle, pullTrouble: undefined, isAsked: false });
+  }
   return stay(
     { ...state, activity: { type: 'takingRecords' }, chats: 'loading' },
     { type: 'run', step: 'takeRecords', input: { remote: remote.name } },
@@ -407,29 +464,29 @@ type Output<Name extends keyof SyncEffects> = Awaited<ReturnType<SyncEffects[Nam
 function pushed(
   state: SyncState,
   serves: readonly PushRequest[],
-  { owed, hasMoved, hasRecordsLeft = false, refusal }: PushedRefs,
+  { owed, hasMoved, hasRecordsLeft = false, refusal, largeFilesLeft }: PushedRefs,
 ): SyncDecision {
   const paths = (refusal?.error as { readonly paths?: readonly string[] } | undefined)?.paths;
   const isOverQuota = paths !== undefined;
   const noted = { ...state, isOverQuota };
   if (refusal) {
-    const { state: next, effects } = failed(noted, serves, failureOf(refusal));
+    const { state: next, effects } = failed(noted, serves, 'pushTrouble', failureOf(refusal));
     const quota = { type: 'quotaRefused', paths: paths ?? [], message: refusal.reason } as const;
     return stay(next, ...(isOverQuota ? [tell(quota)] : []), ...effects);
   }
   // Another device was faster.
-  if (hasMoved && state.failures < longestTrial) {
+  if (hasMoved && state.races < longestTrial) {
     const requests = [...serves, ...state.requests];
-    const failures = state.failures + 1;
-    return stay({ ...noted, requests, failures, isPullDue: true, isPushDue: true });
+    const races = state.races + 1;
+    return stay({ ...noted, requests, races, isPullDue: true, isPushDue: true });
   }
-  const isThere = owed.length === 0;
+  const isThere = owed.length === 0 && !largeFilesLeft;
   const outcome = isThere ? 'backedUp' : state.conflicted.length > 0 ? 'conflicted' : 'failed';
   const settled: SyncState = {
     ...noted,
-    failure: undefined,
-    failures: 0,
-    isWaiting: false,
+    pushTrouble: undefined,
+    races: 0,
+    isWaiting: state.isWaiting && state.pullTrouble !== undefined,
     chats: hasRecordsLeft ? 'failed' : state.chats,
   };
   const hasRoom = state.isOverQuota ? [tell({ type: 'quotaRefused', paths: [] })] : [];
@@ -441,18 +498,20 @@ function fail(state: SyncState, failure: StepFailed<SyncEffects>): SyncDecision 
   const serves = activity.type === 'pushing' ? activity.serves : [];
   const ended = { ...state, activity: idle, chats: 'ready' } as const;
   if (!remote) return stay(ended, ...settle(serves, 'failed'));
-  return failed(ended, serves, failureOf(failure));
+  const way = failure.step === 'pushOwed' ? 'pushTrouble' : 'pullTrouble';
+  return failed(ended, serves, way, failureOf(failure));
 }
 
 function failed(
   state: SyncState,
   serves: readonly PushRequest[],
+  way: 'pullTrouble' | 'pushTrouble',
   failure: SyncFailure,
 ): SyncDecision {
-  const failures = state.failures + 1;
-  const next = { ...state, failure, failures };
-  const answers = settle(serves, 'failed');
-  if (failure.isFinal) return stay({ ...next, isWaiting: false }, ...answers);
-  const { state: waiting, effects } = waitFor(next, failure.wait ?? retryAfter(failures));
-  return stay(waiting, ...answers, ...effects);
+  const tries = (state[way]?.tries ?? 0) + 1;
+  const { state: waiting, effects } = waitFor(
+    { ...state, [way]: { ...failure, tries }, isAsked: false },
+    failure.pause ?? retryAfter(tries),
+  );
+  return stay(waiting, ...settle(serves, 'failed'), ...effects);
 }

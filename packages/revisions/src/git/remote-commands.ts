@@ -1,0 +1,63 @@
+// Runs the commands that talk to remotes. A connection can be lost without a word, and Git would wait on it for ever.
+
+import { RevisionPortError } from '../contract/errors.ts';
+import { CommandAbortedError, silence } from './command.ts';
+import { connectionFailureOf, remoteRefusalOf } from './refusals.ts';
+import type { RemoteSession } from './relay.ts';
+import { engineFailure, type GitStore, type RunOptions, type StoreResult } from './store.ts';
+import { hostOf } from './transport-values.ts';
+
+export interface RemoteRunOptions extends Omit<RunOptions, 'remote'> {
+  readonly remote: RemoteSession;
+}
+
+/** Only for commands that tell how far they are, as long as something moves. */
+const longestSilence = 120_000; // milliseconds
+
+/** An exit status other than 0 is an answer. */
+export async function runAtRemote(
+  store: Pick<GitStore, 'run'>,
+  args: readonly string[],
+  options: RemoteRunOptions,
+): Promise<StoreResult> {
+  // A large file that goes to a slow disk is copied without a word, and no connection can be lost there.
+  const isFolder = options.remote.address.url.startsWith('file:');
+  try {
+    return await store.run(args, { ...options, ...(!isFolder && { patience: longestSilence }) });
+  } catch (error) {
+    const { cause } = error as RevisionPortError;
+    if (!(cause instanceof CommandAbortedError) || cause.reason !== silence) throw error;
+    const message = 'Backup is taking too long. Qiv will try again.';
+    throw new RevisionPortError('REMOTE_UNAVAILABLE', message, { cause });
+  }
+}
+
+/** Returns what the command prints. Its failures tell what is wrong with the remote, or with the way there. */
+export async function outputAtRemote(
+  store: Pick<GitStore, 'run'>,
+  args: readonly string[],
+  options: RemoteRunOptions,
+): Promise<Buffer> {
+  const { exitCode, stdout, stderr } = await runAtRemote(store, args, options);
+  if (exitCode === 0) return stdout;
+  throw remoteFailureOf(stderr, options.remote);
+}
+
+export function remoteFailureOf(
+  stderr: string,
+  { address }: Pick<RemoteSession, 'address'>,
+): RevisionPortError {
+  const place = hostOf(address);
+  return (
+    remoteRefusalOf(stderr, place) ??
+    connectionFailureOf(stderr, place) ??
+    engineFailure(`Git could not talk to ${place}. ${firstLineOf(stderr)}`.trim(), stderr)
+  );
+}
+
+function firstLineOf(stderr: string): string {
+  const line = /^(?:[a-z ]+: )?(.+)$/m.exec(stderr.trim())?.[1] ?? '';
+  return line.slice(0, MAX_CHARACTERS);
+}
+
+const MAX_CHARACTERS = 200; // a sentence in a panel
