@@ -44,7 +44,7 @@ export function buildWalls(outline: Region, settings: ReferenceSettings): Walls 
   return {
     walls,
     inside: grow(core, (LOOP_ROOM + INFILL_OVERLAP) * lineWidth),
-    isLeftOut: single.isLeftOut || dots.length < pins.length,
+    isLeftOut: single.isLeftOut,
   };
 }
 

@@ -1,4 +1,4 @@
-import { Clipper, FillRule } from 'clipper2-ts';
+import { Clipper } from 'clipper2-ts';
 import { lengthOf } from '../inner-way.ts';
 import { grow, PER_MM, subtract, type Contour, type Region } from '../region.ts';
 import { pointOf, sampleContours, type Samples } from './samples.ts';
@@ -16,29 +16,36 @@ export interface FilledStrips {
   readonly isLeftOut: boolean;
 }
 
-/** Sharp edges always end thinner than a line, up to this length in millimetres. */
-const LONGEST_TIP = 2;
-
 /** Fills the strips of a region that are thin enough for `most` lines. */
 export function fillStrips(region: Region, rules: LineRules, most: number): FilledStrips {
   const { lineWidth } = rules;
   const samples = sampleContours(region, (lineWidth / SAMPLES_IN_WIDTH) * PER_MM);
   const stretches = findStrips(samples).flatMap((strip) => [...splitStrip(strip, rules)]);
   const filled = stretches.filter(({ lineCount }) => lineCount <= most);
-  const lengthOfMiddle = ({ points }: WallLine) => lengthOf(points) / PER_MM;
   return {
     samples,
     widths: new Map(filled.flatMap(widthsOfSides)),
     middles: filled
       .filter(({ lineCount }) => lineCount % 2 === 1)
       .map((stretch) => middleLineOf(samples, stretch))
-      .filter((line) => lengthOfMiddle(line) > lineWidth / 4),
+      .filter((line) => lengthOf(line.points) > (lineWidth / 4) * PER_MM),
     rest: withoutStretches(region, filled, samples, rules),
-    isLeftOut: filled
-      .filter(({ lineCount }) => lineCount === 0)
-      .map((stretch) => middleLineOf(samples, { ...stretch, lineCount: 1 }))
-      .some((line) => lengthOfMiddle(line) > LONGEST_TIP),
+    isLeftOut: lengthLeftOut(samples, filled) > MOST_LEFT_OUT,
   };
+}
+
+/** Sharp edges always end thinner than a line, and flat slopes leave crumbs of this length. */
+const LONGEST_TIP = 2;
+/** What is left out beyond such tips is missed in the print, in millimetres. */
+const MOST_LEFT_OUT = 3;
+
+function lengthLeftOut(samples: Samples, stretches: readonly Stretch[]): number {
+  let length = 0;
+  for (const stretch of stretches.filter(({ lineCount }) => lineCount === 0)) {
+    const { points } = middleLineOf(samples, { ...stretch, lineCount: 1 });
+    length += Math.max(0, lengthOf(points) / PER_MM - LONGEST_TIP);
+  }
+  return length;
 }
 
 /** Samples stand closer together than the thinnest wall is thick, so that triangles find both of its sides. */
@@ -63,7 +70,7 @@ function withoutStretches(
   const contours = stretches
     .map((stretch) => outlineOf(samples, stretch, kept))
     .filter(({ length }) => length > 0);
-  const rest = subtract(region, Clipper.union(contours, FillRule.NonZero)).filter(
+  const rest = subtract(region, contours).filter(
     (contour) => Math.abs(Clipper.area(contour)) > CRUMB * PER_MM ** 2,
   );
   return grow(grow(rest, -lineWidth / 2), lineWidth / 2); // without the stumps of walls
