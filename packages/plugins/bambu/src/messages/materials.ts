@@ -33,6 +33,8 @@ export interface BambuMaterialSetup {
   readonly materials?: readonly BambuTrayMaterial[];
   readonly externalMaterial?: BambuTrayMaterial;
   readonly materialUnits?: readonly BambuMaterialUnit[];
+  /** The units that are plugged in, where the report tells. */
+  readonly connectedUnits?: readonly number[];
   /** Present without a value: no slot is in use. */
   readonly currentMaterialSlot?: number | undefined;
   readonly targetMaterialSlot?: number | undefined;
@@ -46,12 +48,16 @@ export function materialSetup(report: Members): BambuMaterialSetup {
   const ams = record(report['ams']);
   const external = report['vt_tray'] ?? list(report['vir_slot'], 1)[0];
   const units = Array.isArray(ams?.['ams']) ? unitsOf(ams['ams']) : undefined;
-  const bits = existBits(ams);
+  const connectedUnits = connectedUnitsOf(report, units);
+  const bits = existBits(ams?.['tray_exist_bits']);
   const isPresent = (slot: number) => bits && { present: bambuBit(bits.value, slot) };
   const missing = ams ? 'empty' : 'unknown';
   const rows = units
-    ? units.flatMap(({ unit, trays }) =>
-        trays.map((row, tray) => ({ slot: slotOf(unit, tray), row })),
+    ? units.flatMap(({ unit, trays, hasTrays }) =>
+        trays
+          .map((row, tray) => ({ slot: slotOf(unit, tray), row }))
+          // A unit that only tells its humidity has kept its spools, except those that are gone.
+          .filter(({ slot }) => hasTrays || isPresent(slot)?.present === false),
       )
     : list(report['materials'], maximumUnits * traysOfUnit).map((row, slot) => ({ slot, row }));
   return {
@@ -64,6 +70,7 @@ export function materialSetup(report: Members): BambuMaterialSetup {
       externalMaterial: trayMaterial(external, externalSlot, { missing: 'unknown' }),
     }),
     ...(units && { materialUnits: units.map(({ climate }) => climate) }),
+    ...(connectedUnits && { connectedUnits }),
     ...(ams && 'tray_now' in ams && { currentMaterialSlot: slotInUse(ams['tray_now']) }),
     ...(ams && 'tray_tar' in ams && { targetMaterialSlot: slotInUse(ams['tray_tar']) }),
   };
@@ -85,19 +92,34 @@ function unitsOf(value: unknown) {
       ...(humidityIndex !== undefined && { humidityIndex }),
       ...(temperature !== undefined && { temperature }),
     };
-    return [{ unit, trays, climate }];
+    return [{ unit, trays, hasTrays: Array.isArray(members['tray']), climate }];
   });
 }
 
-/** Which trays hold something, as hexadecimal digits: the lowest bit is the first tray. */
-function existBits(ams: Members | undefined): { readonly value: bigint } | undefined {
-  const digits = text(ams?.['tray_exist_bits'], 16);
+/** Some printers report only what changed, and mark such reports: their lists needn't be whole. */
+const changesOnly = 1;
+
+function connectedUnitsOf(
+  report: Members,
+  listed: readonly { readonly unit: number }[] | undefined,
+): number[] | undefined {
+  const bits = existBits(record(report['ams'])?.['ams_exist_bits']);
+  const whole = report['msg'] === changesOnly ? undefined : listed;
+  if (!bits && !whole) return undefined;
+  const units =
+    whole?.map(({ unit }) => unit) ?? Array.from({ length: maximumUnits }, (_, unit) => unit);
+  return units.filter((unit) => !bits || bambuBit(bits.value, unit));
+}
+
+/** Which trays or units are there, as hexadecimal digits: the lowest bit is the first one. */
+function existBits(value: unknown): { readonly value: bigint } | undefined {
+  const digits = text(value, 16);
   return digits !== undefined && /^[0-9a-f]+$/i.test(digits)
     ? { value: BigInt(`0x${digits}`) }
     : undefined;
 }
 
-const bambuBit = (bits: bigint, slot: number) => ((bits >> BigInt(slot)) & 1n) === 1n;
+const bambuBit = (bits: bigint, place: number) => ((bits >> BigInt(place)) & 1n) === 1n;
 
 function slotInUse(value: unknown): number | undefined {
   const slot = integer(value, noSlot);

@@ -11,6 +11,8 @@ import { finite, integer, list, record, text, type Members } from '../messages/v
 import {
   amsMain,
   calibrationPrograms,
+  externalSlot,
+  placeOf,
   signatureRequiredBit,
   type CalibrationMethod,
 } from '../models/device-values.ts';
@@ -137,20 +139,30 @@ export function foldReport(
   for (const [member, [field, read]] of Object.entries(readers)) {
     if (member in report) told[field] = read(report[member]);
   }
-  const { materials = [], externalMaterial, materialUnits, ...slots } = materialSetup(report);
+  const {
+    materials = [],
+    externalMaterial,
+    materialUnits = [],
+    connectedUnits,
+    ...slots
+  } = materialSetup(report);
   const trays = externalMaterial ? [...materials, externalMaterial] : materials;
+  const isConnected = (unit: number) => connectedUnits?.includes(unit) ?? true;
   return {
     ...before,
     ...told,
     ...slots,
     alerts: printerAlerts(report) ?? before.alerts,
-    materials:
-      trays.length > 0
-        ? new Map([...before.materials, ...trays.map((one) => [one.slot, one] as const)])
-        : before.materials,
-    materialUnits: materialUnits
-      ? new Map([...before.materialUnits, ...materialUnits.map((one) => [one.unit, one] as const)])
-      : before.materialUnits,
+    materials: new Map(
+      [...before.materials, ...trays.map((one) => [one.slot, one] as const)].filter(
+        ([slot]) => slot === externalSlot || isConnected(placeOf(slot).unit),
+      ),
+    ),
+    materialUnits: new Map(
+      [...before.materialUnits, ...materialUnits.map((one) => [one.unit, one] as const)].filter(
+        ([unit]) => isConnected(unit),
+      ),
+    ),
   };
 }
 
