@@ -1,6 +1,7 @@
 export type { BodyReport } from './bodies/check.ts';
 export type { PointPlace } from './bodies/classify.ts';
 export type { NearestPair } from './bodies/distance.ts';
+export type { SeamlessBall } from './bodies/balls/seamless.ts';
 export type { BrepDump, DumpFace, DumpLoop, DumpUse } from './bodies/dump.ts';
 export type { PartItem } from './bodies/file-calls.ts';
 export type { MassRecord } from './bodies/measure.ts';

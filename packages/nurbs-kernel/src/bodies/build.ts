@@ -4,7 +4,7 @@ import type { Curve } from '../curves/data.ts';
 import { pointOn } from '../curves/evaluate.ts';
 import { noResult } from '../runtime/failures.ts';
 import { distance } from '../vectors.ts';
-import { cutOutOfBall } from './ball-piece.ts';
+import { cutOutOfBall } from './balls/piece.ts';
 import { createBody, type Body, type Marks } from './body.ts';
 import { noTags } from './descent.ts';
 import { compoundOf } from './native-shapes.ts';

@@ -3,6 +3,7 @@ import type { Kernel } from '../objects.ts';
 import { curvatureOf, type SurfaceCurvature } from '../surfaces/curvature.ts';
 import { normalOfSurface, pointOnSurface } from '../surfaces/evaluate.ts';
 import { isoCurveOf } from '../surfaces/iso-curve.ts';
+import { type SeamlessBall, seamlessBall } from './balls/seamless.ts';
 import { faceOf } from './items.ts';
 import { outwardNormalOf } from './outward-normal.ts';
 import { projectOnFace } from './projection.ts';
@@ -23,6 +24,8 @@ export interface FaceCalls {
   /** The surface's own normal. */
   face_normal_at_uv(face: KernelFace, u: number, v: number): Point;
   face_outward_normal_at_uv(face: KernelFace, u: number, v: number): Point;
+  /** How files should tell a face on a ball that has a seam beside its rims; null for all others. */
+  seamless_ball(face: KernelFace): SeamlessBall | null;
 }
 
 /** Seen from outside: curvatures are positive where the face curves away from its outward normal. */
@@ -47,6 +50,7 @@ export function faceCalls(kernel: Kernel): FaceCalls {
     face_point_at_uv: (face, u, v) => pointOnSurface(faceOf(kernel, face).surface, u, v),
     face_normal_at_uv: (face, u, v) => normalOfSurface(faceOf(kernel, face).surface, u, v),
     face_outward_normal_at_uv: outwardNormal,
+    seamless_ball: ({ body, index }) => seamlessBall(kernel.bodies.get(body).data, index),
     face_curvature(id, u, v) {
       const { surface, natural } = faceOf(kernel, id);
       return { ...curvatureOf(surface, u, v, natural), normal: outwardNormal(id, u, v) };

@@ -4,7 +4,7 @@ import { lineBetween } from '../curves/make.ts';
 import type { Kernel } from '../objects.ts';
 import type { Vector } from '../vectors.ts';
 import { buildBody } from './build.ts';
-import { faceOnBall } from './ball-rims.ts';
+import { faceOnBall } from './balls/face.ts';
 import { noTags } from './descent.ts';
 import { curveOnSurface } from './curve-on-surface.ts';
 import { loopAreas } from './loop-areas.ts';

@@ -7,6 +7,7 @@ import type {
   KernelEdge,
   KernelFace,
   Rgb,
+  SeamlessBall,
   SurfaceRecord,
 } from '@zorlen/nurbs-kernel';
 import { ext, k } from '../../kernel/module.ts';
@@ -94,8 +95,10 @@ export class _BodyWriter {
 
   /** A face as seen from one of its sides. */
   face(index: number, use: DumpUse): number {
-    const [surface, isNatural] = this.surface(index);
-    const bounds = use.loops.flatMap((loop) => {
+    const ball = ext.seamless_ball(this.kfaces[index]!);
+    const [surface, isNatural] = this.surface(index, ball);
+    const loops = ball ? loopsAround(ball, use.same) : use.loops;
+    const bounds = loops.flatMap((loop) => {
       const written = this.#loops(loop);
       const kind = loop.outer && written.length === 1 ? 'FACE_OUTER_BOUND' : 'FACE_BOUND';
       return written.map((id) => this.w.add(`${kind}('',#${id},.T.)`));
@@ -157,9 +160,9 @@ export class _BodyWriter {
   }
 
   /** The surface of a face, and whether its normal in STEP is the one that it has in the kernel. */
-  surface(index: number): readonly [id: number, isNatural: boolean] {
+  surface(index: number, ball: SeamlessBall | null): readonly [id: number, isNatural: boolean] {
     const { uv_domain, ...dumped } = this.dump.faces[index]!;
-    const surface = dumped.surface!;
+    const surface = ball ? turnedLike(ball, dumped.surface!) : dumped.surface!;
     const face = this.kfaces[index]!;
     const [u, v] = [0, 1].map((axis) => (uv_domain[0][axis]! + uv_domain[1][axis]!) / 2);
     const normal = _vec(k.face_normal_at_uv(face, u!, v!));
@@ -173,6 +176,19 @@ export class _BodyWriter {
     const distance = isNatural ? surface.distance : -surface.distance;
     return [this.w.add(`OFFSET_SURFACE('',#${basis},${_r(distance)},.F.)`), isNatural];
   }
+}
+
+/** The rims of a face on a ball, as seen from one of its sides. */
+const loopsAround = ({ rims }: SeamlessBall, isNatural: boolean): DumpLoop[] =>
+  rims.map((rim) => ({
+    edges: isNatural ? rim : rim.toReversed().map(([edge, forward]) => [edge, !forward]),
+    outer: rims.length === 1,
+    vertex: null,
+  }));
+
+function turnedLike({ axis, x }: SeamlessBall, surface: SurfaceRecord): SurfaceRecord {
+  if (surface.kind !== 'sphere') return surface;
+  return { ...surface, placement: { ...surface.placement, z_dir: axis, x_dir: x } };
 }
 
 const isAgreeing = (normalAt: NormalAt | null, point: Vector, normal: Vector): boolean =>

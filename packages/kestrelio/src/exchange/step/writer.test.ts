@@ -7,6 +7,7 @@ import {
   makeFace,
   Plane,
   setWarningHandler,
+  Sphere,
   Spline,
   StepFrame,
   StepModel,
@@ -52,6 +53,20 @@ test('what faces share is written once', () => {
     'MANIFOLD_SOLID_BREP',
   ];
   expect(counts.map((type) => entities(text, type).length)).toEqual([8, 12, 6, 3, 1]);
+});
+
+test('a drilled ball is told by the rims of its holes, since other programs misread seams between them', () => {
+  const text = toStep(Sphere(20).cut(Cylinder(3, 60).translate([8, 0, 0])));
+  const loopOf = new Map(
+    text.matchAll(/(#\d+)=EDGE_LOOP\('',\((.*)\)\);/g).map(([, id, edges]) => [id, edges!]),
+  );
+  const edgeOf = new Map(
+    text.matchAll(/(#\d+)=ORIENTED_EDGE\('',\*,\*,(#\d+)/g).map(([, id, edge]) => [id, edge]),
+  );
+  const rims = entities(text, 'FACE_BOUND').map((bound) => loopOf.get(bound.split(',')[1]!)!);
+  expect(rims).toHaveLength(2);
+  const edges = rims.flatMap((rim) => rim.split(',').map((use) => edgeOf.get(use)));
+  expect(new Set(edges).size).toBe(edges.length);
 });
 
 test('a merged part is written cell by cell, each named after the parts that it lies in', () => {

@@ -3,7 +3,7 @@ import { clampToRange } from '../../curves/refine.ts';
 import type { BsplineSurface, Frame, Surface } from '../../surfaces/data.ts';
 import { pointOnSurface } from '../../surfaces/evaluate.ts';
 import { cross, type Vector } from '../../vectors.ts';
-import type { BallPiece } from '../ball-rims.ts';
+import type { BallPiece } from '../balls/face.ts';
 import type { EdgeData, VertexData } from '../data.ts';
 
 /** A body to be made from its geometry. Without faces it consists of its edges. What stands in `BodyData` and isn't needed here may be left out. */

@@ -1,16 +1,16 @@
 import type { OpenCascadeInstance, TopoDS_Shape } from '@zorlen/opencascade';
-import { closestOnCurve } from '../curves/closest.ts';
-import type { Curve } from '../curves/data.ts';
-import { derivativesOn } from '../curves/evaluate.ts';
-import { noResult } from '../runtime/failures.ts';
-import type { Sphere } from '../surfaces/data.ts';
-import { dot } from '../vectors.ts';
-import type { BallPiece } from './ball-rims.ts';
-import { createBody } from './body.ts';
-import type { BodyData } from './data.ts';
-import { integrateFace } from './face-integral.ts';
-import type { Rim } from './rims.ts';
-import { withShapeList } from './shape-lists.ts';
+import { closestOnCurve } from '../../curves/closest.ts';
+import type { Curve } from '../../curves/data.ts';
+import { derivativesOn } from '../../curves/evaluate.ts';
+import { noResult } from '../../runtime/failures.ts';
+import type { Sphere } from '../../surfaces/data.ts';
+import { dot } from '../../vectors.ts';
+import type { BallPiece } from './face.ts';
+import { createBody } from '../body.ts';
+import type { BodyData } from '../data.ts';
+import { integrateFace } from '../face-integral.ts';
+import type { Rim } from '../rims.ts';
+import { withShapeList } from '../shape-lists.ts';
 
 interface PlacedEdge {
   readonly curve: Curve;
