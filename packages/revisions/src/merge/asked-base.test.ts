@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { undoneHistoryOf, type HistoryPoint } from './asked-base.ts';
+import { openProject, revisionOf, treeOf } from '../fixtures/revisions.ts';
+import { baseOfAskedMerge, undoneHistoryOf, type HistoryPoint } from './asked-base.ts';
 
 /** Revisions from the oldest on: "id: parents", and behind "=" the one whose files it returns to. */
 function pointsOf(text: string): HistoryPoint[] {
@@ -33,4 +34,26 @@ test.each([
 ])('knows whether what came by a merge is there: %s', (_what, text, restoreId) => {
   const points = pointsOf(text);
   expect(undoneHistoryOf(points, points[0]!.id, 's')?.restoreId).toBe(restoreId);
+});
+
+test('a branch that took our work back from itself doesn’t take it from us', async () => {
+  const { port } = openProject();
+  await port.initStore();
+  const save = async (text: string, parents: readonly string[], restoredFrom?: string) => {
+    const revision = revisionOf(treeOf({ a: text }), parents);
+    const provenance = { ...revision.provenance, ...(restoredFrom && { restoredFrom }) };
+    return (await port.writeRevision({ ...revision, provenance })).commitId;
+  };
+  const start = await save('start', []);
+  const [main, side] = [await save('main', [start]), await save('side', [start])];
+  const merged = await save('both', [side, main]);
+  const undone = await save('side', [merged], side);
+  expect(await baseOfAskedMerge(port, main, merged)).toBe(main);
+  expect(await baseOfAskedMerge(port, main, undone)).toBe(start);
+  expect(await baseOfAskedMerge(port, undone, main)).toBe(start);
+  // What was returned to on the own line counts as any other change, and so does a change that was taken back alone.
+  const returned = await save('start', [main], start);
+  expect(await baseOfAskedMerge(port, returned, main)).toBe(main);
+  const corrected = await save('other', [merged], merged);
+  expect(await baseOfAskedMerge(port, corrected, main)).toBe(main);
 });

@@ -3,21 +3,35 @@
 
 import type { RevisionEntry, RevisionPort } from '../contract/port.ts';
 
+type HistoryPort = Pick<RevisionPort, 'log' | 'mergeBase' | 'readRevision'>;
+
 /**
  * Merges that bring what other devices did begin with the plain merge base: what somebody has taken out there or here stays
  * out. So it does where the branch itself had made the changes that a restore took back.
  */
 export async function baseOfAskedMerge(
-  port: Pick<RevisionPort, 'log' | 'mergeBase' | 'readRevision'>,
+  port: HistoryPort,
   ours: string,
   theirs: string,
 ): Promise<string | undefined> {
   const base = await port.mergeBase(ours, theirs);
-  if (base === undefined || base === ours) return base;
-  const points = await withReturns(port, await port.log({ heads: [ours], without: [base] }));
-  const isOwn = lineOf(ours, byId(points)).at(-1)?.parents[0] === base;
-  const undone = isOwn ? undefined : undoneHistoryOf(points, ours, base);
-  return undone ? baseOfAskedMerge(port, undone.restoredFrom, theirs) : base;
+  if (base === undefined) return undefined;
+  const here = await undoneSince(port, ours, base);
+  if (here) return baseOfAskedMerge(port, here.restoredFrom, theirs);
+  // Nor is our work to go because they had taken it back from their own branch.
+  const there = await undoneSince(port, theirs, base);
+  return there ? baseOfAskedMerge(port, ours, there.restoredFrom) : base;
+}
+
+async function undoneSince(
+  port: HistoryPort,
+  head: string,
+  base: string,
+): Promise<UndoneHistory | undefined> {
+  if (head === base) return undefined;
+  const points = await withReturns(port, await port.log({ heads: [head], without: [base] }));
+  const isOwn = lineOf(head, byId(points)).at(-1)?.parents[0] === base;
+  return isOwn ? undefined : undoneHistoryOf(points, head, base);
 }
 
 /** A revision, and the one whose files it has if it returned to them. */
