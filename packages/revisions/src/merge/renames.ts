@@ -4,18 +4,18 @@ import type { RevisionChange, RevisionPort, RevisionRename } from '../contract/p
 import type { ImmutableRevisionTree } from '../contract/tree.ts';
 import type { Sides } from './json.ts';
 
-/** The revisions of a merge with all of which Git can look for renames. */
-type Revisions = Sides<string>;
-
-/** What each side has renamed, where the other one has touched the same files. Looking for renames takes Git a while. */
-export async function renamesOf(
-  port: Pick<RevisionPort, 'renames'>,
-  { base, ours, theirs }: Revisions,
-  changes: { readonly ours: readonly RevisionChange[]; readonly theirs: readonly RevisionChange[] },
-): Promise<{
+/** What each side of a merge has renamed since the base. */
+export interface MergeRenames {
   readonly ours: readonly RevisionRename[];
   readonly theirs: readonly RevisionRename[];
-}> {
+}
+
+/** Git is asked only where one side misses what the other one has touched: looking for renames takes it a while. */
+export async function renamesOf(
+  port: Pick<RevisionPort, 'renames'>,
+  { base, ours, theirs }: Sides<string>,
+  changes: { readonly ours: readonly RevisionChange[]; readonly theirs: readonly RevisionChange[] },
+): Promise<MergeRenames> {
   const kinds = new Map(changes.theirs.map(({ path, kind }) => [path, kind]));
   const met = changes.ours.filter(({ path }) => kinds.has(path));
   const isTouched = met.some(
@@ -34,7 +34,7 @@ export async function renamesOf(
  */
 export function followRenames(
   { base, ours, theirs }: Sides<ImmutableRevisionTree>,
-  renames: Awaited<ReturnType<typeof renamesOf>>,
+  renames: MergeRenames,
 ): Sides<ImmutableRevisionTree> {
   const [own, other] = [renames.ours, renames.theirs].map(
     (list) => new Map(list.map(({ from, to }) => [from, to])),
