@@ -147,7 +147,7 @@ test('a file that is opened with the application gets a project of its own, unle
   const open = async (path: string, name: string) => {
     const app = await startApp(home, { args: [path] });
     onTestFinished(app.quit);
-    await app.until(`${partsShown}?.endsWith('${name}')`);
+    await app.until(`document.body.textContent.includes('View of ${name}.jscad.js')`);
     return app;
   };
   const told = `document.querySelector('#notice').textContent`;
