@@ -1,6 +1,7 @@
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { eventually } from '@zorlen/core/testing';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { RevisionPort } from '../contract/port.ts';
 import { gitIn, temporaryFolder } from '../fixtures/git-folder.ts';
 import { openRemoteServer } from '../fixtures/remote-server.ts';
@@ -99,6 +100,51 @@ test('large files go before the revisions that speak of them, and a full remote 
   expect(gitIn(copy)('status', '--porcelain')).toBe('');
   expect(gitIn(copy)('lfs', 'ls-files')).toMatch(/\* large.bin\n.*\* small.bin$/);
   expect(git('lfs', 'fsck')).toContain('OK');
+});
+
+/** Reaches hosts as SSH does, but on this computer, with these commands besides Git's own. */
+function playSsh(script: string): void {
+  const folder = temporaryFolder();
+  writeFileSync(join(folder, 'ssh'), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+  vi.stubEnv('PATH', `${folder}:${process.env['PATH']}`);
+}
+
+test('a host without Git LFS gets everything else, and the large files once it takes them', async () => {
+  const remote = createFolderRemote();
+  const { port, save } = await openDevice(`git@example.org:${remote}`);
+  const run = 'while [ "$1" != git@example.org ]; do shift; done; shift; exec sh -c "$*"';
+  playSsh(run);
+  const attributes = { '.gitattributes': '*.bin filter=lfs diff=lfs merge=lfs -text\n' };
+  const first = await save(treeOf({ ...attributes, 'a.bin': 'a' }));
+  const pushed = await port.push({ remote: 'backup', refs: [{ name: main }] });
+  expect(pushed).toMatchObject({
+    refs: [{ status: 'updated', head: first }],
+    largeFilesLeft: [{ path: 'a.bin', size: 1 }],
+  });
+  await save(treeOf({ ...attributes, 'a.bin': 'a', b: 'small' }));
+  const later = await port.push({ remote: 'backup', refs: [{ name: main, expected: first }] });
+  expect(later).toMatchObject({ refs: [{ status: 'updated' }], largeFilesLeft: [{}] });
+
+  const server = await openRemoteServer();
+  const answer = JSON.stringify({ href: `${server.urlOf('a.git')}/info/lfs` });
+  playSsh(`case "$*" in *git-lfs-authenticate*) echo '${answer}'; exit;; esac; ${run}`);
+  const asked = await port.push({ remote: 'backup', refs: [], isAsked: true });
+  expect(asked.largeFilesLeft).toEqual([]);
+  expect(readdirSync(join(server.folderOf('a.git'), 'lfs/objects'))).toHaveLength(1);
+});
+
+test('a connection that says nothing any more is given up, with all that was started for it', async () => {
+  const { port } = await openDevice('git@example.org:plate.git');
+  const log = join(temporaryFolder(), 'log');
+  playSsh(`trap "echo ended >> ${log}; exit" TERM; sleep 100000 & echo began >> ${log}; wait`);
+  const said = () => readFileSync(log, 'utf8');
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const listing = port.listRemoteRefs('backup').catch((error: unknown) => error);
+  await eventually(() => expect(said()).toBe('began\n'));
+  vi.advanceTimersByTime(120_000);
+  expect(await listing).toMatchObject({ code: 'REMOTE_UNAVAILABLE' });
+  await eventually(() => expect(said()).toBe('began\nended\n'));
 });
 
 test.each([
