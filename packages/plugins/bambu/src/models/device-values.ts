@@ -88,6 +88,7 @@ export const cancelledCode = '0300-400C';
 export const cancelledError = 0x0300_400c;
 
 export const pausedByPersonStage = 16;
+export const ranOutStage = 6;
 export const pausedByProgramStages: ReadonlySet<number> = new Set([5, 30]);
 
 /** What the printer does now, by its stage number. 0 is printing itself, and needs no words. */
@@ -130,6 +131,13 @@ const stages: Readonly<Record<number, string>> = {
   34: 'The first layer has a fault',
   35: 'The nozzle is clogged',
 };
+
+/** By which words programs ask what was chosen when they were started. */
+export const programFlags = {
+  bed_levelling: 'g29_before_print_flag',
+  flow_cali: 'extrude_cali_flag',
+  timelapse: 'timelapse_record_flag',
+} as const;
 
 /** Programs that the printer runs to calibrate itself, by a part of their names. */
 export const calibrationPrograms = {

@@ -10,6 +10,7 @@ import { colorDistance, nearestTrays } from './trays.ts';
 
 const { signal } = new AbortController();
 const encode = (text: string) => new TextEncoder().encode(text);
+const printing = ['M620 S0A', 'G1 X1 E1', 'M73 P50 R5 ; half', 'G1 X2 E1', 'M73 P100 R0'];
 const program = (settings: Record<string, string> = {}) => {
   const all = {
     curr_bed_type: 'Textured PEI Plate',
@@ -31,6 +32,7 @@ const program = (settings: Record<string, string> = {}) => {
       ...Object.entries(all).map(([name, value]) => `; ${name} = ${value}`),
       '; CONFIG_BLOCK_END',
       'G28',
+      ...printing,
       '',
     ].join('\n'),
   );

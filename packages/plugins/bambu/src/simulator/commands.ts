@@ -1,7 +1,13 @@
 // What the commands do to a simulated printer.
 
 import { isPlainRecord, type JsonObject } from '@zorlen/core';
-import { externalSlot, noSlot, slotOf, type CalibrationMethod } from '../models/device-values.ts';
+import {
+  externalSlot,
+  noSlot,
+  programFlags,
+  slotOf,
+  type CalibrationMethod,
+} from '../models/device-values.ts';
 import type { BambuSimulator } from './simulator.ts';
 
 export interface Outcome {
@@ -32,7 +38,6 @@ export function applyCommand(simulator: BambuSimulator, command: Command): Outco
 }
 
 const PREHEAT = 120_000;
-const defaultPlate = { duration: 600_000, layers: 50 };
 const calibrationDurations: Readonly<Record<CalibrationMethod, number>> = {
   printer: 900_000,
   'flow-ratio': 300_000,
@@ -43,20 +48,25 @@ const handlers: Readonly<Record<string, Handler>> = {
   project_file(simulator, { body, at }) {
     if (isBusy(simulator)) return { failure: 'the printer is busy' };
     const file = String(body['url']).replace('ftp:///', '');
-    const plate = simulator.programs.get(file);
-    if (!plate) return { failure: `there is no file ${file}` };
+    const program = simulator.programs.get(file);
+    if (!program) return { failure: `there is no file ${file}` };
     simulator.finished = undefined;
     simulator.calibration = undefined;
+    const chosen = Object.entries(programFlags).filter(([member]) => body[member] === true);
     simulator.run = {
       name: String(body['subtask_name']),
       jobId: String(body['task_id']),
       startedAt: at,
       pausedFor: 0,
       preheat: PREHEAT,
-      plate: plate.duration > 0 ? plate : defaultPlate,
+      program,
+      next: 0,
+      flags: new Set(chosen.map(([, flag]) => flag)),
+      ...(body['use_ams'] === true && { slots: body['ams_mapping'] as readonly number[] }),
+      isChosen: false,
+      isSkipping: false,
+      told: { percent: 0, minutesLeft: 0, layer: 0 },
     };
-    simulator.nozzle.set(220, at);
-    simulator.bed.set(60, at);
     return undefined;
   },
 
@@ -70,6 +80,7 @@ const handlers: Readonly<Record<string, Handler>> = {
     if (run?.pausedAt === undefined) return { failure: 'nothing is paused' };
     run.pausedFor += at - run.pausedAt;
     delete run.pausedAt;
+    delete run.pausedStage;
     return undefined;
   },
 
@@ -146,12 +157,11 @@ const handlers: Readonly<Record<string, Handler>> = {
     simulator.isLightOn = body['led_mode'] === 'on';
   },
 
-  gcode_line({ fans }, { body }) {
+  gcode_line(simulator, { body }) {
     const line = String(body['param']).trim();
     const [, number, speed] = /^M106 P([123]) S(\d+)$/.exec(line) ?? [];
     if (number === undefined) return line === 'G28' ? undefined : { failure: 'unknown G-code' };
-    const name = (['part', 'auxiliary', 'chamber'] as const)[Number(number) - 1]!;
-    fans[name] = Math.round((Number(speed) / 255) * 15);
+    simulator.setFan(Number(number), Number(speed));
     return undefined;
   },
 

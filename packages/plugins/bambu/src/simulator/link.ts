@@ -1,8 +1,8 @@
 import { readPlateProgram } from '@zorlen/bambu-studio-plugin/container';
 import { onAbort } from '@zorlen/core';
-import { readEstimates } from '../job-facts.ts';
 import type { BambuLink } from '../session/link.ts';
-import type { BambuSimulator, SimulatedRun } from './simulator.ts';
+import { readSimulatedProgram } from './program.ts';
+import type { BambuSimulator } from './simulator.ts';
 
 /** Joins a session and a simulated printer. */
 export function createSimulatorLink(simulator: BambuSimulator, signal: AbortSignal): BambuLink {
@@ -26,16 +26,10 @@ export function createSimulatorLink(simulator: BambuSimulator, signal: AbortSign
       simulator.handle(JSON.stringify(message));
     },
     async upload({ remoteName, bytes }) {
-      simulator.programs.set(remoteName, plateOf(bytes));
+      const plate = bytes.length === 0 ? bytes : readPlateProgram(bytes);
+      simulator.programs.set(remoteName, readSimulatedProgram(plate));
     },
     ended: ended.promise,
     close,
   };
-}
-
-/** Prints take as long as their slicer has promised. */
-function plateOf(bytes: Uint8Array): SimulatedRun['plate'] {
-  const { seconds = 600, layers = 50 } =
-    bytes.length === 0 ? {} : readEstimates(readPlateProgram(bytes));
-  return { duration: Math.max(1, seconds) * 1000, layers };
 }

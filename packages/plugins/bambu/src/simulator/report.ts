@@ -10,8 +10,9 @@ import {
   reportedNames,
   signatureRequiredBit,
 } from '../models/device-values.ts';
+import { beginOf } from './follow-program.ts';
 import { simulatedSerials } from './serials.ts';
-import type { BambuSimulator, SimulatedRun } from './simulator.ts';
+import type { BambuSimulator } from './simulator.ts';
 import { trayReport } from './trays.ts';
 
 const simulatorFirmware = 'simulator-2';
@@ -101,10 +102,8 @@ function job(simulator: BambuSimulator, at: number): JsonObject {
       stg_cur: -1,
     };
   }
-  const { name, jobId, plate, startedAt } = shown;
-  const printed = printedOf(shown, run ? at : finished!.endedAt);
-  const isHeating = run !== undefined && printed < 0;
-  const fraction = Math.max(0, printed) / plate.duration;
+  const { name, jobId, program, startedAt, told, pausedStage = pausedByPersonStage } = shown;
+  const isHeating = run !== undefined && (run.pausedAt ?? at) < beginOf(run);
   const state = run
     ? run.pausedAt !== undefined
       ? 'PAUSE'
@@ -123,15 +122,10 @@ function job(simulator: BambuSimulator, at: number): JsonObject {
     gcode_start_time: String(
       Math.round((simulator.startedAt + startedAt / simulator.options.speed) / 1000),
     ),
-    stg_cur: state === 'PAUSE' ? pausedByPersonStage : isHeating ? 2 : 0,
-    mc_percent: Math.floor(fraction * 100),
-    mc_remaining_time: Math.ceil((plate.duration - printed) / 60_000),
-    layer_num: Math.floor(fraction * plate.layers),
-    total_layer_num: plate.layers,
+    stg_cur: state === 'PAUSE' ? pausedStage : isHeating ? 2 : 0,
+    mc_percent: told.percent,
+    mc_remaining_time: told.minutesLeft,
+    layer_num: told.layer,
+    total_layer_num: program.layers,
   };
-}
-
-/** How long it has been printing; below 0 while it heats. */
-function printedOf({ startedAt, pausedAt, pausedFor, preheat }: SimulatedRun, at: number): number {
-  return (pausedAt ?? at) - startedAt - pausedFor - preheat;
 }

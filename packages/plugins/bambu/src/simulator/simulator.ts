@@ -19,7 +19,9 @@ import {
 import { filamentSteps } from '../models/filament-steps.ts';
 import { applyCommand, isRead } from './commands.ts';
 import type { SimulatorFault } from './configuration.ts';
+import { beginOf, followProgram } from './follow-program.ts';
 import { Heater } from './heater.ts';
+import type { SimulatedProgram } from './program.ts';
 import { pushReport, versionAnswer } from './report.ts';
 import { initialTrays } from './trays.ts';
 
@@ -42,9 +44,23 @@ export interface SimulatedRun {
   readonly jobId: string;
   readonly startedAt: number;
   pausedAt?: number;
+  /** Why it is paused, unless a person asked for it. */
+  pausedStage?: number;
   pausedFor: number;
   readonly preheat: number;
-  readonly plate: { readonly duration: number; readonly layers: number };
+  readonly program: SimulatedProgram;
+  /** The step of the program that comes next. */
+  next: number;
+  /** What was chosen for this print, in the program's words. */
+  readonly flags: ReadonlySet<string>;
+  /** The slot of each filament of the program, where it is printed from an AMS. */
+  readonly slots?: readonly number[];
+  /** Whether what the program asked for last was chosen. */
+  isChosen: boolean;
+  /** Its commands count for nothing until M623. */
+  isSkipping: boolean;
+  /** What the program told last of its progress. Printers know nothing else of it. */
+  told: { readonly percent: number; readonly minutesLeft: number; readonly layer: number };
 }
 
 interface FinishedRun {
@@ -94,7 +110,7 @@ export class BambuSimulator {
   readonly bed = new Heater(0.8);
   readonly trays = initialTrays();
   /** Programs that were stored, by name. */
-  readonly programs = new Map<string, SimulatedRun['plate']>();
+  readonly programs = new Map<string, SimulatedProgram>();
   readonly fans = { part: 0, auxiliary: 0, chamber: 0 };
   readonly profiles = new Map<number, JsonObject>();
   readonly results = new Map<CalibrationMethod, JsonObject[]>();
@@ -173,12 +189,19 @@ export class BambuSimulator {
   /** Brings everything that takes time to where it is by then. */
   advance(time: number): void {
     const { run, calibration } = this;
+    followProgram(this, time);
     if (run && run.pausedAt === undefined && time >= endOf(run)) this.endRun(endOf(run), false);
     if (calibration && !calibration.ended) {
       const end = calibration.startedAt + calibration.duration;
       if (time >= end) this.#endCalibration(calibration, end);
     }
     this.#advanceChange(time);
+  }
+
+  /** The part fan is 1, the auxiliary one 2 and that of the chamber 3. Speeds go up to 255. */
+  setFan(number: number, speed: number): void {
+    const name = (['part', 'auxiliary', 'chamber'] as const)[number - 1];
+    if (name) this.fans[name] = Math.round((speed / 255) * 15);
   }
 
   endRun(at: number, isCancelled: boolean): void {
@@ -312,8 +335,7 @@ export class BambuSimulator {
   }
 }
 
-const endOf = ({ startedAt, pausedFor, preheat, plate }: SimulatedRun) =>
-  startedAt + pausedFor + preheat + plate.duration;
+const endOf = (run: SimulatedRun) => beginOf(run) + run.program.duration;
 
 function memberOf(message: JsonObject, name: string): JsonObject {
   const member: JsonValue | undefined = message[name];
