@@ -57,6 +57,10 @@ export interface SlicedFilament {
   readonly used: boolean;
 }
 
+/** Programs of the built-in slicer print with what is in the nozzle. They level no bed and calibrate no flow, either. */
+export const isFromBuiltInSlicer = ({ producer }: Pick<PreparedBambuArtifact, 'producer'>) =>
+  producer?.name === '@zorlen/slicer reference';
+
 export const bambuParser = { id: 'qiv.bambu.gcode-3mf', version: '1' } as const;
 
 const tailScanBytes = 1024 * 1024;

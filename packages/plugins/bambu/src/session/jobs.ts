@@ -1,35 +1,30 @@
 // Programs on their way to the printer: what they need, whether they fit, storing and starting them.
 
 import { isPlainRecord, messageOf, type JsonObject, type JsonValue } from '@zorlen/core';
-import { bambuPlates, matchesPrinterModel } from '@zorlen/bambu-studio-plugin/choices';
+import { bambuPlates } from '@zorlen/bambu-studio-plugin/choices';
 import type {
   JobInput,
   JobPreparation,
   JobStart,
-  MachineAlert,
   MachineArtifactReference,
-  MachineCheck,
   MachineReceipt,
 } from '@zorlen/runtime/machines';
 import { bambuProgramStart } from '../commands.ts';
-import { readEstimates, type PreparedBambuArtifact, type SlicedFilament } from '../job-facts.ts';
-import { developerModeRemedy } from '../messages/alerts.ts';
-import { BambuProtocolError } from '../messages/error.ts';
-import { diameter } from '../messages/quantity.ts';
 import {
-  developerModeCode,
-  externalSlot,
-  plateWords,
-  sliceNames,
-  type BambuModel,
-} from '../models/device-values.ts';
-import { manifestFacts } from '../models/facts.ts';
+  isFromBuiltInSlicer,
+  readEstimates,
+  type PreparedBambuArtifact,
+  type SlicedFilament,
+} from '../job-facts.ts';
+import { BambuProtocolError } from '../messages/error.ts';
+import { plateWords } from '../models/device-values.ts';
 import { bambuSubmissionSchema, type BambuSubmission } from '../models/manifest.ts';
 import { bambuSlotLabel } from '../models/material-units.ts';
 import { bambuWireId } from './ledger.ts';
-import { developerModeMessage, type BambuPrinter } from './printer.ts';
-import { isFilamentBusy, isLive, isStopped, runIdOf, type BambuPrinterStatus } from './status.ts';
-import { isSameMaterial, nearestTrays, sameDiameter } from './trays.ts';
+import type { BambuPrinter } from './printer.ts';
+import { isForModel, programChecks, startChecks } from './program-checks.ts';
+import { isLive, runIdOf } from './status.ts';
+import { nearestTrays } from './trays.ts';
 
 const programSuffix = '.gcode.3mf';
 const remoteNamePattern = /^qiv-[a-z0-9-]{1,80}\.gcode\.3mf$/;
@@ -57,15 +52,17 @@ export async function completeConfiguration(
 ): Promise<JsonObject> {
   signal.throwIfAborted();
   const given = isPlainRecord(configuration) ? (configuration as JsonObject) : {};
-  const { slice } = await readProgram(printer, artifact, signal);
-  const { filaments, printerModel, nozzleDiameter, bedType } = slice;
-  const trays = printer.status?.materials.values().toArray() ?? [];
+  const program = await readProgram(printer, artifact, signal);
+  const { filaments, printerModel, nozzleDiameter, bedType } = program.slice;
+  const { materials, currentMaterialSlot } = printer.status ?? {};
+  const trays = materials?.values().toArray() ?? [];
+  const isBuiltIn = isFromBuiltInSlicer(program);
   const chosen = given['amsMapping'];
   // A list without entries is what a form gives when nobody has chosen.
   const isChosen = Array.isArray(chosen) && (chosen.length > 0 || filaments.length === 0);
   const amsMapping = isChosen
     ? chosen.map((slot: JsonValue) => (typeof slot === 'number' ? slot : -1))
-    : nearestTrays(filaments, trays);
+    : nearestTrays(filaments, trays, isBuiltIn ? currentMaterialSlot : undefined);
   const { model } = printer.options;
   const filamentDiameter = filaments.find(({ used }) => used)?.diameter;
   const plate = plateIdOf(bedType);
@@ -74,6 +71,7 @@ export async function completeConfiguration(
     flowCalibration: true,
     timelapse: false,
     ...Object.fromEntries(Object.entries(given).filter(([name]) => !name.startsWith('expected'))),
+    ...(isBuiltIn && leftOut),
     amsMapping,
     ...(isForModel(printerModel, model) && { expectedModel: model }),
     ...(nozzleDiameter !== undefined && { expectedNozzleDiameter: nozzleDiameter }),
@@ -85,6 +83,9 @@ export async function completeConfiguration(
     }),
   };
 }
+
+/** What programs of the built-in slicer don't have the printer do, whatever was chosen. */
+const leftOut = { bedLeveling: false, flowCalibration: false };
 
 /** Slicers name a plate in their settings, and the built-in one by its id. */
 function plateIdOf(bedType: string | undefined): string | undefined {
@@ -103,16 +104,11 @@ export async function prepareJob(printer: BambuPrinter, job: JobInput): Promise<
       observedAt: printer.now(),
     };
   }
-  const checks = [
-    ...printerChecks(printer),
-    modelCheck(printer, program),
-    nozzleCheck(printer, program.slice.nozzleDiameter),
-    ...filamentChecks(printer, program, data),
-    ...plateChecks(data),
-  ];
+  const checks = programChecks(printer, program, data);
   const { slice, producer, plate, memberMd5, parser } = program;
   const { seconds, layers } = readEstimates(plate);
   const name = job.artifact.path.split('/').at(-1)!;
+  const isBuiltIn = isFromBuiltInSlicer(program);
   return {
     status: checks.some(({ state }) => state === 'blocked') ? 'blocked' : 'ready',
     program: {
@@ -124,6 +120,7 @@ export async function prepareJob(printer: BambuPrinter, job: JobInput): Promise<
         ...(slice.bedType && { bedType: slice.bedType }),
         ...(layers !== undefined && { layers }),
         ...(producer && { slicer: producer.name }),
+        ...(isBuiltIn && leftOut),
         filaments: wordsOfFilaments(slice.filaments, data.amsMapping),
       },
       ...(seconds !== undefined && { estimatedDuration: seconds * 1000 }),
@@ -132,7 +129,7 @@ export async function prepareJob(printer: BambuPrinter, job: JobInput): Promise<
     setup: setupOf(printer, data),
     remoteName: remoteNameOf(name, program.digest),
     parser,
-    providerData: { memberMd5 },
+    providerData: { memberMd5, loadsFilament: !isBuiltIn },
     observedAt: printer.now(),
   };
 }
@@ -170,146 +167,6 @@ function remoteNameOf(name: string, digest: string): string {
     .replaceAll(/^-|-$/g, '')
     .slice(0, 48);
   return `qiv-${words || 'print'}-${digest.slice(-8)}${programSuffix}`;
-}
-
-type CheckState = Pick<MachineCheck, 'state' | 'detail' | 'remedy'>;
-const check = (id: string, label: string, state: CheckState): MachineCheck => ({
-  id,
-  label,
-  source: 'observed',
-  ...state,
-});
-const passed = { state: 'passed' } as const;
-const blocked = (detail: string): CheckState => ({ state: 'blocked', detail });
-
-function printerChecks(printer: BambuPrinter): MachineCheck[] {
-  const { status, isDeveloperModeOff } = printer;
-  return [
-    check('idle', 'The printer is free', idleState(status)),
-    check(
-      'developer-mode',
-      'The printer takes commands from Qiv',
-      isDeveloperModeOff
-        ? { ...blocked(developerModeMessage), remedy: developerModeRemedy }
-        : passed,
-    ),
-    ...alertChecks(status?.alerts ?? []),
-  ];
-}
-
-function idleState(status: BambuPrinterStatus | undefined): CheckState {
-  if (!status) return blocked('The printer has not reported yet.');
-  if (isStopped(status)) return passed;
-  const isBusy = isLive(status) || isFilamentBusy(status);
-  return blocked(
-    isBusy ? 'Wait until it has finished.' : 'It doesn’t say what it does. Look at its screen.',
-  );
-}
-
-/** Some alerts stay until somebody refills a slot that the program doesn't need, so only the gravest forbid a start. */
-const alertChecks = (alerts: readonly MachineAlert[]) =>
-  alerts
-    .filter(({ code, blocks }) => blocks !== 'nothing' && code !== developerModeCode)
-    .map(({ code, blocks, message }) =>
-      check(`alert-${code}`, 'The printer reports a problem', {
-        state: blocks === 'everything' ? 'blocked' : 'attention',
-        detail: message,
-      }),
-    );
-
-/** Bambu Studio names the printer in full, and the built-in slicer as the printer is shown. */
-function isForModel(printerModel: string | undefined, model: BambuModel): boolean {
-  return printerModel !== undefined && matchesPrinterModel(printerModel, sliceNames[model]);
-}
-
-/** A program for a larger printer would drive the nozzle against the frame. */
-function modelCheck({ options }: BambuPrinter, { slice }: PreparedBambuArtifact): MachineCheck {
-  const { identity, travel } = manifestFacts[options.model];
-  const label = `The program is for the ${identity.displayName}`;
-  const { printerModel, reach = 0 } = slice;
-  if (printerModel === undefined && reach > travel) {
-    return check('model', label, blocked('It prints beyond the plate. Slice it for this printer.'));
-  }
-  if (printerModel === undefined) {
-    const detail = 'The program doesn’t say which printer it is for.';
-    return check('model', label, { state: 'attention', detail });
-  }
-  const isRight = isForModel(printerModel, options.model);
-  return check(
-    'model',
-    label,
-    isRight ? passed : blocked(`It is for the ${printerModel}. Slice it again for this printer.`),
-  );
-}
-
-function nozzleCheck({ status }: BambuPrinter, wanted: number | undefined): MachineCheck {
-  const installed = status?.nozzleDiameter;
-  const label = wanted === undefined ? 'The nozzle fits' : `A nozzle of ${wanted} mm`;
-  if (wanted === undefined || installed === undefined) {
-    const detail =
-      wanted === undefined
-        ? 'The program doesn’t say which nozzle it is for.'
-        : 'The printer doesn’t say which nozzle it has.';
-    return check('nozzle', label, { state: 'attention', detail });
-  }
-  return check(
-    'nozzle',
-    label,
-    sameDiameter(diameter(installed), wanted)
-      ? passed
-      : blocked(`The printer has one of ${installed} mm.`),
-  );
-}
-
-function filamentChecks(
-  { status }: BambuPrinter,
-  { slice: { filaments } }: PreparedBambuArtifact,
-  { amsMapping }: BambuSubmission,
-): MachineCheck[] {
-  const used = filaments.flatMap((filament, place) =>
-    filament.used ? [{ ...filament, place, slot: amsMapping[place] ?? -1 }] : [],
-  );
-  return used.map(({ type, color, place, slot }) => {
-    const label = `Filament ${place + 1}: ${type}`;
-    const of = (state: CheckState) => check(`filament-${place + 1}`, label, state);
-    if (slot < 0) return of(blocked(`No slot has ${type}. Load it, or choose another slot.`));
-    const usesAms = amsMapping.some((one) => one >= 0 && one !== externalSlot);
-    if (slot === externalSlot && (used.length > 1 || usesAms)) {
-      return of(blocked('The external spool prints alone. Choose a slot of the AMS.'));
-    }
-    const state = trayState(status, slot, type);
-    const other = used.find((one) => one.slot === slot && one.color !== color);
-    if (!other || state.state !== 'passed') return of(state);
-    const detail = `It comes from ${bambuSlotLabel(slot)}, like filament ${other.place + 1}, so both get one colour.`;
-    return of({ state: 'attention', detail });
-  });
-}
-
-function trayState(status: BambuPrinterStatus | undefined, slot: number, type: string): CheckState {
-  const tray = status?.materials.get(slot);
-  const where = bambuSlotLabel(slot);
-  if (!tray || tray.state === 'empty') return blocked(`Nothing is in ${where}.`);
-  if (tray.materialId === undefined) {
-    return { state: 'attention', detail: `Nobody has said what is in ${where}.` };
-  }
-  return isSameMaterial(tray.materialId, type)
-    ? { state: 'passed', detail: `From ${where}.` }
-    : blocked(`There is ${tray.materialId} in ${where}.`);
-}
-
-/** The printer doesn't tell which plate lies on its bed. */
-function plateChecks({ expectedBedType, operatorConfirmedBedType }: BambuSubmission) {
-  const plate = bambuPlates.find(({ id }) => id === expectedBedType);
-  if (!plate) return [];
-  const label = `${plate.name} on the bed`;
-  if (operatorConfirmedBedType === undefined) {
-    const detail = 'The printer can’t tell. Look at the bed.';
-    return [check('plate', label, { state: 'attention', detail })];
-  }
-  const seen = bambuPlates.find(({ id }) => id === operatorConfirmedBedType)!;
-  return [
-    check('plate', label, seen === plate ? passed : blocked(`The ${seen.name} is on the bed.`)),
-  ];
 }
 
 /** What a person can do about it, where the failure is only a code. */
@@ -369,13 +226,18 @@ export async function startJob(printer: BambuPrinter, start: JobStart): Promise<
   const known = ledger.get(operationId);
   if (known) return known.receipt ?? printer.unknown('no-reply');
   const stored = transferId ?? remoteName ?? '';
-  const { memberMd5 } = providerData as { readonly memberMd5: string };
+  const { memberMd5, loadsFilament } = providerData as {
+    readonly memberMd5: string;
+    readonly loadsFilament: boolean;
+  };
   const { data } = bambuSubmissionSchema.safeParse(submission);
   if (!data || !remoteNamePattern.test(stored)) {
     const message = 'The job’s values are not those that were prepared.';
     return printer.rejected({ code: 'MACHINE_PREPARATION_FAILED', message });
   }
-  const refusal = startChecks(printer, data).find(({ state }) => state === 'blocked');
+  const refusal = startChecks(printer, data, loadsFilament).find(
+    ({ state }) => state === 'blocked',
+  );
   if (refusal) {
     const message = refusal.detail ?? refusal.label;
     return printer.rejected({ code: 'MACHINE_ACTION_PRECONDITION_FAILED', message });
@@ -409,18 +271,6 @@ export async function startJob(printer: BambuPrinter, start: JobStart): Promise<
   }
   return (entry.receipt = await untilStarted(printer, { operationId, sequence, signal }));
 }
-
-/** Storing a program takes minutes, in which somebody may have changed a spool or the nozzle. */
-const startChecks = (
-  printer: BambuPrinter,
-  { expectedNozzleDiameter, expectedMaterials }: BambuSubmission,
-) => [
-  ...printerChecks(printer),
-  nozzleCheck(printer, expectedNozzleDiameter),
-  ...expectedMaterials.map(({ slot, materialId }) =>
-    check(`slot-${slot}`, materialId, trayState(printer.status, slot, materialId)),
-  ),
-];
 
 async function untilStarted(
   printer: BambuPrinter,

@@ -13,13 +13,16 @@ type Wanted = Pick<SlicedFilament, 'type' | 'color' | 'used'>;
 
 /**
  * A tray for each filament of a program, in its order, and -1 where none has the material. Filaments of different
- * colours share one only when there are too few.
+ * colours share one only when there are too few. Of trays that are as near, the preferred one is taken.
  */
 export function nearestTrays(
   filaments: readonly Wanted[],
   trays: readonly BambuTrayMaterial[],
+  preferred?: number,
 ): number[] {
-  const fitting = filaments.map((filament) => (filament.used ? traysFor(filament, trays) : []));
+  const fitting = filaments.map((filament) =>
+    filament.used ? traysFor(filament, trays, preferred) : [],
+  );
   const pairs = fitting.flatMap((near, place) => near.map((tray) => ({ ...tray, place })));
   const chosen = new Map<number, number>();
   const colorIn = new Map<number, string | undefined>();
@@ -35,16 +38,21 @@ export function nearestTrays(
 
 /**
  * The loaded trays of the same material, that of the nearest colour first. The external spool is among them only when
- * no other tray has the material.
+ * it is preferred, or no other tray has the material.
  */
-function traysFor({ type, color }: Wanted, trays: readonly BambuTrayMaterial[]) {
+function traysFor(
+  { type, color }: Wanted,
+  trays: readonly BambuTrayMaterial[],
+  preferred: number | undefined,
+) {
   const fitting = trays.filter(
     ({ state, materialId }) => state === 'loaded' && isSameMaterial(materialId, type),
   );
-  const feeders = fitting.filter(({ slot }) => slot !== externalSlot);
+  const feeders = fitting.filter(({ slot }) => slot !== externalSlot || slot === preferred);
+  const rank = (slot: number) => (slot === preferred ? -1 : slot);
   return (feeders.length > 0 ? feeders : fitting)
     .map(({ slot, color: own }) => ({ slot, distance: colorDistance(own, color) ?? farthest }))
-    .toSorted((one, other) => one.distance - other.distance || one.slot - other.slot);
+    .toSorted((one, other) => one.distance - other.distance || rank(one.slot) - rank(other.slot));
 }
 
 export const isSameMaterial = (one: string | undefined, other: string) =>
