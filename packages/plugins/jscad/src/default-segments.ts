@@ -14,7 +14,13 @@ export interface SegmentedModeling {
   withSegments<Result>(
     segments: number | undefined,
     run: () => Result | Promise<Result>,
-  ): Promise<Result>;
+  ): Promise<SegmentedRun<Result>>;
+}
+
+export interface SegmentedRun<Result> {
+  readonly result: Result;
+  /** The model left the segments of some circle open, so another count gives other shapes. */
+  readonly followsDetail: boolean;
 }
 
 const circularPrimitives = [
@@ -35,13 +41,17 @@ type Primitive = (...args: unknown[]) => unknown;
 /** The library takes a segment count only when a shape is made, so the count has to be there before the model. */
 export function withDefaultSegments(library: Modeling): SegmentedModeling {
   let active: number | undefined;
+  let followsDetail = false;
 
   const wrap =
     (primitive: Primitive, keys: readonly string[]): Primitive =>
     (...args) => {
       const [options = {}, ...others] = args;
-      if (active === undefined || !isPlainRecord(options)) return primitive(...args);
-      const counts = keys.map((key) => [key, options[key] ?? active]);
+      if (!isPlainRecord(options)) return primitive(...args);
+      const open = keys.filter((key) => (options[key] ?? null) === null);
+      if (open.length > 0) followsDetail = true;
+      if (active === undefined) return primitive(...args);
+      const counts = open.map((key) => [key, active]);
       return primitive({ ...options, ...Object.fromEntries(counts) }, ...others);
     };
 
@@ -55,8 +65,10 @@ export function withDefaultSegments(library: Modeling): SegmentedModeling {
     modeling: { ...library, primitives: primitives as unknown as Modeling['primitives'] },
     async withSegments(segments, run) {
       active = segments;
+      followsDetail = false;
       try {
-        return await run();
+        const result = await run();
+        return { result, followsDetail };
       } finally {
         active = undefined;
       }

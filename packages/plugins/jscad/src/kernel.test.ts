@@ -170,6 +170,26 @@ test('other segment counts build the model anew, and hold wherever it leaves the
   }
 });
 
+test.for([
+  ['{}', 2],
+  ['{ segments: 12 }', 1],
+] as const)(
+  'a model runs again only where another count changes a circle, and once for all exports alike (%s)',
+  async ([options, expected]) => {
+    const counter = Object.assign(globalThis, { runs: 0 });
+    const { handle, ...kernel } = await evaluate(`
+      globalThis.runs += 1;
+      return primitives.circle(${options});`);
+    await kernel.render(handle);
+    const [first, second] = [
+      await kernel.export('glb', handle),
+      await kernel.export('glb', handle),
+    ];
+    expect(second).toEqual(first);
+    expect(counter.runs).toBe(expected);
+  },
+);
+
 test('a snapshot gives the same parts to another worker, which can run their model again', async () => {
   const { handle, ...first } = await evaluate(`
     const { cube, cylinder, circle, arc } = primitives;

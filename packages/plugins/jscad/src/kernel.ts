@@ -64,7 +64,7 @@ export async function evaluate(
   if (!model.success) throw new JscadBuildError(model.issues);
   const { exports, code, ...run } = model.data;
   try {
-    const returned = await withSegments(undefined, () =>
+    const { result: returned, followsDetail } = await withSegments(undefined, () =>
       runMain(exports, parameters, runtime.signal),
     );
     if (returned === undefined || returned === null) {
@@ -72,7 +72,7 @@ export async function evaluate(
     }
     const parts = normalizeJscadParts(returned, modeling);
     const issues = parts.length === 0 ? [noShapesIssue] : [];
-    return { handle: { parts, program: { code, parameters } }, issues };
+    return { handle: { parts, program: { code, parameters, followsDetail } }, issues };
   } catch (error) {
     throw new JscadBuildError([createModelIssue(error, { kernelId, ...run })], {
       cause: error,

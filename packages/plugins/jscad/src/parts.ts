@@ -21,6 +21,8 @@ export interface JscadPart {
 export interface JscadProgram {
   readonly code: string;
   readonly parameters: JsonObject;
+  /** False where the model gives the segments of all its circles, so that another run would make the same parts. */
+  readonly followsDetail: boolean;
 }
 
 /** The shapes in what a model returned, depth first. Anything else is left out. */

@@ -51,7 +51,10 @@ export function deserializeHandle(
 
 function isProgram(value: unknown): value is JscadProgram {
   return (
-    isPlainRecord(value) && typeof value['code'] === 'string' && isPlainRecord(value['parameters'])
+    isPlainRecord(value) &&
+    typeof value['code'] === 'string' &&
+    isPlainRecord(value['parameters']) &&
+    typeof value['followsDetail'] === 'boolean'
   );
 }
 

@@ -17,11 +17,12 @@ export function serializeHandle(
   { bundler }: KernelRuntime,
 ): NativeHandleSnapshot {
   if (!program) return { glb };
-  const { code, diagonal, ...others } = program;
+  const { code, detail, diagonal, ...others } = program;
   return {
     glb,
     program: {
       ...others,
+      detail: { ...detail },
       code: portableKernelModuleCode(code, bundler),
       diagonal: Number.isFinite(diagonal) ? diagonal : null,
     },
@@ -44,6 +45,8 @@ const snapshotSchema = z.strictObject({
     .strictObject({
       code: z.string(),
       parameters: z.record(z.string(), z.json()),
+      detail: z.strictObject({ linearTolerance: z.number(), angularTolerance: z.number() }),
+      openRadii: z.array(z.number()).exactOptional(),
       diagonal: z.number().nullable(),
       triangles: z.number(),
       vertices: z.number(),

@@ -50,12 +50,23 @@ test.for<[what: string, text: string]>([
     'export const main = ({ Manifold }, { size = 1 }) => Manifold.cube([size, 2, 3]);',
   ],
   [
-    'the library as its own package starts it',
-    `import { Mesh } from 'manifold-3d';
+    'the library as its own manual starts it',
+    `import Module from 'manifold-3d';
+     const wasm = await Module();
+     wasm.setup();
+     const { Manifold: Solid, Mesh } = wasm;
+     export default new Solid(new Mesh(${cube}.getMesh()));`,
+  ],
+  [
+    'the library by any other way to its package',
+    `import Module, { Manifold as Solid, Mesh } from 'manifold-3d';
+     import * as all from 'manifold-3d';
+     const starts = [all.default, Module.default, manifold3d, manifold3d.default, require('manifold-3d').default];
      export default async () => {
-       const { Manifold, setup } = await manifold3d.default();
-       setup();
-       return new Manifold(new Mesh(${cube}.getMesh()));
+       const started = await Promise.all(starts.map((start) => start()));
+       const libraries = [...started, Module, all, manifold3d, require('manifold-3d'), { Manifold: Solid }];
+       const solids = libraries.map(({ Manifold }) => ${cube});
+       return new Solid(new Mesh(Solid.intersection(solids).getMesh()));
      };`,
   ],
 ])('a model may be %s', async ([, text]) => {
@@ -124,6 +135,45 @@ test('what a model leaves open of a circle follows the request, also for models 
     const rendered = await kernel.render(handle, { options: { tessellation } });
     expect(rendered.tessellation).toMatchObject({ triangles: (rim + 8) * 4, ...report });
   }
+});
+
+test.for([
+  [0, 2],
+  [12, 1],
+])(
+  'a model runs again only where another detail changes a circle, and once for all exports alike (%i)',
+  async ([segments, expected]) => {
+    const counter = Object.assign(globalThis, { runs: 0 });
+    const { handle, ...kernel } = await evaluate(`export default () => {
+      globalThis.runs += 1;
+      return Manifold.cylinder(60, 3, 3, ${segments});
+    };`);
+    await kernel.render(handle);
+    const [first, second] = [
+      await kernel.export('glb', handle),
+      await kernel.export('glb', handle),
+    ];
+    expect(second).toEqual(first);
+    expect(counter.runs).toBe(expected);
+  },
+);
+
+test('a small model runs once for each change, and looks as if it had run for its view', async () => {
+  const files = {
+    'pin.manifold.ts': `${library}
+      export default ({ length }) => Manifold.cylinder(length, 2).add(Manifold.sphere(3));`,
+  };
+  const kernel = await start(files);
+  await kernel.evaluate('pin.manifold.ts', { length: 20 });
+  const handle = await kernel.evaluate('pin.manifold.ts', { length: 20.5 });
+  const { content } = await kernel.render(handle);
+  expect(content).toBe(handle.glb);
+
+  const other = await start(files);
+  const plain = await other.evaluate('pin.manifold.ts', { length: 20.5 });
+  const rendered = await other.render(plain);
+  expect(rendered.content).not.toBe(plain.glb);
+  expect(rendered.content).toEqual(content);
 });
 
 test('an export has the axes and the unit that it is asked for', async () => {

@@ -24,14 +24,15 @@ import {
   retireModule,
 } from '@zorlen/runtime/kernel-services';
 import { ManifoldBuildError } from './build-error.ts';
+import { glbAt } from './glb-at.ts';
 import type { ManifoldHandle } from './handle.ts';
 import { kernelId, libraryPackage } from './identity.ts';
 import { loadLibrary } from './library.ts';
 import type { ManifoldOptions } from './options.ts';
-import { meshProgram, runAlone, runMain, type ManifoldContext } from './run.ts';
+import { openRadiiOf, runAlone, runMain, setDetail, type ManifoldContext } from './run.ts';
 import { createGlbFromManifoldOutput, orientManifoldGlb } from './scene-glb.ts';
 import { createRootModule, createSceneModule } from './scene-module.ts';
-import { isEvaluatedDetail, resolveManifoldTessellation } from './tessellation.ts';
+import { mediumDetailOf, resolveManifoldTessellation } from './tessellation.ts';
 
 export { deserializeHandle, serializeHandle } from './handle.ts';
 export { exportModel as export };
@@ -62,7 +63,7 @@ export async function initialize(
     globalName: 'manifoldCAD',
   });
   runtime.logger.debug(`Manifold kernel initialized, library tracing: ${libraryTracing}`);
-  return { library, libraryTrace };
+  return { library, libraryTrace, diagonals: new Map() };
 }
 
 const parametersIdentity = { id: 'urn:zorlen:manifold:parameters', name: 'ManifoldParameters' };
@@ -85,14 +86,20 @@ export function evaluate(
   runtime: KernelRuntime,
   context: ManifoldContext,
 ): Promise<KernelEvaluateResult<ManifoldHandle>> {
-  return runAlone(context.library, async () => {
+  const { library, diagonals } = context;
+  return runAlone(library, async () => {
+    // Views ask for this detail, which depends on the model's size. With the size of the last build, the view of this one
+    // mostly needs no run of its own.
+    const detail = mediumDetailOf(diagonals.get(entryPath));
+    setDetail(library, detail);
     const model = await loadModelModule({ kernelId, entryPath }, runtime);
     if (!model.success) throw new ManifoldBuildError(model.issues);
     const { exports, code, ...run } = model.data;
     try {
       const output = await runMain(exports, parameters, runtime.signal, context);
-      const { glb, ...measurements } = await createGlbFromManifoldOutput(output, context.library);
-      const program = { code, parameters, ...measurements };
+      const { glb, ...measurements } = await createGlbFromManifoldOutput(output, library);
+      diagonals.set(entryPath, measurements.diagonal);
+      const program = { code, parameters, detail, ...openRadiiOf(library), ...measurements };
       if (output === undefined || output === null) {
         return { handle: { glb, program }, issues: [createNothingReturnedIssue(kernelId)] };
       }
@@ -116,16 +123,11 @@ export async function render(
   const start = performance.now();
   const { tessellation } = options as MeshViewOptions;
   const detail = resolveManifoldTessellation(tessellation, program.diagonal);
-  const {
-    glb: content,
-    triangles,
-    vertices,
-  } = isEvaluatedDetail(detail)
-    ? { glb, ...program }
-    : await meshProgram(program, detail, runtime, context);
+  const shown = await glbAt({ glb, program }, detail, runtime, context);
+  const { triangles, vertices } = shown;
   const elapsed = performance.now() - start;
   return {
-    content: orEmptyGlb(content),
+    content: orEmptyGlb(shown.glb),
     tessellation: { ...detail, triangles, vertices, elapsed },
     issues: [],
   };
@@ -145,12 +147,9 @@ async function exportModel(
     );
   }
   const { tessellation, coordinateSystem, unit } = options as MeshExportOptions;
-  const detail = program && resolveManifoldTessellation(tessellation, program.diagonal);
-  const source =
-    program && detail && !isEvaluatedDetail(detail)
-      ? (await meshProgram(program, detail, runtime, context)).glb
-      : glb;
-  const bytes = orientManifoldGlb(source, { coordinateSystem, unit });
+  const detail = resolveManifoldTessellation(tessellation, program?.diagonal ?? NaN);
+  const source = program ? await glbAt({ glb, program }, detail, runtime, context) : { glb };
+  const bytes = orientManifoldGlb(source.glb, { coordinateSystem, unit });
   return { files: [createExportFile('glb', 'model.glb', bytes)] };
 }
 

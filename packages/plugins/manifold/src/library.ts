@@ -29,7 +29,8 @@ async function load(wasmUrl: string | undefined) {
     import('manifold-3d/lib/material'),
     import('manifold-3d/lib/animation'),
   ]);
-  const objects: TrackedObjects = trackObjects(wasm);
+  const openRadii = new Set<number>();
+  const objects: TrackedObjects = trackObjects(wasm, (radius) => openRadii.add(radius));
   const { GLTFNodeTracked, CrossSectionGLTFNode, VisualizationGLTFNode } = nodes;
   keepClasses([wasm.Manifold, wasm.CrossSection, wasm.Mesh]);
   keepClasses([GLTFNodeTracked, CrossSectionGLTFNode, VisualizationGLTFNode]);
@@ -49,6 +50,8 @@ async function load(wasmUrl: string | undefined) {
     animation,
     objects,
     constructors,
+    /** The radii of the circles that a model has left to the detail. */
+    openRadii,
     /** A model has marked solids to look at, whose materials then stay as the library sets them. */
     debugView: { isOn: false },
   };

@@ -8,19 +8,26 @@ import {
 import { ManifoldBuildError } from './build-error.ts';
 import type { ManifoldLibrary } from './library.ts';
 import type { MeasuredGlb } from './measure.ts';
+import { UNKNOWN_RADIUS } from './open-circles.ts';
 import { createGlbFromManifoldOutput } from './scene-glb.ts';
 import type { SceneModule } from './scene-module.ts';
-import type { ManifoldTessellation } from './tessellation.ts';
+import type { CircleDetail } from './tessellation.ts';
 
 export interface ManifoldContext {
   readonly library: ManifoldLibrary;
   readonly libraryTrace: KernelLibraryTracer<SceneModule>;
+  /** How large each model was when it was last built, by its entry file. */
+  readonly diagonals: Map<string, number>;
 }
 
 /** What makes a model again at another detail. */
 export interface ManifoldProgram {
   readonly code: string;
   readonly parameters: JsonObject;
+  /** What it was evaluated with. */
+  readonly detail: CircleDetail;
+  /** The radii of the circles that follow the detail; absent when only another run can tell what does. */
+  readonly openRadii?: readonly number[];
 }
 
 const inTurn = createSerialQueue();
@@ -49,13 +56,14 @@ function cleanupManifoldRuntime(library: ManifoldLibrary): void {
   library.sceneBuilder.cleanup();
   library.nodes.cleanup();
   library.detail.resetToCircularDefaults();
+  library.openRadii.clear();
   library.debugView.isOn = false;
 }
 
 /** Runs the program again at another detail. */
 export function meshProgram(
   { code, parameters }: ManifoldProgram,
-  detail: ManifoldTessellation,
+  detail: CircleDetail,
   runtime: Pick<KernelRuntime, 'execute' | 'signal'>,
   context: ManifoldContext,
 ): Promise<MeasuredGlb> {
@@ -75,10 +83,15 @@ export function meshProgram(
 }
 
 /** The library takes the detail of a circle when it makes one, so it has to know before the model runs. */
-function setDetail({ detail }: ManifoldLibrary, requested: ManifoldTessellation): void {
+export function setDetail({ detail }: ManifoldLibrary, requested: CircleDetail): void {
   detail.setMinCircularEdgeLength(requested.linearTolerance);
   detail.setMinCircularAngle(requested.angularTolerance);
-  if (requested.segments !== undefined) detail.setCircularSegments(requested.segments);
+  detail.setCircularSegments(requested.segments ?? 0);
+}
+
+/** What the model has left to the detail so far, as its program keeps it. */
+export function openRadiiOf({ openRadii }: ManifoldLibrary): Pick<ManifoldProgram, 'openRadii'> {
+  return openRadii.has(UNKNOWN_RADIUS) ? {} : { openRadii: [...openRadii] };
 }
 
 /**

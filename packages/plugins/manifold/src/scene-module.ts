@@ -1,10 +1,21 @@
 import { keepFunctions } from './kept-members.ts';
 import type { ManifoldLibrary } from './library.ts';
+import { UNKNOWN_RADIUS } from './open-circles.ts';
 
 /** What models import to build solids and scenes. */
 export type SceneModule = ReturnType<typeof createSceneModule>;
 
-export function createSceneModule({ scene, nodes, constructors, debugView }: ManifoldLibrary) {
+export function createSceneModule({
+  scene,
+  nodes,
+  constructors,
+  openRadii,
+  debugView,
+}: ManifoldLibrary) {
+  const markDetailRead = (read: () => number) => () => {
+    openRadii.add(UNKNOWN_RADIUS);
+    return read();
+  };
   const markDebugView =
     (view: typeof scene.show): typeof scene.show =>
     (solid) => {
@@ -17,18 +28,23 @@ export function createSceneModule({ scene, nodes, constructors, debugView }: Man
     GLTFNode: nodes.GLTFNodeTracked,
     getGLTFNodes: nodes.getGLTFNodes,
     resetGLTFNodes: nodes.resetGLTFNodes,
+    getMinCircularAngle: markDetailRead(scene.getMinCircularAngle),
+    getMinCircularEdgeLength: markDetailRead(scene.getMinCircularEdgeLength),
     show: markDebugView(scene.show),
     only: markDebugView(scene.only),
   });
 }
 
 /**
- * The library as its package gives it: a function that starts it, and the classes. All models share what is started
- * already, so that their solids have the requested detail and are freed.
+ * The library as its package gives it: a function that starts it, here with the classes as members. All models share
+ * what is started already, so that their solids have the requested detail and are freed.
  */
 export function createRootModule({ wasm, constructors }: ManifoldLibrary) {
   const { Mesh, triangulate } = wasm;
   const members = Object.getOwnPropertyDescriptors(constructors);
   const start = async () => Object.create(wasm, members) as typeof wasm;
-  return keepFunctions({ ...constructors, Mesh, triangulate, default: start });
+  // Models that import the whole package find the function as its default export.
+  return keepFunctions(
+    Object.assign(start, { ...constructors, Mesh, triangulate, default: start }),
+  );
 }

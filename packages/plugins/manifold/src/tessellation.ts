@@ -2,19 +2,23 @@ import { getOwn } from '@zorlen/core';
 import type { TessellationReport, TessellationRequest } from '@zorlen/runtime';
 
 /** How the library divides a circle whose model leaves that open: by whichever of the two gives fewer sides. */
-export interface ManifoldTessellation extends Required<
-  Pick<TessellationReport, 'requested' | 'linearTolerance' | 'angularTolerance'>
+export interface CircleDetail extends Required<
+  Pick<TessellationReport, 'linearTolerance' | 'angularTolerance'>
 > {
   /** The segments of each circle, which override both tolerances. */
   readonly segments?: number;
 }
 
-/** What the library does by itself, and so what every model is evaluated with. */
+export interface ManifoldTessellation extends CircleDetail {
+  readonly requested: string;
+}
+
+/** What the library does by itself. */
 const circularDefaults = { linearTolerance: 1, angularTolerance: 10 };
 
 /**
  * A preset's side of a circle is the model's diagonal by the divisor, and no side turns by more than the angle.
- * Views ask for "medium", which is the library's own detail for models from 50 mm on: they needn't run again.
+ * Views ask for "medium", which is the library's own detail for models from 50 mm on.
  */
 export const manifoldTessellationPresets = {
   low: { divisor: 25, angularTolerance: 20 },
@@ -57,10 +61,8 @@ function chordAngleOf(sagitta: number, diameter: number): number {
   return (2 * Math.acos(1 - Math.min(1, (2 * sagitta) / diameter)) * 180) / Math.PI;
 }
 
-export function isEvaluatedDetail(detail: ManifoldTessellation): boolean {
-  return (
-    detail.segments === undefined &&
-    detail.linearTolerance === circularDefaults.linearTolerance &&
-    detail.angularTolerance === circularDefaults.angularTolerance
-  );
+/** What views ask for by themselves. It is the library's own detail as long as the model's size is unknown. */
+export function mediumDetailOf(diagonal = NaN): CircleDetail {
+  const { linearTolerance, angularTolerance } = resolveManifoldTessellation('medium', diagonal);
+  return { linearTolerance, angularTolerance };
 }

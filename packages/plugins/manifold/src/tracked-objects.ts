@@ -1,5 +1,6 @@
 import { messageOf } from '@zorlen/core';
 import { checkAbort } from '@zorlen/runtime/kernel-services';
+import { openRadiusReaders } from './open-circles.ts';
 
 /** Something in the library's own memory, which JavaScript never frees. */
 interface NativeObject {
@@ -21,16 +22,19 @@ type Method = (this: unknown, ...args: unknown[]) => unknown;
  * constructing functions return: each rebuild of a plate with 200 holes left 30 MB behind.
  *
  * This changes the library for good: no call begins after the operation was stopped, and an object may be deleted
- * twice.
+ * twice. Circles that a call leaves to the library's detail are told by their radius.
  */
-export function trackObjects(wasm: object): TrackedObjects {
+export function trackObjects(wasm: object, onOpenCircle: (radius: number) => void): TrackedObjects {
   const met = new Set<NativeObject>();
   const note = (value: unknown) => {
     if (isNativeObject(value)) met.add(value);
   };
-  const track = (name: string, method: Method): Method =>
-    function (...args) {
+  const track = (name: string, method: Method): Method => {
+    const readOpenRadius = openRadiusReaders[name];
+    return function (...args) {
       checkAbort();
+      const radius = readOpenRadius?.(...(args as number[]));
+      if (radius !== undefined) onOpenCircle(radius);
       note(this);
       for (let index = 0; index < args.length; index += 1) {
         refuseMissingNumber(name, args[index]);
@@ -44,6 +48,7 @@ export function trackObjects(wasm: object): TrackedObjects {
         throw explainDeletedObject(name, error);
       }
     };
+  };
   const trackMembers = (holder: object, isTracked: (name: string) => boolean) => {
     const members = holder as Record<string, Method>;
     for (const name of Object.getOwnPropertyNames(holder).filter(isTracked)) {
@@ -53,7 +58,8 @@ export function trackObjects(wasm: object): TrackedObjects {
     }
   };
 
-  trackMembers(wasm, (name) => name.startsWith('_')); // functions that make objects out of nothing
+  // functions that make objects out of nothing, and the one that tells how many segments a circle will have
+  trackMembers(wasm, (name) => name.startsWith('_') || name === 'getCircularSegments');
   const { handle, classes } = findPrototypes(wasm);
   for (const prototype of classes) trackMembers(prototype, (name) => name !== 'constructor');
   trackMembers(handle, (name) => name === 'clone');

@@ -47,6 +47,7 @@ export {
 } from './kernel-issues.ts';
 export { registerKernelModule, type KernelModule, type KernelPackage } from './kernel-modules.ts';
 export { lendNetwork, lentNetwork, type LentNetwork } from './lent-network.ts';
+export { createLastRuns } from './last-run.ts';
 export { createLibraryFacade } from './library-facade.ts';
 export {
   createKernelLibraryTracer,

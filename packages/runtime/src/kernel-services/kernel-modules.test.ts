@@ -41,6 +41,16 @@ test('model code imports every member that has a name in it, and the library as 
   expect(value.names.toSorted()).toEqual(Object.keys(named).toSorted());
 });
 
+test('a library may be a function with members', async () => {
+  const start = Object.assign(() => 'started', { maker: 'solids' });
+  const { code } = registerIn('function', { name: 'solids', exports: start });
+  const { value } = await runModel({
+    'main.ts': `import start, { maker } from 'solids'; export const all = [start(), maker];`,
+    solids: code,
+  });
+  expect(value.all).toEqual(['started', 'solids']);
+});
+
 test('workers of one process have their own libraries, and can exchange their bundles', async () => {
   const model = `import { maker, unused } from 'solids'; export const madeBy = maker;`;
   const bundleIn = async (scope: string) => {
@@ -77,7 +87,7 @@ test.for([
   });
 });
 
-test('a member is published alone, if it is an object', () => {
+test('a member is published alone, if it has members itself', () => {
   const module = { name: 'solids/booleans', exports: { booleans: { union: 1 }, version: '2' } };
   expect(registerIn('', { ...module, exportPath: 'booleans' }).code).toContain('union');
   expect(() => registerIn('', { ...module, exportPath: 'version' })).toThrow(

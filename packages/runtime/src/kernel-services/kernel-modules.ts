@@ -5,6 +5,7 @@ import { publishExports, registryExpressionOf } from './module-registry.ts';
 export interface KernelModule {
   /** What model code imports. */
   readonly name: string;
+  /** A record, or a function with members. */
   readonly exports: object;
   /** Publishes only this member of the exports. */
   readonly exportPath?: string;
@@ -46,6 +47,7 @@ export function registerKernelModule(
 function selectExports({ name, exports, exportPath }: KernelModule): object {
   const selected: unknown =
     exportPath === undefined ? exports : (exports as Record<string, unknown>)[exportPath];
+  if (typeof selected === 'function') return selected;
   if (typeof selected === 'object' && selected !== null) return selected;
   const place = exportPath === undefined ? 'export' : `export path "${exportPath}"`;
   throw new TypeError(`Kernel module "${name}" ${place} is not an object.`);
