@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, realpathSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -45,7 +45,13 @@ test.each([
   git('update-ref', 'refs/private/x', 'HEAD');
   git('pack-refs', '--all');
   git('branch', 'loose');
-  writeFileSync(join(checkout, 'a.txt'), 'two\n');
+  // The file and the index are as old as each other, as when somebody saves right after a commit.
+  const [file, index] = [join(checkout, 'a.txt'), join(checkout, '.git/index')];
+  utimesSync(file, 1e9, 1e9);
+  git('update-index', '--refresh');
+  utimesSync(index, 1e9, 1e9);
+  writeFileSync(file, 'two\n');
+  utimesSync(file, 1e9, 1e9);
   expect(await view()).toEqual({
     directory: join(folder, 'view'),
     objects: join(checkout, '.git/objects'),

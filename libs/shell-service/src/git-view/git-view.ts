@@ -1,7 +1,7 @@
 // A Git directory of its own for each command: with the checkout's branches, tags and index, but without the
 // repository's settings, hooks and remotes. Its objects are the repository's own.
 
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdir, stat, utimes, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { gitDirectories } from './git-directories.ts';
 import { viewIndex } from './index-file.ts';
@@ -33,6 +33,8 @@ export async function writeGitView(
     await mkdir(dirname(path), { recursive: true });
     await writeFile(path, content, { flag: 'wx' });
   }
+  // Git reads a file again that was saved as late as the index, since its time may not tell that it has changed.
+  if (files.indexTime) await utimes(join(directory, 'index'), files.indexTime, files.indexTime);
   return { directory, objects: files.objects };
 }
 
@@ -40,6 +42,7 @@ async function readView(checkout: string) {
   const directories = await gitDirectories(checkout);
   if (!directories) return undefined;
   const { gitDirectory, commonDirectory } = directories;
+  const indexTime = await timeOf(join(gitDirectory, 'index')); // first: it may be replaced meanwhile
   const [head, config, packed, shallow, exclude, index, heads, tags] = await Promise.all([
     storeText(join(gitDirectory, 'HEAD')),
     storeText(join(commonDirectory, 'config')),
@@ -71,5 +74,10 @@ async function readView(checkout: string) {
   if (shallow !== undefined) contents.set('shallow', shallow);
   if (exclude !== undefined) contents.set('info/exclude', exclude);
   if (index !== undefined) contents.set('index', index);
-  return { objects, contents };
+  return { objects, contents, indexTime: index && indexTime };
+}
+
+async function timeOf(path: string): Promise<Date | undefined> {
+  const stats = await stat(path).catch(() => undefined);
+  return stats?.mtime;
 }
