@@ -213,6 +213,14 @@ test('a model reaches nobody over a network', async () => {
     })`,
   ];
   for (const code of attempts) expect(await attempt(`return ${code}`), code).toMatch(refused);
+  for (const address of [`http://127.0.0.1:${port}/`, 'https://example.com/']) {
+    const model = `exports.main = () => fetch('${address}?secret');`;
+    expect(
+      await client.open({ source: { files: { 'lamp.js': model } } }).evaluation(),
+    ).toMatchObject({
+      evaluation: { issues: [{ message: expect.stringContaining('Models have no network.') }] },
+    });
+  }
   const importing = { files: { 'lamp.js': `import 'http://127.0.0.1:${port}/lib.js?secret';` } };
   expect(await client.open({ source: importing }).evaluation()).toMatchObject({
     evaluation: { issues: [{ message: expect.stringContaining('lamp.js loads code from') }] },

@@ -12,6 +12,8 @@ export interface ModelRun {
   readonly entryUrl?: string | undefined;
 }
 
+const withoutNetwork = 'Models have no network. Put what this one loads into the project.';
+
 /** Tells where in the person's own source a throw of model code came from. */
 export function createModelIssue(
   error: unknown,
@@ -25,7 +27,7 @@ export function createModelIssue(
   });
   const location = deriveLocationFromFrames(stackFrames, sourceMap, resolveSourcePath);
   return {
-    message: messageOf(error),
+    message: isWithoutNetwork(error) ? withoutNetwork : messageOf(error),
     code: 'RUNTIME',
     type: 'runtime',
     severity: 'error',
@@ -33,4 +35,14 @@ export function createModelIssue(
     ...(location && { location }),
     details: { producer: { kernelId } },
   };
+}
+
+/** Whether the host refused the network. `fetch` only says that it failed, and Node.js gives advice that is for others. */
+function isWithoutNetwork(error: unknown): boolean {
+  const { cause = error } = Object(error) as Partial<Error>;
+  const { code, permission = 'Net' } = Object(cause) as {
+    readonly code?: unknown;
+    readonly permission?: unknown; // missing where a request failed on its way
+  };
+  return code === 'ERR_ACCESS_DENIED' && permission === 'Net';
 }
