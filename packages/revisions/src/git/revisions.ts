@@ -80,12 +80,12 @@ export function createRevisionStore(parts: RevisionStoreParts): RevisionOperatio
 
     async readTree(revisionId, options = {}) {
       if (!(await readCommit(store, revisionId))) return undefined;
-      const listing = await listWholeTreeOf(store, revisionId);
+      const hasSizes = options.files !== false;
+      const listing = await listWholeTreeOf(store, revisionId, { hasSizes });
       const wanted = options.paths && new Set(options.paths);
       const wantedOf = <Entry>(listed: ReadonlyMap<string, Entry>): [string, Entry][] =>
         [...listed].filter(([path]) => !wanted || wanted.has(path));
-      const entries =
-        options.files === false ? [] : wantedOf(listing.files).map(([, entry]) => entry);
+      const entries = hasSizes ? wantedOf(listing.files).map(([, entry]) => entry) : [];
       const links = wantedOf(listing.links);
       const { signal } = options;
       const oids = [...entries.map(({ oid }) => oid), ...links.map(([, oid]) => oid)];

@@ -22,14 +22,19 @@ export async function listTreeOf(store: GitStore, id: string): Promise<TreeListi
   return (await listWholeTreeOf(store, id)).files;
 }
 
-export async function listWholeTreeOf(store: GitStore, id: string): Promise<WholeTreeListing> {
-  const output = await store.output(['ls-tree', '-rlz', '--full-tree', id]);
+/** Git looks at each file for its size, which takes most of the time. Without sizes, all are 0. */
+export async function listWholeTreeOf(
+  store: GitStore,
+  id: string,
+  { hasSizes = true } = {},
+): Promise<WholeTreeListing> {
+  const output = await store.output(['ls-tree', hasSizes ? '-rlz' : '-rz', '--full-tree', id]);
   const files = new Map<string, TreeListingEntry>();
   const links = new Map<string, string>();
   const kept = new Map<string, KeptEntry>();
   for (const record of recordsOf(output)) {
     const tab = record.indexOf('\t');
-    const [mode, , oid, size] = record.toString('latin1', 0, tab).split(/ +/) as [
+    const [mode, , oid, size = '0'] = record.toString('latin1', 0, tab).split(/ +/) as [
       KeptEntry['mode'],
       string,
       string,

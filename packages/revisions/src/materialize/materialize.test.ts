@@ -185,6 +185,16 @@ test('what the person edits meanwhile stays, and everything else is put back', a
   expect(readFileSync(join(root, 'changed.kcl'), 'utf8')).toBe('new');
 });
 
+test('nothing is written through a link', async () => {
+  const { root, capture, replace } = await openFolder();
+  symlinkSync('gone', join(root, 'out.log')); // left out by the rules, so no revision knows of it
+  const target = treeOf({ ...old, 'out.log/deep/file.kcl': 'through the link' });
+  await expect(replace({}, target)).rejects.toThrow(
+    'out.log is a link here, and a folder in these',
+  );
+  expect(textsOf(await capture())).toEqual(old);
+});
+
 test('files stay new once their branch has moved on, also on a disk that is full then', async () => {
   const { folder, capture, record, replacement, target } = await openFolder();
   const write = (value: typeof replacement | null) =>

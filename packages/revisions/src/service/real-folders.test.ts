@@ -7,6 +7,7 @@ import {
   readdirSync,
   readFileSync,
   readlinkSync,
+  rmSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
@@ -58,6 +59,18 @@ const folders: readonly RealFolder[] = [
     recorded: ['120000 libs'],
   },
   {
+    what: 'a link that was saved as copies before',
+    prepare(folder, git) {
+      mkdirSync(join(folder, 'libs'));
+      writeFileSync(join(folder, 'libs/a.scad'), 'cube(1);');
+      git('add', '.');
+      git('commit', '--quiet', '--message=Copies');
+      rmSync(join(folder, 'libs'), { recursive: true });
+      symlinkSync('lib', join(folder, 'libs'));
+    },
+    recorded: ['120000 libs'],
+  },
+  {
     what: 'links that the person has committed, also some that lead nowhere or out of the project',
     prepare(folder, git) {
       symlinkSync('../lib/a.scad', join(folder, 'lib/same.scad'));
@@ -67,6 +80,18 @@ const folders: readonly RealFolder[] = [
       git('commit', '--quiet', '--message=Links');
     },
     recorded: ['120000 lib/same.scad', '120000 system', '120000 broken'],
+  },
+  {
+    what: 'links on a disk that can’t hold them',
+    prepare(folder, git) {
+      symlinkSync('lib', join(folder, 'libs'));
+      git('add', '.');
+      git('commit', '--quiet', '--message=A link');
+      git('config', 'core.symlinks', 'false');
+      rmSync(join(folder, 'libs'));
+      git('checkout', '--', 'libs'); // a file with the target as its text
+    },
+    recorded: ['120000 libs'],
   },
   {
     what: 'a submodule',
