@@ -1,9 +1,10 @@
 import type { Mesh } from '../meshes/mesh.ts';
 
 /** The distinct normals of a mesh as one flat list, and the number of each corner's. */
-export function _cornerNormals(mesh: Mesh): readonly [normals: number[], ofCorner: Uint32Array] {
-  const [rows, indices] = _uniqueRows(_unitCornerNormals(mesh), 3);
-  return [rows.flat(), indices];
+export function _cornerNormals(
+  mesh: Mesh,
+): readonly [normals: Float32Array, ofCorner: Uint32Array] {
+  return _uniqueRows(_unitCornerNormals(mesh), 3);
 }
 
 /** Unit normals for each corner, rounded so that those of one flat face are equal. */
@@ -29,20 +30,60 @@ function flatNormals({ triangleNormals }: Mesh): Float32Array {
   return corners;
 }
 
-/** The distinct rows in the order of their numbers, and for each row which of them it is. */
-export function _uniqueRows(
-  values: ArrayLike<number>,
+/**
+ * The distinct rows of a table in the order of their numbers, one after the other, and for each row which of them it is.
+ * Meshes have millions of rows, so they are found by a table of places: texts as keys take several times as long.
+ */
+export function _uniqueRows<Values extends Float32Array | Uint32Array>(
+  values: Values,
   width: number,
-): readonly [rows: number[][], indices: Uint32Array] {
-  const known = new Map<string, { readonly row: number[]; place: number }>();
-  const entries = Array.from({ length: values.length / width }, (_, index) => {
-    const row = Array.from({ length: width }, (_one, at) => values[index * width + at]!);
-    return known.getOrInsertComputed(row.join(), () => ({ row, place: 0 }));
-  });
-  const sorted = [...known.values()].toSorted((a, b) => {
-    const at = a.row.findIndex((value, column) => value !== b.row[column]);
-    return at === -1 ? 0 : a.row[at]! - b.row[at]!;
-  });
-  for (const [place, entry] of sorted.entries()) entry.place = place;
-  return [sorted.map(({ row }) => row), Uint32Array.from(entries, ({ place }) => place)];
+): readonly [rows: Values, indices: Uint32Array] {
+  const count = values.length / width;
+  const compare = (a: number, b: number): number => {
+    for (let column = 0; column < width; column += 1) {
+      const difference = values[a * width + column]! - values[b * width + column]!;
+      if (difference !== 0) return difference;
+    }
+    return 0;
+  };
+  const { firsts, numbers } = numberRows(values, width, compare);
+  const order = Uint32Array.from(firsts.keys()).toSorted((a, b) => compare(firsts[a]!, firsts[b]!));
+  const rows = values.slice(0, width * order.length) as Values;
+  const places = new Uint32Array(order.length);
+  for (const [place, number] of order.entries()) {
+    places[number] = place;
+    const row = firsts[number]! * width;
+    for (let column = 0; column < width; column += 1) {
+      rows[place * width + column] = values[row + column]! + 0; // −0 is the same as 0
+    }
+  }
+  for (let row = 0; row < count; row += 1) numbers[row] = places[numbers[row]!]!;
+  return [rows, numbers];
+}
+
+/** Numbers equal rows alike, in the order in which they first come, and tells where that is. */
+function numberRows(
+  values: Float32Array | Uint32Array,
+  width: number,
+  compare: (a: number, b: number) => number,
+): { readonly firsts: number[]; readonly numbers: Uint32Array } {
+  const count = values.length / width;
+  const bits = new Int32Array(values.map((value) => value + 0).buffer);
+  const firsts: number[] = [];
+  const numbers = new Uint32Array(count);
+  const table = new Int32Array(2 ** Math.ceil(Math.log2(2 * count + 2))).fill(-1);
+  for (let row = 0; row < count; row += 1) {
+    let slot = 0;
+    for (let column = 0; column < width; column += 1) {
+      slot = Math.imul(slot ^ bits[row * width + column]!, 0x9e3779b1);
+      slot ^= slot >>> 15;
+    }
+    slot &= table.length - 1;
+    while (table[slot] !== -1 && compare(firsts[table[slot]!]!, row) !== 0) {
+      slot = (slot + 1) & (table.length - 1);
+    }
+    if (table[slot] === -1) table[slot] = firsts.push(row) - 1;
+    numbers[row] = table[slot]!;
+  }
+  return { firsts, numbers };
 }

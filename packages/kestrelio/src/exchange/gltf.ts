@@ -144,14 +144,24 @@ function linesOf(polylines: readonly (readonly (readonly number[])[])[]): GlbSce
 export function _indexedCorners(
   mesh: Mesh,
 ): readonly [points: Float64Array, normals: Float32Array, indices: Uint32Array] {
+  const { triangles, vertices } = mesh;
   const [distinct, normalOf] = _uniqueRows(_unitCornerNormals(mesh), 3);
-  const pairs = Array.from(mesh.triangles, (vertex, corner) => [vertex, normalOf[corner]!]);
-  const [rows, indices] = _uniqueRows(pairs.flat(), 2);
-  const points = rows.flatMap(([vertex]) => [
-    ...mesh.vertices.subarray(3 * vertex!, 3 * vertex! + 3),
-  ]);
-  const normals = rows.flatMap(([, normal]) => distinct[normal!]!);
-  return [Float64Array.from(points), Float32Array.from(normals), indices];
+  const pairs = new Uint32Array(2 * triangles.length);
+  for (let corner = 0; corner < triangles.length; corner += 1) {
+    pairs[2 * corner] = triangles[corner]!;
+    pairs[2 * corner + 1] = normalOf[corner]!;
+  }
+  const [rows, indices] = _uniqueRows(pairs, 2);
+  const points = new Float64Array((3 * rows.length) / 2);
+  const normals = new Float32Array(points.length);
+  for (let row = 0; row < rows.length; row += 2) {
+    const [vertex, normal, at] = [3 * rows[row]!, 3 * rows[row + 1]!, (3 * row) / 2];
+    for (let axis = 0; axis < 3; axis += 1) {
+      points[at + axis] = vertices[vertex + axis]!;
+      normals[at + axis] = distinct[normal + axis]!;
+    }
+  }
+  return [points, normals, indices];
 }
 
 /** The triangles of each colour, in the order in which the colours first occur. */

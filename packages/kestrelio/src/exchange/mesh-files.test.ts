@@ -96,9 +96,10 @@ test('an OBJ file counts points and normals through all its objects', () => {
     'f 1//2 3//2 4//2',
     'f 5//3 6//3 7//3',
   ]);
-  expect(_uniqueRows([0, 1, -0, 1, -1, 5], 2)[0]).toEqual([
-    [-1, 5],
-    [0, 1],
+  const [rows, indices] = _uniqueRows(Float32Array.of(0, 1, -0, 1, -1, 5), 2);
+  expect([Array.from(rows), Array.from(indices)]).toEqual([
+    [-1, 5, 0, 1],
+    [1, 1, 0],
   ]);
 });
 
