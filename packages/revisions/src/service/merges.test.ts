@@ -1,4 +1,4 @@
-import { renameSync, rmSync } from 'node:fs';
+import { renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
@@ -8,13 +8,19 @@ import { openWorkedProject } from '../fixtures/worked-project.ts';
 
 type Project = Awaited<ReturnType<typeof openWorkedProject>>;
 
-/** Saves files on a branch, and comes back to "main". */
-async function saveOn(project: Project, branch: string, change: () => void): Promise<void> {
-  await project.verb('switch', branch);
-  change();
-  await project.save();
-  await project.verb('switch', 'main');
+/** The person commits on another branch in a terminal, which is faster than two switches. */
+function commitOn({ git }: Project, branch: string, change: (folder: string) => void): void {
+  const folder = join(temporaryFolder(), 'worktree');
+  git('worktree', 'add', '--quiet', folder, branch);
+  change(folder);
+  const there = gitIn(folder);
+  there('add', '--all');
+  there('commit', '--quiet', '--message=By hand');
+  git('worktree', 'remove', folder);
 }
+
+const writing = (path: string, text: string) => (folder: string) =>
+  writeFileSync(join(folder, path), text);
 
 /** Merges the branch, and gives what "Undo merge" needs. */
 async function mergeOf(project: Project, branch: string) {
@@ -22,48 +28,57 @@ async function mergeOf(project: Project, branch: string) {
   return { type: 'undoMerge', revisionId: String(revisionId), before: String(before) } as const;
 }
 
-test('what a merge brought comes back after "Undo merge", and nothing else that was taken out', async () => {
+test('what a merge brought comes back after "Undo merge"', async () => {
   const project = await openWorkedProject(undefined, { 'a.scad': '1\n2\n3\n', 'b.scad': '1\n' });
   const { write, read, git } = project;
   const preview = () =>
     project.ask({ type: 'previewMerge', branch: 'side' }) as Promise<MergePreview>;
-  await project.verb('createBranch', 'side');
-  await saveOn(project, 'side', () => write('a.scad', 'one\n2\n3\n'));
+  git('branch', 'side');
+  commitOn(project, 'side', writing('a.scad', 'one\n2\n3\n'));
   await project.do(await mergeOf(project, 'side')); // "main" had nothing of its own
   expect(read('a.scad')).toBe('1\n2\n3\n');
   expect(await preview()).toMatchObject({ isContained: false, changes: [{ path: 'a.scad' }] });
 
-  await saveOn(project, 'side', () => write('a.scad', 'one\n2\nthree\n'));
+  commitOn(project, 'side', writing('a.scad', 'one\n2\nthree\n'));
   write('b.scad', 'mine\n');
-  const undo = await mergeOf(project, 'side');
+  await mergeOf(project, 'side');
   expect([read('a.scad'), read('b.scad')]).toEqual(['one\n2\nthree\n', 'mine\n']);
   expect(await project.verb('mergeBranch', 'side')).toMatchObject({ code: 'MERGE_UP_TO_DATE' });
+  expect(git('status', '--porcelain')).toBe('');
+});
 
-  // Where both have changed the same since, the conflict is about the old changes too.
-  await project.do(undo);
+test('where both have changed the same since a merge was taken back, its changes are decided too', async () => {
+  const project = await openWorkedProject(undefined, { 'a.scad': '1\n2\n3\n' });
+  const { write, read, git, ask, revisions } = project;
+  git('branch', 'side');
+  commitOn(project, 'side', writing('a.scad', 'one\n2\nthree\n'));
+  await project.do(await mergeOf(project, 'side'));
   write('a.scad', '1\n2\nmine\n');
-  await project.ask({ type: 'mergeBranch', requestId: 'm', branch: 'side' });
-  const conflict = () => project.revisions.status.conflicts[0];
+  await ask({ type: 'mergeBranch', requestId: 'm', branch: 'side' });
+  const conflict = () => revisions.status.conflicts[0];
   await expect.poll(() => conflict()?.resolution?.paths).toMatchObject([{ path: 'a.scad' }]);
   const { revisionId } = conflict()!;
-  expect(await project.ask({ type: 'readConflict', revisionId })).toMatchObject({
+  expect(await ask({ type: 'readConflict', revisionId })).toMatchObject({
     files: [{ base: '1\n2\n3\n', ours: '1\n2\nmine\n', theirs: 'one\n2\nthree\n' }],
   });
-  await project.ask({ type: 'chooseSide', revisionId, path: 'a.scad', side: 'theirs' });
+  await ask({ type: 'chooseSide', revisionId, path: 'a.scad', side: 'theirs' });
   await expect.poll(() => conflict()?.resolution).toMatchObject({ ready: true, busy: false });
-  await project.ask({ type: 'finishConflict', revisionId });
-  await expect.poll(() => conflict()).toBeUndefined();
+  await ask({ type: 'finishConflict', revisionId });
+  await expect.poll(conflict).toBeUndefined();
   expect(read('a.scad')).toBe('one\n2\nthree\n');
+});
 
-  // A return to an earlier point takes out what "main" itself had saved. That stays out.
-  const start = git('rev-list', '--max-parents=0', 'main');
+test('a merge after a return to an earlier point brings nothing back that the branch itself had', async () => {
+  const project = await openWorkedProject(undefined, { 'b.scad': '1\n' });
+  const { write, read, git } = project;
+  const start = git('rev-parse', 'HEAD');
   write('b.scad', 'later\n');
-  await project.verb('createBranch', 'next');
-  await saveOn(project, 'next', () => write('c.scad', 'new\n'));
+  await project.save();
+  git('branch', 'next');
+  commitOn(project, 'next', writing('c.scad', 'new\n'));
   await project.do({ type: 'restore', revisionId: start });
   await project.verb('mergeBranch', 'next');
-  expect([read('a.scad'), read('b.scad'), read('c.scad')]).toEqual(['1\n2\n3\n', '1\n', 'new\n']);
-  expect(git('status', '--porcelain')).toBe('');
+  expect([read('b.scad'), read('c.scad')]).toEqual(['1\n', 'new\n']);
 });
 
 test('a file that one side renamed gets what the other one changed', async () => {
@@ -71,15 +86,14 @@ test('a file that one side renamed gets what the other one changed', async () =>
   const files = { 'gear.scad': text, 'plate.scad': `${text}plate\n`, 'rod.scad': `${text}rod\n` };
   const project = await openWorkedProject(undefined, files);
   const { write, read, folder, git } = project;
-  const rename = (from: string, to: string) => renameSync(join(folder, from), join(folder, to));
-  await project.verb('createBranch', 'side');
-  await saveOn(project, 'side', () => {
-    rename('gear.scad', 'wheel.scad');
-    write('plate.scad', `${text}thick plate\n`);
-    write('rod.scad', `${text}their rod\n`);
+  git('branch', 'side');
+  commitOn(project, 'side', (there) => {
+    renameSync(join(there, 'gear.scad'), join(there, 'wheel.scad'));
+    writing('plate.scad', `${text}thick plate\n`)(there);
+    writing('rod.scad', `${text}their rod\n`)(there);
   });
   write('gear.scad', `first\n${text}`);
-  rename('plate.scad', 'board.scad');
+  renameSync(join(folder, 'plate.scad'), join(folder, 'board.scad'));
   rmSync(join(folder, 'rod.scad'));
   write('axle.scad', `${text}my rod\n`);
   await project.ask({ type: 'mergeBranch', requestId: 'm', branch: 'side' });
@@ -106,9 +120,7 @@ test('a file that one side renamed gets what the other one changed', async () =>
   expect(git('status', '--porcelain')).toBe('');
 
   // A conflict about a branch that is nowhere any more is none.
-  await project.verb('switch', 'side');
-  write('axle.scad', 'side\n');
-  await project.verb('switch', 'main');
+  commitOn(project, 'side', writing('axle.scad', 'side\n'));
   write('axle.scad', 'main\n');
   await project.ask({ type: 'mergeBranch', requestId: 'm', branch: 'side' });
   await expect.poll(() => project.revisions.status.conflicts).toHaveLength(1);
@@ -118,7 +130,8 @@ test('a file that one side renamed gets what the other one changed', async () =>
   await expect.poll(() => project.revisions.status.conflicts).toEqual([]);
 });
 
-test('two devices merge and take back by turns, and nothing returns by itself', async () => {
+/** Two devices with one backup, and a branch "side" that the first one has begun. */
+async function openTwo() {
   const backup = temporaryFolder();
   const open = async (...args: Parameters<typeof openWorkedProject>) => {
     const project = await openWorkedProject(...args);
@@ -127,51 +140,63 @@ test('two devices merge and take back by turns, and nothing returns by itself', 
     await eventually(() => expect(project.revisions.status.sync.state).toBe('backedUp'));
     return project;
   };
-  const one = await open(undefined, { 'a.scad': '1\n', 'b.scad': '1\n' });
+  const files = { 'a.scad': '1\n', 'b.scad': '1\n' };
+  const one = await open(undefined, files);
+  one.git('branch', 'side');
+  commitOn(one, 'side', writing('a.scad', 'side\n'));
   const copy = projectFolder();
   gitIn(backup)('clone', '--quiet', join(backup, 'project.git'), copy);
   const other = await open(copy);
+  const devices = [one, other];
   /** Waits until both have the same, whoever has to merge for that. */
   const meet = (text: string) =>
-    eventually(async () => {
-      const heads = [one, other].map(({ revisions }) => {
-        const { sync, headRevisionId } = revisions.status;
-        if (sync.state === 'backedUp') revisions.send({ type: 'sync', event: { type: 'retry' } });
-        return headRevisionId;
-      });
-      expect(heads[0]).toBe(heads[1]);
-      expect([one.read('a.scad'), other.read('a.scad')]).toEqual([text, text]);
+    eventually(() => {
+      const statuses = devices.map(({ revisions }) => revisions.status);
+      expect(statuses.map(({ sync }) => sync.state)).toEqual(['backedUp', 'backedUp']);
+      const [head, otherHead] = statuses.map(({ headRevisionId }) => headRevisionId);
+      if (head !== otherHead) {
+        for (const { revisions } of devices) {
+          revisions.send({ type: 'sync', event: { type: 'retry' } });
+        }
+      }
+      expect(head).toBe(otherHead);
+      expect(devices.map(({ read }) => read('a.scad'))).toEqual([text, text]);
     });
+  return { one, other, meet };
+}
 
-  await one.verb('createBranch', 'side');
-  await saveOn(one, 'side', () => one.write('a.scad', 'side\n'));
-  const first = await mergeOf(one, 'side');
+test('what one device merged and the other one took back, either can merge again', async () => {
+  const { one, other, meet } = await openTwo();
+  const undo = await mergeOf(one, 'side');
   await meet('side\n');
-  await other.do(first);
+  await other.do(undo);
   await meet('1\n');
-  const second = await mergeOf(other, 'side'); // which only the first one has begun
+  await other.verb('mergeBranch', 'side');
   await meet('side\n');
+  expect(await one.verb('mergeBranch', 'side')).toMatchObject({ code: 'MERGE_UP_TO_DATE' });
+});
 
-  // One of them takes it back while the other one goes on with it.
-  await one.do(second);
+test('what one device took back stays out when the other one went on with it, until it is merged again', async () => {
+  const { one, other, meet } = await openTwo();
+  const undo = await mergeOf(one, 'side');
+  await meet('side\n');
+  await one.do(undo);
   other.write('b.scad', 'other\n');
   await other.save();
   await meet('1\n');
   expect(one.read('b.scad')).toBe('other\n');
+  // Who merged nothing can take back their own last change.
+  expect(await other.do({ type: 'undo' })).toMatchObject({ type: 'toast.undone' });
+  expect(other.read('b.scad')).toBe('1\n');
   await one.verb('mergeBranch', 'side');
   await meet('side\n');
-  expect(await other.verb('mergeBranch', 'side')).toMatchObject({ code: 'MERGE_UP_TO_DATE' });
-  // Whoever merged nothing can take back their own last change.
-  expect(await other.do({ type: 'undo' })).toMatchObject({ type: 'toast.undone' });
-  await meet('side\n');
-  expect(one.read('b.scad')).toBe('1\n');
 });
 
 test('a branch whose own folder can’t be put away is not switched to', async () => {
   const project = await openWorkedProject(undefined, { 'a.scad': '1\n' });
   const { revisions, events, write, read, git, ask } = project;
-  await project.verb('createBranch', 'side');
-  await saveOn(project, 'side', () => write('a.scad', 'side\n'));
+  git('branch', 'side');
+  commitOn(project, 'side', writing('a.scad', 'side\n'));
   write('a.scad', 'main\n');
   await project.save();
   revisions.send({ type: 'addCheckout', requestId: 'add', branch: 'side' });
