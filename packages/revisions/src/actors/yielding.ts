@@ -109,17 +109,18 @@ async function branchToOpen(
     .map(({ name, head }) => ({ name: name.slice('refs/heads/'.length), head }))
     .filter(({ name }) => !isReservedBranchName(name))
     .toSorted((one, other) => placeIn(usual, one.name) - placeIn(usual, other.name));
-  let chosen = named[0];
-  let latest = -Infinity;
+  const ranked: { readonly branch: NamedHead; readonly savedAt: number; readonly since: number }[] =
+    [];
   for (const branch of named) {
     const entries = await port.log({ heads: [branch.head], limit: mostLookedThrough });
-    const saved = entries.find(({ provenance }) => provenance.actor?.kind !== 'agent');
-    const savedAt = saved?.provenance.createdAt ?? -Infinity;
-    if (savedAt <= latest) continue; // it was begun from the chosen one, and nobody has saved there since
-    chosen = branch;
-    latest = savedAt;
+    const since = entries.findIndex(({ provenance }) => provenance.source !== 'agent');
+    ranked.push({ branch, savedAt: entries[since]?.provenance.createdAt ?? -Infinity, since });
   }
-  return chosen;
+  // An agent's branch begins with the revision of a person, who has saved that on another one.
+  ranked.sort((one, other) =>
+    one.savedAt === other.savedAt ? one.since - other.since : other.savedAt - one.savedAt,
+  );
+  return ranked[0]?.branch;
 }
 
 const mostLookedThrough = 100; // revisions of a branch

@@ -7,6 +7,7 @@ import type { CloudAccount } from '../cloud/service.ts';
 import { createRepository, gitIn, temporaryFolder } from '../fixtures/git-folder.ts';
 import { openHistory } from '../fixtures/open-history.ts';
 import { openRemoteServer } from '../fixtures/remote-server.ts';
+import { openProject, revisionOf, treeOf } from '../fixtures/revisions.ts';
 import type { ProjectRevisions } from './service.ts';
 
 function createProject(files: Readonly<Record<string, string>>) {
@@ -174,6 +175,32 @@ test('an empty folder becomes the project that is kept where it is connected, an
   for (const { revisions } of [one, begun, other]) await revisions.close();
 });
 
+test('another device opens the branch that a person has saved to last, whatever agents did since', async () => {
+  const { folder: url, port } = openProject();
+  await port.initStore({ createSetupFiles: false });
+  let parents: readonly string[] = [];
+  for (const [branch, source, createdAt] of [
+    ['main', 'user', 1_700_000_001_000],
+    ['wider', 'user', 1_700_000_002_000],
+    ['rounder', 'agent', 1_700_000_003_000],
+  ] as const) {
+    const tree = treeOf({ 'qiv.identity.json': identityOf('plate'), 'plate.scad': branch });
+    const revision = revisionOf(tree, parents);
+    const provenance = { ...revision.provenance, source, createdAt };
+    const { commitId } = await port.writeRevision({ ...revision, provenance });
+    await port.updateRef({ name: branch, head: commitId });
+    parents = [commitId];
+  }
+  const folder = temporaryFolder();
+  writeFileSync(join(folder, 'qiv.identity.json'), identityOf('new'));
+  const { revisions, read, git } = await openDevice(folder, undefined, 'new');
+  revisions.send({ type: 'remote', event: { type: 'connect', kind: 'git', url: `file://${url}` } });
+  await eventually(() => expect(read('plate.scad')).toBe('wider'));
+  await eventually(() => expect(revisions.status.remote).toMatchObject({ phase: 'connected' }));
+  expect(git('branch', '--show-current')).toBe('wider');
+  await revisions.close();
+});
+
 const identityOf = (projectId: string) =>
   Buffer.from(formatProjectIdentity({ projectId })).toString();
 
@@ -198,6 +225,8 @@ test('what is published at GitHub goes there when the person pushes it, without 
   write('a', '2');
   await revisions.save();
   await expect(revisions.push(url)).rejects.toThrow('GitHub did not accept this push.');
+  server.refusal = undefined;
+  await revisions.push(url); // without another word
   await revisions.close();
 });
 
