@@ -16,6 +16,7 @@ import {
   type CommandPayload,
   type LiveEvent,
   type ModelSelection,
+  type ModelWait,
   type OutsideAgentConfiguration,
   type RunCommandType,
   type SentMessage,
@@ -64,6 +65,8 @@ export class Chat {
   /** What the tools tell while they run, by the ids of their calls. */
   readonly progress = signal<ReadonlyMap<string, JsonValue>>(new Map());
   readonly live = signal<LiveAnswer | undefined>(undefined);
+  /** How long the model's server has no time for an answer. */
+  readonly wait = signal<ModelWait | undefined>(undefined);
   readonly run: ReadonlySignal<RunView>;
   /** Whether an agent of another maker runs the chat. Such an agent hears nothing before it is done. */
   readonly isOutside: ReadonlySignal<boolean>;
@@ -336,12 +339,15 @@ export class Chat {
 
   async #hear(signal: AbortSignal): Promise<void> {
     const channel = await this.#connect();
+    this.wait.value = undefined; // its end may have been missed
     const events = channel.listen('liveEvents', { chatId: this.id }, { signal });
     for await (const event of events) this.#takeLive(event);
   }
 
   #takeLive(event: LiveEvent): void {
-    if (event.type === 'tool-output-update') {
+    if (event.type === 'model-wait') {
+      this.wait.value = event.wait;
+    } else if (event.type === 'tool-output-update') {
       const { toolCallId, output } = event;
       this.progress.value = new Map(this.progress.value).set(toolCallId, output);
     } else {

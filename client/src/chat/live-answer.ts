@@ -1,4 +1,4 @@
-import type { AssistantBlock, AssistantMessage, LiveEvent } from '@zorlen/agent-host/contract';
+import type { AnswerEvent, AssistantBlock, AssistantMessage } from '@zorlen/agent-host/contract';
 
 /** The answer that the model is writing: its blocks, by their places. */
 export interface LiveAnswer {
@@ -7,7 +7,7 @@ export interface LiveAnswer {
 }
 
 /** The answer after one more event. An event of another message begins that one. */
-export function liveAnswerAfter(answer: LiveAnswer | undefined, event: LiveEvent): LiveAnswer {
+export function liveAnswerAfter(answer: LiveAnswer | undefined, event: AnswerEvent): LiveAnswer {
   const { messageId, contentIndex } = event;
   const blocks = answer?.messageId === messageId ? [...answer.blocks] : [];
   const block = blockAfter(blocks[contentIndex], event);
@@ -35,7 +35,7 @@ export function laidOver(
 
 function blockAfter(
   block: AssistantBlock | undefined,
-  event: LiveEvent,
+  event: AnswerEvent,
 ): AssistantBlock | undefined {
   switch (event.type) {
     case 'text-delta':

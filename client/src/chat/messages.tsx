@@ -222,6 +222,14 @@ function Doing({ chat, onResume }: { readonly chat: Chat; readonly onResume: () 
   }
   const isBeginning = chat.waitingWords.value.length > 0;
   if (run.name !== 'working' && run.name !== 'stopping' && !isBeginning) return null;
+  const { value: wait } = chat.wait;
+  if (wait && run.name === 'working') {
+    return (
+      <p class="doing" role="status">
+        {reasonOf(wait.reason)} Qiv asks again at {new Date(wait.until).toLocaleTimeString()}
+      </p>
+    );
+  }
   return (
     <p class="doing" role="status">
       {run.name === 'stopping' ? 'Stopping' : 'Working'}

@@ -8,6 +8,6 @@ export type { ObservedTurn } from './log/observe-turns.ts';
 export { createNodeAttachmentReader, type ChatAttachments } from './store/attachments.ts';
 export { chatFolderOf } from './store/chat-folder.ts';
 export { createNodeChatStore, type ChatStore } from './store/chat-store.ts';
-export { normalizeImageAttachment } from './host/image-admission.ts';
+export { jpegOf, normalizeImageAttachment } from './host/image-admission.ts';
 export { materializeAttachments } from './session/materialize.ts';
 export { createAgentEngine, type AgentEngineOptions } from './session/agent-engine.ts';

@@ -8,6 +8,7 @@ import type { DesktopMachines } from '../machines/machines-part.ts';
 import type { AgentConfiguration, AgentProject, HostServices } from '../parts.ts';
 import { deployments } from '../reports.ts';
 import type { HostShell } from '../shell/open-shell.ts';
+import { openImageConverter } from './image-converter.ts';
 
 export interface OwnAgentOptions {
   readonly project: AgentProject;
@@ -69,7 +70,7 @@ async function loadAgent({
   readonly toolsThrough: OwnAgent['toolsThrough'];
 }> {
   const [
-    { createAgentEngine, fundedCalls },
+    { createAgentEngine, fundedCalls, jpegOf },
     {
       agentTools,
       createHostWebResearchClient,
@@ -131,6 +132,10 @@ async function loadAgent({
     tools,
     skillsFor: tools.skillsFor,
     decisions: services.decisionsOf(project.workspaceRoot),
+    toJpeg: async (webp) => {
+      const { transcode } = await openImageConverter(services, project.workspaceRoot);
+      return jpegOf(webp, transcode);
+    },
   }) as TurnEngine;
   const toolsThrough: OwnAgent['toolsThrough'] = (view) => {
     const open: AgentProject['fileSystem']['open'] = (root) =>

@@ -57,5 +57,8 @@ test('attachments of a stored history give way where they stand', () => {
     { type: 'file-ref' },
   ]);
   const all = { blocks: new Set<number>(), images: new Set([0]) };
-  expect(omitAttachments(history[1]!, all).content).toEqual({ images: [{ view: 'front' }] });
+  expect(omitAttachments(history[1]!, all).content).toEqual({
+    images: [{ view: 'front' }],
+    message: expect.stringContaining('A screenshot was left out'),
+  });
 });

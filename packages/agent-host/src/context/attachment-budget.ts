@@ -119,13 +119,15 @@ export function omitAttachments(message: ProviderMessage, omission: Omission): P
     const blocks = content.map((block: unknown, index) => {
       if (!omission.blocks.has(index) || !isPlainRecord(block)) return block;
       const filename = typeof block.filename === 'string' ? block.filename : undefined;
-      return omission.isRefused ? refusedBlock(filename) : omittedBlock(filename);
+      return { type: 'text', text: textOfOmission(subjectOf(filename), omission.isRefused) };
     });
     return { ...message, content: blocks } as ProviderMessage;
   }
   if (!isPlainRecord(content) || !Array.isArray(content.images)) return message;
   const images = content.images.filter((_, index) => !omission.images.has(index));
-  return { ...message, content: { ...content, images } as JsonValue } as ProviderMessage;
+  const told = [content.message, textOfOmission('A screenshot', omission.isRefused)];
+  const changed = { ...content, images, message: told.filter(Boolean).join(' ') };
+  return { ...message, content: changed as JsonValue } as ProviderMessage;
 }
 
 interface Slot {
@@ -152,7 +154,10 @@ export function fitAttachmentBudget<Context extends { readonly messages: readonl
   for (const position of evicted) {
     const { messageIndex, blockIndex, name } = slots[position]!;
     const message = messages[messageIndex] as Message & { readonly content: readonly Block[] };
-    const content = message.content.with(blockIndex, omittedBlock(name));
+    const content = message.content.with(blockIndex, {
+      type: 'text',
+      text: textOfOmission(subjectOf(name)),
+    });
     messages[messageIndex] = { ...message, content } as Message;
   }
   return { context: { ...context, messages }, omitted: evicted.size };
@@ -218,14 +223,10 @@ function base64LengthOf(byteLength: unknown): number {
   return typeof byteLength === 'number' ? 4 * Math.ceil(byteLength / 3) : 0;
 }
 
-function omittedBlock(filename: string | undefined): TextContent {
-  const text = `[${subjectOf(filename)} was left out to make room for newer ones. Ask for it again if you need it.]`;
-  return { type: 'text', text };
-}
-
-function refusedBlock(filename: string | undefined): TextContent {
-  const text = `[${subjectOf(filename)} was left out: the model server refused the request that held it.]`;
-  return { type: 'text', text };
+function textOfOmission(subject: string, isRefused = false): string {
+  return isRefused
+    ? `[${subject} was left out: the model server refused the request that held it.]`
+    : `[${subject} was left out to make room for newer ones. Ask for it again if you need it.]`;
 }
 
 function subjectOf(filename: string | undefined): string {

@@ -48,6 +48,7 @@ async function measureShaping(): Promise<void> {
     chatId: 'c',
     readAttachment: async () => new Uint8Array(),
     sentinels,
+    refusals: { has: () => false },
   });
   const projection = new HistoryProjection({
     record,

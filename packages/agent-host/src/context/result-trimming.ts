@@ -4,8 +4,7 @@ import type { ImageContent, Message as LoopMessage, TextContent } from '@earendi
 import { agentToolNamed, toolNames } from '@zorlen/chat/contract';
 import { isPlainRecord, type JsonValue, type PlainRecord } from '@zorlen/core';
 import { resultDetailsOf } from '../messages/conversion.ts';
-
-const imageOmittedText = '[A picture was left out: this model takes none.]';
+import { withoutPictures } from '../messages/screenshots.ts';
 
 /** Characters of JSON. What a kernel tells of a broken surface can be longer than the model itself. */
 const MAX_DETAILS_CHARACTERS = 6000;
@@ -20,7 +19,7 @@ export function trimToolResultContext<Message extends LoopMessage>(
     const { content } = message;
     if (content.some(isImage)) {
       if (allowImageBlocks) return message;
-      return { ...message, content: content.map(withoutImage) };
+      return { ...message, content: withoutPictures(content) };
     }
     const value = resultDetailsOf(message)?.content;
     if (value === undefined) return message;
@@ -38,7 +37,7 @@ export function trimStructuredResult(toolName: string, value: JsonValue): JsonVa
 
 function trimmedRecord(toolName: string, value: PlainRecord): PlainRecord | undefined {
   if (agentToolNamed(toolName)?.effect === 'file') return trimmedChange(toolName, value);
-  const { images, status } = value;
+  const { images, status, message } = value;
   switch (toolName) {
     case toolNames.testModel: {
       const { passes: _, ...rest } = value;
@@ -51,6 +50,7 @@ function trimmedRecord(toolName: string, value: PlainRecord): PlainRecord | unde
           isPlainRecord(image) ? { view: image.view } : image,
         ),
         _trimmed: true,
+        ...(typeof message === 'string' && { message }),
         ...provenanceOf(value),
       };
     case toolNames.evaluateModel:
@@ -152,8 +152,4 @@ function pick(record: PlainRecord, fields: readonly string[]): PlainRecord {
 
 function isImage({ type }: TextContent | ImageContent): boolean {
   return type === 'image';
-}
-
-function withoutImage(block: TextContent | ImageContent): TextContent | ImageContent {
-  return isImage(block) ? { type: 'text', text: imageOmittedText } : block;
 }

@@ -78,9 +78,12 @@ export function transportFailureOfRun({
   return undefined;
 }
 
-/** Why the model's answer failed. */
-export function failureOfAnswer({ role, metadata }: ProviderMessage): RunFailure | undefined {
-  const diagnostics: unknown = role === 'assistant' ? metadata?.['diagnostics'] : undefined;
+function failureOfAnswer({ role, metadata }: ProviderMessage): RunFailure | undefined {
+  return role === 'assistant' ? failureAmong(metadata?.['diagnostics']) : undefined;
+}
+
+/** Why the model's answer with these diagnostics failed. */
+export function failureAmong(diagnostics: unknown): RunFailure | undefined {
   if (!Array.isArray(diagnostics)) return undefined;
   return diagnostics.toReversed().map(failureOf).find(Boolean);
 }

@@ -11,7 +11,28 @@ interface LiveEventBase {
   readonly contentIndex: number;
 }
 
-export type LiveEvent =
+export type LiveEvent = AnswerEvent | WaitEvent;
+
+/** An event as the agent tells it, who knows no other run. */
+export type WithoutRun<Event> = Event extends unknown ? Omit<Event, 'chatId' | 'runId'> : never;
+
+/** The model's server is too busy to answer. */
+export interface WaitEvent {
+  readonly type: 'model-wait';
+  readonly chatId: string;
+  readonly runId: string;
+  /** Absent once the model is asked again. */
+  readonly wait?: ModelWait;
+}
+
+export interface ModelWait {
+  /** Milliseconds since the epoch. */
+  readonly until: number;
+  /** What the server says. */
+  readonly reason: string;
+}
+
+export type AnswerEvent =
   /** A page that came in the middle lacks the beginning until the end of the block gives all of it. */
   | (LiveEventBase & {
       readonly type: 'text-delta' | 'thinking-delta';

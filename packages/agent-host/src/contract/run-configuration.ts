@@ -10,6 +10,8 @@ export const modelSelectionSchema = z.object({
   providerKind: z.string().min(1),
   contextWindow: tokens.optional(),
   maxTokens: tokens.optional(),
+  /** What the model reads: "text", "image" and perhaps more. Pictures are sent to those that don't tell. */
+  input: z.array(z.string()).optional(),
   modelCost: z
     .object({ input: price, output: price, cacheRead: price, cacheWrite: price })
     .optional(),

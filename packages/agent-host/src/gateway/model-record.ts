@@ -21,7 +21,7 @@ const free = { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 };
 
 type SelectedModel = Pick<
   ModelRequest,
-  'modelId' | 'providerKind' | 'contextWindow' | 'maxTokens' | 'modelCost' | 'reasoning'
+  'modelId' | 'providerKind' | 'contextWindow' | 'maxTokens' | 'input' | 'modelCost' | 'reasoning'
 >;
 
 /** The model as the clients of its provider know it. */
@@ -48,7 +48,7 @@ export function gatewayModelFor({
     name: modelId,
     provider: providerKind,
     reasoning: true,
-    input: ['text', 'image'],
+    input: (request.input?.includes('image') ?? true) ? ['text', 'image'] : ['text'],
     cost: request.modelCost ?? defaults?.cost ?? free,
     contextWindow,
     maxTokens: request.maxTokens ?? defaults?.maxTokens ?? DEFAULT_MAX_TOKENS,

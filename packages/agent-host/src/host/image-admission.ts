@@ -121,6 +121,13 @@ export async function normalizeImageAttachment({
   return refuse('unsupported-format', message);
 }
 
+/** Converts an image for readers that know no other form. */
+export async function jpegOf(bytes: Uint8Array, transcode: TranscodeImage): Promise<Uint8Array> {
+  const converted = await convert(bytes, detectImageFormat(bytes)!, transcode);
+  if (converted.status === 'stored') return converted.bytes;
+  throw new Error(converted.message, { cause: converted.cause });
+}
+
 async function convert(
   bytes: Uint8Array,
   format: ImageFormat,

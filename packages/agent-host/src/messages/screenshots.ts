@@ -26,6 +26,20 @@ export function screenshotContent(content: unknown): (TextContent | ImageContent
   return [{ type: 'text', text }, ...images];
 }
 
+const unseenText =
+  '[You can’t see pictures, so what this one shows is unknown to you. Go by what evaluate_model and test_model tell, or ask the person to look.]';
+
+/** The same for a model that reads text alone. */
+export function withoutPictures(
+  content: readonly (TextContent | ImageContent)[],
+): (TextContent | ImageContent)[] {
+  const texts = content.filter((block) => block.type === 'text');
+  const told = texts.map((block) => {
+    return { ...block, text: block.text.replace(inspection, '').trimEnd() };
+  });
+  return [...told, { type: 'text', text: unseenText }];
+}
+
 /** Moves the pictures of a result into files of the chat. One that can't be written stays where it is. */
 export async function storeScreenshotImages(
   message: ProviderMessage,

@@ -1,11 +1,13 @@
 import type { ProviderFacingTool, SkillMetadata, ToolRegistry } from '@zorlen/chat/contract';
 import { CodedError } from '@zorlen/core';
 import type { ProjectDecisions } from '@zorlen/types';
+import { RefusedAttachments } from '../context/refused-attachments.ts';
 import type { Turn, TurnEngine } from '../contract/turn-engine.ts';
 import { resolveDeployment, runTransportOf } from '../gateway/deployment.ts';
 import type { ModelGatewayTransport } from '../gateway/model-request.ts';
 import { ApprovalNotes } from './approval-notes.ts';
 import { systemClock, type SessionClock } from './next-within.ts';
+import { ReadablePictures } from './readable-pictures.ts';
 import { systemPrompt } from './texts/system-prompt.ts';
 
 export interface AgentEngineOptions {
@@ -21,6 +23,8 @@ export interface AgentEngineOptions {
   readonly skillsFor?: (runId: string) => Promise<readonly SkillMetadata[]>;
   /** Keeps what tools have asked, and the person's answers. */
   readonly decisions: ProjectDecisions;
+  /** Without it, pictures are sent as they are stored. */
+  readonly toJpeg?: (webp: Uint8Array) => Promise<Uint8Array>;
   readonly clock?: SessionClock;
 }
 
@@ -35,6 +39,8 @@ export function createAgentEngine(options: AgentEngineOptions): TurnEngine<ToolR
     throw new CodedError('MODEL_GATEWAY_MISSING', message);
   };
   const approvals = new ApprovalNotes(options.decisions);
+  const refusals = new RefusedAttachments();
+  const pictures = new ReadablePictures(options.toJpeg);
   return {
     async answerApproval(answered) {
       const { asked, resolution } = answered;
@@ -70,6 +76,8 @@ export function createAgentEngine(options: AgentEngineOptions): TurnEngine<ToolR
           return { name, inputSchema, ...tool };
         }),
         approvals,
+        refusals,
+        pictures,
         skills: async () => (await skillsFor?.(turn.key.runId)) ?? [],
         ...(clock && { clock }),
       });

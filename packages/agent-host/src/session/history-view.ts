@@ -5,7 +5,7 @@ import {
   type Omission,
 } from '../context/attachment-budget.ts';
 import type { DocumentSentinels, RequestDocument } from '../context/documents.ts';
-import { refusedAttachments } from '../context/refused-attachments.ts';
+import type { ModelRefusals } from '../context/refused-attachments.ts';
 import type { History } from '../contract/history.ts';
 import type { ProviderMessage } from '../contract/messages.ts';
 import { holdsAttachments, materializeAttachments } from './materialize.ts';
@@ -14,6 +14,7 @@ export interface HistoryViewOptions {
   readonly chatId: string;
   readonly readAttachment: (path: string) => Promise<Uint8Array>;
   readonly sentinels: DocumentSentinels;
+  readonly refusals: Pick<ModelRefusals, 'has'>;
 }
 
 /** The history with the files that it names. Each is read once for a session. */
@@ -29,7 +30,7 @@ export class HistoryView {
   }
 
   async materializeHistory(history: History): Promise<History> {
-    const omissions = omissionsFrom(history);
+    const omissions = omissionsFrom(history, this.#options.refusals);
     const known = (message: ProviderMessage): ProviderMessage | undefined => {
       const found = this.#materialized.get(message);
       return found?.omission === keyOf(omissions.get(message.id)) ? found.message : undefined;
@@ -81,11 +82,13 @@ interface Materialization {
   readonly message: ProviderMessage;
 }
 
-function omissionsFrom(history: History): ReadonlyMap<string, Omission> {
-  const refused = refusedAttachments(history);
-  const others = history.filter(({ id }) => !refused.has(id));
+function omissionsFrom(
+  history: History,
+  refusals: Pick<ModelRefusals, 'has'>,
+): ReadonlyMap<string, Omission> {
+  const others = history.filter(({ id }) => !refusals.has(id));
   const ofRefused = history
-    .filter(({ id }) => refused.has(id))
+    .filter(({ id }) => refusals.has(id))
     .map((message) => [message.id, omissionOfRefused(message)] as const);
   return new Map([...planOmissions(others), ...ofRefused]);
 }

@@ -16,6 +16,8 @@ export const systemClock: SessionClock = {
 export interface StallBound {
   readonly clock: SessionClock;
   readonly milliseconds: number;
+  /** The milliseconds until an answer has begun, where they are others. */
+  readonly firstWord?: number;
 }
 
 /**

@@ -179,29 +179,6 @@ test('pictures and documents of the person reach the model, and one that is gone
   expect(agent.storage.text).not.toContain(png.toString('base64'));
 });
 
-test('a document that the provider refuses does not end the chat', async () => {
-  const message = 'messages.0.content.1.pdf.source: The PDF specified was password protected.';
-  const body = { type: 'error', error: { type: 'invalid_request_error', message } };
-  const agent = await openAgent({
-    rules: [
-      (request) =>
-        JSON.stringify(request.body).includes('"document"')
-          ? { status: 400, body }
-          : { text: 'I do without it.' },
-    ],
-  });
-  const bytes = Buffer.from('%PDF-1.7');
-  await agent.say('run', [
-    { type: 'text', text: 'Build this.' },
-    { type: 'upload', bytes, filename: 'locked.pdf' },
-  ]);
-  expect(await agent.ended('run')).toMatchObject({ state: 'failed', detail: { message } });
-  await agent.say('next', 'Then a box of 5 mm.');
-  expect(await agent.ended('next')).toMatchObject({ state: 'completed' });
-  const [first] = agent.server.requests.at(-1)!.messages;
-  expect(first!.text).toMatch(/Build this\.[^]*locked\.pdf was left out/);
-});
-
 test('reads of an outside agent what it has said, and none of its calls', async () => {
   const first = await openAgent({ rules: [answers({ text: 'Fine.' })] });
   await first.say('first', 'Hello');

@@ -19,10 +19,11 @@ import {
 import { toolNames, type SkillMetadata, type ToolRegistry } from '@zorlen/chat/contract';
 import { randomUuid } from '@zorlen/core';
 import { Compaction } from '../context/compaction/compaction.ts';
-import type { CompleteOnce } from '../context/compaction/summarize.ts';
 import { DocumentSentinels } from '../context/documents.ts';
+import type { ModelRefusals, RefusedAttachments } from '../context/refused-attachments.ts';
 import { codedFailureDetail } from '../contract/failure-detail.ts';
 import { transportFailureOfRun } from '../contract/failure-diagnostic.ts';
+import type { LiveEvent, WithoutRun } from '../contract/live-events.ts';
 import type { ChatLogRow, OpaqueRow } from '../contract/rows.ts';
 import type { OwnAgentConfiguration } from '../contract/run-configuration.ts';
 import {
@@ -33,7 +34,6 @@ import {
 } from '../contract/turn-engine.ts';
 import { gatewayModelFor } from '../gateway/model-record.ts';
 import type { ModelGatewayTransport, ModelRequest } from '../gateway/model-request.ts';
-import { callModel, type ModelAnswer } from '../gateway/transport.ts';
 import { resultDetailsOf, toProviderMessage } from '../messages/conversion.ts';
 import type { ApprovalNotes } from './approval-notes.ts';
 import { approvingTools } from './approving-tools.ts';
@@ -50,16 +50,18 @@ import {
   unofferedResult,
   type SessionTool,
 } from './loop-tools.ts';
+import { leaveOutRefused } from './leave-out-refused.ts';
 import { composeModelCallMiddleware } from './model-call-middleware.ts';
+import { ModelCalls } from './model-calls.ts';
 import { systemClock, type SessionClock } from './next-within.ts';
-import { PaidCalls, type CallPurpose } from './paid-calls.ts';
+import { PaidCalls } from './paid-calls.ts';
+import type { ReadablePictures } from './readable-pictures.ts';
 import { withReadDedup } from './read-dedup.ts';
 import { foldRecentSkills, resolveRecentSkills } from './recent-skills.ts';
 import { createSessionRecord, type SessionRecord } from './record.ts';
 import { createInterruptRecoveryMessage } from './recovery-reminder.ts';
 import { createResultBudget } from './result-budget.ts';
 import { Safeguards } from './safeguards.ts';
-import { pumpAnswer, type LiveDelta } from './stream-pump.ts';
 import { answersSincePause } from './texts/approval-answers.ts';
 import { safeguardMessage } from './texts/safeguards.ts';
 import { skillMessages } from './texts/skills.ts';
@@ -77,13 +79,12 @@ export interface SessionOptions {
   /** The skills that the agent can read where it works. */
   readonly skills?: () => Promise<readonly SkillMetadata[]>;
   readonly approvals: ApprovalNotes;
+  readonly refusals: RefusedAttachments;
+  readonly pictures: ReadablePictures;
   readonly clock?: SessionClock;
 }
 
 export type TurnEnd = Omit<Extract<TurnReport, { readonly type: 'agentEnded' }>, 'type'>;
-
-/** A model that sends nothing for so long won't go on. Some think for minutes without a word. */
-const STALL_MILLISECONDS = 300_000;
 
 export class AgentSession {
   readonly #options: SessionOptions;
@@ -100,8 +101,8 @@ export class AgentSession {
   readonly #projection: HistoryProjection;
   readonly #compaction: ReturnType<typeof installCompaction>;
   readonly #safeguards: Safeguards;
-  /** Keeps the paid calls. Nothing when no account pays for them. */
-  readonly #paidCalls: PaidCalls | undefined;
+  readonly #calls: ModelCalls;
+  readonly #refusals: ModelRefusals;
   #knownCallIds = new Set<string>();
   #resultBudget: ReturnType<typeof createResultBudget>;
   #lastAnswer: LoopAnswer | undefined;
@@ -116,12 +117,14 @@ export class AgentSession {
     this.#configuration = turn.configuration as OwnAgentConfiguration;
     const { model, allowedTools } = this.#configuration;
     this.#model = gatewayModelFor({ request: model, transport });
+    this.#refusals = options.refusals.of(this.#model);
     this.#record = createSessionRecord(turn.chat);
     this.#rows = new EventRows(this.#record, randomUuid);
     this.#view = new HistoryView({
       chatId: turn.key.chatId,
-      readAttachment: (path) => turn.chat.readAttachment(path),
+      readAttachment: (path) => this.#readAttachment(path),
       sentinels: this.#sentinels,
+      refusals: this.#refusals,
     });
     this.#offered = definitions.filter(({ name }) => allowedTools?.includes(name) ?? true);
     this.#resultBudget = this.#newResultBudget();
@@ -136,6 +139,25 @@ export class AgentSession {
       rows: this.#rows,
       publish: (event) => this.#publish(event),
     });
+    const { funding } = transport;
+    const { clock = systemClock } = options;
+    const record = this.#record;
+    this.#calls = new ModelCalls({
+      turn,
+      transport,
+      release: options.release,
+      model: this.#model,
+      clock,
+      signal: this.#signal,
+      paidCalls:
+        funding?.type === 'funded'
+          ? new PaidCalls({ record, funding, key: turn.key, clock })
+          : undefined,
+      documents: this.#view.documents,
+      sentinels: this.#sentinels,
+      publish: (event) => this.#publish(event),
+      prestartTool: (call) => this.#early.prestartTool(call),
+    });
     this.#projection = new HistoryProjection({
       record: this.#record,
       view: this.#view,
@@ -148,17 +170,12 @@ export class AgentSession {
         identities: this.#record.messages,
         rows: () => this.#record.events(),
         append: (body) => this.#record.append(body),
-        complete: this.#complete,
+        complete: this.#calls.complete,
       }),
       model: this.#model,
       projectHistory: () => this.#projection.read(),
       settleDiscardedToolCalls: () => this.#early.settlePrestartedTools(),
     });
-    const { funding } = transport;
-    if (funding?.type === 'funded') {
-      const { clock = systemClock } = options;
-      this.#paidCalls = new PaidCalls({ record: this.#record, funding, key: turn.key, clock });
-    }
     this.#safeguards = new Safeguards(`${turn.key.runId}.${turn.key.attempt}`);
   }
 
@@ -257,7 +274,15 @@ export class AgentSession {
       },
       (event) => this.#take(event),
       this.#signal,
-      composeModelCallMiddleware(this.#stream, [this.#compaction.wrapStreamFn]),
+      composeModelCallMiddleware(this.#stream, [
+        this.#compaction.wrapStreamFn,
+        leaveOutRefused({
+          refusals: this.#refusals,
+          history: () => this.#record.history(),
+          lessen: async () => [...(await this.#projection.read()).sent],
+        }),
+        this.#calls.waitWhileBusy,
+      ]),
     );
   }
 
@@ -304,68 +329,12 @@ export class AgentSession {
     if (answer) Object.assign(result, loopResultOf(answer, false));
   }
 
-  readonly #stream: StreamFn = (_model, { messages }) => {
-    const { clock = systemClock } = this.#options;
-    const request = this.#requestFor(messages);
-    return pumpAnswer({
-      model: this.#model,
-      call: (signal) => this.#call(request, 'generation', signal),
-      signal: this.#signal,
-      bound: { clock, milliseconds: STALL_MILLISECONDS },
-      createId: randomUuid,
-      knownCallIds: this.#knownCallIds,
-      publish: (event) => this.#publish(event),
-      prestartTool: (call) => this.#early.prestartTool(call),
-    });
-  };
+  readonly #stream: StreamFn = (_model, { messages }) =>
+    this.#calls.answer(this.#requestFor(messages), this.#knownCallIds);
 
-  /** Asks for a text that is no part of the chat. */
-  readonly #complete: CompleteOnce = ({ systemPrompt, prompt, maxTokens, signal }) => {
-    const { clock = systemClock } = this.#options;
-    const { reasoning: _, ...model } = this.#configuration.model;
-    const request: ModelRequest = {
-      ...model,
-      maxTokens,
-      systemPrompt,
-      messages: [{ id: 'prompt', role: 'user', content: [{ type: 'text', text: prompt }] }],
-      tools: [],
-      documents: this.#view.documents,
-      sentinels: this.#sentinels,
-    };
-    const answer = pumpAnswer({
-      model: this.#model,
-      call: (signal) => this.#call(request, 'compaction', signal),
-      signal,
-      bound: { clock, milliseconds: STALL_MILLISECONDS },
-      createId: randomUuid,
-      knownCallIds: new Set(),
-      publish: () => undefined,
-      prestartTool: async () => undefined,
-    });
-    return answer.result();
-  };
-
-  async #call(
-    request: ModelRequest,
-    purpose: CallPurpose,
-    signal: AbortSignal,
-  ): Promise<ModelAnswer> {
-    const { turn, transport, release } = this.#options;
-    const call = { transport, request, chatId: turn.key.chatId, release, signal };
-    const { modelId } = request;
-    const attemptId = await this.#paidCalls?.prepareInvocation({ purpose, modelId, signal });
-    if (attemptId === undefined) return callModel(call);
-    const answer = await callModel({ ...call, attemptId });
-    return { ...answer, events: this.#bound(attemptId, answer) };
-  }
-
-  /** The answer, whose operation stands in the chat before its end is told. */
-  async *#bound(attemptId: string, { events, metadataFor }: ModelAnswer): ModelAnswer['events'] {
-    for await (const event of events) {
-      const answer = event.type === 'done' ? event.message : event.type === 'error' && event.error;
-      if (answer) await this.#paidCalls!.bindInvocation(attemptId, metadataFor(answer));
-      yield event;
-    }
+  async #readAttachment(path: string): Promise<Uint8Array> {
+    const bytes = await this.#options.turn.chat.readAttachment(path);
+    return this.#options.pictures.forWire(this.#model.api, path, bytes);
   }
 
   #requestFor(messages: readonly LoopMessage[]): ModelRequest {
@@ -373,6 +342,7 @@ export class AgentSession {
     const { documents } = this.#view;
     return {
       ...model,
+      ...(!this.#refusals.seesPictures && { input: ['text'] }),
       systemPrompt: getCurrentSystemPrompt([...messages]),
       messages: messages
         .filter(({ role }) => role !== 'system')
@@ -421,7 +391,7 @@ export class AgentSession {
     return createResultBudget(this.#model.contextWindow);
   }
 
-  #publish(event: LiveDelta): void {
+  #publish(event: WithoutRun<LiveEvent>): void {
     const { key, publishLive } = this.#options.turn;
     const { chatId, runId } = key;
     publishLive({ ...event, chatId, runId });

@@ -8,7 +8,7 @@ import {
   type ToolCall,
 } from '@earendil-works/pi-ai';
 import { messageOf } from '@zorlen/core';
-import type { LiveEvent } from '../contract/live-events.ts';
+import type { AnswerEvent, WithoutRun } from '../contract/live-events.ts';
 import type { ReasoningTiming } from '../contract/messages.ts';
 import { addFailure, type ModelAnswer } from '../gateway/transport.ts';
 import { markAnswer, noUsage } from '../messages/conversion.ts';
@@ -27,8 +27,7 @@ export interface PumpOptions {
   readonly prestartTool: (call: CompletedCall) => Promise<void>;
 }
 
-type WithoutRun<Event> = Event extends unknown ? Omit<Event, 'chatId' | 'runId'> : never;
-export type LiveDelta = WithoutRun<LiveEvent>;
+export type LiveDelta = WithoutRun<AnswerEvent>;
 
 export interface CompletedCall {
   readonly toolCall: ToolCall;
@@ -73,8 +72,12 @@ class AnswerPump {
       const iterator = this.#answer.events[Symbol.asyncIterator]();
       const rearm = { used: false };
       const onStall = () => stall.abort(); // else the connection would stay open
+      let { firstWord = bound.milliseconds } = bound;
       while (true) {
-        const next = await nextWithin({ iterator, bound, onStall, rearm });
+        const patience = { ...bound, milliseconds: firstWord };
+        const next = await nextWithin({ iterator, bound: patience, onStall, rearm });
+        // The beginning of an answer is told before the model has read the request.
+        if (!next.done && next.value.type !== 'start') firstWord = bound.milliseconds;
         if (next.done) throw new Error('The stream ended without an answer.');
         await this.#take(next.value);
         if (next.value.type === 'done' || next.value.type === 'error') return;

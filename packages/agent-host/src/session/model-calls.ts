@@ -1,0 +1,130 @@
+import type { Api, AssistantMessageEventStream, Model } from '@earendil-works/pi-ai';
+import { randomUuid } from '@zorlen/core';
+import type { CompleteOnce } from '../context/compaction/summarize.ts';
+import type { LiveEvent, ModelWait, WithoutRun } from '../contract/live-events.ts';
+import type { OwnAgentConfiguration } from '../contract/run-configuration.ts';
+import type { Turn } from '../contract/turn-engine.ts';
+import type { ModelGatewayTransport, ModelRequest } from '../gateway/model-request.ts';
+import { callModel, type ModelAnswer } from '../gateway/transport.ts';
+import { askWhileBusy } from './ask-while-busy.ts';
+import type { ModelCallMiddleware, ModelStream } from './model-call-middleware.ts';
+import type { SessionClock, StallBound } from './next-within.ts';
+import type { CallPurpose, PaidCalls } from './paid-calls.ts';
+import { pumpAnswer, type PumpOptions } from './stream-pump.ts';
+
+export interface ModelCallsOptions
+  extends Pick<PumpOptions, 'prestartTool'>, Pick<ModelRequest, 'documents' | 'sentinels'> {
+  readonly turn: Turn;
+  readonly publish: (event: WithoutRun<LiveEvent>) => void;
+  readonly transport: ModelGatewayTransport;
+  /** The application's version. */
+  readonly release: string;
+  readonly model: Model<Api>;
+  readonly clock: SessionClock;
+  /** Ends the turn. */
+  readonly signal: AbortSignal;
+  /** Keeps the paid calls. Nothing when no account pays for them. */
+  readonly paidCalls: PaidCalls | undefined;
+}
+
+// In milliseconds.
+const STALL = 300_000; // a model that sends nothing for so long won't go on. Some think for minutes without a word
+const LONG_PROMPT = 3_600_000; // what a computer without a graphics card may take to read one
+
+/** Asks the model of one session. */
+export class ModelCalls {
+  readonly #options: ModelCallsOptions;
+  readonly #bound: StallBound;
+
+  constructor(options: ModelCallsOptions) {
+    this.#options = options;
+    const { clock, transport } = options;
+    const firstWord = isOnThisComputer(transport.baseUrl) ? LONG_PROMPT : STALL;
+    this.#bound = { clock, milliseconds: STALL, firstWord };
+  }
+
+  /** Asks for the next answer of the turn. The ids of its calls are added to those that are known. */
+  answer(request: ModelRequest, knownCallIds: Set<string>): AssistantMessageEventStream {
+    const { signal, prestartTool, publish } = this.#options;
+    return this.#ask(request, 'generation', { signal, knownCallIds, prestartTool, publish });
+  }
+
+  /** Asks for a text that is no part of the chat. */
+  readonly complete: CompleteOnce = async ({ systemPrompt, prompt, maxTokens, signal }) => {
+    const { turn, documents, sentinels } = this.#options;
+    const { reasoning: _, ...model } = (turn.configuration as OwnAgentConfiguration).model;
+    const request: ModelRequest = {
+      ...model,
+      maxTokens,
+      systemPrompt,
+      messages: [{ id: 'prompt', role: 'user', content: [{ type: 'text', text: prompt }] }],
+      tools: [],
+      documents,
+      sentinels,
+    };
+    const ask = () =>
+      this.#ask(request, 'compaction', {
+        signal,
+        knownCallIds: new Set(),
+        prestartTool: async () => undefined,
+        publish: () => undefined,
+      });
+    return (await this.#askPatiently(ask, signal)).result();
+  };
+
+  /** Waits while the model's server is too busy to answer. */
+  readonly waitWhileBusy: ModelCallMiddleware = (request, next) =>
+    this.#askPatiently(() => next(request), this.#options.signal);
+
+  #askPatiently(
+    ask: () => Promise<ModelStream> | ModelStream,
+    signal: AbortSignal,
+  ): Promise<ModelStream> {
+    const { clock, publish } = this.#options;
+    const tellWait = (wait?: ModelWait) => publish({ type: 'model-wait', ...(wait && { wait }) });
+    return askWhileBusy(ask, { clock, signal, tellWait });
+  }
+
+  #ask(
+    request: ModelRequest,
+    purpose: CallPurpose,
+    options: Pick<PumpOptions, 'signal' | 'knownCallIds' | 'prestartTool' | 'publish'>,
+  ): AssistantMessageEventStream {
+    return pumpAnswer({
+      ...options,
+      model: this.#options.model,
+      call: (signal) => this.#call(request, purpose, signal),
+      bound: this.#bound,
+      createId: randomUuid,
+    });
+  }
+
+  async #call(
+    request: ModelRequest,
+    purpose: CallPurpose,
+    signal: AbortSignal,
+  ): Promise<ModelAnswer> {
+    const { turn, transport, release, paidCalls } = this.#options;
+    const call = { transport, request, chatId: turn.key.chatId, release, signal };
+    const { modelId } = request;
+    const attemptId = await paidCalls?.prepareInvocation({ purpose, modelId, signal });
+    if (attemptId === undefined) return callModel(call);
+    const answer = await callModel({ ...call, attemptId });
+    return { ...answer, events: this.#bindTo(attemptId, answer) };
+  }
+
+  /** The answer, whose operation stands in the chat before its end is told. */
+  async *#bindTo(attemptId: string, { events, metadataFor }: ModelAnswer): ModelAnswer['events'] {
+    for await (const event of events) {
+      const answer = event.type === 'done' ? event.message : event.type === 'error' && event.error;
+      if (answer) await this.#options.paidCalls!.bindInvocation(attemptId, metadataFor(answer));
+      yield event;
+    }
+  }
+}
+
+const ownAddress = /^(?:localhost|127\.[\d.]+|\[::1\])$/;
+
+function isOnThisComputer(address: string): boolean {
+  return ownAddress.test(URL.parse(address)?.hostname ?? '');
+}

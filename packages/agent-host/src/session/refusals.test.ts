@@ -1,0 +1,171 @@
+import { eventually } from '@zorlen/core/testing';
+import { wishOf, type ModelRequest, type Refusal, type Rule } from '@zorlen/model-server';
+import { expect, test } from 'vitest';
+import type { SessionClock } from './next-within.ts';
+import { openAgent } from './fixtures/open-agent.ts';
+
+const webp = Buffer.from('RIFF\x1a\0\0\0WEBPVP8L', 'latin1');
+const jpeg = Buffer.from([0xff, 0xd8, 0xff, 0xe0]);
+
+const holds = ({ body }: ModelRequest, text: string) => JSON.stringify(body).includes(text);
+
+/** Takes a screenshot when it is asked to look, as the instructions want it. */
+const looks: Rule = (request) => {
+  const [last] = request.messages.slice(-1);
+  const isAsked = last?.role === 'user' && wishOf(request) === 'Look';
+  return isAsked ? { calls: [{ name: 'screenshot', input: {} }] } : { text: 'Done.' };
+};
+
+const screenshots = {
+  invoke: async () => {
+    const dataUrl = `data:image/webp;base64,${webp.toString('base64')}`;
+    return { content: { images: [{ view: 'top', dataUrl }] }, isError: false };
+  },
+};
+
+test('a model that takes no pictures does without them, and isn’t sent any later', async () => {
+  const message = 'image input is not supported - hint: you may need to provide the mmproj';
+  const refusesPictures: Rule = (request) =>
+    holds(request, '"image_url"')
+      ? { status: 500, body: { error: { code: 500, message, type: 'server_error' } } }
+      : undefined;
+  const agent = await openAgent({
+    rules: [refusesPictures, looks],
+    tools: screenshots,
+    providerKind: 'local',
+  });
+  await agent.say('first', 'Look');
+  expect(await agent.ended('first')).toMatchObject({ state: 'completed' });
+  await agent.say('second', 'Look');
+  expect(await agent.ended('second')).toMatchObject({ state: 'completed' });
+  const { requests } = agent.server;
+  expect(requests.map((request) => holds(request, '"image_url"'))).toEqual([
+    false,
+    true,
+    false, // again at once
+    false,
+    false,
+  ]);
+  expect(requests.at(-1)!.messages.at(-1)).toMatchObject({
+    role: 'tool',
+    text: expect.stringMatching(/^Captured 1 screenshot\(s\)\.\n\[You can’t see pictures/),
+  });
+});
+
+test('a model that is listed as one that reads text alone is sent no pictures', async () => {
+  const agent = await openAgent({ rules: [looks], tools: screenshots });
+  const model = { modelId: 'm', providerKind: 'anthropic', contextWindow: 9e4, input: ['text'] };
+  await agent.say('run', 'Look', { model });
+  expect(await agent.ended('run')).toMatchObject({ state: 'completed' });
+  expect(agent.server.requests.map((request) => holds(request, 'webp'))).toEqual([false, false]);
+  expect(holds(agent.server.requests[1]!, 'You can’t see pictures')).toBe(true);
+});
+
+test('chat completions get pictures as JPEG', async () => {
+  const converted: Uint8Array[] = [];
+  const toJpeg = async (bytes: Uint8Array) => {
+    converted.push(bytes);
+    return jpeg;
+  };
+  for (const [providerKind, type] of [
+    ['local', 'image/jpeg'],
+    ['anthropic', 'image/webp'],
+  ] as const) {
+    const agent = await openAgent({ rules: [looks], tools: screenshots, toJpeg, providerKind });
+    for (const run of ['first', 'second']) {
+      await agent.say(run, 'Look');
+      await agent.ended(run);
+    }
+    expect(holds(agent.server.requests.at(-1)!, type)).toBe(true);
+  }
+  expect(converted).toEqual([webp]); // once, although both turns send it
+});
+
+test('a document that the provider refuses is left out at once', async () => {
+  const message = 'messages.0.content.1.pdf.source: The PDF specified was password protected.';
+  const body = { type: 'error', error: { type: 'invalid_request_error', message } };
+  const agent = await openAgent({
+    rules: [
+      (request) => (holds(request, '"document"') ? { status: 400, body } : { text: 'Without it.' }),
+    ],
+  });
+  const bytes = Buffer.from('%PDF-1.7');
+  await agent.say('run', [
+    { type: 'text', text: 'Build this.' },
+    { type: 'upload', bytes, filename: 'locked.pdf' },
+  ]);
+  expect(await agent.ended('run')).toMatchObject({ state: 'completed' });
+  const [first] = agent.server.requests.at(-1)!.messages;
+  expect(first!.text).toMatch(/Build this\.[^]*locked\.pdf was left out/);
+  await agent.say('next', 'Then a box of 5 mm.');
+  expect(await agent.ended('next')).toMatchObject({ state: 'completed' });
+  expect(agent.server.requests).toHaveLength(3);
+});
+
+test('a refusal that only seems to be about a picture costs the model none', async () => {
+  const message = 'The schema of the tool screenshot has an image that is unknown.';
+  const refusal = { status: 400, body: { error: { message } } };
+  let isMended = false;
+  const agent = await openAgent({
+    rules: [(request) => (isMended || request.messages.length < 3 ? undefined : refusal), looks],
+    tools: screenshots,
+  });
+  await agent.say('run', 'Look');
+  expect(await agent.ended('run')).toMatchObject({ state: 'failed', detail: { message } });
+  isMended = true;
+  await agent.say('next', 'Again');
+  await agent.ended('next');
+  expect(holds(agent.server.requests.at(-1)!, 'webp')).toBe(true);
+});
+
+/** Lets the waits for a busy server pass at once. */
+function hurriedClock() {
+  const waits: number[] = [];
+  const clock: SessionClock = {
+    setTimeout(task, milliseconds) {
+      if (milliseconds >= 300_000) return undefined; // for a model that says nothing
+      waits.push(milliseconds);
+      return setTimeout(task);
+    },
+    clearTimeout: (timer) => clearTimeout(timer as NodeJS.Timeout),
+  };
+  return { clock, waits };
+}
+
+const busy = (status: number, headers = {}): Refusal => {
+  return { status, headers, body: { error: { message: 'Slow down.' } } };
+};
+
+test('the agent waits as long as a busy server says, and else a little longer each time', async () => {
+  const answers = [busy(429, { 'retry-after': '4' }), busy(529), busy(503), { text: 'Done.' }];
+  const { clock, waits } = hurriedClock();
+  const agent = await openAgent({ rules: [() => answers.shift()], clock });
+  await agent.say('run', 'Go');
+  expect(await agent.ended('run')).toMatchObject({ state: 'completed' });
+  expect(waits).toEqual([4000, 4000, 8000]);
+  expect(agent.waits.map(({ wait }) => wait?.reason)).toEqual(
+    [1, 2, 3].flatMap(() => ['Slow down.', undefined]),
+  );
+  expect(await agent.history()).toHaveLength(2);
+});
+
+test('a server that is busy for minutes ends the run', async () => {
+  const { clock, waits } = hurriedClock();
+  const agent = await openAgent({ rules: [() => busy(429)], clock });
+  await agent.say('run', 'Go');
+  expect(await agent.ended('run')).toMatchObject({
+    state: 'failed',
+    detail: { code: 'RATE_LIMITED', message: 'Slow down.' },
+  });
+  expect(waits.reduce((sum, wait) => sum + wait)).toBeGreaterThan(300_000);
+});
+
+test('“Stop” ends the wait for a busy server', async () => {
+  const agent = await openAgent({ rules: [() => busy(429, { 'retry-after': '300' })] });
+  await agent.say('run', 'Go');
+  await eventually(() => expect(agent.waits).toHaveLength(1));
+  await agent.send('cancel', { runId: 'run' });
+  expect(await agent.ended('run')).toMatchObject({ state: 'cancelled' });
+  expect(agent.waits.at(-1)).not.toHaveProperty('wait');
+  expect(agent.server.requests).toHaveLength(1);
+});
