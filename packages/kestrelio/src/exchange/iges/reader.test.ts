@@ -178,6 +178,28 @@ test('a bounded surface looks to the side from which its boundary runs countercl
   expect([normalOf(1), normalOf(2)]).toEqual([1, -1]);
 });
 
+for (const [way, height, turn] of [
+  ['like its border', 4, '0,0,1,0,1,0,0,0,0,1,0,0'],
+  ['against its border', -4, '0,0,-1,0,1,0,0,0,0,-1,0,0'],
+] as const) {
+  test(`the hole of a ball may run ${way}`, () => {
+    const ball = fromIges(
+      igesText([
+        { type: 144, params: '3,1,1,5,7' },
+        { type: 196, params: '9,5' },
+        { type: 142, params: '0,3,0,11,2' },
+        { type: 142, params: '0,3,0,13,2' },
+        { type: 116, params: '0.,0.,0.' },
+        { type: 100, params: '-4,0,0,3,0,3,0', transform: 15 },
+        { type: 100, params: `${height},0,0,3,0,3,0`, transform: 17 },
+        { type: 124, params: '1,0,0,0,0,-1,0,0,0,0,-1,0' },
+        { type: 124, params: turn },
+      ]),
+    ) as Shell;
+    expect(ball.area).toBeCloseTo(80 * Math.PI, 6); // a ball of radius 5 without two caps of height 1
+  });
+}
+
 test('borders that do not close or enclose nothing are told', () => {
   const warnings = collectWarnings();
   const bordered = (path: string, de: number): WrittenEntity[] => [

@@ -1,3 +1,4 @@
+import type { LoopData } from '@zorlen/nurbs-kernel';
 import { kernelCall } from '../../kernel/calls.ts';
 import { GUARD_SECONDS, _underDeadline } from '../../guard/guard.ts';
 import { KernelError, _KernelFault } from '../../kernel/errors.ts';
@@ -25,7 +26,9 @@ export function _face(data: BodyData): Part | Shell | null {
   const [measured] = kernelCall('import IGES', () => ext.loop_areas(data));
   const { areas, span } = measured!;
   const known = areas.filter((area) => area !== null);
-  if (known.length === 0 || known.length < areas.length) return _buildBody(data, WHAT, false);
+  if (known.length === 0 || known.length < areas.length) {
+    return _buildBody(withHolesClockwise(data, areas), WHAT, false);
+  }
   const total = known.reduce((sum, area) => sum + area, 0);
   if (Math.abs(total) <= SLIVER * span ** 2) return null;
   const sizes = known.map(Math.abs);
@@ -35,12 +38,32 @@ export function _face(data: BodyData): Part | Shell | null {
   const loops = face!.loops.map((loop, at) => {
     const runsLikeOuter = at !== outer && known[at]! < 0 === isClockwise;
     if (!runsLikeOuter || !('edges' in loop)) return loop;
-    const edges = loop.edges.toReversed().map(([edge, forward]) => [edge, !forward] as const);
-    return { ...loop, edges };
+    return reversed(loop);
   });
   const turned = { ...face!, loops, same_sense: !isClockwise };
   return _buildBody({ ...data, faces: [turned] }, WHAT, false);
 }
+
+/**
+ * A face whose border winds around its surface, with holes that run the other way around. Files tell holes in either
+ * direction, and on a ball that alone tells the face from the rest.
+ */
+function withHolesClockwise(data: BodyData, areas: readonly (number | null)[]): BodyData {
+  const [face] = data.faces;
+  const loops = face!.loops.map((loop, at) => {
+    const area = areas[at] ?? null;
+    const isHole = 'edges' in loop && !loop.outer && area !== null;
+    return isHole && area < 0 !== face!.same_sense ? reversed(loop) : loop;
+  });
+  return { ...data, faces: [{ ...face!, loops }] };
+}
+
+type EdgeLoop = Extract<LoopData, { readonly edges: unknown }>;
+
+const reversed = (loop: EdgeLoop): EdgeLoop => ({
+  ...loop,
+  edges: loop.edges.toReversed().map(([edge, forward]) => [edge, !forward]),
+});
 
 const WHAT = 'import IGES';
 
