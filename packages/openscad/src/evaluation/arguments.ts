@@ -40,32 +40,33 @@ export function compileArguments(
 /** For each parameter the argument that it gets, if any. */
 export type Matching = readonly (Compiled | undefined)[];
 
-/** Named arguments take their parameters, and the others follow in order. */
+/**
+ * Named arguments take their parameters, also from those before them, and the others follow in order. Of a parameter
+ * that is listed twice, the last one gets the named argument.
+ */
 export function matchArguments(
   { list, special }: CompiledArguments,
   parameters: readonly string[],
   report: Run['report'],
 ): Matching {
   const matching: (Compiled | undefined)[] = parameters.map(() => undefined);
-  for (const { name, value } of special) {
-    const index = parameters.indexOf(name!);
-    if (index !== -1) matching[index] = value;
-  }
-  for (const { name, value, at } of list) {
-    if (name === undefined) continue;
-    const index = parameters.indexOf(name);
-    if (index === -1) report.warn(`There is no parameter "${name}" here.`, at);
-    else matching[index] = value;
-  }
+  const named = new Set<string | undefined>();
   let next = 0;
-  for (const { name, value, at } of list) {
-    if (name !== undefined) continue;
-    while (matching[next] !== undefined) next += 1;
+  for (const { name, value, at } of [...special, ...list]) {
+    if (name !== undefined) {
+      named.add(name);
+      const index = parameters.lastIndexOf(name);
+      if (index !== -1) matching[index] = value;
+      else if (!name.startsWith('$')) report.warn(`There is no parameter "${name}" here.`, at);
+      continue;
+    }
+    while (named.has(parameters[next])) next += 1;
     if (next >= parameters.length) {
       report.warn('There are more arguments than parameters.', at);
-      break;
+      continue;
     }
     matching[next] = value;
+    next += 1;
   }
   return matching;
 }
@@ -89,6 +90,8 @@ export interface CompiledParameters {
   /** Where the scope of the called one keeps each. */
   readonly slots: readonly number[];
   readonly initial: readonly (Compiled | undefined)[];
+  /** Listed before: only an argument of its own changes the value that the name has from there. */
+  readonly isRepeated: readonly boolean[];
 }
 
 /** Adds the parameters to the names of what is called. What they are at first is found where that is defined. */
@@ -98,10 +101,12 @@ export function compileParameters(
   run: Run,
 ): CompiledParameters {
   const outer = inner.parent!;
+  const names = parameters.map(({ name }) => name);
   return {
-    names: parameters.map(({ name }) => name),
+    names,
     slots: parameters.map(({ name }) => inner.add(name)),
     initial: parameters.map(({ initial }) => initial && run.compileExpression(initial, outer)),
+    isRepeated: names.map((name, index) => names.indexOf(name) < index),
   };
 }
 
@@ -109,10 +114,11 @@ export function compileParameters(
 export function fillParameters(
   target: Scope,
   matching: Matching,
-  { names, slots, initial }: CompiledParameters,
+  { names, slots, initial, isRepeated }: CompiledParameters,
   caller: Scope,
 ): void {
   for (let index = 0; index < names.length; index += 1) {
+    if (isRepeated[index] && matching[index] === undefined) continue;
     const value = valueOf(matching[index], initial[index], caller, target.parent!);
     target.values[slots[index]!] = value;
     if (names[index]!.startsWith('$')) {

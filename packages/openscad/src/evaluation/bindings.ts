@@ -17,7 +17,7 @@ export function compileBindings(bindings: readonly Argument[], names: Names, run
     return { name: name ?? '', value: compiled, slot: inner.add(name ?? '') };
   });
   const bind = (scope: Scope): Scope => {
-    const bound = new Scope(scope, steps.length, scope.dynamics, scope.call);
+    const bound = new Scope(scope, inner.variables.size, scope.dynamics, scope.call);
     for (const { name, value, slot } of steps) setVariable(bound, name, slot, value(bound));
     return bound;
   };

@@ -1,5 +1,5 @@
 import { ModelFault } from '../language/model-fault.ts';
-import type { CallExpression, FunctionExpression } from '../language/syntax.ts';
+import type { Argument, CallExpression, FunctionExpression } from '../language/syntax.ts';
 import { FunctionValue, kindOf, type Value } from '../values/values.ts';
 import {
   compileArguments,
@@ -13,6 +13,7 @@ import {
 } from './arguments.ts';
 import type { Compiled } from './expressions.ts';
 import { builtInFunctions } from './functions.ts';
+import { printFunction } from './print-function.ts';
 import type { Run } from './run.ts';
 import { findSpecial, Names, outerScope, Scope } from './scope.ts';
 
@@ -23,22 +24,26 @@ export class Closure extends FunctionValue {
   readonly called: ModelFunction;
   readonly scope: Scope;
 
-  constructor(text: string, called: ModelFunction, scope: Scope) {
-    super(text);
+  constructor(called: ModelFunction, scope: Scope) {
+    super();
     this.called = called;
     this.scope = scope;
+  }
+
+  get text(): string {
+    return printFunction(this.called.definition);
   }
 }
 
 /** A function that a model defines. It is compiled at its first call, since libraries have thousands. */
 export class ModelFunction {
-  readonly #definition: FunctionExpression;
+  readonly definition: FunctionExpression;
   readonly #outer: Names;
   readonly #run: Run;
   #code: { parameters: CompiledParameters; body: Compiled; size: number } | undefined;
 
   constructor(definition: FunctionExpression, outer: Names, run: Run) {
-    this.#definition = definition;
+    this.definition = definition;
     this.#outer = outer;
     this.#run = run;
   }
@@ -46,8 +51,8 @@ export class ModelFunction {
   get code() {
     if (this.#code === undefined) {
       const names = new Names(this.#outer);
-      const parameters = compileParameters(this.#definition.parameters, names, this.#run);
-      const body = this.#run.compileExpression(this.#definition.body, names, true);
+      const parameters = compileParameters(this.definition.parameters, names, this.#run);
+      const body = this.#run.compileExpression(this.definition.body, names, true);
       this.#code = { parameters, body, size: names.variables.size };
     }
     return this.#code;
@@ -76,12 +81,18 @@ export function compileCall(
   run: Run,
   isReturned: boolean,
 ): Compiled {
-  const site: CallSite = { args: compileArguments(args, at, names, run), run, isReturned };
+  const given = callee.kind === 'name' && callee.name === 'is_undef' ? args.map(asked) : args;
+  const site: CallSite = { args: compileArguments(given, at, names, run), run, isReturned };
   if (callee.kind === 'name') return compileNamedCall(callee.name, names, site);
   return compileValueCall(run.compileExpression(callee, names), site, (value) => {
     run.report.warn(`A value of the kind ${kindOf(value)} can't be called.`, at);
     return undefined;
   });
+}
+
+function asked(argument: Argument): Argument {
+  const { value } = argument;
+  return value.kind === 'name' ? { ...argument, value: { ...value, isAsked: true } } : argument;
 }
 
 /** The innermost function of that name is called, or the innermost variable that holds one. */

@@ -3,7 +3,6 @@ import {
   charactersOf,
   isList,
   isTrue,
-  kindOf,
   NumberRange,
   ObjectValue,
   type Value,
@@ -122,9 +121,6 @@ function forEachItem(value: Value, run: Run, at: Position, visit: (item: Value) 
       run.report.warn(`This range has ${length} steps, more than can be taken.`, at);
       return;
     }
-    if (length === 0 && value.step > 0) {
-      run.report.warn(`This ${kindOf(value)} ends before it begins.`, at);
-    }
     for (let index = 0; index < length; index += 1) visit(value.at(index));
   } else {
     visit(value);
@@ -138,10 +134,12 @@ function compileCountingLoop(
   run: Run,
 ): Collect {
   const start = compileBindings(initial, names, run);
+  // Before the rest is compiled: a variable of these may begin as one from outside.
+  const slots = next.map(({ name = '' }) => start.names.add(name));
   const condition = run.compileExpression(test, start.names);
-  const changes = next.map(({ name = '', value }) => ({
+  const changes = next.map(({ name = '', value }, index) => ({
     name,
-    slot: start.names.add(name),
+    slot: slots[index]!,
     value: run.compileExpression(value, start.names),
   }));
   const collect = compileElement(body, start.names, run);

@@ -32,6 +32,9 @@ test.for([
     '[3, 2, 1, 0], [0, 0.1, 0.2, 0.3]',
   ],
   ['let (a=1, b=a+1) [a, b], (function (x) x*2)(4)', '[1, 2], 8'],
+  ['let (a=[[[]]]) [for (; len(a)>0; a=a[0]) 1]', '[1, 1]'], // goes on with what is outside
+  ['[(let (a=[1,2]) each a), (let (a=3) a)]', '[1, 2, 3]'],
+  ['[for (i=[0:len([])-1]) i], is_undef(nothing), is_undef($nothing)', '[], true, true'],
   // Functions of the language
   [
     'sin(30), cos(90), tan(45), sin(180), asin(0.5), atan2(1,-1), round(-2.5)',
@@ -48,6 +51,15 @@ test.for([
   [
     'search("abc","abcabc",0), search("a","xa"), search(["b","z"],[["a",1],["b",2]])',
     '[[0, 3], [1, 4], [2, 5]], [1], [1, []]',
+  ],
+  [
+    'search([[0,1]],[[0,1]]), search(0,[[0,1],0],0), search([0],[3,0],1,1), search("a","xa",1,1)',
+    '[0], [0, 1], [[]], [1]',
+  ],
+  // Libraries round such results up
+  [
+    'sin(45)==sqrt(0.5), norm([0.1,0.4])==sqrt(0.1*0.1+0.4*0.4), acos(-1e-15)==90, tan(-90)',
+    'true, true, false, -inf',
   ],
   ['str([1,"a"], "b", 3.10), chr([65,[66]]), ord("A")', '"[1, "a"]b3.1", "AB", 65'],
   ['rands(0,1,3,42), rands(0,10,2,1)', '[0.796543, 0.183435, 0.779691], [9.97185, 9.32557]'],
@@ -69,9 +81,43 @@ test('parameters take their arguments by name and by place, and their initial va
     function f(a = a, b = a) = [a, b];
     echo(f(), f(1), f(b = 1), f(b = 1, 2), f(undef));
     module m(x, y = 2) echo(x, y);
-    m(); m(y = 1, 5);`);
-  expect(lines).toEqual(['[7, 7], [1, 7], [7, 1], [2, 1], [undef, 7]', 'undef, 2', '5, 1']);
+    m(); m(y = 1, 5); m(1, x = 5);
+    module twice(r, s, r = 3) echo(r, s);
+    twice(r = 5); twice(1); twice(1, 2, 4); twice(r = 1, 2);`);
+  expect(lines).toEqual([
+    '[7, 7], [1, 7], [7, 1], [2, 1], [undef, 7]',
+    'undef, 2',
+    '5, 1',
+    '5, 2',
+    '5, undef',
+    '1, undef',
+    '4, 2',
+    '1, 2',
+  ]);
 });
+
+test.for([
+  ['function (x,y=2) x+y*-x^2', 'function(x, y = 2) (x + (y * -(x ^ 2)))'],
+  [
+    String.raw`function(a) a?"\"é\n":f(a, b=1)[0].x`,
+    String.raw`function(a) (a ? "\"é\n" : f(a, b = 1)[0].x)`,
+  ],
+  ['function(x) (f)(x) (+1)', 'function(x) (f(x))(1)'],
+  [
+    'function(l) [for (i=l) if (i>0) each [0:i]]',
+    'function(l) [for(i = l) (if((i > 0)) (each ([0 : i])))]',
+  ],
+  [
+    'function() [for (i=0; i<3; i=i+1) i, let(k=1) k]',
+    'function() [for(i = 0;(i < 3);i = (i + 1)) i, let(k = 1) k]',
+  ],
+  ['function(x) echo(x) let(a=1) !a', 'function(x) echo(x) let(a = 1) !a'],
+] as const)(
+  'functions are shown in one way, however they are written: %s',
+  async ([written, shown]) => {
+    expect((await run(`echo(${written});`)).lines).toEqual([shown]);
+  },
+);
 
 test('children see the variables of their place, and special ones of whoever shows them', async () => {
   const { lines } = await run(`
@@ -134,6 +180,7 @@ test.for([
   ['function f(n) = 1 + f(n + 1); cube(); x = f(0);', 'calls itself without end'],
   ['module m() m(); cube(); m();', 'calls itself without end'],
   ['for (i = [0 : 1e9]) cube();', '1000000001 steps'],
+  ['for (i = [3 : -1]) cube();', 'ends before it begins'],
   ['x = [for (i = [0 : 1e9]) i];', '1000000001 steps'],
   [
     `function twice(l, times) = times == 0 ? l : twice(concat(l, l), times - 1);

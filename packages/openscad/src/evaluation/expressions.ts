@@ -37,7 +37,7 @@ export function compileExpression(
       return () => value;
     }
     case 'name':
-      return compileVariable(expression.name, expression.at, names, run);
+      return compileVariable(expression, names, run);
     case 'unary': {
       const { operator, at } = expression;
       const operand = compile(expression.operand);
@@ -62,8 +62,9 @@ export function compileExpression(
     case 'list':
       return compileElements(expression.elements, names, run);
     case 'range': {
+      warnOfEmptyRange(expression, run);
       const begin = compile(expression.begin);
-      const step = expression.step ? compile(expression.step) : () => 1;
+      const step = compile(expression.step ?? one);
       const end = compile(expression.end);
       return (scope) => rangeOf(begin(scope), step(scope), end(scope));
     }
@@ -81,7 +82,7 @@ export function compileExpression(
       return compileCall(expression, names, run, isReturned);
     case 'function': {
       const definition = new ModelFunction(expression, names, run);
-      return (scope) => new Closure(expression.text, definition, scope);
+      return (scope) => new Closure(definition, scope);
     }
     case 'let': {
       const inner = compileBindings(expression.bindings, names, run);
@@ -100,8 +101,14 @@ export function compileExpression(
   }
 }
 
-function compileVariable(name: string, at: Position, names: Names, run: Run): Compiled {
-  const reportUnknown = () => run.report.warn(`The variable "${name}" is unknown.`, at);
+function compileVariable(
+  { name, at, isAsked }: Extract<Expression, { kind: 'name' }>,
+  names: Names,
+  run: Run,
+): Compiled {
+  const reportUnknown = () => {
+    if (!isAsked) run.report.warn(`The variable "${name}" is unknown.`, at);
+  };
   if (name === '$children') return compileChildCount(reportUnknown);
   if (name === '$parent_modules') return ({ dynamics }) => countCalls(dynamics);
   if (name.startsWith('$')) {
@@ -180,6 +187,28 @@ export function compileCheck(
 
 function unquoted(value: Value): string {
   return typeof value === 'string' ? value : quoteValue(value);
+}
+
+/** Where a model calculates such a range, it often means that nothing is to be done. */
+function warnOfEmptyRange(
+  { begin, step, end, at }: Extract<Expression, { kind: 'range' }>,
+  run: Run,
+): void {
+  const [from, by = 0, to] = [begin, step ?? one, end].map(writtenNumber);
+  if (from !== undefined && to !== undefined && from > to && by > 0) {
+    run.report.warn('This range ends before it begins.', at);
+  }
+}
+
+const one: Expression = { kind: 'literal', value: 1 };
+
+function writtenNumber(expression: Expression | undefined): number | undefined {
+  if (expression?.kind === 'unary' && expression.operator === '-') {
+    const operand = writtenNumber(expression.operand);
+    return operand === undefined ? undefined : -operand;
+  }
+  const isNumber = expression?.kind === 'literal' && typeof expression.value === 'number';
+  return isNumber ? (expression.value as number) : undefined;
 }
 
 function rangeOf(begin: Value, step: Value, end: Value): Value {

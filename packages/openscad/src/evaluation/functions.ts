@@ -1,4 +1,12 @@
-import { arcDegrees, cosDegrees, sinDegrees, tanDegrees } from '../geometry/degrees.ts';
+import {
+  acosDegrees,
+  asinDegrees,
+  atan2Degrees,
+  atanDegrees,
+  cosDegrees,
+  sinDegrees,
+  tanDegrees,
+} from '../geometry/degrees.ts';
 import type { Point2 } from '../geometry/kernel.ts';
 import { crossingInDxf, measureDxf, type DxfQuery } from '../imports/dxf-measures.ts';
 import { findFont, readTextLayout, sizeOf, textParameters } from '../text/arguments.ts';
@@ -51,15 +59,16 @@ export const builtInFunctions: Readonly<Record<string, BuiltInFunction>> = {
   sin: ofNumber(sinDegrees),
   cos: ofNumber(cosDegrees),
   tan: ofNumber(tanDegrees),
-  asin: ofNumber((x) => arcDegrees(Math.asin(x))),
-  acos: ofNumber((x) => arcDegrees(Math.acos(x))),
-  atan: ofNumber((x) => arcDegrees(Math.atan(x))),
-  atan2: ofNumbers((y, x) => arcDegrees(Math.atan2(y, x))),
+  asin: ofNumber(asinDegrees),
+  acos: ofNumber(acosDegrees),
+  atan: ofNumber(atanDegrees),
+  atan2: ofNumbers(atan2Degrees),
   pow: ofNumbers((base, exponent) => base ** exponent),
   min: (values, call) => extremeOf(values, call, (order) => order < 0),
   max: (values, call) => extremeOf(values, call, (order) => order > 0),
   norm([vector], { warn }) {
-    if (isNumberList(vector)) return Math.hypot(...vector);
+    // Not `Math.hypot`, whose last digit is another one: libraries count steps by rounding up what comes of it.
+    if (isNumberList(vector)) return Math.sqrt(vector.reduce((sum, part) => sum + part * part, 0));
     return refuse(warn, 'takes a list of numbers', vector);
   },
   cross,

@@ -7,14 +7,19 @@ import { areEqual, charactersOf, isList, type Value } from '../values/values.ts'
 export function search(values: readonly Value[]): Value {
   const [what, where, count = 1, column = 0] = values;
   if (typeof count !== 'number' || typeof column !== 'number') return undefined;
-  const items = itemsOf(where, column);
-  if (items === undefined) return undefined;
+  if (typeof where !== 'string' && !isList(where)) return undefined;
+  const rows = typeof where === 'string' ? charactersOf(where) : where;
 
+  // A row counts by its value in the column. In the first column, it also counts as a whole.
+  const isFoundIn = (row: Value, wanted: Value): boolean => {
+    if ((column === 0 || typeof where === 'string') && areEqual(row, wanted)) return true;
+    return isList(row) && column < row.length && areEqual(row[column], wanted);
+  };
   const placesOf = (wanted: Value): number[] => {
     const places: number[] = [];
-    for (const [place, item] of items.entries()) {
+    for (const [place, row] of rows.entries()) {
       if (places.length === count && count > 0) break;
-      if (areEqual(item, wanted)) places.push(place);
+      if (isFoundIn(row, wanted)) places.push(place);
     }
     return places;
   };
@@ -22,10 +27,4 @@ export function search(values: readonly Value[]): Value {
   const all = (typeof what === 'string' ? charactersOf(what) : what).map(placesOf);
   if (count !== 1) return all;
   return typeof what === 'string' ? all.flat() : all.map((places) => places[0] ?? []);
-}
-
-/** The characters of a text, or one column of a table. */
-function itemsOf(where: Value, column: number): readonly Value[] | undefined {
-  if (typeof where === 'string') return charactersOf(where);
-  return isList(where) ? where.map((row) => (isList(row) ? row[column] : row)) : undefined;
 }

@@ -1,5 +1,5 @@
 import type { IDimensionEntity, IEntity, ILineEntity } from 'dxf-parser';
-import { arcDegrees, cosDegrees, sinDegrees } from '../geometry/degrees.ts';
+import { atan2Degrees, cosDegrees, sinDegrees } from '../geometry/degrees.ts';
 import type { Point2 } from '../geometry/kernel.ts';
 import { parseDxf } from './dxf.ts';
 
@@ -47,9 +47,9 @@ function valueOf(dimension: IDimensionEntity): number | undefined {
     case 1:
       return Math.hypot(end.x - start.x, end.y - start.y);
     case 2: {
-      const first = Math.atan2(end.y - start.y, end.x - start.x);
-      const second = Math.atan2(anchor.y - far.y, anchor.x - far.x);
-      return Math.abs(arcDegrees(first - second));
+      const first = atan2Degrees(end.y - start.y, end.x - start.x);
+      const second = atan2Degrees(anchor.y - far.y, anchor.x - far.x);
+      return Math.abs(first - second);
     }
     case 3:
     case 4:

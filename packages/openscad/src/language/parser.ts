@@ -227,8 +227,7 @@ class Parser {
     const parameters = this.#parseParameters();
     if (isNamed) this.#expect('=');
     const body = this.#parseExpression();
-    const text = this.#text.slice(start, this.#previousEnd);
-    return { kind: 'function', parameters, body, text, at: this.#base + start };
+    return { kind: 'function', parameters, body, at: this.#base + start };
   }
 
   #parseLet<Body extends Expression | Element>(parseBody: () => Body) {
@@ -307,14 +306,14 @@ class Parser {
       this.#expect(')');
       return expression;
     }
-    if (this.#take('[')) return this.#parseListOrRange();
+    if (this.#take('[')) return this.#parseListOrRange(at);
     const name = this.#expectName('a value');
     if (name === 'true' || name === 'false') return { kind: 'literal', value: name === 'true' };
     if (name === 'undef') return { kind: 'literal', value: undefined };
     return { kind: 'name', name, at };
   }
 
-  #parseListOrRange(): Expression {
+  #parseListOrRange(at: Position): Expression {
     if (this.#take(']')) return { kind: 'list', elements: [] };
     const first = this.#parseElement();
     if (first.kind === 'value' && this.#take(':')) {
@@ -322,8 +321,8 @@ class Parser {
       const third = this.#take(':') ? this.#parseExpression() : undefined;
       this.#expect(']');
       return third === undefined
-        ? { kind: 'range', begin: first.value, step: undefined, end: second }
-        : { kind: 'range', begin: first.value, step: second, end: third };
+        ? { kind: 'range', begin: first.value, step: undefined, end: second, at }
+        : { kind: 'range', begin: first.value, step: second, end: third, at };
     }
     const elements = [first];
     while (!this.#take(']')) {
@@ -354,11 +353,23 @@ class Parser {
     return { kind: 'value', value: this.#parseExpression() };
   }
 
-  /** Whether the bracket here stands around a `for`, `if` or `each` rather than around a value. */
+  /** Whether the bracket here stands around a `for`, `if` or `each`, maybe behind a `let`, rather than around a value. */
   #opensElement(): boolean {
-    return /^[(\s]*(?:for|if|each)\b/.test(
-      this.#text.slice(this.#token.start, this.#token.start + 200),
-    );
+    const ahead = new Tokenizer(this.#text, undefined, this.#token.start);
+    let depth = 0; // of the brackets behind `let`
+    for (let isLet = false; ;) {
+      const { kind, text } = ahead.next();
+      if (kind === 'end') return false;
+      if (isLet) {
+        if (text === '(') depth += 1;
+        if (text === ')') depth -= 1;
+        isLet = depth > 0;
+      } else if (text === 'let') {
+        isLet = true;
+      } else if (text !== '(') {
+        return kind === 'name' && /^(?:for|if|each)$/.test(text);
+      }
+    }
   }
 
   #parseForElement(): Element {

@@ -6,7 +6,13 @@ export type Position = number;
 
 export type Expression =
   | { readonly kind: 'literal'; readonly value: Literal }
-  | { readonly kind: 'name'; readonly name: string; readonly at: Position }
+  | {
+      readonly kind: 'name';
+      readonly name: string;
+      /** The model asks whether there is such a variable, so that none is no fault. */
+      readonly isAsked?: true;
+      readonly at: Position;
+    }
   | {
       readonly kind: 'unary';
       readonly operator: UnaryOperator;
@@ -32,6 +38,7 @@ export type Expression =
       readonly begin: Expression;
       readonly step: Expression | undefined;
       readonly end: Expression;
+      readonly at: Position;
     }
   | { readonly kind: 'index'; readonly of: Expression; readonly index: Expression }
   | { readonly kind: 'member'; readonly of: Expression; readonly name: string }
@@ -54,8 +61,6 @@ export interface FunctionExpression {
   readonly kind: 'function';
   readonly parameters: readonly Parameter[];
   readonly body: Expression;
-  /** The function as it is written, which is what `echo` shows of it. */
-  readonly text: string;
   readonly at: Position;
 }
 

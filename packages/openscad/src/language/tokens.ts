@@ -37,10 +37,11 @@ const path = /\s*<([^>\n]*)>/y;
 export class Tokenizer {
   readonly #text: string;
   readonly #onComment: ((comment: Comment) => void) | undefined;
-  #offset = 0;
+  #offset: number;
 
-  constructor(text: string, onComment?: (comment: Comment) => void) {
+  constructor(text: string, onComment?: (comment: Comment) => void, offset = 0) {
     this.#text = text;
+    this.#offset = offset;
     this.#onComment = onComment;
   }
 

@@ -31,19 +31,15 @@ export class NumberRange {
   }
 
   at(index: number): number {
-    return this.begin + index * this.step;
+    return index === 0 ? this.begin : this.begin + index * this.step; // the step may be infinite
   }
 }
 
 const ROUNDING = 1e-9;
 
-/** A function as a value, known by its text. Calling it is up to the evaluation (`Closure`). */
-export class FunctionValue {
-  readonly text: string;
-
-  constructor(text: string) {
-    this.text = text;
-  }
+/** A function as a value. Showing and calling it is up to the evaluation (`Closure`). */
+export abstract class FunctionValue {
+  abstract readonly text: string;
 }
 
 /** Values with names, as some functions of the language give them. */
@@ -79,6 +75,7 @@ export function areEqual(left: Value, right: Value): boolean {
     );
   }
   if (left instanceof NumberRange && right instanceof NumberRange) {
+    if (left === right) return true; // also where one of its numbers is none
     return left.begin === right.begin && left.step === right.step && left.end === right.end;
   }
   if (left instanceof ObjectValue && right instanceof ObjectValue) {
