@@ -116,6 +116,20 @@ function verdictOf(
 const reasonOf = (verdict: ActionVerdict) =>
   verdict.status === 'unavailable' ? verdict.message : undefined;
 
+/** The control of an action that clears a problem, and why it can't be used now. */
+export function RemedyControl({
+  action,
+  ...machine
+}: { readonly action: MachineAction } & MachineProps) {
+  const reason = reasonOf(verdictOf(machine, action, 'action'));
+  return (
+    <>
+      <Control action={action} reason={reason} {...machine} />
+      {reason !== undefined && <p class="quiet">{reason}</p>}
+    </>
+  );
+}
+
 function Control({ action, reason, entry, state }: OfferedAction & MachineProps) {
   const { label, description, consequence, componentId } = action;
   const { components } = entry.descriptor.capabilities;

@@ -6,7 +6,8 @@ import { parameterFieldsOf, type ParameterField } from './parameter-fields.ts';
 import { ParameterForm } from './parameter-form.tsx';
 import { withSaved, type PrintSettings } from './print-settings.ts';
 import type { Program } from './programs.ts';
-import { isOver, wordsOfFacts, wordsOfJob, wordsOfRemedy } from './words.ts';
+import { Remedy } from './remedy.tsx';
+import { isOver, wordsOfFacts, wordsOfJob } from './words.ts';
 
 const SHOWN_ENDED = 3;
 
@@ -64,7 +65,7 @@ function Job({ job, entry, state }: JobProps) {
         ))}
       </dl>
       {open.map((check) => (
-        <Check key={check.id} check={check} />
+        <Check key={check.id} check={check} entry={entry} state={state} />
       ))}
       {job.state === 'awaiting-approval' && <Decision job={job} entry={entry} state={state} />}
       {job.state === 'awaiting-start' && (
@@ -76,9 +77,8 @@ function Job({ job, entry, state }: JobProps) {
   );
 }
 
-function Check({ check }: { readonly check: MachineCheck }) {
+function Check({ check, ...machine }: MachineProps & { readonly check: MachineCheck }) {
   const { label, state, detail, remedy } = check;
-  const words = remedy && wordsOfRemedy(remedy);
   return (
     <div class={`alert ${state === 'blocked' ? 'serious' : ''}`}>
       <p>
@@ -86,7 +86,7 @@ function Check({ check }: { readonly check: MachineCheck }) {
         {{ attention: 'look at this', blocked: 'no', unknown: 'unknown', passed: 'yes' }[state]}
       </p>
       {detail && <p>{detail}</p>}
-      {words && <p>{words}</p>}
+      {remedy && <Remedy remedy={remedy} {...machine} />}
     </div>
   );
 }

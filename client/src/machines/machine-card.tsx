@@ -3,14 +3,14 @@ import type {
   MachineActivity,
   MachineAlert,
   MachineDirectoryEntry,
-  MachineRemedy,
 } from '@zorlen/runtime/machines';
 import { askToConfirm } from '../dialog/ask.tsx';
 import { Menu, MenuEntry } from '../menu/menu.tsx';
 import { Controls } from './controls.tsx';
 import { Jobs } from './jobs.tsx';
+import { Remedy } from './remedy.tsx';
 import type { MachinesState } from './state.ts';
-import { stateOf, wordsOfOperation, wordsOfRemedy, wordsOfRun, wordsOfValue } from './words.ts';
+import { stateOf, wordsOfOperation, wordsOfRun, wordsOfValue } from './words.ts';
 
 const SHOWN_OPERATIONS = 5;
 
@@ -97,19 +97,6 @@ function Alert({ alert, entry, state }: MachineProps & { readonly alert: Machine
         <Remedy key={index} remedy={remedy} entry={entry} state={state} />
       ))}
     </div>
-  );
-}
-
-function Remedy({ remedy, entry, state }: MachineProps & { readonly remedy: MachineRemedy }) {
-  if (remedy.type !== 'action') return <p class="quiet">{wordsOfRemedy(remedy)}</p>;
-  const action = entry.descriptor.capabilities.actions.find(
-    ({ componentId, id }) => componentId === remedy.componentId && id === remedy.action,
-  );
-  if (!action) return null;
-  return (
-    <button type="button" onClick={() => void state.apply(entry, action)}>
-      {action.label}
-    </button>
   );
 }
 

@@ -1,4 +1,4 @@
-import { isEqual, isPlainRecord, type JsonValue } from '@zorlen/core';
+import { isEqual, isPlainRecord, type JsonObject, type JsonValue } from '@zorlen/core';
 import {
   isLiveRun,
   type ComponentValue,
@@ -198,9 +198,17 @@ export function wordsOfFacts(
   if (program.estimatedDuration !== undefined) {
     tell('Time', durationOf(program.estimatedDuration));
   }
-  for (const [name, value] of Object.entries(facts)) tell(labelOf(name), value);
+  const fieldNames = new Set(fields.map(({ name }) => name));
+  for (const [name, value] of Object.entries(facts)) {
+    if (!fieldNames.has(name)) tell(labelOf(name), value);
+  }
+  // A program needn't do what was chosen.
+  const values: Readonly<Record<string, JsonValue>> = {
+    ...(configuration as JsonObject),
+    ...facts,
+  };
   for (const { name, label, input } of fields) {
-    const value = (configuration as Readonly<Record<string, JsonValue>>)[name];
+    const value = values[name];
     const choice =
       input.kind === 'choice' ? input.choices.find((one) => one.value === value) : undefined;
     tell(label, choice?.title ?? value);
