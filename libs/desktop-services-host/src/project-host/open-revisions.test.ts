@@ -124,6 +124,32 @@ test('a folder whose repository can’t keep revisions opens all the same, and t
   await page.call('request', { entry: 'plate.ts' });
 });
 
+test('the maker can learn how backups go, and of failures of Git', async () => {
+  const entries: unknown[] = [];
+  const reports = { record: (entry: unknown) => void entries.push(entry), context: vi.fn() };
+  const stage = await openPage({
+    parts: (services) => ({ openRevisions: revisionsWith({ ...services, reports }) }),
+  });
+  const page = stage.openPage();
+  const connect = (url: string) =>
+    page.call('revision', { request: { type: 'connect', kind: 'git', url } });
+  const backup = join(stage.folder, 'backup.git');
+  execFileSync('git', ['init', '--quiet', '--bare', backup]);
+  await connect(`file://${backup}`);
+  const ended = { direction: 'push', outcome: 'ok', placement: 'desktop', pending: 0 };
+  const detail = expect.objectContaining(ended);
+  const entry = { name: 'observability.syncAttempt', duration: expect.any(Number), detail };
+  await expect.poll(() => entries).toContainEqual(entry);
+  await writeFile(join(stage.project, 'part.kcl'), 'width = 1');
+  await page.call('revision', { request: { type: 'save' } });
+  const afterSave = expect.objectContaining({ ...ended, lagSince: 'change' });
+  await expect.poll(() => entries).toContainEqual({ ...entry, detail: afterSave });
+  await connect('ext::none'); // which Git isn't allowed to use
+  const failure = { type: 'revision-engine-failed', code: 'ENGINE_FAILED' };
+  await expect.poll(() => stage.frames).toContainEqual(expect.objectContaining(failure));
+  await stage.host.dispose();
+});
+
 test('Git is started once it is known where the person’s terminal finds it', async () => {
   const { PATH = '' } = process.env;
   vi.stubEnv('PATH', '/none');

@@ -1,12 +1,13 @@
 import { join } from 'node:path';
 import { messageOf, sha256Hex } from '@zorlen/core';
 import { NodeFsProvider, qivPathPolicy } from '@zorlen/filesystem';
+import { syncEntry } from '@zorlen/usage-reports';
 import type { HostServices, RevisionsHost, RevisionsProject } from '../parts.ts';
 import { turnsOf } from './turns-when-open.ts';
 
 export interface OpenRevisionsOptions extends Pick<
   HostServices,
-  'log' | 'programsReady' | 'agentConfiguration' | 'decisionsOf'
+  'log' | 'post' | 'reports' | 'programsReady' | 'agentConfiguration' | 'decisionsOf'
 > {
   /** Where this computer keeps what belongs to no project's folder. */
   readonly dataFolder: string;
@@ -15,7 +16,15 @@ export interface OpenRevisionsOptions extends Pick<
 /** Keeps the history of a project that this computer's Git can keep. All others open without one. */
 export function openRevisions(
   { workspaceRoot, projectId, fileSystem, admitFolder }: RevisionsProject,
-  { log, programsReady, agentConfiguration, decisionsOf, dataFolder }: OpenRevisionsOptions,
+  {
+    log,
+    post,
+    reports,
+    programsReady,
+    agentConfiguration,
+    decisionsOf,
+    dataFolder,
+  }: OpenRevisionsOptions,
 ): RevisionsHost {
   const warn = (message: string, error: unknown) =>
     log('revisions.warning', { message, cause: messageOf(error) }, 'warn');
@@ -40,6 +49,8 @@ export function openRevisions(
       relayFolder: join(dataFolder, 'remotes', shortIdOf(workspaceRoot)),
       warn,
       cloudAccount: () => agentConfiguration()?.cloud,
+      engineFailed: (failure) => post({ type: 'revision-engine-failed', ...failure }),
+      syncAttempted: (attempt) => reports?.record(syncEntry(attempt, 'desktop')),
     }),
   );
   opening.catch((error: unknown) => warn('This project has no history.', error));

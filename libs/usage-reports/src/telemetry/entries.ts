@@ -18,6 +18,7 @@ import {
 export const RuntimeEntryName = {
   OPERATION: 'runtime.operation',
   LATE: 'runtime.operation-late',
+  SYNC: 'observability.syncAttempt',
   DELIVERY: 'telemetry.delivery',
 } as const;
 
@@ -207,6 +208,31 @@ export function admissionEntry({ code, actor }: AdmissionRefusalReport): Runtime
     name: RuntimeEntryName.OPERATION,
     duration: 0,
     detail: present({ operation: 'admission', outcome: 'refused', code: closedCode(code), caller }),
+  };
+}
+
+/** How a try to reach the backup of a project has ended. */
+export interface SyncAttempt {
+  readonly direction: 'pull' | 'push';
+  readonly outcome: 'ok' | 'retry' | 'fatal';
+  readonly milliseconds: number;
+  readonly pending: number;
+  readonly lag?: { readonly milliseconds: number; readonly since: string };
+}
+
+export function syncEntry(attempt: SyncAttempt, placement: string): RuntimeEntry {
+  const { direction, outcome, milliseconds, pending, lag } = attempt;
+  return {
+    name: RuntimeEntryName.SYNC,
+    duration: clampMilliseconds(milliseconds),
+    detail: present({
+      direction,
+      outcome,
+      placement,
+      lagMilliseconds: lag && clampMilliseconds(lag.milliseconds),
+      lagSince: lag?.since,
+      pending: clampCount(pending, 1000),
+    }),
   };
 }
 

@@ -20,16 +20,22 @@ import { decideTurn, openTurn } from '../workflows/turn.ts';
 import type { ProjectChildren } from '../workflows/run-project.ts';
 import type { RunMarks } from '../actors/run-marks.ts';
 import type { RevisionActors } from './actors.ts';
+import type { SyncAttempts } from './sync-attempts.ts';
 
 /** The machines that a project has, each with its effects. */
-export function openChildren(actors: RevisionActors, { mark }: RunMarks): ProjectChildren {
+export function openChildren(
+  actors: RevisionActors & { readonly syncAttempts: SyncAttempts },
+  { mark }: RunMarks,
+): ProjectChildren {
   const checkoutEffects = withReasons(createCheckoutEffects(actors), actors.warn);
   const registryEffects = createRegistryEffects(actors);
   const branchEffects = createBranchEffects(actors);
   const restoreEffects = createRestoreEffects(actors);
   const resolutionEffects = createResolutionEffects(actors);
   const turnEffects = createTurnEffects({ ...actors, runMark: mark });
-  const syncEffects = createBackupEffects({ ...actors, merge: createMerge(actors) });
+  const syncEffects = actors.syncAttempts.observe(
+    createBackupEffects({ ...actors, merge: createMerge(actors) }),
+  );
   const remoteEffects = createRemoteEffects(actors);
   const publishEffects = createPublishEffects(actors);
   return {

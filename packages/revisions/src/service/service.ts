@@ -32,6 +32,8 @@ import { selectRevisionStatus } from '../workflows/project-status.ts';
 import { runProject, type RunningProject } from '../workflows/run-project.ts';
 import { createRevisionActors, type CheckoutFiles } from './actors.ts';
 import { followMoves, lastPush, pushExplicitly } from './backup.ts';
+import { withFailureReports, type EngineFailure } from './engine-failures.ts';
+import { createSyncAttempts, type SyncAttempt } from './sync-attempts.ts';
 import { createCheckoutWatches } from './checkout-watches.ts';
 import { openChildren } from './children.ts';
 import { createLargeFiles } from './large-files.ts';
@@ -52,6 +54,10 @@ export interface ProjectRevisionsOptions {
   /** A folder of Qiv's own for this project, where Git works when it talks to remotes. Whatever lies there is replaced. */
   readonly relayFolder: string;
   readonly warn: (message: string, error: unknown) => void;
+  /** Hears of each failure of Git and its repository, and of what a remote has refused. */
+  readonly engineFailed?: (failure: EngineFailure) => void;
+  /** Hears how each try to reach the backup has ended. */
+  readonly syncAttempted?: (attempt: SyncAttempt) => void;
   /** The person's account in the maker's cloud. Without one, projects are kept elsewhere. */
   readonly cloudAccount?: () => CloudAccount | undefined;
   /** How long nobody may have written anything before it is saved. */
@@ -122,13 +128,15 @@ export async function openProjectRevisions(
   // Beside the project, so that no checkout lies in another.
   const directory = join(workspaceRoot, '..', '.qiv', 'checkouts', projectId);
   const cloud = createCloudService(options.cloudAccount ?? (() => undefined));
-  const port = createNativeGitRevisionPort({
+  const git = createNativeGitRevisionPort({
     repositoryPath: workspaceRoot,
     checkouts: { projectId, directory },
     authorizationFor: cloud.authorizationFor,
     decisions: options.decisions,
     relayFolder: options.relayFolder,
   });
+  const port = withFailureReports(git, (failure) => options.engineFailed?.(failure));
+  const syncAttempts = createSyncAttempts((attempt) => options.syncAttempted?.(attempt));
   const hasHistory = existsSync(join(workspaceRoot, '.git'));
   const actors = await createRevisionActors({
     workspaceRoot,
@@ -176,6 +184,7 @@ export async function openProjectRevisions(
         largeFiles.retry();
         return frames.emit({ kind: 'event', value: { ...fact } });
       case 'revisionMinted':
+        syncAttempts.saved();
         tidy();
         return answerAsker(fact);
       case 'nothingToSave':
@@ -199,7 +208,11 @@ export async function openProjectRevisions(
     asked.delete(fact.requestId ?? '');
   };
 
-  const project = runProject(projectId, createProjectEffects(actors), openChildren(actors, marks));
+  const project = runProject(
+    projectId,
+    createProjectEffects(actors),
+    openChildren({ ...actors, syncAttempts }, marks),
+  );
   const stopMoves = followMoves(project, cloud, port, projectId);
   const answerWaiting = (checkoutId: string) => {
     for (const [requestId, place] of askedSaves) {

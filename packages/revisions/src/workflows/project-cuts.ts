@@ -30,6 +30,6 @@ export function answerCut(answer: CutAnswer): readonly ProjectEffect[] {
   const effects: ProjectEffect[] = turn
     ? [{ type: 'send', to: 'turn', id: attemptIdOf(turn.key), message: answer }]
     : [send('branch', answer), send('restore', answer)];
-  if (!turn || answer.type === 'revisionMinted') effects.push(send('sync', answer), emit(answer));
+  if (!turn || answer.type === 'revisionMinted') effects.push(emit(answer), send('sync', answer));
   return effects;
 }

@@ -94,8 +94,8 @@ test('a save goes to its checkout, and the answer to everybody who may have aske
   expect(play(registry(live, side), { ...minted, checkoutId: 'side' }).told).toEqual([
     'branch: revisionMinted',
     'restore: revisionMinted',
-    'sync: revisionMinted',
     'emit revisionMinted',
+    'sync: revisionMinted',
   ]);
   for (const checkoutId of [undefined, 'gone']) {
     expect(play(registry(live), cut({ checkoutId })).told).toContain('emit cutFailed');

@@ -1,0 +1,40 @@
+import { messageOf } from '@zorlen/core';
+import { RevisionPortError } from '../contract/errors.ts';
+import type { RevisionPort } from '../contract/port.ts';
+import { CommandAbortedError } from '../git/command.ts';
+
+export interface EngineFailure {
+  readonly code: string;
+  readonly message: string;
+  /** What Git printed. */
+  readonly detail?: string;
+}
+
+/** Returns the same port, whose failures are also reported. */
+export function withFailureReports(
+  port: RevisionPort,
+  report: (failure: EngineFailure) => void,
+): RevisionPort {
+  const observed = Object.entries(port).map(([name, operation]) => [
+    name,
+    async (...parameters: readonly unknown[]) => {
+      try {
+        return await (operation as (...parameters: readonly unknown[]) => unknown)(...parameters);
+      } catch (error) {
+        const failure = engineFailureOf(error);
+        if (failure) report(failure);
+        throw error;
+      }
+    },
+  ]);
+  return Object.fromEntries(observed) as RevisionPort;
+}
+
+function engineFailureOf(error: unknown): EngineFailure | undefined {
+  if (!(error instanceof RevisionPortError)) return undefined;
+  const { code, message, cause } = error;
+  // Whoever closes a project stops what is under way.
+  if (cause instanceof CommandAbortedError && cause.cause !== undefined) return undefined;
+  const detail = cause === undefined ? '' : messageOf(cause).trim();
+  return { code, message, ...(detail !== '' && { detail }) };
+}
