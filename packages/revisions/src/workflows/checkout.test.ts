@@ -78,7 +78,7 @@ test('whoever leaves doesn’t wait for a head that can’t be read', () => {
 test('a save may take long, but nobody waits for ever for files that can’t be saved', () => {
   const underWay = done('checkOperation', { ...head, waitFor: { kind: 'rebase' } });
   const looks = Array.from({ length: 30 }, () => [{ type: 'waited' } as const, underWay]);
-  const held = [...opened, cut('mine'), cut('turn', ofTurn)];
+  const held = [...opened, cut('mine', { isAwaited: true }), cut('turn', ofTurn)];
   const { told, state } = play(
     ...held,
     done('prepareCut', { treeId: 't2', cutId: '', waitFor: { kind: 'rebase' } }),
