@@ -20,11 +20,19 @@ export class AnswerWatch {
   #status: number | undefined;
   #relayed = '';
   readonly #isFunded: boolean;
+  readonly #fetch: typeof globalThis.fetch;
   #operationId: string | undefined;
 
-  /** The gateway names the operation under which it charges a funded call. */
-  constructor({ isFunded }: { readonly isFunded: boolean }) {
+  constructor({
+    isFunded,
+    fetch,
+  }: {
+    /** The gateway names the operation under which it charges a funded call. */
+    readonly isFunded: boolean;
+    readonly fetch: typeof globalThis.fetch;
+  }) {
     this.#isFunded = isFunded;
+    this.#fetch = fetch;
   }
 
   get operationId(): string | undefined {
@@ -34,7 +42,7 @@ export class AnswerWatch {
   readonly fetch: typeof globalThis.fetch = async (input, init) => {
     let response: Response;
     try {
-      response = await fetch(input, init);
+      response = await this.#fetch(input, init);
     } catch (error) {
       this.#cause = error;
       throw error;

@@ -17,6 +17,7 @@ import { AnswerWatch } from './answer-watch.ts';
 import { attemptHeader } from './billing.ts';
 import { gatewayModelFor } from './model-record.ts';
 import type { GatewayCredential, ModelGatewayTransport, ModelRequest } from './model-request.ts';
+import { fetchFor, isOnThisComputer, LONGEST_READING } from './own-server.ts';
 import { prefixStampFor } from './prefix-stamp.ts';
 import { budgetedContextFor } from './request-context.ts';
 import { collectThoughtSignatures, restoreThoughtSignatures } from './thought-signatures.ts';
@@ -47,7 +48,10 @@ export async function callModel(call: ModelCall): Promise<ModelAnswer> {
   const fitted = budgetedContextFor(request, model);
   const prefix = prefixStampFor({ request, model, fitted, release });
   const streamSimple = await clientFor(model.api);
-  const watch = new AnswerWatch({ isFunded: attemptId !== undefined });
+  const watch = new AnswerWatch({
+    isFunded: attemptId !== undefined,
+    fetch: fetchFor(transport.baseUrl),
+  });
   const signatures = collectThoughtSignatures();
   const stream = streamSimple(model, normalizeContext(fitted.context), {
     ...settingsOf(call, model),
@@ -98,6 +102,7 @@ function settingsOf(
     headers: { ...headers, ...(attemptId !== undefined && { [attemptHeader]: attemptId }) },
     signal,
     maxRetries: 0,
+    ...(isOnThisComputer(transport.baseUrl) && { timeoutMs: LONGEST_READING }), // of the clients, who give up sooner
     identity: { userAgent: { custom: `Qiv/${release}` }, attribution: null } as never,
     ...(!isAnthropic && { sessionId: chatId }), // under it, providers look for what they remember of the chat
     ...(level !== undefined && { reasoning: level as ThinkingLevel }),

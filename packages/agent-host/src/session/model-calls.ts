@@ -5,6 +5,7 @@ import type { LiveEvent, ModelWait, WithoutRun } from '../contract/live-events.t
 import type { OwnAgentConfiguration } from '../contract/run-configuration.ts';
 import type { Turn } from '../contract/turn-engine.ts';
 import type { ModelGatewayTransport, ModelRequest } from '../gateway/model-request.ts';
+import { isOnThisComputer, LONGEST_READING } from '../gateway/own-server.ts';
 import { callModel, type ModelAnswer } from '../gateway/transport.ts';
 import { askWhileBusy } from './ask-while-busy.ts';
 import type { ModelCallMiddleware, ModelStream } from './model-call-middleware.ts';
@@ -27,9 +28,8 @@ export interface ModelCallsOptions
   readonly paidCalls: PaidCalls | undefined;
 }
 
-// In milliseconds.
-const STALL = 300_000; // a model that sends nothing for so long won't go on. Some think for minutes without a word
-const LONG_PROMPT = 3_600_000; // what a computer without a graphics card may take to read one
+/** Milliseconds. A model that sends nothing for so long won't go on. Some think for minutes without a word. */
+const STALL = 300_000;
 
 /** Asks the model of one session. */
 export class ModelCalls {
@@ -39,7 +39,7 @@ export class ModelCalls {
   constructor(options: ModelCallsOptions) {
     this.#options = options;
     const { clock, transport } = options;
-    const firstWord = isOnThisComputer(transport.baseUrl) ? LONG_PROMPT : STALL;
+    const firstWord = isOnThisComputer(transport.baseUrl) ? LONGEST_READING : STALL;
     this.#bound = { clock, milliseconds: STALL, firstWord };
   }
 
@@ -121,10 +121,4 @@ export class ModelCalls {
       yield event;
     }
   }
-}
-
-const ownAddress = /^(?:localhost|127\.[\d.]+|\[::1\])$/;
-
-function isOnThisComputer(address: string): boolean {
-  return ownAddress.test(URL.parse(address)?.hostname ?? '');
 }

@@ -64,3 +64,14 @@ test('a model that falls silent ends the run and loses its connection', async ()
   });
   await eventually(() => expect(agent.server.open).toBe(0));
 });
+
+test('a model on this computer has an hour to read the request, and no more time for the rest', async () => {
+  const bounds = new Set<number>();
+  const agent = await openAgent({
+    rules: [() => ({ text: 'One two' })],
+    clock: { setTimeout: (_, milliseconds) => bounds.add(milliseconds), clearTimeout: () => {} },
+  });
+  await agent.say('run', 'Count');
+  expect(await agent.ended('run')).toMatchObject({ state: 'completed' });
+  expect([...bounds]).toEqual([3_600_000, 300_000]);
+});
