@@ -44,7 +44,9 @@ export class RunReport implements Report {
   }
 
   echo(text: string): void {
-    if (this.#echo.length < MOST_ECHO) this.#echo += `${text}\n`;
+    const left = MOST_ECHO - this.#echo.length;
+    if (left <= 0) return;
+    this.#echo += text.length <= left ? `${text}\n` : `${text.slice(0, left)}…\n`;
   }
 
   /** A fault in another file is told where the entry names that file. */

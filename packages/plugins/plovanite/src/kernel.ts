@@ -136,6 +136,8 @@ async function evaluate(
   const rendered = await renderModel(model, scriptResolution, false, span, runtime, context);
   if (rendered.echo !== undefined) {
     runtime.logger.debug('The model echoed', { data: rendered.echo });
+    // The person reads it where scripts print, too.
+    for (const line of rendered.echo.replace(/\n$/, '').split('\n')) console.log(line);
   }
   const issues = collectIssues(rendered, source, entryPath);
   const previewGlb = await completeGlb(rendered.bytes);
