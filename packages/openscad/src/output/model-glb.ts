@@ -1,4 +1,5 @@
 import {
+  compactTriangleIndices,
   createLineMaterial,
   createSurfaceMaterial,
   detectEdges,
@@ -123,11 +124,16 @@ function primitivesOf(
   nodeOf: ReadonlyMap<Owner, number>,
   { includeEdges, isClosed }: ModelGlbOptions,
 ): GlbScenePrimitive[] {
-  const primitives: GlbScenePrimitive[] = surfaces.map(({ origin, positions, indices }) => {
+  const primitives: GlbScenePrimitive[] = surfaces.flatMap((surface) => {
+    const { origin } = surface;
     const owner = origin.owner && nodeOf.get(origin.owner);
+    const positions = transformVertexArray(surface.positions);
+    // The geometry was computed with more digits, with which corners in one place lay beside each other.
+    const { indices } = compactTriangleIndices({ positions, indices: surface.indices });
+    if (indices.length === 0) return [];
     return {
       mode: TRIANGLES,
-      positions: transformVertexArray(positions),
+      positions,
       indices,
       material: createSurfaceMaterial({ color: toLinear(origin.color), isClosed }),
       ...(owner !== undefined && { extras: { [extrasKey]: { owner } satisfies PrimitiveExtras } }),

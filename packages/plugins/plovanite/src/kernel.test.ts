@@ -1,9 +1,10 @@
-import { readGlbJson } from '@zorlen/gltf';
+import { WebIO } from '@gltf-transform/core';
+import { compactTriangleIndices, isClosedTriangleMesh, readGlbJson } from '@zorlen/gltf';
 import { startKernel } from '@zorlen/module-vm/testing';
 import { OpenScadEngine } from '@zorlen/openscad';
 import { definePlugin } from '@zorlen/runtime';
 import { KernelBuildError } from '@zorlen/runtime/kernel-services';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { PlovaniteEngineBackend } from './engine.ts';
 import { createPlovaniteKernel } from './index.ts';
 import type { PlovaniteHandle } from './kernel.ts';
@@ -139,6 +140,18 @@ test('faults come back beside the model, but none is exported', async () => {
   await expect(kernel.export('glb', handle)).rejects.toBeInstanceOf(KernelBuildError);
 });
 
+test('what a model echoes is printed like the output of scripts, within bounds', async () => {
+  const print = vi.spyOn(console, 'log').mockImplementation(() => undefined);
+  onTestFinished(() => print.mockRestore());
+  const { evaluate } = await start({
+    'a.scad': 'echo("50%d", w = 2); echo([for (i = [1 : 1e5]) 1234]); echo("late"); cube();',
+  });
+  await evaluate('a.scad');
+  const lines = print.mock.calls.map(([line]) => line as string);
+  expect(lines).toEqual(['"50%d", w = 2', expect.stringMatching(/^\[1234, .*…$/)]);
+  expect(lines[1]!.length).toBeLessThan(100_001);
+});
+
 test('an export has the axes and the unit that it is asked for', async () => {
   const { evaluate, ...kernel } = await start({ 'a.scad': 'cube([1, 2, 3]);' });
   const options = { coordinateSystem: 'z-up', unit: { length: 'millimeter' } };
@@ -147,6 +160,26 @@ test('an export has the axes and the unit that it is asked for', async () => {
   expect(accessors.map(({ max }) => max?.map((value) => Number(value.toFixed(4))))).toContainEqual([
     1, 2, 3,
   ]);
+});
+
+test('an exported solid is closed, and none of its triangles has two corners in one place', async () => {
+  const { evaluate, ...kernel } = await start({
+    'a.scad':
+      'difference() { sphere(5, $fn = 16); cylinder(r = 2, h = 20, center = true, $fn = 16); }',
+  });
+  const { files } = await kernel.export('glb', await evaluate('a.scad'));
+  const document = await new WebIO().readBinary(files[0]!.bytes);
+  const parts = document
+    .getRoot()
+    .listMeshes()
+    .flatMap((mesh) =>
+      mesh.listPrimitives().map((primitive) => ({
+        positions: primitive.getAttribute('POSITION')!.getArray()!,
+        indices: new Uint32Array(primitive.getIndices()!.getArray()!),
+      })),
+    );
+  expect(isClosedTriangleMesh(parts)).toBe(true);
+  expect(parts.filter((part) => compactTriangleIndices(part).removed > 0)).toEqual([]);
 });
 
 test('what the engine does can be traced', async () => {
