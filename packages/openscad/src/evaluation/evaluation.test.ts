@@ -197,6 +197,15 @@ test.for([
     { 'a.scad': 'include <b.scad>', 'b.scad': 'include <a.scad>' },
   ],
   ['use <../secret.scad>', "isn't in the project"],
+  [
+    'include <MCAD/fonts.scad>',
+    `isn't in the project. Put the library's folder "MCAD" into that of the project.`,
+  ],
+  [
+    'use <lib/a.scad>\nuse <lib/b.scad>',
+    /"lib\/b.scad" isn't in the project\.$/,
+    { 'lib/a.scad': '' },
+  ],
   ['import("/etc/passwd.stl");', "isn't in the project"],
   ['cube(); assert(1 > 2, "Too small"); sphere();', 'The assertion failed: Too small'],
   ['x = nothing(1);', 'The function "nothing" is unknown.'],
@@ -205,7 +214,7 @@ test.for([
   ['cube([1, 2, 3];', 'Expected "," or ")", but found ";".'],
   ['cube(3) }', 'Expected a statement, but found "}".'],
 ] as const)('what has no end or no sense is told: %s', async ([source, message, files]) => {
-  expect((await run(source.slice(0), { files: files ?? {} })).fault).toContain(message);
+  expect((await run(source, { files: files ?? {} })).fault).toMatch(message);
 });
 
 test('a source that is nested too deeply is told as such', async () => {

@@ -76,7 +76,13 @@ export class UsedFiles {
     const { report, files } = this.#run;
     const file = files.source(statement);
     if (file === undefined) {
-      report.warn(`The file "${statement.path}" isn't in the project.`, statement.at);
+      const { path, at } = statement;
+      const folder = /^(\w[^/]*)\//.exec(path)?.[1]; // as the files of libraries are named
+      const remedy =
+        folder === undefined || files.hasSourceIn(folder)
+          ? ''
+          : ` Put the library's folder "${folder}" into that of the project.`;
+      report.warn(`The file "${path}" isn't in the project.${remedy}`, at);
     } else if (file.fault !== undefined) {
       report.fail(file.fault.message, file.base + file.fault.offset);
     }

@@ -44,6 +44,11 @@ export class ModelFiles {
     return known ?? this.#openFile(found, this.#given.files.get(found)!, at);
   }
 
+  /** Whether any source that the model names lies in this folder of the project. */
+  hasSourceIn(folder: string): boolean {
+    return [...this.#given.files.keys()].some((path) => path.startsWith(`${folder}/`));
+  }
+
   /** The bytes of a file that a source names. */
   data(path: string, at: Position): Uint8Array | undefined {
     const { files, binaryFiles } = this.#given;
