@@ -54,7 +54,9 @@ test('a repository that began without Git LFS goes on as it is', () => {
   const { tree: cleaned } = cleanLargeObjects(tree, { ...options, basis });
   expect(pointersIn(cleaned)).toEqual(['changed.stl', 'new.dat']);
   const owed = withOwedAttributes(tree, { basis });
-  expect([...generatedTrackedPatterns(String(textsOf(owed)!['.gitattributes']))]).toEqual(['/new.dat']);
+  expect([...generatedTrackedPatterns(String(textsOf(owed)!['.gitattributes']))]).toEqual([
+    '/new.dat',
+  ]);
 });
 
 test('large files get a line in the attributes, once', () => {

@@ -121,7 +121,9 @@ test('agents wait until the files that they are to work in are restored', () => 
   const admit = (checkoutId?: string) => ({ type: 'admitTurn', key, checkoutId }) as const;
   expect(play(...restoring, admit('side')).told).toEqual([`open turn ${attemptIdOf(key)}`]);
   expect(play(...restoring, admit()).told).toEqual([]);
-  expect(play(...restoring, admit(), admit(), busy(false)).told).toEqual([`open turn ${attemptIdOf(key)}`]);
+  expect(play(...restoring, admit(), admit(), busy(false)).told).toEqual([
+    `open turn ${attemptIdOf(key)}`,
+  ]);
   const abandoned = play(...restoring, admit(), { type: 'turnAbandoned', key });
   expect(abandoned.told).toEqual(['emit turnRefused']);
   expect(abandoned.state.turns.size).toBe(0);
