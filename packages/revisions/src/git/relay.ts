@@ -85,7 +85,7 @@ export function openRelay({ directory, gitFolder, format, settings }: RelayOptio
       const isConditional = known.some(isPersonsCondition);
       return {
         folder,
-        configuration: [...pinnedConfiguration, ...untidied],
+        configuration: [...pinnedConfiguration, ...untidied, ...withoutFiles],
         env: {
           ...gitEnvironment([folder]),
           ...transports,
@@ -127,6 +127,9 @@ export function openRelay({ directory, gitFolder, format, settings }: RelayOptio
 
 /** These repositories have few refs or none. Git would take the project's objects for waste, and delete them. */
 const untidied = ['-c', 'gc.auto=0', '-c', 'maintenance.auto=false'];
+
+/** The person may have told Git to use no repository that lies in a folder without files of its own. */
+const withoutFiles = ['-c', 'safe.bareRepository=all'];
 
 /** Git LFS has to find its folder here: given with a command, it would hold for a backup in a folder too. */
 function configOf(format: ObjectFormat, largeObjectsFolder: string): string {

@@ -205,7 +205,7 @@ test('the person’s own Git signs in, with what it has for this folder, and nev
   writeFileSync(join(elsewhere.folder, '.git/config'), signIn, { flag: 'a' });
   writeFileSync(join(home, 'work'), signIn);
   const condition = `[includeIf "gitdir:${atWork.folder}/"]\n\tpath = work\n`;
-  writeFileSync(join(home, '.gitconfig'), condition);
+  writeFileSync(join(home, '.gitconfig'), `${condition}[safe]\n\tbareRepository = explicit\n`);
   const tree = treeOf({
     '.gitattributes': '*.bin filter=lfs diff=lfs merge=lfs -text\n',
     'a.bin': 'a',
