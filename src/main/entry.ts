@@ -4,6 +4,8 @@ import { desktopEnvironment } from './environment/desktop-environment.ts';
 import { readSettings } from './settings.ts';
 
 Object.assign(process.env, desktopEnvironment());
+// Windows would look for programs in the current folder first, which is that of a model after a double click on it.
+process.env['NoDefaultCurrentDirectoryInExePath'] = '1';
 const settings = readSettings();
 enableCompileCache(join(settings.userData, 'compile-cache'));
 
