@@ -35,6 +35,7 @@ test.for([
   ['let (a=[[[]]]) [for (; len(a)>0; a=a[0]) 1]', '[1, 1]'], // goes on with what is outside
   ['[(let (a=[1,2]) each a), (let (a=3) a)]', '[1, 2, 3]'],
   ['[for (i=[0:len([])-1]) i], is_undef(nothing), is_undef($nothing)', '[], true, true'],
+  ['false ? [3:1:0] : 7', '7'], // an empty range that isn't used is no fault
   // Functions of the language
   [
     'sin(30), cos(90), tan(45), sin(180), asin(0.5), atan2(1,-1), round(-2.5)',

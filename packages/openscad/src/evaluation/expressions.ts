@@ -62,11 +62,14 @@ export function compileExpression(
     case 'list':
       return compileElements(expression.elements, names, run);
     case 'range': {
-      warnOfEmptyRange(expression, run);
       const begin = compile(expression.begin);
       const step = compile(expression.step ?? one);
       const end = compile(expression.end);
-      return (scope) => rangeOf(begin(scope), step(scope), end(scope));
+      const isEmpty = isWrittenEmpty(expression);
+      return (scope) => {
+        if (isEmpty) run.report.warn('This range ends before it begins.', expression.at);
+        return rangeOf(begin(scope), step(scope), end(scope));
+      };
     }
     case 'index': {
       const of = compile(expression.of);
@@ -189,15 +192,10 @@ function unquoted(value: Value): string {
   return typeof value === 'string' ? value : quoteValue(value);
 }
 
-/** Where a model calculates such a range, it often means that nothing is to be done. */
-function warnOfEmptyRange(
-  { begin, step, end, at }: Extract<Expression, { kind: 'range' }>,
-  run: Run,
-): void {
+/** Whether its numbers are written so. Where a model calculates such a range, it often means that nothing is to be done. */
+function isWrittenEmpty({ begin, step, end }: Extract<Expression, { kind: 'range' }>): boolean {
   const [from, by = 0, to] = [begin, step ?? one, end].map(writtenNumber);
-  if (from !== undefined && to !== undefined && from > to && by > 0) {
-    run.report.warn('This range ends before it begins.', at);
-  }
+  return from !== undefined && to !== undefined && from > to && by > 0;
 }
 
 const one: Expression = { kind: 'literal', value: 1 };
