@@ -44,4 +44,6 @@ test('a person asks for a thicker plate, and sees it get thicker', async () => {
   await app.until(`${partsShown}?.endsWith(' 10 mm')`);
   await app.until(`document.querySelector('#chat').innerText.includes('is 10 mm thick now')`);
   expect(readFileSync(plate, 'utf8')).toContain('thickness = 10;');
+  const [first] = server.requests;
+  expect(first!.messages.at(-2)!.text).toContain('The model plate.jscad.js is shown');
 });

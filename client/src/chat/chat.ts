@@ -18,6 +18,8 @@ import {
   type ModelSelection,
   type ModelWait,
   type OutsideAgentConfiguration,
+  type ProjectSnapshot,
+  type RunConfiguration,
   type RunCommandType,
   type SentMessage,
   type ToolOutputMessage,
@@ -125,12 +127,17 @@ export class Chat {
     else this.#beginToFollow();
   }
 
-  /** Tells the running agent, or begins a run. Answers with the reason why the agent doesn't hear it. */
+  /**
+   * Tells the running agent, or begins a run, which is also told what the person has before them. Answers with the
+   * reason why the agent doesn't hear it.
+   */
   async say(
     text: string,
     answerer: Answerer,
     files: readonly GivenFile[] = [],
+    snapshot: ProjectSnapshot = {},
   ): Promise<string | undefined> {
+    const start = () => this.#start(text, configurationOf(answerer, snapshot), files);
     const { value: run } = this.run;
     const isTooLarge = ({ file }: GivenFile) => file.size > maxUploadBytes;
     const large = files.find(isTooLarge);
@@ -143,13 +150,13 @@ export class Chat {
     }
     // Who says something else doesn't agree to what was asked.
     if (run.name === 'paused') await this.stop();
-    if (run.name !== 'working') return problemOf(await this.#start(text, answerer, files));
+    if (run.name !== 'working') return problemOf(await start());
     const answer = await this.#steer(run.runId, text);
     if (answer.status !== 'refused') return undefined;
     if (this.#stopped.value === run.runId) return 'The agent was stopped before it read this.';
     // The run was done before it read the words, so they begin the next one.
     const isOver = answer.code === 'STEER_NOT_DELIVERED' || answer.code === 'RUN_NOT_LIVE';
-    return problemOf(isOver ? await this.#start(text, answerer, files) : answer);
+    return problemOf(isOver ? await start() : answer);
   }
 
   async stop(): Promise<string | undefined> {
@@ -207,7 +214,7 @@ export class Chat {
 
   async #start(
     text: string,
-    answerer: Answerer,
+    configuration: RunConfiguration,
     files: readonly GivenFile[],
   ): Promise<CommandAnswer> {
     this.#beginToFollow(); // first, so that no word of the answer is missed
@@ -221,7 +228,6 @@ export class Chat {
         return { commandId: id, ...refused, message: reasonOf(error) };
       }
       const message = { id, role: 'user', content } as const;
-      const configuration = 'agentId' in answerer ? { agent: answerer } : { model: answerer };
       const run = { runId: randomUuid(), message, trigger: 'submit', configuration };
       return this.#command('start', run);
     };
@@ -380,6 +386,12 @@ async function blocksOf(text: string, files: readonly GivenFile[]): Promise<Sent
     return { type: 'upload', bytes: new Uint8Array(bytes), filename } as const;
   });
   return [...(text ? [{ type: 'text', text } as const] : []), ...(await Promise.all(uploads))];
+}
+
+function configurationOf(answerer: Answerer, snapshot: ProjectSnapshot): RunConfiguration {
+  return 'agentId' in answerer
+    ? { agent: { ...answerer, snapshot } }
+    : { model: answerer, snapshot };
 }
 
 type SentBlock = Exclude<SentMessage['content'], string>[number];

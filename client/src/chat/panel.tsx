@@ -13,6 +13,7 @@ import { Composer } from './composer.tsx';
 import { Messages } from './messages.tsx';
 import { Questions } from './questions.tsx';
 import { Setup } from './setup.tsx';
+import { snapshotOf } from './snapshot.ts';
 import { ChatState } from './state.ts';
 import { Todos } from './todos.tsx';
 
@@ -21,7 +22,7 @@ const states = new WeakMap<Workspace, ChatState>();
 
 function stateOf(workspace: Workspace): ChatState {
   return states.getOrInsertComputed(workspace, ({ project, scope }) => {
-    return new ChatState(new ProjectChats(project, scope), scope);
+    return new ChatState(new ProjectChats(project, scope), scope, () => snapshotOf(workspace));
   });
 }
 

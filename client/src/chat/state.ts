@@ -1,4 +1,5 @@
 import { computed, signal } from '@preact/signals';
+import type { ProjectSnapshot } from '@zorlen/agent-host/contract';
 import type { Scope } from '../scope.ts';
 import type { GivenFile } from './attachments.tsx';
 import type { Answerer, Chat } from './chat.ts';
@@ -33,12 +34,15 @@ export class ChatState {
   /** The branch that the agent works on, if it isn't the one of the project folder. */
   readonly branch = signal<string | undefined>(undefined);
   readonly #scope: Scope;
+  readonly #look: () => ProjectSnapshot;
   readonly #drafts = new Map<string, string>();
   readonly #files = new Map<string, readonly GivenFile[]>();
   #shown: Scope;
 
-  constructor(chats: ProjectChats, scope: Scope) {
+  /** `look` tells what the person has before them. */
+  constructor(chats: ProjectChats, scope: Scope, look: () => ProjectSnapshot = () => ({})) {
     this.chats = chats;
+    this.#look = look;
     this.#scope = scope;
     this.#shown = scope.open();
     const forget = chats.all.subscribe((all) => {
@@ -92,7 +96,7 @@ export class ChatState {
     this.files.value = [];
     this.problem.value = undefined;
     this.isSending.value = chat.run.value.name !== 'working';
-    const problem = await chat.say(text, answerer, files);
+    const problem = await chat.say(text, answerer, files, this.#look());
     this.isSending.value = false;
     if (problem) this.#giveBack(chat, text, files, problem);
     else if (isFirst) {

@@ -62,6 +62,8 @@ function EditedText(props: Omit<EditorProps, 'onKeepBoth'>) {
     });
     editor.current = text;
     scope.own(() => text.view.destroy());
+    file.readSelection = () => text.selection;
+    scope.own(() => (file.readSelection = undefined));
     const shown = file.loaded.value;
     scope.own(
       file.loaded.subscribe((loaded) => {

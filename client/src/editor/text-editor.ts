@@ -37,6 +37,7 @@ import {
 } from '@codemirror/view';
 import type { KernelIssue } from '@zorlen/types';
 import { languageOf } from './languages.ts';
+import type { TextSelection } from './text-file.ts';
 import { theme } from './theme.ts';
 
 export interface TextEditorOptions {
@@ -110,6 +111,15 @@ export class TextEditor {
       return [{ from, to: Math.max(from, to), severity, message }];
     });
     this.view.dispatch(setDiagnostics(state, diagnostics), { effects: markLines.of(diagnostics) });
+  }
+
+  /** What the person has selected, if anything. */
+  get selection(): TextSelection | undefined {
+    const { doc, selection } = this.view.state;
+    const { from, to, empty } = selection.main;
+    if (empty) return undefined;
+    const [fromLine, toLine] = [from, to].map((place) => doc.lineAt(place).number);
+    return { fromLine: fromLine!, toLine: toLine!, text: doc.sliceString(from, to) };
   }
 
   /** Scrolls a line into view and puts the cursor there. */

@@ -22,6 +22,12 @@ export interface DiskText {
   readonly sha256: string;
 }
 
+export interface TextSelection {
+  readonly fromLine: number;
+  readonly toLine: number;
+  readonly text: string;
+}
+
 export type TextState =
   | { readonly name: 'loading' | 'saved' | 'edited' }
   /** There is nothing to edit. */
@@ -42,6 +48,8 @@ export class TextFile {
   readonly state = signal<TextState>({ name: 'loading' });
   /** Takes the place of what the editor shows. */
   readonly loaded = signal<DiskText | undefined>(undefined);
+  /** Reads what is selected in the editor, while there is one. */
+  readSelection: (() => TextSelection | undefined) | undefined;
   readonly #store: TextStore;
   readonly #inOrder = createSerialQueue();
   readonly #unfollow: Unsubscribe;

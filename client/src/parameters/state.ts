@@ -72,6 +72,12 @@ export class ParameterState {
     );
   }
 
+  /** The values that the model runs with. */
+  get values(): JsonObject {
+    const { value: manifest } = this.#manifest;
+    return manifest ? shownParameterValues(manifest, this.#record.value) : {};
+  }
+
   /** What parameters the model has. */
   showManifest(manifest: ParameterManifest): void {
     this.#manifest.value = deepFreeze(manifest); // only then its checks are kept

@@ -48,6 +48,8 @@ export class Workspace {
   readonly dock: Dock;
   /** The path of the model that was chosen last, which the main view shows. */
   readonly chosenModel = signal<string | undefined>(undefined);
+  /** Where the person looks at a model. */
+  readonly viewer: ReadonlySignal<ViewerState | undefined>;
   /** The model that the person looks at, in whichever view. */
   readonly model: ReadonlySignal<OpenModel | undefined>;
   /** The path of the text that the person looks at. */
@@ -71,11 +73,11 @@ export class Workspace {
     this.packages = new ProjectPackages(this.project, this.scope);
     this.views = new SavedViews(this.project, this.scope);
     this.history = new ProjectHistory(this.project, this.scope);
-    this.model = computed(() => {
+    this.viewer = computed(() => {
       const viewers = this.#viewers.value;
-      const active = viewers.get(this.#activeViewer.value ?? '') ?? viewers.values().next().value;
-      return active?.model.value;
+      return viewers.get(this.#activeViewer.value ?? '') ?? viewers.values().next().value;
     });
+    this.model = computed(() => this.viewer.value?.model.value);
     this.dock = new Dock(
       {
         layout: { tabs: [] }, // until it is known how the person has arranged them

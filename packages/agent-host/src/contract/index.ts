@@ -41,6 +41,7 @@ export {
   type RunEntry,
 } from './ledger.ts';
 export { canResume, chatRunState, endsRun } from './legality.ts';
+export type { ProjectSnapshot } from './project-snapshot.ts';
 export type { AnswerEvent, LiveEvent, ModelWait } from './live-events.ts';
 export {
   fileRefBlockSchema,

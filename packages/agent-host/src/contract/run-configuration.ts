@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { projectSnapshotSchema } from './project-snapshot.ts';
 
 const tokens = z.int().positive();
 const price = z.number().nonnegative(); // for a million tokens
@@ -34,10 +35,15 @@ export const runConfigurationSchema = z.union([
     toolChoice: z.enum(['auto', 'none', 'required']).optional(),
     /** The tools that are turned on. All are when absent. */
     allowedTools: z.array(z.string()).optional(),
+    snapshot: projectSnapshotSchema.optional(),
   }),
   /** An outside agent on this computer. */
   z.object({
-    agent: z.looseObject({ agentId: z.string().min(1), hostId: z.string().optional() }),
+    agent: z.looseObject({
+      agentId: z.string().min(1),
+      hostId: z.string().optional(),
+      snapshot: projectSnapshotSchema.optional(),
+    }),
   }),
 ]);
 

@@ -74,6 +74,32 @@ test('a failed call ends the run with its code, and the run can be taken up agai
   ]);
 });
 
+test('each turn tells what the person has before them, and the skills once', async () => {
+  const skill = { name: 'plates', description: 'How to write plates.', enabled: true };
+  const agent = await openAgent({
+    rules: [() => ({ text: 'Done.' })],
+    skillsFor: async () => [skill as never],
+  });
+  const shownModel = { path: 'plate.ts', view: 'Drawing', parameters: { thickness: 4 } };
+  const selection = { fromLine: 3, toLine: 3, text: 'thickness = 4' };
+  await agent.say('first', 'Make it thicker', {
+    snapshot: { openFile: 'plate.ts', selection, shownModel },
+  });
+  await agent.ended('first');
+  await agent.say('second', 'This one, too', { snapshot: { openFile: 'lid.ts' } });
+  await agent.ended('second');
+  expect(agent.server.requests.at(-1)!.messages.map(({ text }) => text)).toEqual([
+    expect.stringContaining('- plates: How to write plates.'),
+    expect.stringMatching(
+      /plate\.ts is open\.[^]*\(line 3\):\nthickness = 4\n[^]*plate\.ts is shown, in its view "Drawing", with the values {"thickness":4}/,
+    ),
+    'Make it thicker',
+    'Done.',
+    expect.stringContaining('- The file lid.ts is open.'),
+    'This one, too',
+  ]);
+});
+
 test('words that come while the agent works reach the model before its next answer', async () => {
   const agent = await openAgent({
     rules: [

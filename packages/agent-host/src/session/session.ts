@@ -65,6 +65,7 @@ import { Safeguards } from './safeguards.ts';
 import { answersSincePause } from './texts/approval-answers.ts';
 import { safeguardMessage } from './texts/safeguards.ts';
 import { skillMessages } from './texts/skills.ts';
+import { snapshotMessage } from './texts/snapshot.ts';
 import { committedSystemPrompt, turnContextRow, type ContextMessages } from './turn-context.ts';
 
 export interface SessionOptions {
@@ -258,7 +259,14 @@ export class AgentSession {
       chatId,
       currentSkills: offered,
     });
-    return skillMessages({ turnId: turn.message.id, offered, recent });
+    const turnId = turn.message.id;
+    const { initialMessages, postCompactionMessages } = skillMessages({ turnId, offered, recent });
+    const { snapshot } = this.#configuration;
+    const seen = (snapshot && snapshotMessage(turnId, snapshot)) ?? [];
+    return {
+      initialMessages: [...initialMessages, seen].flat(),
+      postCompactionMessages: [...postCompactionMessages, seen].flat(),
+    };
   }
 
   async #loop(messages: LoopMessage[]): Promise<void> {

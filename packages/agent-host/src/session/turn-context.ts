@@ -89,9 +89,10 @@ export function attachTurnContexts(history: History, turns: readonly CommittedTu
   let last: readonly UserMessage[] = [];
   const insert = (at: number, context: ContextMessages): void => {
     const messages = isSummarized ? context.postCompactionMessages : context.initialMessages;
-    if (messages.length === 0 || saySame(messages, last)) return;
-    shown.splice(at, 0, ...messages);
-    last = messages;
+    const lasting = messages.filter((message) => !isOfMoment(message));
+    const isKnown = saySame(lasting, last);
+    shown.splice(at, 0, ...(isKnown ? messages.filter(isOfMoment) : messages));
+    if (lasting.length > 0) last = lasting;
   };
   for (const message of history) {
     const context = places.get(message.id);
@@ -110,6 +111,11 @@ export function attachTurnContexts(history: History, turns: readonly CommittedTu
 /** The host's messages that belong to the turn behind them. */
 function opensTurn({ role, metadata }: ProviderMessage): boolean {
   return role === 'user' && metadata?.qivInternal?.['opensTurn'] === true;
+}
+
+/** Whether the message tells of its turn alone. The others hold until there are new ones. */
+function isOfMoment({ metadata }: UserMessage): boolean {
+  return metadata?.qivInternal?.['isOfMoment'] === true;
 }
 
 function saySame(first: readonly UserMessage[], second: readonly UserMessage[]): boolean {
