@@ -1,3 +1,4 @@
+import type { Stats } from 'node:fs';
 import { lstat, readFile, readlink, symlink, unlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { assertRootedPath, parentPathOf } from '@zorlen/core';
@@ -6,6 +7,7 @@ import { foldPath } from '../changes/phase-admission.ts';
 import { ifAny, refusal } from '../errors.ts';
 import { isUnreachable } from './reads/stat.ts';
 import { RootFolder, type HeldEntry } from './root-folder.ts';
+import { syncFolder } from './writes/atomic-write.ts';
 import { ensureFolder } from './writes/folders.ts';
 
 export interface FolderLinksOptions {
@@ -27,42 +29,62 @@ export function openFolderLinks(
   /** Works on an entry of the folder that its path names. No link on the way there is followed. */
   const within = async <Result>(
     path: string,
-    work: (entry: string) => Promise<Result>,
+    work: (entry: string, folder: HeldEntry) => Promise<Result>,
   ): Promise<Result> => {
     const rooted = assertRootedPath(path);
     using folder = await root().holdFolder(parentPathOf(rooted), 'mutate');
     if (!isWhereItSays(root(), parentPathOf(rooted), folder)) {
       throw refusal('ENOTDIR', 'a link leads elsewhere on the way', path);
     }
-    return await work(root().entryIn(folder, rooted));
+    return await work(root().entryIn(folder, rooted), folder);
+  };
+
+  /** What is at the path, or nothing where nobody can read it. */
+  const look = async (
+    path: string,
+    work: (entry: string, stats: Stats) => Promise<Uint8Array | undefined>,
+  ): Promise<Uint8Array | undefined> => {
+    try {
+      return await within(path, async (entry) => {
+        const stats = await ifAny(lstat(entry));
+        return stats && (await work(entry, stats));
+      });
+    } catch (error) {
+      if (isUnreachable(error)) return undefined;
+      throw error;
+    }
   };
 
   return {
     /** Where the link leads. Nothing where there is none. */
-    async read(path: string): Promise<Uint8Array | undefined> {
-      try {
-        return await within(path, async (entry) => {
-          const stats = await ifAny(lstat(entry));
-          if (stats?.isSymbolicLink()) return await readlink(entry, 'buffer');
-          const mayBeText = stats?.isFile() && stats.size <= MAX_TARGET_BYTES && (await areTexts());
-          return mayBeText ? await readFile(entry) : undefined;
-        });
-      } catch (error) {
-        if (isUnreachable(error)) return undefined;
-        throw error;
-      }
-    },
+    read: (path: string): Promise<Uint8Array | undefined> =>
+      look(path, async (entry, stats) =>
+        stats.isSymbolicLink() ? await readlink(entry, 'buffer') : undefined,
+      ),
+
+    /** The text of a file that may stand for a link. Nothing where the disk can hold links. */
+    readText: (path: string): Promise<Uint8Array | undefined> =>
+      look(path, async (entry, stats) => {
+        const mayBeLink = stats.isFile() && stats.size <= MAX_TARGET_BYTES && (await areTexts());
+        return mayBeLink ? await readFile(entry) : undefined;
+      }),
 
     /** Fails where something else is. Missing folders come along. */
     async create(path: string, target: Uint8Array): Promise<void> {
       await ensureFolder(root(), parentPathOf(assertRootedPath(path)));
       const isText = await areTexts();
-      await within(path, (entry) =>
-        isText ? writeFile(entry, target, { flag: 'wx' }) : symlink(Buffer.from(target), entry),
-      );
+      await within(path, async (entry, folder) => {
+        if (isText) await writeFile(entry, target, { flag: 'wx' });
+        else await symlink(Buffer.from(target), entry);
+        await syncFolder(folder.reach);
+      });
     },
 
-    remove: (path: string): Promise<void> => within(path, (entry) => unlink(entry)),
+    remove: (path: string): Promise<void> =>
+      within(path, async (entry, folder) => {
+        await unlink(entry);
+        await syncFolder(folder.reach);
+      }),
   };
 }
 

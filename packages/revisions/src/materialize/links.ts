@@ -3,8 +3,13 @@
 import { codeOf, parentPathOf, sameBytes } from '@zorlen/core';
 import type { FolderLinks } from '@zorlen/filesystem';
 import { RevisionPortError } from '../contract/errors.ts';
-import { isLink, type ImmutableRevisionTree, type TreeItem } from '../contract/tree.ts';
-import { comparePath } from '../merge/compare.ts';
+import {
+  isLink,
+  type ImmutableRevisionTree,
+  type RevisionLink,
+  type TreeItem,
+} from '../contract/tree.ts';
+import { comparePath, isSameItem } from '../merge/compare.ts';
 import type { TreeWriter } from './landing.ts';
 
 export interface LinkChange {
@@ -23,6 +28,18 @@ export function linkChangesAt(
     .map((path) => ({ path, before: from.item(path), after: to.item(path) }));
 }
 
+/** The link at the path. Where the disk can't hold links, a file stands for it that has one of the expected targets. */
+export async function linkAt(
+  links: FolderLinks,
+  path: string,
+  expected: readonly (TreeItem | undefined)[],
+): Promise<RevisionLink | undefined> {
+  const target = await links.read(path);
+  if (target) return { mode: '120000', content: target };
+  const text = await links.readText(path);
+  return text && expected.filter(isLink).find(({ content }) => sameBytes(content, text));
+}
+
 /** Removes links that are still what they were, and the folders of submodules that have nothing in them. */
 export async function removeLinks(
   links: FolderLinks,
@@ -32,8 +49,8 @@ export async function removeLinks(
 ): Promise<void> {
   for (const { path, before, after } of changes) {
     if (isLink(before)) {
-      const now = await links.read(path);
-      if (now && sameBytes(now, before.content)) await links.remove(path);
+      const now = await linkAt(links, path, [before]);
+      if (isSameItem(now, before)) await links.remove(path);
       else if (now || (await writer.exists(path))) throw changedMeanwhile(path);
     } else if (isSubmodule(before) && !isSubmodule(after)) {
       const isFree = await removeIfEmpty(writer, path);

@@ -195,6 +195,17 @@ test('nothing is written through a link', async () => {
   expect(textsOf(await capture())).toEqual(old);
 });
 
+test('files and links come back on a disk that can’t hold links', async () => {
+  const { root, folder, capture, record, replacement, target } = await openFolder();
+  const links = openFolderLinks(root, { policy: qivPathPolicy, areTexts: async () => true });
+  const options = { folder: { ...folder, links }, record, replacement, target };
+  const publish = () => Promise.reject(new Error('ENOSPC'));
+  const before = await capture();
+  await expect(materializeTree({ ...options, before, publish })).rejects.toThrow('ENOSPC');
+  const texts = { 'gone-link': 'same.kcl', turned: 'gone', 'link-then-folder': '/nowhere' };
+  expect(textsOf(await capture())).toEqual({ ...old, ...texts });
+});
+
 test('files stay new once their branch has moved on, also on a disk that is full then', async () => {
   const { folder, capture, record, replacement, target } = await openFolder();
   const write = (value: typeof replacement | null) =>

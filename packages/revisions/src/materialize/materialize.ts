@@ -13,7 +13,6 @@ import {
   isKept,
   isLink,
   type RevisionFile,
-  type RevisionLink,
   type TreeItem,
 } from '../contract/tree.ts';
 import { pointerFileOf } from '../large-objects/pointer.ts';
@@ -23,7 +22,7 @@ import type { ControlRecord } from '../records/control-record.ts';
 import { parseTemporarySibling } from '../records/temporary-siblings.ts';
 import type { TreeReplacement } from '../records/tree-replacement.ts';
 import { landTree, type TreeWriter } from './landing.ts';
-import { createWayLook } from './links.ts';
+import { createWayLook, linkAt } from './links.ts';
 
 export interface CheckoutFolder {
   readonly files: FileSystemProvider;
@@ -113,7 +112,11 @@ async function putBack(
     const link = await linkOnWayTo(path);
     if (link !== undefined && !isLink(target.item(link))) continue; // the person has put it there
     const isLarge = hasLargeObject(old) || hasLargeObject(replaced);
-    const now = link === undefined ? await itemAt(folder, path, isLarge) : undefined;
+    const now =
+      link === undefined
+        ? ((await linkAt(folder.links, path, [old, replaced])) ??
+          (await fileAt(folder, path, isLarge)))
+        : undefined;
     // A file that is missing may have been about to be replaced.
     if (now && !isSameItem(now, replaced)) continue;
     found.set(path, now);
@@ -146,15 +149,13 @@ async function returnBackups(
   }
 }
 
-/** The file or link as it is on the disk, or nothing where there is none. */
-async function itemAt(
-  { files, links }: CheckoutFolder,
+/** The file as it is on the disk, or nothing where there is none. */
+async function fileAt(
+  { files }: CheckoutFolder,
   path: string,
   isLarge: boolean,
-): Promise<RevisionFile | RevisionLink | undefined> {
+): Promise<RevisionFile | undefined> {
   try {
-    const target = await links.read(path);
-    if (target) return { mode: '120000', content: target };
     const { size, type } = await files.stat(path);
     if (type !== 'file') return undefined;
     const mode = (await files.getFileMode?.(path)) ?? '100644';
