@@ -225,9 +225,9 @@ function isBackwards(run: Run, neighbour: Point, isAtStart: boolean): boolean {
   return isAtStart ? isNearerToEnd : isNearerToStart;
 }
 
-/** The one of two places that is nearer to an end of the run. */
+/** The one of two places that is nearer to an end of the run. The first one where both lie at an end, as on a seam. */
 function nearer(a: Point, b: Point, run: Run): Point {
   const reach = (place: Point) =>
     Math.min(_vec(place).distanceTo(_startOf(run)), _vec(place).distanceTo(_endOf(run)));
-  return reach(b) < reach(a) ? b : a;
+  return reach(b) < reach(a) - WIDEST_CORNER ? b : a;
 }

@@ -200,6 +200,27 @@ for (const [way, height, turn] of [
   });
 }
 
+test('a border may begin with a seam, whose two pieces meet at both ends', () => {
+  const warnings = collectWarnings();
+  const half = fromIges(
+    igesText([
+      { type: 144, params: '3,1,0,5' },
+      { type: 196, params: '17,5' },
+      { type: 142, params: '0,3,0,7,2' },
+      { type: 102, params: '4,9,11,13,15' },
+      { type: 100, params: '0,0,0,5,0,0,5', transform: 19 },
+      { type: 100, params: '0,0,0,5.000000001,0,0,5', transform: 21 },
+      { type: 100, params: '0,0,0,5,0,-5,0' },
+      { type: 100, params: '0,0,0,-5,0,5,0' },
+      { type: 116, params: '0,0,0' },
+      { type: 124, params: '1,0,0,0,0,0,-1,0,0,1,0,0' },
+      { type: 124, params: '0,1,0,-0.000000001,0,0,1,0,1,0,0,0' }, // rounded
+    ]),
+  ) as Shell;
+  expect(half.area).toBeCloseTo(50 * Math.PI, 5);
+  expect(warnings).toEqual([]);
+});
+
 test('borders that do not close or enclose nothing are told', () => {
   const warnings = collectWarnings();
   const bordered = (path: string, de: number): WrittenEntity[] => [
