@@ -1,5 +1,5 @@
 import { globSync, readFileSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { dirname, relative, sep } from 'node:path';
 import { defineConfig } from 'oxlint';
 
 // The layers from the ground up: code imports what stands in its own row or below, never above.
@@ -17,6 +17,7 @@ const layers: string[][] = [
     'model-server',
     'contained-processes',
     'verified-download',
+    'desktop-shell',
   ],
   ['parameters', 'kinematics', 'filesystem'],
   ['runtime', 'revisions', 'chat'],
@@ -40,6 +41,7 @@ const layers: string[][] = [
   ],
   ['*-plugin'],
   ['desktop-runtime', 'desktop-services-host'],
+  ['client'],
 ];
 
 // The same for the folders within large packages: each imports those of its own row and below.
@@ -295,7 +297,8 @@ interface ImportFence {
 function fencesOf({ folder, manifest }: (typeof packages)[number]): ImportFence[] {
   const layerName = manifest.name.replace('@zorlen/', '').replace(/.*(?=-plugin$)/, '*');
   const level = layers.findIndex((row) => row.includes(layerName));
-  const above = level < 0 ? [] : layers.slice(level + 1).flat();
+  if (level < 0) throw new Error(`${folder} has no place in the layers of oxlint.config.ts.`);
+  const above = layers.slice(level + 1).flat();
   const undeclared = known.difference(declaredBy(manifest)).difference(forAll);
   return [
     {
@@ -332,6 +335,10 @@ const DEEPEST = 4; // folders below a row's folder; oxlint matches each depth by
 
 /** The fences of one folder of `folderLayers`, for files at each depth, whose imports are relative. */
 function orderFolders(source: string, rows: readonly (string | string[])[]) {
+  const unlisted = foldersIn(source).difference(new Set([...rows.flat(), 'fixtures', 'testing']));
+  for (const folder of unlisted) {
+    throw new Error(`${source}/${folder} has no place in the folderLayers of oxlint.config.ts.`);
+  }
   const owner = packages.find(({ folder }) => `${folder}/` === `${source}/`.replace(/src\/$/, ''));
   const outer = [...(owner ? fencesOf(owner) : [otherProcesses]), otherPackages];
   return rows.flatMap((row, level) => {
@@ -352,6 +359,11 @@ function orderFolders(source: string, rows: readonly (string | string[])[]) {
     );
   });
 }
+
+const foldersIn = (source: string) =>
+  new Set(
+    globSync(`${source}/*/**/*.{ts,tsx}`).map((path) => relative(source, path).split(sep)[0]!),
+  );
 
 const restrictImports = (patterns: readonly ImportFence[]) => ({
   'no-restricted-imports': ['error', { patterns }],
