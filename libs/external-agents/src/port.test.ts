@@ -40,15 +40,21 @@ test('an agent changes a file once the person has agreed, and its steps stand in
 });
 
 test('the next turn goes on in the same process, with other settings', async () => {
-  const chat = await openChat();
+  const plates = { name: 'plates', description: 'How to write plates.' };
+  const chat = await openChat({ skillsIn: async () => [plates as never] });
   await chat.start('r1', 'Hello');
   await chat.ended('r1');
-  await chat.start('r2', 'Again', { model: 'large', configuration: { mode: 'free' } });
+  const snapshot = { openFile: 'plate.jscad.js' };
+  const configuration = { mode: 'free' };
+  await chat.start('r2', 'Again', { model: 'large', configuration, snapshot });
   await chat.ended('r2');
   const [first, second] = (await chat.said()).split('\n');
   const process = /of (\d+)/.exec(first!)![1];
-  expect(first).toBe(`Turn 1 of ${process} with small in ask: Hello, qiv://agent-guidance`);
-  expect(second).toBe(`Turn 2 of ${process} with large in free: Again`);
+  const told = 'qiv://agent-guidance, qiv://skills';
+  expect(first).toBe(`Turn 1 of ${process} with small in ask: Hello, ${told}`);
+  expect(second).toBe(
+    `Turn 2 of ${process} with large in free: Again, qiv://skills, qiv://snapshot`,
+  );
 });
 
 const played = (variable: string) => ({ environment: { ...process.env, [variable]: '1' } });

@@ -11,7 +11,7 @@ import {
   type TurnReport,
   type UserMessage,
 } from '@zorlen/agent-host/contract';
-import type { QuestionsStore, SystemSkillBundle } from '@zorlen/chat';
+import type { QuestionsStore, SkillMetadata, SystemSkillBundle } from '@zorlen/chat';
 import {
   codeOf,
   CodedError,
@@ -48,6 +48,8 @@ export interface ExternalAgentPortOptions {
   /** Where the application's skills are published. */
   readonly configDirectory: string;
   readonly systemSkillBundles?: () => Promise<readonly SystemSkillBundle[]>;
+  /** All skills that there are for work in a folder. */
+  readonly skillsIn?: (root: string) => Promise<readonly SkillMetadata[]>;
   readonly mcp?: HostMcp | undefined;
   /** Settles once programs can be started as the person would start them. */
   readonly programsReady?: Promise<void>;
@@ -252,7 +254,11 @@ export function createAcpExternalAgentPort(options: ExternalAgentPortOptions): E
           agentId,
           message: await materializedTurn(turn),
           transcript,
-          ...contextIn(agent),
+          clientContext: {
+            skills: (await options.skillsIn?.(cwd)) ?? [],
+            ...(agent['clientContext'] as PromptedTurn['clientContext']),
+          },
+          snapshot: agent.snapshot as JsonObject | undefined,
         };
         const blocks = promptBlocksOf(prompted, first, handoffBlocks(prompted, sessionId));
         if (blocks) return [...(isContinued ? perhapsBegun : []), ...blocks, ...instructions];
@@ -414,16 +420,6 @@ function configurationIn({ configuration }: OutsideAgentConfiguration['agent']):
   return Object.fromEntries(
     entries.filter(([, value]) => typeof value === 'string' || typeof value === 'boolean'),
   ) as Configuration;
-}
-
-function contextIn({
-  clientContext,
-  snapshot,
-}: OutsideAgentConfiguration['agent']): Pick<PromptedTurn, 'clientContext' | 'snapshot'> {
-  return {
-    ...(isPlainRecord(clientContext) && { clientContext: clientContext as never }),
-    ...(isPlainRecord(snapshot) && { snapshot: snapshot as JsonObject }),
-  };
 }
 
 /** The application's tools as a session is given them. */

@@ -32,12 +32,17 @@ async function openPort({
   services,
   tools,
 }: OutsideAgentsOptions): Promise<ExternalAgentPort> {
-  const [{ createAcpExternalAgentPort }, { readShippedSkills }, { defaultConfigDirectory }] =
-    await Promise.all([
-      import('@zorlen/external-agents'),
-      import('@zorlen/chat'),
-      import('@zorlen/revisions'),
-    ]);
+  const [
+    { createAcpExternalAgentPort },
+    { applyClientTextMutation, discoverSkills, readShippedSkills },
+    { createProviderRpcFileSystem },
+    { defaultConfigDirectory },
+  ] = await Promise.all([
+    import('@zorlen/external-agents'),
+    import('@zorlen/chat'),
+    import('@zorlen/filesystem'),
+    import('@zorlen/revisions'),
+  ]);
   const { workspaceRoot, fileSystem } = project;
   const files = fileSystem.open(workspaceRoot);
   return createAcpExternalAgentPort({
@@ -58,6 +63,12 @@ async function openPort({
     decisions: services.decisionsOf(workspaceRoot),
     configDirectory: defaultConfigDirectory(),
     systemSkillBundles: async () => (await readShippedSkills()).bundles,
+    async skillsIn(root) {
+      const { skills } = await readShippedSkills();
+      const provider = fileSystem.open(root);
+      const folder = createProviderRpcFileSystem(provider, { applyEdit: applyClientTextMutation });
+      return (await discoverSkills(folder, skills)).filter(({ enabled }) => enabled);
+    },
     mcp: tools,
     programsReady: services.programsReady,
     openImageConverter: () => openImageConverter(services, workspaceRoot),
