@@ -29,7 +29,7 @@ export function screenshotContent(content: unknown): (TextContent | ImageContent
 const unseenText =
   '[You can’t see pictures, so what this one shows is unknown to you. Go by what evaluate_model and test_model tell, or ask the person to look.]';
 
-/** The same for a model that reads text alone. */
+/** Returns the content of a result as a model gets it that reads text alone. */
 export function withoutPictures(
   content: readonly (TextContent | ImageContent)[],
 ): (TextContent | ImageContent)[] {

@@ -62,7 +62,7 @@ export function halveSides(
   };
 }
 
-/** The same for both directions. */
+/** Names a side by its two points, whichever comes first. */
 export const sideKey = (a: number, b: number): string => (a < b ? `${a},${b}` : `${b},${a}`);
 
 export interface Triangle {

@@ -13,7 +13,7 @@ export interface CarveraProgram {
   readonly lines: number;
   /** How far the program reaches from the work zero, in millimetres. */
   readonly extents: Extents;
-  /** The same for each tool in its turn. The first stage is that of the tool which is there already. */
+  /** How far it reaches with each tool in its turn. The first stage is that of the tool which is there already. */
   readonly stages: readonly { readonly tool: number | undefined; readonly extents: Extents }[];
   /** Where moves in machine coordinates reach. */
   readonly machineExtents: Extents;
