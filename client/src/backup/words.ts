@@ -50,9 +50,15 @@ export function wordsOf({
   }
 }
 
-/** The folder, or the address of the repository. */
+/** The folder, or the address of the repository. Anything may stand in a project's settings, also what is no address. */
 export function addressOf({ url = '' }: { readonly url?: string | undefined }): string {
-  return url.startsWith('file:') ? decodeURIComponent(new URL(url).pathname) : url;
+  const folder = URL.parse(url);
+  if (folder?.protocol !== 'file:' || folder.host !== '') return url;
+  try {
+    return decodeURIComponent(folder.pathname);
+  } catch {
+    return url;
+  }
 }
 
 /** What people call a place: "github.com", or the folder's own name. */
