@@ -23,6 +23,7 @@ test.for([
   ['"" ? 1 : 2, [0] ? 1 : 2, 0 || "a", !undef', '2, 1, true, true'],
   ['"é😀x"[1], len("é😀"), [1,2,3].z, [1:3][2], "ab"[9], [5,6][1.7]', '"😀", 2, 3, 3, undef, 6'],
   ['"\\x41\\u00e9\\U01F600\\q"', '"Aé😀q"'],
+  ['"written in \n  two lines", "a\\\r\nb"', '"written in   two lines", "ab"'],
   // Lists
   ['[for (i=[0:2], j="ab") str(i, j)]', '["0a", "0b", "1a", "1b", "2a", "2b"]'],
   ['[for (i=0, j=1; i<4; i=i+1, j=j*2) j]', '[1, 2, 4, 8]'],

@@ -105,12 +105,12 @@ export class Tokenizer {
       const character = text[offset];
       if (character === '"') {
         this.#offset = offset + 1;
-        value += text.slice(from, offset);
+        value += withoutLineEnds(text.slice(from, offset));
         return { kind: 'string', text: '"', value, start, end: this.#offset };
       }
       if (character === '\\') {
         const escape = readEscape(text, offset);
-        value += text.slice(from, offset) + escape.value;
+        value += withoutLineEnds(text.slice(from, offset)) + escape.value;
         from = escape.end;
         offset = escape.end - 1;
       }
@@ -123,7 +123,18 @@ export class Tokenizer {
   }
 }
 
-const escapedCharacters: Readonly<Record<string, string>> = { n: '\n', t: '\t', r: '\r' };
+/** A long text may be written in several lines: they are joined, and only "\n" gives the text a new one. */
+function withoutLineEnds(written: string): string {
+  return written.replace(/[\r\n]/g, '');
+}
+
+const escapedCharacters: Readonly<Record<string, string>> = {
+  n: '\n',
+  t: '\t',
+  r: '\r',
+  '\n': '',
+  '\r': '',
+};
 const codeEscape = /\\(?:x([0-7][\da-fA-F])|u([\da-fA-F]{4})|U([\da-fA-F]{6}))/y;
 
 /** An unknown escape stands for the character behind the backslash. */
