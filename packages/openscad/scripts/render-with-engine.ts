@@ -1,22 +1,26 @@
-// Run by `compare-with-openscad.ts`: prints the measures of a model.
+// Run by `compare-with-openscad.ts`: prints the measures of a model and what it echoes.
 import { globSync, readFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { OpenScadEngine } from '../src/index.ts';
 
 const [model = ''] = process.argv.slice(2);
 const folder = dirname(model);
-const beside = globSync('*.*', { cwd: folder });
+// Libraries have folders of their own there.
+const beside = globSync('{,*/}*.*', { cwd: folder });
 const sources = beside.filter((path) => path.endsWith('.scad'));
 const others = beside.filter((path) => !path.endsWith('.scad'));
-const { diagnostics, volume, area, triangleCount } = await new OpenScadEngine().renderToGlb(
-  readFileSync(model, 'utf8'),
-  {
-    entryPath: basename(model),
-    files: new Map(sources.map((path) => [path, readFileSync(join(folder, path), 'utf8')])),
-    binaryFiles: new Map(others.map((path) => [path, readFileSync(join(folder, path))])),
-    parameters: new Map(),
-    includeEdges: true,
-  },
-);
+const {
+  diagnostics,
+  echo = '',
+  volume,
+  area,
+  triangleCount,
+} = await new OpenScadEngine().renderToGlb(readFileSync(model, 'utf8'), {
+  entryPath: basename(model),
+  files: new Map(sources.map((path) => [path, readFileSync(join(folder, path), 'utf8')])),
+  binaryFiles: new Map(others.map((path) => [path, readFileSync(join(folder, path))])),
+  parameters: new Map(),
+  includeEdges: true,
+});
 for (const { message } of diagnostics) console.log(message);
-console.log(JSON.stringify({ volume, area, triangles: triangleCount }));
+console.log(JSON.stringify({ volume, area, triangles: triangleCount, echo }));

@@ -1,4 +1,4 @@
-// Run by `compare-with-openscad.ts`: prints the measures of a model as OpenSCAD renders it.
+// Run by `compare-with-openscad.ts`: prints the measures of a model as OpenSCAD renders it, and what it echoes.
 import { globSync, readFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -16,13 +16,20 @@ const [model = '', folder = ''] = process.argv.slice(2);
 const { createOpenSCAD } = (await import(
   pathToFileURL(join(folder, 'package/openscad.js')).href
 )) as { createOpenSCAD(options: object): Promise<{ getInstance(): OpenScad }> };
-const ignore = () => undefined;
+const told: string[] = [];
 const { FS, callMain } = (
-  await createOpenSCAD({ noInitialRun: true, print: ignore, printErr: ignore })
+  await createOpenSCAD({
+    noInitialRun: true,
+    print: () => undefined,
+    printErr: (line: string) => void told.push(line),
+  })
 ).getInstance();
 
 FS.mkdir('/model');
-for (const path of globSync('*.*', { cwd: dirname(model) })) {
+const beside = globSync('{,*/}*.*', { cwd: dirname(model) }); // libraries have folders of their own there
+for (const library of new Set(beside.map(dirname)))
+  if (library !== '.') FS.mkdir(`/model/${library}`);
+for (const path of beside) {
   FS.writeFile(`/model/${path}`, readFileSync(join(dirname(model), path)));
 }
 FS.mkdir('/fonts');
@@ -32,7 +39,21 @@ for (const path of globSync(join(folder, 'usr/share/fonts/**/LiberationSans-*.tt
 }
 const source = `/model/${basename(model)}`;
 callMain([source, '-o', '/solid.off', '--backend=manifold']);
-console.log(JSON.stringify(readSolid() ?? { volume: 0, area: 0, triangles: 0 }));
+const measures = readSolid() ?? { volume: 0, area: 0, triangles: 0 };
+console.log(JSON.stringify({ ...measures, echo: readEcho() }));
+
+/** An echo may have several lines. It ends where OpenSCAD tells something else. */
+function readEcho(): string {
+  const others = /^(?:[A-Z]+: |CGAL error|Current top level object|Geometries in cache)/;
+  const lines: string[] = [];
+  let isEcho = false;
+  for (const line of told) {
+    if (line.startsWith('ECHO: ')) isEcho = true;
+    else if (others.test(line)) isEcho = false;
+    if (isEcho) lines.push(`${line.replace(/^ECHO: /, '')}\n`);
+  }
+  return lines.join('');
+}
 
 /** Flat models and those without geometry give no file. */
 function readSolid() {
