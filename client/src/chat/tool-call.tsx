@@ -46,6 +46,7 @@ export function ToolCall({ call, result, progress, isRunning, workspace }: ToolC
         {tests && <TestOutcome output={tests} />}
         {state === 'failed' && <span class="outcome">failed</span>}
         {state === 'asked' && <span class="outcome">asked you first</span>}
+        {state === 'postponed' && <span class="outcome">left for later</span>}
         {state === 'cut' && <span class="outcome">interrupted</span>}
         {state === 'running' && <span class="outcome">{messageIn(progress)}</span>}
       </summary>
@@ -102,9 +103,9 @@ function Text({ title, value }: { readonly title: string; readonly value: JsonVa
 function stateOf(result: ToolOutputMessage | undefined, isRunning: boolean) {
   if (!result) return isRunning ? 'running' : 'cut';
   if (!hasFailed(result)) return 'done';
-  const { content } = result;
-  const isAsking = isPlainRecord(content) && content.errorCode === 'APPROVAL_PENDING';
-  return isAsking ? 'asked' : 'failed';
+  const { errorCode = undefined } = isPlainRecord(result.content) ? result.content : {};
+  if (errorCode === 'CALL_POSTPONED') return 'postponed'; // it stood beside one that asks
+  return errorCode === 'APPROVAL_PENDING' ? 'asked' : 'failed';
 }
 
 /** Tools that work on files tell of a refusal in their answer. */

@@ -21,7 +21,8 @@ function askingTool(fail = false) {
   const told: ApprovalAnswer[] = [];
   const tools: ToolRegistry = {
     answerApproval: async (answer) => void told.push(answer),
-    async invoke({ toolCallId, approve }) {
+    async invoke({ toolCallId, toolName, approve }) {
+      if (toolName !== deleteIt.name) return { content: { content: 'Read.' }, isError: false };
       const request = { key: 'delete a.ts', prompt: 'Delete a.ts?', payload: { path: 'a.ts' } };
       const answer = await approve!.recall(request.key);
       const resolution = answer?.resolution ?? (await approve!(request));
@@ -91,6 +92,38 @@ test('a tool that asks has its run wait, and acts once when the person agrees', 
   expect(rows()[spent]).toMatchObject({ phase: 'spent', interruptId: asked.interruptId });
 });
 
+test('calls beside one that asks are made again, and nobody speaks of an interruption', async () => {
+  const read = (targetFile: string) => ({ name: 'read_file', input: { targetFile } });
+  const rules: Rule[] = [
+    ({ messages }) => {
+      const last = messages.at(-1)!;
+      if (last.role !== 'user') return { text: 'Done.' };
+      return {
+        calls:
+          last.text === 'Delete a.ts'
+            ? [read('b.ts'), deleteIt, read('c.ts')]
+            : [deleteIt, read('c.ts')],
+      };
+    },
+  ];
+  const { acts, answer, resume, ended, history, server } = await pause({ rules });
+  await answer('approved');
+  await resume();
+  expect(await ended('r')).toMatchObject({ state: 'completed' });
+  expect(acts).toHaveLength(1);
+  const results = (await history()).flatMap((message) =>
+    message.role === 'tool-output' ? [Object.values(message.content as object).at(-1)] : [],
+  );
+  expect(results).toEqual([
+    'Read.',
+    'The run pauses until the person has answered. Nothing was done yet.',
+    'Not run yet. Call it again.',
+    'deleted',
+    'Read.',
+  ]);
+  expect(JSON.stringify(server.requests.at(-1)!.messages)).not.toMatch(/interrupt|cut short/i);
+});
+
 test('a denial ends the run, and the next one is told of it', async () => {
   const { acts, answer, ended, say, server } = await pause();
   await answer('denied');
@@ -98,7 +131,9 @@ test('a denial ends the run, and the next one is told of it', async () => {
   await say('next', 'What now?');
   await eventually(() =>
     expect(server.requests.at(-1)!.messages).toContainEqual(
-      expect.objectContaining({ text: expect.stringContaining('That run has ended') }),
+      expect.objectContaining({
+        text: expect.stringMatching(/- denied: .*\nThey don’t want what is denied/),
+      }),
     ),
   );
   expect(acts).toEqual([]);

@@ -16,6 +16,8 @@ export interface AgentToolsOptions {
   readonly runId: string;
   readonly chatId?: string;
   readonly approve?: ToolInvocation['approve'];
+  /** What a call answers that was stopped. */
+  readonly stopped?: () => ToolResult;
   /** A result that stands for a run of the tool. */
   readonly substitute?: (invocation: ToolInvocation) => Promise<ToolResult | undefined>;
 }
@@ -47,7 +49,7 @@ export function createAgentTools(options: AgentToolsOptions): LoopTool[] {
 }
 
 async function execute(
-  { registry, substitute }: AgentToolsOptions,
+  { registry, substitute, stopped = () => interrupted }: AgentToolsOptions,
   invocation: ToolInvocation,
 ): Promise<AgentToolResult<ResultDetails>> {
   try {
@@ -55,7 +57,7 @@ async function execute(
     if (substituted) return loopResultOf(substituted, true);
     return loopResultOf(await registry.invoke(invocation), false);
   } catch (error) {
-    if (invocation.signal.aborted) return loopResultOf(interrupted, false);
+    if (invocation.signal.aborted) return loopResultOf(stopped(), false);
     throw error;
   }
 }
@@ -75,6 +77,9 @@ export function refusedResult(errorCode: string, message: string): ToolResult {
 }
 
 export const interrupted = refusedResult('USER_INTERRUPTED', 'Interrupted by user.');
+
+/** Answers a call beside one that asks the person. */
+export const postponed = refusedResult('CALL_POSTPONED', 'Not run yet. Call it again.');
 
 /** Answers for a tool that the model wasn't offered. */
 export function unofferedResult(toolName: string, knownTools: ReadonlySet<string>): ToolResult {

@@ -2,10 +2,17 @@ import { expect, test } from 'vitest';
 import type { AssistantMessage, ProviderMessage } from '../contract/messages.ts';
 import { createInterruptRecoveryMessage } from './recovery-reminder.ts';
 
-const answer = (calls: readonly string[], stopReason = 'toolUse'): AssistantMessage => ({
+const answer = (
+  calls: readonly string[],
+  stopReason = 'toolUse',
+  text = 'I edit it.',
+): AssistantMessage => ({
   id: 'answer',
   role: 'assistant',
-  content: calls.map((id) => ({ type: 'toolCall', id, name: 'edit_file', arguments: {} })),
+  content: [
+    ...(text ? [{ type: 'text', text } as const] : []),
+    ...calls.map((id) => ({ type: 'toolCall', id, name: 'edit_file', arguments: {} }) as const),
+  ],
   metadata: { stopReason },
 });
 const output = (toolCallId: string, errorCode?: string): ProviderMessage => ({
@@ -27,10 +34,14 @@ test.each<[what: string, messages: ProviderMessage[], said: RegExp | undefined]>
     /by the user\. 1 tool call\(s\) completed\s+successfully and 1 were cancelled/,
   ],
   [
-    'an answer that broke off before any call',
+    'an answer that the person stopped before any call',
     [answer([], 'aborted')],
-    /by a network drop\. 0 tool call\(s\) completed\s+successfully and 0 /,
+    /by the user\. Your last answer was cut off, and\s+no tool ran/,
   ],
+  ['an answer that broke off', [answer([], 'error')], /with a stream error\. Your last answer/],
+  ['a request that was refused', [answer([], 'error', '')], undefined],
+  ['a request that was stopped before any answer', [answer([], 'aborted', '')], undefined],
+  ['calls beside a question', [answer(['a']), output('a', 'CALL_POSTPONED')], undefined],
   [
     'calls that ended for two reasons',
     [answer(['a', 'b']), output('a', 'CLIENT_DISCONNECTED'), output('b', 'USER_INTERRUPTED')],

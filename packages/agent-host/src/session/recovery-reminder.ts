@@ -25,7 +25,7 @@ export function createInterruptRecoveryMessage({
   if (!interruption) return undefined;
   const { parent, calls, outputs } = interruption;
   const causes = outputs.flatMap((output) => causeOf(output) ?? []);
-  const cause = mostFrequent(causes) ?? 'CLIENT_DISCONNECTED';
+  const cause = mostFrequent(causes) ?? causeOfCut(parent);
 
   const subject = parent?.id ?? calls.toSorted().join(':');
   const digest = sha256Hex(new TextEncoder().encode(`${subject}:${cause}`));
@@ -68,10 +68,17 @@ function lastInterruption(messages: History): Interruption | undefined {
 }
 
 function wasCutOff(message: ProviderMessage): boolean {
-  if (message.role !== 'assistant') return false;
+  // Without a word, the request was refused or stopped before there was an answer.
+  if (message.role !== 'assistant' || message.content.length === 0) return false;
   const { stopReason } = message.metadata ?? {};
   // A checkpoint that nothing replaced is what a kill left of an answer.
   return stopReason === 'aborted' || stopReason === 'error' || isCheckpoint(message);
+}
+
+function causeOfCut(answer: ProviderMessage | undefined): InterruptCause {
+  const stopReason = answer?.role === 'assistant' ? answer.metadata?.stopReason : undefined;
+  if (stopReason === 'aborted') return 'USER_INTERRUPTED';
+  return stopReason === 'error' ? 'STREAM_ERROR' : 'CLIENT_DISCONNECTED';
 }
 
 function causeOf({ content }: ToolOutputMessage): InterruptCause | undefined {

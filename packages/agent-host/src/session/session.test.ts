@@ -70,7 +70,6 @@ test('a failed call ends the run with its code, and the run can be taken up agai
   await eventually(async () => expect((await agent.ended('run')).state).toBe('completed'));
   expect(agent.server.requests.at(-1)!.messages).toEqual([
     { role: 'user', text: 'Hello', files: 0 },
-    { role: 'user', text: expect.stringContaining('was cut short'), files: 0 },
   ]);
 });
 
@@ -179,7 +178,7 @@ test('calls whose results a kill took are told to the model when the run is take
   await eventually(async () => expect((await agent.ended('run')).state).toBe('completed'));
   expect(agent.server.requests[0]!.messages.slice(-2)).toMatchObject([
     { role: 'tool', text: expect.stringContaining('CLIENT_DISCONNECTED') },
-    { role: 'user', text: expect.stringMatching(/1 were\scancelled/) },
+    { role: 'user', text: expect.stringMatching(/1\s+were\s+cancelled/) },
   ]);
 });
 

@@ -47,6 +47,7 @@ import {
   createAgentTools,
   interrupted,
   loopResultOf,
+  postponed,
   unofferedResult,
   type SessionTool,
 } from './loop-tools.ts';
@@ -108,6 +109,8 @@ export class AgentSession {
   #resultBudget: ReturnType<typeof createResultBudget>;
   #lastAnswer: LoopAnswer | undefined;
   #systemPrompt: string;
+  /** What calls answer that the end of the turn stops. */
+  #stoppedResult = interrupted;
   /** Why a safeguard has ended the turn. */
   #circling: string | undefined;
 
@@ -135,6 +138,7 @@ export class AgentSession {
         registry: this.#registry(),
         runId: turn.key.runId,
         chatId: turn.key.chatId,
+        stopped: () => this.#stoppedResult,
       }),
       record: this.#record,
       rows: this.#rows,
@@ -207,6 +211,7 @@ export class AgentSession {
 
   abort(reason: AbortReason): void {
     if (reason === 'relinquish') this.#record.close();
+    if (reason === 'interrupt') this.#stoppedResult = postponed;
     this.#stopping.abort();
   }
 
@@ -330,7 +335,7 @@ export class AgentSession {
     const isOffered = this.#offered.some(({ name }) => name === toolName);
     const known = new Set(this.#options.definitions.map(({ name }) => name));
     const answer = this.#signal.aborted
-      ? interrupted
+      ? this.#stoppedResult
       : isOffered
         ? undefined
         : unofferedResult(toolName, known);

@@ -152,10 +152,15 @@ export function fileLists(
 ): string {
   const read = new Set(pathsIn(previousSummary, readSection));
   const modified = new Set(pathsIn(previousSummary, modifiedSection));
+  const done = new Set(
+    messages.flatMap(({ message }) =>
+      message.role === 'toolResult' && !message.isError ? message.toolCallId : [],
+    ),
+  );
   for (const { message } of messages) {
     if (message.role !== 'assistant') continue;
     for (const block of message.content) {
-      if (block.type !== 'toolCall') continue;
+      if (block.type !== 'toolCall' || !done.has(block.id)) continue;
       const { effect, path: argument = '' } = agentToolNamed(block.name) ?? {};
       const path: unknown = block.arguments[argument];
       if (typeof path !== 'string') continue;

@@ -49,11 +49,16 @@ export function approvalAnswers(
   const lines = answers.map(({ asked: { prompt, toolCallId, toolName }, outcome }) => {
     return `- ${outcome}: "${prompt}" (your call ${toolCallId} to ${toolName})`;
   });
-  const [header, footer] = ended ? ofEndedRun : ofPausedRun;
+  const [header, ofOthers] = ended ? ofEndedRun : ofPausedRun;
+  const isDenied = ({ outcome }: { readonly outcome: string }) => outcome === 'denied';
+  const footers = [
+    ...(answers.every(isDenied) ? [] : [ofOthers]),
+    ...(answers.some(isDenied) ? [ofDenied] : []),
+  ];
   return {
     id: anchorId,
     role: 'user',
-    content: ['<system-reminder>', header, ...lines, footer, '</system-reminder>'].join('\n'),
+    content: ['<system-reminder>', header, ...lines, ...footers, '</system-reminder>'].join('\n'),
     metadata: {
       qivInternal: {
         kind: 'approval-answer',
@@ -66,6 +71,8 @@ export function approvalAnswers(
   };
 }
 
+const ofDenied =
+  'They don’t want what is denied. Unless they say otherwise now, do without it, or ask them what to do instead.';
 const ofPausedRun = [
   "The run paused for the person's approval, and they answered:",
   'The tool has their answer: call it again with the same input to continue from it; it does not ask again.',

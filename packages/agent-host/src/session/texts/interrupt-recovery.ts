@@ -5,7 +5,7 @@ const LINE_LENGTH = 80;
 
 const beginnings: Readonly<Record<InterruptCause, string>> = {
   USER_INTERRUPTED: 'The previous turn was interrupted by the user.',
-  CLIENT_DISCONNECTED: 'The previous turn was cut short by a network drop.',
+  CLIENT_DISCONNECTED: 'The previous turn was cut short.',
   STREAM_ERROR: 'The previous turn ended with a stream error.',
 };
 
@@ -19,6 +19,11 @@ export function interruptRecoveryText({
   readonly completed: number;
   readonly interrupted: number;
 }): string {
+  if (completed + interrupted === 0) {
+    return reminderText(
+      wrapped(`${beginnings[cause]} Your last answer was cut off, and no tool ran for it.`),
+    );
+  }
   const happened =
     `${beginnings[cause]} ${completed} tool call(s) completed successfully and ${interrupted} were cancelled before they finished. ` +
     'Tools that change state (file writes, edits, deletes) may have partly run.';
