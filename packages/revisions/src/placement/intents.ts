@@ -5,6 +5,7 @@ import { listBranches } from '../actors/lines.ts';
 import type { Operations } from '../actors/operations.ts';
 import type { RevisionPort } from '../contract/port.ts';
 import { checkoutIdOfBranch } from '../git/checkouts.ts';
+import type { ListedBranch } from '../workflows/facts.ts';
 import { viewOf } from '../workflows/project-selection.ts';
 import type { RunningProject } from '../workflows/run-project.ts';
 import { attemptIdOf } from '../workflows/turn-keys.ts';
@@ -36,15 +37,10 @@ export function createIntents({ project, port, operations, files }: IntentsOptio
       return undefined; // most chats have no record
     }
   };
-  /** The branch is here then, also where another device has begun it. */
-  const branchOf = async (checkoutId: string): Promise<string | undefined> => {
+  const branchOf = async (checkoutId: string): Promise<ListedBranch | undefined> => {
     const { objectFormat } = await port.describe();
     const branches = await listBranches(port);
-    const branch = branches.find(
-      ({ name }) => checkoutIdOfBranch(objectFormat, name) === checkoutId,
-    )?.name;
-    if (branch !== undefined) await bringBranch(port, operations, branch);
-    return branch;
+    return branches.find(({ name }) => checkoutIdOfBranch(objectFormat, name) === checkoutId);
   };
   const checkoutOn = (branch: string) =>
     project.state.checkouts.find((one) => viewOf(project.state, one).branch === branch)?.id;
@@ -75,12 +71,16 @@ export function createIntents({ project, port, operations, files }: IntentsOptio
     const refuse = (code: AdmitCode, reason = '') => ({
       refusal: { code, message: admitMessage(code, checkoutId, reason) },
     });
-    if (await operations.isRemoved(checkoutId)) return refuse('CHECKOUT_UNKNOWN');
-    const branch = await branchOf(checkoutId);
-    if (branch === undefined) {
+    const found = await branchOf(checkoutId);
+    // The person may have made a deleted branch again with their own Git.
+    const isDeleted = found?.head === undefined && (await operations.isRemoved(checkoutId));
+    if (isDeleted) return refuse('CHECKOUT_UNKNOWN');
+    if (!found) {
       const mayArrive = (await port.listRemotes()).length > 0;
       return refuse(mayArrive ? 'BRANCH_UNAVAILABLE' : 'CHECKOUT_UNKNOWN');
     }
+    const { name: branch } = found;
+    await bringBranch(port, operations, branch); // it may be another device's
     const there = checkoutOn(branch);
     if (there !== undefined) return { checkoutId: there };
     const problem = await open(key, branch);
