@@ -318,6 +318,7 @@ export class AgentSession {
   };
 
   async #take(event: AgentEvent): Promise<void> {
+    if (event.type === 'tool_execution_update') return this.#publishProgress(event);
     if (event.type === 'tool_execution_end') this.#answerForLoop(event);
     this.#rows.appendAgentEvent(event);
     if (event.type === 'tool_execution_start' && !this.#early.isStarted(event.toolCallId)) {
@@ -326,6 +327,23 @@ export class AgentSession {
     if (event.type !== 'message_end' || event.message.role !== 'assistant') return;
     this.#lastAnswer = event.message;
     this.#resultBudget = this.#newResultBudget();
+  }
+
+  #publishProgress({
+    toolCallId,
+    toolName,
+    partialResult,
+  }: Extract<AgentEvent, { readonly type: 'tool_execution_update' }>): void {
+    const answer = this.#lastAnswer;
+    const details = resultDetailsOf(partialResult);
+    if (!answer || !details) return;
+    const { content: output, isError } = details;
+    const messageId = this.#record.messages.id(answer);
+    const contentIndex = answer.content.findIndex(
+      (block) => block.type === 'toolCall' && block.id === toolCallId,
+    );
+    const place = { messageId, contentIndex, toolCallId, toolName };
+    this.#publish({ type: 'tool-output-update', ...place, output, isError });
   }
 
   /** The loop answers calls itself that it can't or mustn't start. The model gets our own words for them. */

@@ -151,3 +151,29 @@ test('the result of a call that started early outlives an answer that broke off'
     { role: 'tool', callId: 'early', text: expect.stringContaining('text of a') },
   ]);
 });
+
+test('people see how far a tool is, whether it began early or in its turn', async () => {
+  const agent = await openAgent({
+    rules: [
+      answers({
+        text: 'I test it.',
+        calls: [read('a', 'early'), { name: 'test_model', input: {}, id: 'later' }],
+      }),
+    ],
+    definitions: getProviderFacingToolInputSchemas({ testingEnabled: true }),
+    tools: {
+      async invoke({ onUpdate }) {
+        onUpdate!({ content: { message: '1 of 2' }, isError: false });
+        return { content: { success: true }, isError: false };
+      },
+    },
+  });
+  await agent.say('run', 'Test it');
+  await agent.ended('run');
+  const { id: messageId } = (await agent.history()).find(({ role }) => role === 'assistant')!;
+  const output = { message: '1 of 2' };
+  expect(agent.live.filter(({ type }) => type === 'tool-output-update')).toMatchObject([
+    { messageId, contentIndex: 1, toolCallId: 'early', output },
+    { messageId, contentIndex: 2, toolCallId: 'later', output },
+  ]);
+});
