@@ -249,6 +249,16 @@ const folderLayers: Record<string, (string | string[])[]> = {
     'requests',
     'lifecycle',
   ],
+  'packages/plugins/grbl/src': [
+    'protocol',
+    'state',
+    'program',
+    'controller',
+    'procedures',
+    'run',
+    'session',
+    'simulator',
+  ],
   'libs/shell-service/src': [
     'git-view',
     'grant',

@@ -57,7 +57,7 @@ export const grblMachine = defineMachine({
       );
     }
     const { baudRate = 115_200 } = configuration as { readonly baudRate?: number };
-    const { openGrblSession } = await import('./controller/session.ts');
+    const { openGrblSession } = await import('./session/session.ts');
     // Once it is open, the session closes the port: it has to stop a running machine first.
     const opening = new AbortController();
     const forgetSignal = onAbort(signal, (reason) => opening.abort(reason));

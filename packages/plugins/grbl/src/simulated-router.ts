@@ -91,7 +91,7 @@ export const createSimulatedRouter = (createController = newController) =>
 
     async connect({ candidate, signal }, runtime) {
       const [{ openGrblSession }, { createVirtualGrblStream }, grbl] = await Promise.all([
-        import('./controller/session.ts'),
+        import('./session/session.ts'),
         import('./simulator/stream.ts'),
         createController(),
       ]);

@@ -5,9 +5,9 @@ import { onTestFinished, test } from 'vitest';
 import { grblSubmissionConfiguration, longMillManifest } from '../manifest.ts';
 import { parseGrblLine } from '../protocol/lines.ts';
 import { stateOf } from '../report.ts';
-import { GrblRun } from '../run/run.ts';
+import { GrblRun } from './run.ts';
 import { GrblController, pollInterval } from './controller.ts';
-import { openGrblSession } from './session.ts';
+import { openGrblSession } from '../session/session.ts';
 
 const manifest = machineManifestOf(
   {

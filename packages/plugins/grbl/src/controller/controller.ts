@@ -17,7 +17,7 @@ import {
   type MachineReceipt,
 } from '@zorlen/runtime/machines';
 import type { Position } from '@zorlen/runtime/machines/gcode';
-import { GrblActivity, type ActivityFacts } from '../procedures/activity.ts';
+import { GrblActivity, type ActivityFacts } from './activity.ts';
 import { grblErrorSentence } from '../protocol/codes.ts';
 import {
   createGrblLineSplitter,
@@ -26,7 +26,7 @@ import {
   type GrblReply,
 } from '../protocol/lines.ts';
 import { grblRealtime, pollInterval } from '../protocol/realtime.ts';
-import type { GrblRun } from '../run/run.ts';
+import type { GrblRun } from './run.ts';
 import { decideGrbl } from '../state/decide.ts';
 import { become, type GrblEffect, type GrblEvent, type GrblSteps } from '../state/decision.ts';
 import { alarmOf, openingState, type GrblState, type Trust } from '../state/state.ts';

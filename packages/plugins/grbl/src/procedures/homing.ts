@@ -1,5 +1,5 @@
 import type { GrblController } from '../controller/controller.ts';
-import type { GrblActivity } from './activity.ts';
+import type { GrblActivity } from '../controller/activity.ts';
 
 /** Begins the controller's homing cycle, which takes as long as the way to the switches. */
 export function startHoming(controller: GrblController, operationId: string): GrblActivity {

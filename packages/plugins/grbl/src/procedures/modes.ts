@@ -1,7 +1,7 @@
 import { decimal } from '@zorlen/runtime/machines/gcode';
 import type { GrblController } from '../controller/controller.ts';
 import { reportScale } from '../state/settings.ts';
-import type { GrblActivity } from './activity.ts';
+import type { GrblActivity } from '../controller/activity.ts';
 
 /** How the parser reads the next line of a program. */
 export interface ParserModes {

@@ -1,7 +1,7 @@
 import { decimal, workOffsets } from '@zorlen/runtime/machines/gcode';
 import type { GrblController } from '../controller/controller.ts';
 import { grblAlarm, grblErrorSentence } from '../protocol/codes.ts';
-import type { GrblActivity } from './activity.ts';
+import type { GrblActivity } from '../controller/activity.ts';
 import { beginInMillimetres } from './modes.ts';
 
 const probeTravel = 50; // millimetres; a bit parked above the last zero reaches the plate

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import type { MachineSnapshot } from '@zorlen/runtime/machines';
 import { onTestFinished, test, vi } from 'vitest';
 import { openWorkshop } from '../fixtures/workshop.ts';
-import { GrblActivity } from './activity.ts';
+import { GrblActivity } from '../controller/activity.ts';
 
 const stepsOf = ({ activities: [now] }: MachineSnapshot) => now?.steps.map(({ state }) => state);
 const isReady = ({ state }: MachineSnapshot) => state.status === 'ready';

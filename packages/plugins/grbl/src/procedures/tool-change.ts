@@ -1,7 +1,7 @@
 import { decimal, type Position } from '@zorlen/runtime/machines/gcode';
 import type { GrblController } from '../controller/controller.ts';
 import { grblErrorSentence } from '../protocol/codes.ts';
-import type { GrblActivity } from './activity.ts';
+import type { GrblActivity } from '../controller/activity.ts';
 import { beginInMillimetres } from './modes.ts';
 import { PLATE_THICKNESS } from './plate.ts';
 import { probeZ } from './probing.ts';

@@ -4,7 +4,7 @@ import assert from 'node:assert/strict';
 import { createPushQueue } from '@zorlen/rpc';
 import { machineManifestOf, type ByteStream } from '@zorlen/runtime/machines';
 import { createDriverHarness } from '@zorlen/runtime/machines/testing';
-import { openGrblSession } from '../controller/session.ts';
+import { openGrblSession } from '../session/session.ts';
 import { grblSubmissionConfiguration, longMillManifest } from '../manifest.ts';
 
 const LINES = 100_000;

@@ -11,7 +11,7 @@ import {
 } from '../program/clean.ts';
 import { grblErrorSentence } from '../protocol/codes.ts';
 import type { GrblReply } from '../protocol/lines.ts';
-import type { GrblRun } from './run.ts';
+import type { GrblRun } from '../controller/run.ts';
 
 const LONGEST_WAIT_FOR_PLAY = 168 * 60 * 60 * 1000; // a week
 

@@ -6,7 +6,7 @@ import { grblErrorSentence } from '../protocol/codes.ts';
 import { pollInterval } from '../protocol/realtime.ts';
 import { knownModes } from '../state/hearing.ts';
 import { feed } from './feed.ts';
-import { GrblRun } from './run.ts';
+import { GrblRun } from '../controller/run.ts';
 
 /** What a person chooses when they start a job. */
 export interface GrblSubmission {

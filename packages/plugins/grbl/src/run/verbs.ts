@@ -1,7 +1,7 @@
 import type { AdmittedAction, MachineReceipt } from '@zorlen/runtime/machines';
 import type { GrblController } from '../controller/controller.ts';
 import { pollInterval } from '../protocol/realtime.ts';
-import type { GrblRun } from './run.ts';
+import type { GrblRun } from '../controller/run.ts';
 
 /** Pauses, resumes or cancels the program that runs. */
 export async function applyToRun(

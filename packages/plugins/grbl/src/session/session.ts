@@ -10,8 +10,8 @@ import { grblObservation, grblReport } from '../report.ts';
 import { prepareJob } from '../run/prepare.ts';
 import { startJob } from '../run/start.ts';
 import { applyAction, stopped, type ActionHandler } from './actions.ts';
-import { GrblController, type GrblControllerOptions } from './controller.ts';
-import { descriptorOf } from './descriptor.ts';
+import { GrblController, type GrblControllerOptions } from '../controller/controller.ts';
+import { descriptorOf } from '../controller/descriptor.ts';
 
 export interface GrblSessionOptions extends GrblControllerOptions {
   /** Controls that only this type of machine has, as "component:action". */

@@ -8,8 +8,8 @@ import { startProbing } from '../procedures/probing.ts';
 import { toolChange } from '../procedures/tool-change.ts';
 import { grblFeedOverrideBytes } from '../protocol/realtime.ts';
 import { applyToRun } from '../run/verbs.ts';
-import { admit } from './admission.ts';
-import type { GrblController } from './controller.ts';
+import { admit } from '../controller/admission.ts';
+import type { GrblController } from '../controller/controller.ts';
 
 export type ActionHandler = (
   controller: GrblController,
