@@ -341,12 +341,16 @@ const otherProcesses: ImportFence = {
 };
 
 const TESTS = ['**/*.{test,bench}.{ts,tsx}', '**/{fixtures,testing}/**'];
-const DEEPEST = 4; // folders below a row's folder; oxlint matches each depth by a pattern of its own
 
 /** The fences of one folder of `folderLayers`, for files at each depth, whose imports are relative. */
 function orderFolders(source: string, rows: readonly (string | string[])[]) {
-  const unlisted = foldersIn(source).difference(new Set([...rows.flat(), 'fixtures', 'testing']));
-  for (const folder of unlisted) {
+  const files = globSync(`${source}/*/**/*.{ts,tsx}`).map((path) =>
+    relative(source, path).split(sep),
+  );
+  const deepest = Math.max(...files.map(({ length }) => length - 1));
+  const listed = new Set([...rows.flat(), 'fixtures', 'testing']);
+  for (const [folder] of files) {
+    if (listed.has(folder!)) continue;
     throw new Error(`${source}/${folder} has no place in the folderLayers of oxlint.config.ts.`);
   }
   const owner = packages.find(({ folder }) => `${folder}/` === `${source}/`.replace(/src\/$/, ''));
@@ -355,7 +359,7 @@ function orderFolders(source: string, rows: readonly (string | string[])[]) {
     const above = rows.slice(level + 1).flat();
     if (above.length === 0) return [];
     return [row].flat().flatMap((folder) =>
-      Array.from({ length: DEEPEST }, (_, depth) => ({
+      Array.from({ length: deepest }, (_, depth) => ({
         files: [`${source}/${folder}/${'*/'.repeat(depth)}*.{ts,tsx}`],
         excludeFiles: TESTS,
         rules: restrictImports([
@@ -369,11 +373,6 @@ function orderFolders(source: string, rows: readonly (string | string[])[]) {
     );
   });
 }
-
-const foldersIn = (source: string) =>
-  new Set(
-    globSync(`${source}/*/**/*.{ts,tsx}`).map((path) => relative(source, path).split(sep)[0]!),
-  );
 
 const restrictImports = (patterns: readonly ImportFence[]) => ({
   'no-restricted-imports': ['error', { patterns }],
