@@ -5,11 +5,11 @@ import type { History } from './history.ts';
 import type { Diagnostic, ProviderMessage } from './messages.ts';
 import type { ChatLogRow, OpaqueRow } from './rows.ts';
 
-const failureType = 'qiv.model-transport-failure';
+export const transportFailureType = 'qiv.model-transport-failure';
 const CAUSE_DEPTH = 5; // further causes say nothing new
 
 export interface TransportFailureDiagnostic extends Diagnostic {
-  readonly type: typeof failureType;
+  readonly type: typeof transportFailureType;
   readonly timestamp: number;
   readonly error: { readonly name: string; readonly message: string; readonly code: string };
   readonly details?: {
@@ -49,7 +49,7 @@ export function createTransportFailureDiagnostic(
     ...(causes.length > 0 && { causes }),
   };
   return {
-    type: failureType,
+    type: transportFailureType,
     timestamp,
     error: {
       name: error instanceof Error ? error.constructor.name : 'ModelTransportError',
@@ -95,7 +95,7 @@ function messageIdOf(row: ChatLogRow | OpaqueRow): unknown {
 }
 
 function failureOf(diagnostic: unknown): RunFailure | undefined {
-  if (!isPlainRecord(diagnostic) || diagnostic.type !== failureType) return undefined;
+  if (!isPlainRecord(diagnostic) || diagnostic.type !== transportFailureType) return undefined;
   const { error, details } = diagnostic;
   if (!isPlainRecord(error)) return undefined;
   const { code, message } = error;

@@ -1,3 +1,4 @@
+import { transportFailureType } from './failure-diagnostic.ts';
 import type { History } from './history.ts';
 import type { AssistantMessage, ProviderMessage } from './messages.ts';
 import type { ChatLogRow, OpaqueRow } from './rows.ts';
@@ -29,7 +30,7 @@ export function settledMarkerEnvelope(
   const content = marker.content.filter((block) => !isToolCall(block) || answered.has(block.id));
   if (!content.some(isToolCall)) return undefined;
   const { errorMessage: _, diagnostics = [], ...metadata } = marker.metadata ?? {};
-  const kept = diagnostics.filter(({ type }) => type !== 'qiv.model-transport-failure');
+  const kept = diagnostics.filter(({ type }) => type !== transportFailureType);
   return {
     ...marker,
     content,
