@@ -15,6 +15,8 @@ export interface GitCommand {
   readonly deadline?: number;
   /** Milliseconds that it may print nothing. When it is stopped, what it has started ends too. */
   readonly patience?: number;
+  /** Asked then whether it has gone on all the same since the last time, for commands that work without a word. */
+  readonly hasGoneOn?: () => Promise<boolean>;
   /** Bytes that it may print. */
   readonly maxBuffer?: number;
   readonly signal?: AbortSignal;
@@ -81,7 +83,8 @@ export async function runGitCommand(command: GitCommand): Promise<GitResult> {
 }
 
 async function run(command: GitCommand): Promise<GitResult> {
-  const { gitExecutable, cwd, args, env, input = [], deadline, patience, signal } = command;
+  const { gitExecutable, cwd, args, env, input = [], deadline, signal } = command;
+  const { patience, hasGoneOn = async () => false } = command;
   // What Git starts to reach a remote can outlive it, and would hold its output open. In a group they end together.
   const detached = patience !== undefined && process.platform !== 'win32';
   const options = { cwd, env, windowsHide: true, detached };
@@ -99,7 +102,11 @@ async function run(command: GitCommand): Promise<GitResult> {
   });
   const forgetSignal = onAbort(signal, (reason) => stop(messageOf(reason), reason));
   const timer = deadline && setTimeout(() => stop('it took too long'), deadline);
-  const quiet = patience && setTimeout(() => stop(silence), patience);
+  const outwait = async () => {
+    if (await hasGoneOn()) hear();
+    else if (child.exitCode === null) stop(silence);
+  };
+  const quiet = patience && setTimeout(() => void outwait(), patience);
   const hear = () => void (quiet && quiet.refresh());
   try {
     const stdout = collect(command, stop);

@@ -1,7 +1,10 @@
 // Brings large objects from the remotes into the project's store. Git LFS moves the bytes, so no object lies in memory.
 
 import { createHash } from 'node:crypto';
-import { mapInLanes } from '@zorlen/core';
+import { rm, stat } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { mapInLanes, randomUuid } from '@zorlen/core';
 import { LargeObjectsElsewhereError, RevisionPortError } from '../contract/errors.ts';
 import type { FetchLargeObjectsOptions, RevisionRemote } from '../contract/port.ts';
 import type { LfsPointer } from '../contract/tree.ts';
@@ -9,6 +12,7 @@ import { pointerFileOf } from '../large-objects/pointer.ts';
 import type { LargeObjectStore } from '../large-objects/store.ts';
 import type { AuthorizationFor } from './environment.ts';
 import { remoteRefusalOf } from './refusals.ts';
+import { runAtRemote } from './remote-commands.ts';
 import { engineFailure, type GitStore, type StoreResult } from './store.ts';
 
 export interface TransferOptions {
@@ -20,9 +24,6 @@ export interface TransferOptions {
 
 /** Objects that are fetched side by side. Each may be as large as the connection is wide. */
 const fetchingLanes = 4;
-
-/** Git LFS gives up by itself when nothing arrives any more, so this only ends what never will. */
-const transferDeadline = 24 * 60 * 60 * 1000; // milliseconds
 
 /** Git LFS moves whole objects, whatever the person's settings say. */
 const settings = ['lfs.fetchinclude=', 'lfs.fetchexclude=', 'lfs.skipdownloaderrors=false'].flatMap(
@@ -43,16 +44,18 @@ export function createLargeObjectTransfer(options: TransferOptions) {
   ): Promise<Verdict> => {
     const hash = createHash('sha256');
     let size = 0;
-    const result = await store.run([...settings, 'lfs', 'smudge'], {
+    const progress = openProgress();
+    const result = await runAtRemote(store, [...settings, 'lfs', 'smudge'], {
       remote: { address: remote, authorization: await authorizationFor?.(remote) },
-      deadline: transferDeadline,
+      env: progress.env,
+      hasGoneOn: progress.hasGoneOn,
       input: [pointerFileOf(pointer)],
       ...(signal && { signal }),
       onOutput(piece) {
         hash.update(piece);
         size += piece.length;
       },
-    });
+    }).finally(progress.close);
     if (result.exitCode !== 0) return transferVerdict(result, pointer.oid, remote);
     const isOwn = size === pointer.size && hash.digest('hex') === pointer.oid;
     if (isOwn && (await largeObjects.holds(pointer))) return 'done';
@@ -126,6 +129,24 @@ export function createLargeObjectTransfer(options: TransferOptions) {
       const message = 'A large object this checkout holds is on no remote.';
       throw new RevisionPortError('MISSING_LARGE_OBJECT', message);
     },
+  };
+}
+
+/** Git LFS prints nothing while an object arrives. But it tells a file, if there is one, how far it is. */
+function openProgress() {
+  const path = join(tmpdir(), `qiv-download-${randomUuid()}`);
+  let size = 0;
+  return {
+    env: { GIT_LFS_PROGRESS: path },
+    async hasGoneOn(): Promise<boolean> {
+      const before = size;
+      size = await stat(path).then(
+        (now) => now.size,
+        () => 0,
+      );
+      return size > before;
+    },
+    close: () => rm(path, { force: true }),
   };
 }
 

@@ -7,11 +7,11 @@ import type { RemoteSession } from './relay.ts';
 import { engineFailure, type GitStore, type RunOptions, type StoreResult } from './store.ts';
 import { hostOf } from './transport-values.ts';
 
-export interface RemoteRunOptions extends Omit<RunOptions, 'remote'> {
+export interface RemoteRunOptions extends Omit<RunOptions, 'remote' | 'patience'> {
   readonly remote: RemoteSession;
 }
 
-/** Only for commands that tell how far they are, as long as something moves. */
+/** Commands that can take longer tell how far they are, as long as something moves. */
 const longestSilence = 120_000; // milliseconds
 
 /** An exit status other than 0 is an answer. */

@@ -13,7 +13,10 @@ import { openRelay, type Relay, type RemoteSession, type WorkingPlace } from './
 import { listingOfSettings, parseSettings, type GitSetting } from './settings.ts';
 import { hostOf } from './transport-values.ts';
 
-export interface RunOptions extends Pick<GitCommand, 'input' | 'signal' | 'deadline' | 'onOutput'> {
+export interface RunOptions extends Pick<
+  GitCommand,
+  'input' | 'signal' | 'deadline' | 'patience' | 'hasGoneOn' | 'onOutput'
+> {
   /** Variables that are laid over those of every command. */
   readonly env?: NodeJS.ProcessEnv;
   /** The remote that the command talks to. Then it works outside of the project, and none of its settings hold. */
@@ -179,10 +182,11 @@ async function assertOwnCommonDirectory(project: string, args: readonly string[]
   if (await existsAt(join(own, 'commondir'))) throw foreignCommonDirectory();
   if (args[0] !== '-C') return;
 
-  const checkout = args[1]!;
-  const pointer = await textAt(join(checkout, '.git'));
-  const named = /^gitdir: (.*)$/m.exec(pointer ?? '')?.[1];
-  if (named === undefined) return;
+  // A Git folder also names its checkouts, and any other repository may lie there.
+  const checkout = resolve(project, args[1]!);
+  const git = join(checkout, '.git');
+  if (!(await existsAt(git))) return; // so Git finds no repository either
+  const named = /^gitdir: (.*)$/m.exec((await textAt(git)) ?? '')?.[1] ?? '.git';
   const adminFolder = resolve(checkout, named.trim());
   const common = await textAt(join(adminFolder, 'commondir'));
   const shared = common === undefined ? adminFolder : resolve(adminFolder, common.trim());

@@ -140,11 +140,18 @@ test('a connection that says nothing any more is given up, with all that was sta
   const said = () => readFileSync(log, 'utf8');
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
-  const listing = port.listRemoteRefs('backup').catch((error: unknown) => error);
-  await eventually(() => expect(said()).toBe('began\n'));
-  vi.advanceTimersByTime(120_000);
-  expect(await listing).toMatchObject({ code: 'REMOTE_UNAVAILABLE' });
-  await eventually(() => expect(said()).toBe('began\nended\n'));
+  const largeObject = { oid: 'a'.repeat(64), size: 5_000_000 };
+  for (const ask of [
+    () => port.listRemoteRefs('backup'),
+    () => port.fetchLargeObjectsByOid([largeObject]),
+  ]) {
+    writeFileSync(log, '');
+    const failure = ask().then(String, (error: unknown) => error);
+    await eventually(() => expect(said()).toBe('began\n'));
+    vi.advanceTimersByTime(120_000);
+    expect(await failure).toMatchObject({ code: 'REMOTE_UNAVAILABLE' });
+    await eventually(() => expect(said()).toBe('began\nended\n'));
+  }
 });
 
 test.each([
