@@ -1,7 +1,8 @@
-import { existsSync, symlinkSync } from 'node:fs';
+import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { createRepository, temporaryFolder } from '../fixtures/git-folder.ts';
+import { createRepository, gitIn, temporaryFolder } from '../fixtures/git-folder.ts';
+import { openProject, treeOf } from '../fixtures/revisions.ts';
 import { checkoutIdOfBranch } from './checkouts.ts';
 import { createNativeGitRevisionPort } from './port.ts';
 
@@ -22,4 +23,22 @@ test('a branch whose folder was half written when the program was killed gets a 
   expect(root).toBe(join(directory, id));
   expect(existsSync(root)).toBe(true);
   expect(await port.listWorktrees()).toMatchObject([{ id: 'live' }, { id, branch: 'other' }]);
+});
+
+test('Git isn’t started in another repository that a Git folder names as its checkout', async () => {
+  const { folder, git } = createRepository();
+  git('commit', '--quiet', '--allow-empty', '--message=x');
+  mkdirSync(join(folder, 'sub'));
+  const other = gitIn(join(folder, 'sub'));
+  other('init', '--quiet');
+  other('commit', '--quiet', '--allow-empty', '--message=x');
+  const claimed = join(folder, '.git/worktrees/claimed');
+  mkdirSync(claimed, { recursive: true });
+  const records = { gitdir: 'sub/.git', HEAD: 'ref: refs/heads/main', commondir: '../..' };
+  for (const [name, text] of Object.entries(records)) writeFileSync(join(claimed, name), text);
+
+  const { port, save } = openProject({ repositoryPath: folder });
+  await port.initStore();
+  expect(await save(treeOf({ a: '1' }))).toBe(git('rev-parse', 'main'));
+  expect(existsSync(join(claimed, 'index'))).toBe(false);
 });

@@ -1,5 +1,13 @@
-import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import {
   createRepository,
@@ -8,6 +16,7 @@ import {
   type PersonsGit,
 } from '../fixtures/git-folder.ts';
 import { openProject, treeOf } from '../fixtures/revisions.ts';
+import { generatedIgnoreContent } from '../large-objects/generated-blocks.ts';
 
 const write = (folder: string, path: string, text = '') => {
   mkdirSync(join(folder, path, '..'), { recursive: true });
@@ -102,6 +111,34 @@ test('refuses worktrees, bare repositories and Git folders of others', async () 
       message: expect.stringContaining(reason),
     });
   }
+});
+
+test.each([
+  ['logs/HEAD', '.bashrc'], // gets a line with each revision
+  ['logs/refs/heads/main', '.bashrc'],
+  ['packed-refs', '.profile'],
+  ['objects/pack', '.'],
+  ['qiv', '.'],
+  ['hooks/post-merge', '.profile'], // Git LFS writes some
+])('nothing is written through a link at .git/%s', async (path, target) => {
+  const { folder, git } = createRepository();
+  git('commit', '--quiet', '--allow-empty', '--message=x');
+  write(folder, '.gitignore', generatedIgnoreContent(undefined, [])); // as of a project that was begun here
+  const home = temporaryFolder();
+  write(home, '.bashrc', 'mine');
+  const link = join(folder, '.git', path);
+  rmSync(link, { recursive: true, force: true });
+  mkdirSync(dirname(link), { recursive: true });
+  symlinkSync(join(home, target), link);
+
+  const { port, save } = openProject({ repositoryPath: folder });
+  const opening = port.initStore();
+  if (path.startsWith('hooks')) {
+    await opening;
+    await save(treeOf({ a: '1' }));
+  } else await expect(opening).rejects.toThrow(`its .git/${path} is a link to another place`);
+  expect(readdirSync(home)).toEqual(['.bashrc']);
+  expect(readFileSync(join(home, '.bashrc'), 'utf8')).toBe('mine');
 });
 
 test('a project inside another repository gets its own', async () => {

@@ -9,6 +9,7 @@ import type { InitStoreOptions } from '../contract/port.ts';
 import { attributesFileName, filterStateOf } from '../large-objects/attributes.ts';
 import { generatedIgnoreContent, hasGeneratedBlock } from '../large-objects/generated-blocks.ts';
 import { existsAt, realPathOf, textAt } from './files.ts';
+import { findOutwardLink, hasLinkedHooks } from './outward-links.ts';
 import { decodePath, recordsOf } from './output.ts';
 import type { GitStore } from './store.ts';
 
@@ -90,6 +91,8 @@ async function ownsStore(store: GitStore): Promise<boolean> {
       'The project path is a linked Git worktree or submodule; a revision store needs a repository of its own.',
     );
   }
+  const link = git && (await findOutwardLink(store.gitFolder));
+  if (link !== undefined) throw unusable(`its .git/${link} is a link to another place.`);
   if ((await store.textIfAny(['rev-parse', '--is-bare-repository'])) === 'true') {
     throw new RevisionPortError(
       'INVALID_REPOSITORY',
@@ -154,8 +157,10 @@ export function unusable(reason: string): RevisionPortError {
 
 /** With these filters, the person's own Git works with large objects too, and uploads them when it pushes. */
 export async function installLargeObjectFilters(store: GitStore): Promise<void> {
+  const withoutHooks = (await hasLinkedHooks(store.gitFolder)) ? ['--skip-repo'] : [];
   // It writes hooks where Git is told to look for them, so it has to run without the pin.
-  await store.run(['-c', 'core.hooksPath=.git/hooks', 'lfs', 'install', '--local']);
+  const command = ['-c', 'core.hooksPath=.git/hooks', 'lfs', 'install', '--local'];
+  await store.run([...command, ...withoutHooks]);
 }
 
 async function createFile(path: string, text: string): Promise<void> {
