@@ -23,7 +23,8 @@ export function Setup({ list }: { readonly list: ModelList }) {
         {models.length === 0 && (
           <li>
             {problem ? <span class="problem">{problem}</span> : 'List the models that you use in'}{' '}
-            <code>{path}</code>:<pre tabIndex={0}>{example}</pre>
+            <code>{path}</code>:<pre tabIndex={0}>{example}</pre>A model that can’t see pictures
+            also gets <code>"input": ["text"]</code>.
           </li>
         )}
       </ol>
