@@ -6,6 +6,7 @@ const FORMATS = ['step', 'brep', 'smb', 'usda'];
 
 const cases = [
   ...Array.from({ length: 8 }, (_, seed) => ({ seed })),
+  { seed: 1046 }, // the rim of a small ball passes through both of its poles
   // Drilled balls: files tell them by the rims of their holes, and each side of these could be the face.
   ...[2, 4, 19, 25, 61, 75].map((seed) => ({ seed, first: 'ball' as const })),
 ];

@@ -1,4 +1,15 @@
-import { add, combine, cross, dot, norm, perpendicular, unit, type Vector } from '../../vectors.ts';
+import {
+  add,
+  combine,
+  cross,
+  dot,
+  norm,
+  perpendicular,
+  scaled,
+  subtract,
+  unit,
+  type Vector,
+} from '../../vectors.ts';
 import type { Frame } from '../../surfaces/data.ts';
 import { STEPS } from './rims.ts';
 
@@ -61,8 +72,7 @@ export function clearSeam(frame: Frame, paths: readonly (readonly Vector[])[]): 
   const places = paths.map((path) =>
     path.map((at) => ({ u: Math.atan2(dot(at, y), dot(at, x)), height: dot(at, z) })),
   );
-  const highest = largest(places.flat().map(({ height }) => Math.abs(height)));
-  const poleCost = highest > Math.cos(NEAR_POLE) ? POLE_ON_RIM : 0;
+  const poleCost = paths.some((path) => passesPole(path, frame)) ? POLE_ON_RIM : 0;
   const corners = places.flatMap((path) => path.filter((_, at) => at % STEPS === 0));
   const seams = [
     0,
@@ -74,6 +84,18 @@ export function clearSeam(frame: Frame, paths: readonly (readonly Vector[])[]): 
   const seam = seams[costs.indexOf(cost)]!;
   const turned = seam === 0 ? x : combine([0, 0, 0], Math.cos(seam), x, Math.sin(seam), y);
   return { frame: { ...frame, x: turned, y: cross(z, turned) }, cost: cost + poleCost };
+}
+
+/** Whether a path comes so near to a pole that the angle around it jumps from one point to the next. */
+function passesPole(path: readonly Vector[], { x, y }: Frame): boolean {
+  const flat = path.map((at): Vector => [dot(at, x), dot(at, y), 0]);
+  return flat.some((to, at) => {
+    const from = flat.at(at - 1)!;
+    const step = subtract(to, from);
+    const share = Math.min(Math.max(-dot(from, step) / (dot(step, step) || 1), 0), 1);
+    const away = norm(add(from, scaled(step, share)));
+    return away < Math.max(NEAR_POLE, norm(step) / 4);
+  });
 }
 
 /** What a seam at an angle crosses on its way from pole to pole, and below 1 how near it comes to other rims. */
