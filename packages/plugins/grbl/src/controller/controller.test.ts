@@ -135,8 +135,12 @@ test('it halts only once two reports show the machine at rest', async () => {
   const reporting = setInterval(() => hear('<Hold:0|MPos:2,0,0>'), pollInterval / 4);
   await isReset;
   clearInterval(reporting);
-  hear("Grbl 1.1h ['$' for help]", '<Idle|MPos:2,0,0>', '<Idle|MPos:2,0,0>');
+  hear("Grbl 1.1h ['$' for help]", '<Idle|MPos:2,0,0>');
+  // Sent now, it would switch the router on while the stop is still told as one.
+  const late = controller.send('M3S18000');
+  hear('<Idle|MPos:2,0,0>');
   assert.equal(await halting, true);
+  assert.deepEqual(await late, { type: 'unsent' });
   assert.equal(controller.trust, 'kept');
 });
 

@@ -29,7 +29,7 @@ import { grblRealtime, pollInterval } from '../protocol/realtime.ts';
 import type { GrblRun } from './run.ts';
 import { decideGrbl } from '../state/decide.ts';
 import { become, type GrblEffect, type GrblEvent, type GrblSteps } from '../state/decision.ts';
-import { alarmOf, openingState, type GrblState, type Trust } from '../state/state.ts';
+import { alarmOf, isStopping, openingState, type GrblState, type Trust } from '../state/state.ts';
 import { LineQueue, type SentLine } from './line-queue.ts';
 import { GrblReadings } from './readings.ts';
 
@@ -134,8 +134,17 @@ export class GrblController extends GrblReadings {
   }
 
   transmit(line: string): SentLine {
-    if (this.isConnected) return this.#queue.transmit(line);
-    return { sent: Promise.resolve(), reply: Promise.resolve({ type: 'closed' }) };
+    const sent = Promise.resolve();
+    if (!this.isConnected) return { sent, reply: Promise.resolve({ type: 'closed' }) };
+    // The controller hears lines before the stop has ended, and this one could switch on what the stop was for.
+    if (isStopping(this.state.condition)) return { sent, reply: this.#refuseAfterStop() };
+    return this.#queue.transmit(line);
+  }
+
+  /** The stop itself is told first, to the procedure that the line belongs to. */
+  async #refuseAfterStop(): Promise<GrblReply> {
+    await this.waitFor(() => !isStopping(this.state.condition), LONGEST_SILENCE);
+    return { type: 'unsent' };
   }
 
   send(line: string): Promise<GrblReply> {
@@ -244,6 +253,8 @@ export class GrblController extends GrblReadings {
         return this.unknown('The controller reset before it answered.');
       case 'closed':
         return this.unknown('The connection closed before the controller answered.');
+      case 'unsent':
+        return this.rejected('MACHINE_ACTION_BUSY', 'The machine was being stopped. Try again.');
     }
   }
 

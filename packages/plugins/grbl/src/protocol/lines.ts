@@ -43,12 +43,13 @@ export type GrblLine =
   | { readonly kind: 'feedback'; readonly key: string; readonly value: string }
   | { readonly kind: 'other'; readonly text: string };
 
-/** What a line that was written finally gets. "reset" and "closed": nobody knows whether it ran. */
+/** What a line finally gets. "reset" and "closed": nobody knows whether it ran. "unsent": it didn't. */
 export type GrblReply =
   | { readonly type: 'ok' }
   | { readonly type: 'error'; readonly code: number }
   | { readonly type: 'reset' }
-  | { readonly type: 'closed' };
+  | { readonly type: 'closed' }
+  | { readonly type: 'unsent' };
 
 export function parseGrblLine(received: string): GrblLine {
   const text = received.trim();

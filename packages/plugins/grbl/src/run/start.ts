@@ -5,6 +5,7 @@ import type { GrblController } from '../controller/controller.ts';
 import { grblErrorSentence } from '../protocol/codes.ts';
 import { pollInterval } from '../protocol/realtime.ts';
 import { knownModes } from '../state/hearing.ts';
+import { isStopping } from '../state/state.ts';
 import { feed } from './feed.ts';
 import { GrblRun } from '../controller/run.ts';
 
@@ -47,7 +48,8 @@ function refusalNow(controller: GrblController): MachineReceipt | undefined {
       'The router is on a timed run. Switch it off first.',
     );
   }
-  if (controller.status?.state !== 'Idle' || controller.activity?.isBusy) {
+  const isIdle = controller.status?.state === 'Idle' && !isStopping(controller.state.condition);
+  if (!isIdle || controller.activity?.isBusy) {
     return controller.rejected(
       'MACHINE_ACTION_PRECONDITION_FAILED',
       'The machine must be idle to load a job.',

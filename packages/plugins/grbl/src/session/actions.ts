@@ -8,6 +8,7 @@ import { startProbing } from '../procedures/probing.ts';
 import { toolChange } from '../procedures/tool-change.ts';
 import { grblFeedOverrideBytes } from '../protocol/realtime.ts';
 import { applyToRun } from '../run/verbs.ts';
+import { isStopping } from '../state/state.ts';
 import { admit } from '../controller/admission.ts';
 import type { GrblController } from '../controller/controller.ts';
 
@@ -127,6 +128,7 @@ const handlers: Readonly<Record<string, ActionHandler>> = {
 
   async 'coolant:switch.set'(controller, { operationId, parameters }) {
     const { on } = parameters as { readonly on: boolean };
+    if (isStopping(controller.state.condition)) return controller.replied({ type: 'unsent' });
     const isOn = () => controller.accessories.includes('F');
     if (isOn() !== on) controller.realtime('floodToggle');
     const confirm = controller.after(() => isOn() === on);

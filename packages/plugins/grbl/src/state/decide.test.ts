@@ -3,7 +3,7 @@ import { test } from 'vitest';
 import { parseGrblLine } from '../protocol/lines.ts';
 import { decideGrbl } from './decide.ts';
 import type { GrblEffect, GrblEvent } from './decision.ts';
-import { isTrusted, openingState, type GrblState, type Trust } from './state.ts';
+import { isStopping, isTrusted, openingState, type GrblState, type Trust } from './state.ts';
 
 const welcome = "Grbl 1.1h ['$' for help]";
 const toUnlock = "[MSG:'$H'|'$X' to unlock]";
@@ -282,9 +282,6 @@ test.for(zeroPlaces)('after %j, where the zero was found is known: %s', ([events
   assert.equal(found('unknown'), isKnown && !events.includes('home'));
 });
 
-const isStopping = ({ condition }: GrblState) =>
-  condition.type === 'halting' || condition.type === 'restarting';
-
 test('in whatever order things happen, a stop ends, and nothing begins to move before', () => {
   const told = ['halt', 'reset', 'home', 'late', 'disconnected', 'modesLost'];
   const heard = [
@@ -311,11 +308,11 @@ test('in whatever order things happen, a stop ends, and nothing begins to move b
         const { state, effects } = decideGrbl(before, eventOf(text, before));
         const begun = effects.find((one) => one.type === 'wait');
         const wait = begun?.event.wait ?? (text === 'late' ? undefined : waitBefore);
-        if (isStopping(state)) {
+        if (isStopping(state.condition)) {
           assert.equal(wait, state.waits, `Nothing ends the stop after${way}.`);
         }
-        const isMoving = effects.some(({ type }) => type === 'run');
-        assert.ok(!isMoving || !isStopping(before), `It moves after${way}.`);
+        const isMoving = effects.some(({ type }) => type === 'run' || type === 'send');
+        assert.ok(!isMoving || !isStopping(before.condition), `It moves after${way}.`);
         const isNewlyTrusted = isTrusted(state) && !isTrusted(before);
         assert.ok(!isNewlyTrusted || text === '$H ok', `Its place is made up after${way}.`);
 

@@ -8,6 +8,7 @@ import { reportScale } from './settings.ts';
 import {
   alarmOf,
   atRest,
+  isStopping,
   isTrusted,
   lostPosition,
   noPlaces,
@@ -108,7 +109,7 @@ function showLocked(state: GrblState): GrblState {
 /** The controller takes lines again, and first of all those that it is owed. */
 export function unlock(state: GrblState): GrblDecision {
   const condition = withAlarm(state.condition, undefined);
-  if (!state.owesModes) return become({ ...state, condition });
+  if (!state.owesModes || isStopping(condition)) return become({ ...state, condition });
   return become({ ...state, condition, owesModes: false }, { type: 'send', line: knownModes });
 }
 

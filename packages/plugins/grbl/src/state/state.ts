@@ -118,6 +118,10 @@ export const openingState: GrblState = {
 export const alarmOf = (condition: GrblCondition): Alarm | undefined =>
   condition.type === 'ready' ? undefined : condition.alarm;
 
+/** A stop or a reset is under way. */
+export const isStopping = ({ type }: GrblCondition): boolean =>
+  type === 'halting' || type === 'restarting';
+
 /** The same condition with another alarm, or with none. */
 export function withAlarm(condition: GrblCondition, alarm: Alarm | undefined): GrblCondition {
   return condition.type === 'ready' || condition.type === 'alarmed'
