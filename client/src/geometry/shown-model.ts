@@ -6,6 +6,7 @@ import {
   Group,
   Line,
   LineSegments,
+  LoadingManager,
   Matrix4,
   Mesh,
   MeshStandardMaterial,
@@ -34,7 +35,7 @@ export interface Display {
   readonly matcap: boolean;
 }
 
-const loader = new GLTFLoader();
+const loader = new GLTFLoader(withinFile());
 
 /** What has no colour of its own. Lines in this grey could hardly be seen. */
 const plainGrey = new Color(0.7, 0.7, 0.7);
@@ -47,6 +48,15 @@ const clay = new MeshStandardMaterial({
   polygonOffsetFactor: 1,
   polygonOffsetUnits: 1,
 });
+
+/**
+ * A model can write its GLB itself, with pictures that lie elsewhere. It has no network, and by asking for such a picture
+ * the window would tell others what the model put into its address.
+ */
+function withinFile(): LoadingManager {
+  const isWithin = (url: string) => /^(?:blob|data):/.test(url);
+  return new LoadingManager().setURLModifier((url) => (isWithin(url) ? url : 'data:,'));
+}
 
 /** A model as it is drawn. Its frame is that in which people design: z points upwards, and lengths are in metres. */
 export class ShownModel {

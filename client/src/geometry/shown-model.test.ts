@@ -1,0 +1,35 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { ShownModel } from './shown-model.ts';
+
+test('the window asks nobody for what a model has elsewhere', async () => {
+  const asked: (string | undefined)[] = [];
+  const server = createServer(({ url }, response) => {
+    asked.push(url);
+    response.end(new Uint8Array(36));
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => void server.close());
+  vi.stubGlobal('ProgressEvent', Event); // browsers have it, and the loader tells its progress
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const elsewhere = `http://127.0.0.1:${(server.address() as AddressInfo).port}/?secret`;
+  const load = (uri: string) => {
+    const gltf = {
+      asset: { version: '2.0' },
+      scene: 0,
+      scenes: [{ nodes: [0] }],
+      nodes: [{ mesh: 0 }],
+      meshes: [{ primitives: [{ attributes: { POSITION: 0 } }] }],
+      accessors: [{ bufferView: 0, componentType: 5126, count: 3, type: 'VEC3' }],
+      bufferViews: [{ buffer: 0, byteLength: 36 }],
+      buffers: [{ byteLength: 36, uri }],
+    };
+    return ShownModel.load(new TextEncoder().encode(JSON.stringify(gltf)));
+  };
+  const { isEmpty } = await load(`data:;base64,${Buffer.alloc(36).toString('base64')}`);
+  expect(isEmpty).toBe(false);
+  await expect(load(elsewhere)).rejects.toThrow();
+  expect(asked).toEqual([]);
+});
