@@ -6,14 +6,14 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { RuntimeClient, RuntimeDocument } from '@zorlen/runtime/client';
 import { startEngineServer } from '@zorlen/zoo-plugin/testing';
-import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { openProjectHosts } from './fixtures/project-hosts.ts';
 
 // Some kernels get what they need from others. All of them are played here.
 const engine = await startEngineServer();
 vi.stubEnv('QIV_CIRCUIT_PARTS', 'online');
 vi.stubEnv('QIV_MORPHEX_ENGINES', `${engine.accountUrl}/engines/`);
-vi.stubEnv('NODE_OPTIONS', `--import=${import.meta.resolve('./fixtures/played-cdn.ts')}`);
+vi.stubEnv('NODE_OPTIONS', `--import=${import.meta.resolve('./fixtures/played-cdn.js')}`);
 
 const { project, connect, hosts, close } = openProjectHosts(
   {
@@ -36,6 +36,8 @@ mkdirSync(home);
 writeFileSync(join(home, 'secret.txt'), 'secret');
 writeFileSync(join(home, '.bashrc'), '# mine');
 const { client } = connect();
+// The first start compiles the whole program, which takes minutes on a busy machine.
+beforeAll(async () => void (await attempt('return 1')), 900_000);
 afterAll(async () => {
   await client.terminate();
   await hosts.end();
@@ -137,10 +139,10 @@ test('a model that changes a flag of V8, which could write files, ends its host 
   expect(await attempt('return 1')).toBe(1);
 });
 
-test('a model that writes anything on the connections of its host ends no other process', async () => {
-  vi.spyOn(console, 'error').mockReturnValue();
-  const heads = ['null', '[[],null,[[],0]]', '[[],[],[[],null]]', '[[],[],[[],{"type":"ship"}]]'];
-  for (const head of heads) {
+test.each(['null', '[[],null,[[],0]]', '[[],[],[[],null]]', '[[],[],[[],{"type":"ship"}]]'])(
+  'a model that writes %s on the connections of its host ends no other process',
+  async (head) => {
+    vi.spyOn(console, 'error').mockReturnValue();
     const model = connect();
     const write = `
       const head = Buffer.from(${JSON.stringify(head)});
@@ -151,8 +153,8 @@ test('a model that writes anything on the connections of its host ends no other 
     model.dispose();
     await model.closed;
     expect(await attempt('return 1')).toBe(1);
-  }
-});
+  },
+);
 
 test('a model leaves no code of its own where other hosts load theirs', async () => {
   await attempt(`
