@@ -1,15 +1,16 @@
 import type { ProjectSnapshot } from '@zorlen/agent-host/contract';
+import { tabGroupsOf } from '@zorlen/workbench';
 import type { Workspace } from '../workspace/workspace.ts';
 
 /** What the person has before them, for an agent that is told "make it thicker". */
-export function snapshotOf({ shownFile, texts, viewer }: Workspace): ProjectSnapshot {
-  const { value: path } = shownFile;
-  const file = path === undefined ? undefined : texts.get(path);
-  const selection = file?.readSelection?.();
-  const { value: model } = viewer.value?.model ?? {};
-  const view = viewer.value?.look.value?.shown.value?.picture.title;
+export function snapshotOf(workspace: Workspace): ProjectSnapshot {
+  const { value: viewer } = workspace.viewer;
+  const path = openPathIn(workspace);
+  const selection = path === undefined ? undefined : workspace.texts.get(path)?.readSelection?.();
+  const { value: model } = viewer?.model ?? {};
+  const view = viewer?.look.value?.shown.value?.picture.title;
   return {
-    ...(file && { openFile: file.path }),
+    ...(path !== undefined && { openFile: path }),
     ...(selection && { selection }),
     ...(model && {
       shownModel: {
@@ -19,4 +20,13 @@ export function snapshotOf({ shownFile, texts, viewer }: Workspace): ProjectSnap
       },
     }),
   };
+}
+
+/** The text that no other tab covers. Of several, the one that the person has worked in last. */
+function openPathIn({ dock, shownFile }: Workspace): string | undefined {
+  const paths = tabGroupsOf(dock.layout.value).flatMap(({ tabs, active = 0 }) => {
+    const tab = tabs[active];
+    return tab?.kind === 'file' ? tab.path : [];
+  });
+  return paths.find((path) => path === shownFile.value) ?? paths[0];
 }
