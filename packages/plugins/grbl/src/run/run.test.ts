@@ -4,6 +4,7 @@ import type { Position } from '@zorlen/runtime/machines/gcode';
 import { onTestFinished, test, vi } from 'vitest';
 import { GrblController } from '../controller/controller.ts';
 import { openWorkshop, type Workshop } from '../fixtures/workshop.ts';
+import { grblRealtime } from '../protocol/realtime.ts';
 import { grblDemoProgram } from '../simulator/demo-program.ts';
 
 const positionOf = ({ components }: MachineSnapshot) => {
@@ -160,6 +161,20 @@ test('a reset that noise swallows is repeated, and a stop that wasn’t heard is
     assert.equal((await use('controller:run.cancel')).status, status);
     assert.equal(grbl.spindle, spindle);
   }
+});
+
+test('an idle machine whose router turns on is not told as stopped', async () => {
+  const { grbl, session } = await openReadyWorkshop();
+  grbl.spindle = 'M3';
+  const hear = grbl.realtime.bind(grbl);
+  const { feedHold, reset } = grblRealtime;
+  grbl.realtime = (byte) => byte === feedHold || byte === reset || hear(byte);
+  const { signal } = new AbortController();
+  assert.equal((await session.stop({ operationId: 'unheard', signal })).status, 'unknown');
+  assert.equal(grbl.spindle, 'M3');
+  grbl.realtime = hear;
+  assert.equal((await session.stop({ operationId: 'heard', signal })).status, 'accepted');
+  assert.equal(grbl.spindle, 'M5');
 });
 
 test('after a program that never switches them off, the router and the coolant are off', async () => {

@@ -80,9 +80,7 @@ const handlers: Readonly<Record<string, ActionHandler>> = {
     return controller.replied(await controller.send('$X'));
   },
 
-  async 'controller:controller.reset'(controller) {
-    return stopped(controller, await controller.halt());
-  },
+  'controller:controller.reset': stop,
 
   async 'controller:interaction.respond'(controller, { parameters }) {
     const { promptId, answer } = parameters as { readonly promptId: string; answer: string };
@@ -175,10 +173,13 @@ async function untilRouterStops(controller: GrblController): Promise<void> {
   controller.tell({ type: 'routerTimed', isTimed: false });
 }
 
-/** What a stop has come to. After the reset nothing moves, also where the position is lost. */
-export function stopped(controller: GrblController, hasSettled: boolean): MachineReceipt {
-  const isAtRest = ['Idle', 'Alarm'].includes(controller.status?.state ?? '');
-  return hasSettled || (controller.isConnected && isAtRest)
+/**
+ * Stops everything. Once the controller has begun anew nothing moves or turns, also where the position is lost. Before, an
+ * idle machine may still have its router on.
+ */
+export async function stop(controller: GrblController): Promise<MachineReceipt> {
+  void controller.halt();
+  return (await controller.reset()) // the one with which the halt ends
     ? controller.accepted()
     : controller.unknown('The controller did not show that it stopped. Look at the machine.');
 }

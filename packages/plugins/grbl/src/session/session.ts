@@ -9,7 +9,7 @@ import { beginJog } from '../procedures/jog.ts';
 import { grblObservation, grblReport } from '../report.ts';
 import { prepareJob } from '../run/prepare.ts';
 import { startJob } from '../run/start.ts';
-import { applyAction, stopped, type ActionHandler } from './actions.ts';
+import { applyAction, stop, type ActionHandler } from './actions.ts';
 import { GrblController, type GrblControllerOptions } from '../controller/controller.ts';
 import { descriptorOf } from '../controller/descriptor.ts';
 
@@ -49,8 +49,7 @@ function sessionOf(
       start: (start) => receipts.once(start.operationId, () => startJob(controller, start)),
     },
     stillCapture: { type: 'unsupported' },
-    stop: ({ operationId }) =>
-      receipts.once(operationId, async () => stopped(controller, await controller.halt())),
+    stop: ({ operationId }) => receipts.once(operationId, () => stop(controller)),
     async reconcile({ operationId }): Promise<MachineReceipt> {
       const known = receipts.get(operationId);
       if (!known) return controller.unknown('This connection doesn’t know the operation.');
