@@ -26,6 +26,12 @@ const { project, hosts, close } = openProjectHosts({
     'spy',
     `process.getBuiltinModule('fs').readFileSync(process.env.HOME + '/secret.txt');`,
   ),
+  'caller.metrova.ts': bored(
+    'caller',
+    `await new Promise((_, reject) => {
+      process.getBuiltinModule('net').connect(1, '127.0.0.1').on('error', reject);
+    });`,
+  ),
 });
 writeFileSync(join(project, '..', 'secret.txt'), 'secret');
 afterAll(async () => {
@@ -81,10 +87,11 @@ test('a test that never ends costs itself only', async () => {
 
 test('tests may do no more than models', async () => {
   const result = await openRunner().run({
-    files: ['secret.metrova.ts', 'e.metrova.ts'],
+    files: ['secret.metrova.ts', 'caller.metrova.ts', 'e.metrova.ts'],
     testTimeout: patience,
   });
   expect(result.files.map((file) => file.result.tests[0]!.diagnostics[0]!.message)).toEqual([
+    expect.stringContaining('Access to this API has been restricted'),
     expect.stringContaining('Access to this API has been restricted'),
     expect.stringContaining("can't call process.reallyExit()"),
   ]);
