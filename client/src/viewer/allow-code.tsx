@@ -14,7 +14,9 @@ interface ForeignCode {
 /** What the model loads from elsewhere, if that is what the issue is about. */
 export function foreignCodeOf({ details }: KernelIssue): ForeignCode | undefined {
   const found = details?.['foreignCode'];
-  return isPlainRecord(found) ? (found as unknown as ForeignCode) : undefined;
+  const { importer, origin } = isPlainRecord(found) ? found : {};
+  const isTold = typeof importer === 'string' && typeof origin === 'string' && URL.canParse(origin);
+  return isTold ? { importer, origin } : undefined;
 }
 
 export function describeForeignCode({ importer, origin }: ForeignCode): string {
