@@ -12,7 +12,7 @@ import type { BranchEffects } from '../workflows/effects.ts';
 import { bringBranch, headHereOrInBackup } from './backup-branches.ts';
 import type { Conflicts } from './conflicts.ts';
 import type { Operations } from './operations.ts';
-import { placeOf } from './places.ts';
+import { assertNotOpenElsewhere, placeOf } from './places.ts';
 import { provenanceOf, type RevisionIdentity } from './provenance.ts';
 import { changedMeanwhile, treeFrom, type TreeWrites } from './tree-writes.ts';
 
@@ -25,6 +25,7 @@ export interface BranchEffectsOptions {
     | 'listWorktrees'
     | 'log'
     | 'mergeBase'
+    | 'personsFolderOf'
     | 'readHead'
     | 'readRef'
     | 'readRevision'
@@ -90,6 +91,7 @@ export function createBranchEffects(options: BranchEffectsOptions): BranchEffect
         const message = 'The folder of a branch can’t move to another one.';
         throw new RevisionPortError('UNSUPPORTED_OPERATION', message);
       }
+      await assertNotOpenElsewhere(port, branch);
       const { treeId } = await treeWrites.write({
         checkoutId,
         what: 'the switch',
@@ -113,6 +115,7 @@ export function createBranchEffects(options: BranchEffectsOptions): BranchEffect
         const message = `${branch} has its own checkout, which is named by the branch.`;
         throw new RevisionPortError('BRANCH_RENAME_LINKED', message);
       }
+      await assertNotOpenElsewhere(port, branch);
       const tracked = await port.listRefs('refs/remotes');
       if (tracked.some((ref) => ref.name.split('/').slice(3).join('/') === branch)) {
         throw new RevisionPortError('BRANCH_RENAME_PUSHED', `A remote already holds ${branch}.`);
@@ -150,6 +153,7 @@ export function createBranchEffects(options: BranchEffectsOptions): BranchEffect
         const message = `The files of ${branch} are open. Switch to another branch first.`;
         throw new RevisionPortError('CHECKOUT_CONFLICT', message);
       }
+      await assertNotOpenElsewhere(port, branch);
       await assertDecided(branch);
       if (await move(branch, head)) return;
       const message = `${branch} moved while it was being discarded. Try again.`;

@@ -9,3 +9,14 @@ export async function placeOf(
   if (place) return place;
   throw new RevisionPortError('CHECKOUT_CONFLICT', `No checkout is registered as ${checkoutId}.`);
 }
+
+/** The files there would no longer be those of the branch, and the next commit would take its changes back. */
+export async function assertNotOpenElsewhere(
+  port: Pick<RevisionPort, 'personsFolderOf'>,
+  branch: string,
+): Promise<void> {
+  const folder = await port.personsFolderOf(branch);
+  if (folder === undefined) return;
+  const message = `${branch} is open in ${folder}. Switch to another branch there first.`;
+  throw new RevisionPortError('UNSUPPORTED_OPERATION', message);
+}

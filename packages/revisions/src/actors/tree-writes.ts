@@ -20,7 +20,7 @@ import { treeReplacementOf } from '../records/tree-replacement.ts';
 import type { Captures } from './captures.ts';
 import type { Fences, HeldFence } from './fences.ts';
 import type { Leases } from './leases.ts';
-import { placeOf } from './places.ts';
+import { assertNotOpenElsewhere, placeOf } from './places.ts';
 import { provenanceOf, type RevisionIdentity } from './provenance.ts';
 import type { Recording } from './recording.ts';
 
@@ -31,6 +31,7 @@ export interface TreeWritesOptions {
     | 'diff'
     | 'gitOperation'
     | 'listWorktrees'
+    | 'personsFolderOf'
     | 'readRevision'
     | 'readTree'
     | 'writeRevision'
@@ -188,6 +189,7 @@ export function createTreeWrites(options: TreeWritesOptions) {
       };
       const place = (await port.listWorktrees()).find((one) => one.branch === branch);
       if (!place) {
+        await assertNotOpenElsewhere(port, branch);
         const before = await port.readTree(head, { largeObjects: 'local' });
         await buildFrom(before!);
         await publish(revisionId);

@@ -83,6 +83,8 @@ export interface RevisionPort {
   // Checkouts. Where a root is asked for, its absence means the project folder.
 
   listWorktrees(): Promise<CheckoutPlace[]>;
+  /** The folder in which the person's own Git has the files of the branch, if it isn't one of these checkouts. */
+  personsFolderOf(branch: string): Promise<string | undefined>;
   addCheckout(checkout: {
     readonly branch: string;
     /** Where a branch without revisions begins. */

@@ -12,7 +12,7 @@ import { existsAt, realPathOf } from './files.ts';
 import { indexLockedSince, removeIndexLock } from './index-lock.ts';
 import { branchOfRef } from './refs.ts';
 import type { GitStore } from './store.ts';
-import { adminFolderOf, listGitWorktrees, placeOf } from './worktrees.ts';
+import { adminFolderOf, listGitWorktrees, placeOf, type Worktree } from './worktrees.ts';
 
 export const liveCheckoutId = 'live';
 
@@ -27,7 +27,12 @@ export function createCheckouts(
   options: CheckoutsOptions | undefined,
 ): Pick<
   RevisionPort,
-  'listWorktrees' | 'addCheckout' | 'removeCheckout' | 'gitOperation' | 'removeIndexLock'
+  | 'listWorktrees'
+  | 'personsFolderOf'
+  | 'addCheckout'
+  | 'removeCheckout'
+  | 'gitOperation'
+  | 'removeIndexLock'
 > {
   const checkouts = {
     async listWorktrees(): Promise<CheckoutPlace[]> {
@@ -59,6 +64,14 @@ export function createCheckouts(
         };
       });
       return (await Promise.all(places)).flat();
+    },
+
+    async personsFolderOf(branch: string): Promise<string | undefined> {
+      const ours = (await checkouts.listWorktrees()).map(({ root }) => root);
+      const isPersons = ({ branchRef, root }: Worktree) =>
+        branchRef === `refs/heads/${branch}` && !ours.includes(root);
+      const root = (await listGitWorktrees(store)).find(isPersons)?.root;
+      return root !== undefined && (await existsAt(root)) ? root : undefined;
     },
 
     async addCheckout({

@@ -221,6 +221,40 @@ test('a branch whose own folder can’t be put away is not switched to', async (
   expect(read('a.scad')).toBe('side\n');
 });
 
+test('a branch that the person’s own Git has open in another folder stays as it is there', async () => {
+  const warn = () => undefined; // the log hears of it too
+  const project = await openWorkedProject(undefined, { 'a.scad': '1\n' }, { warn });
+  const { revisions, git, read } = project;
+  git('branch', 'side');
+  const folder = join(temporaryFolder(), 'side');
+  git('worktree', 'add', '--quiet', folder, 'side');
+  const reason = `side is open in ${folder}.`;
+  const refusal = { type: 'toast.error', message: expect.stringContaining(reason) };
+  expect(await project.verb('switch', 'side')).toMatchObject(refusal);
+  expect(await project.verb('discardBranch', 'side')).toMatchObject(refusal);
+
+  const backup = temporaryFolder();
+  const connect = { type: 'connect', kind: 'folder', url: backup } as const;
+  revisions.send({ type: 'remote', event: connect });
+  await eventually(() => expect(revisions.status.sync.state).toBe('backedUp'));
+  const copy = join(temporaryFolder(), 'copy');
+  gitIn(backup)('clone', '--quiet', '--branch=side', join(backup, 'project.git'), copy);
+  writing('a.scad', 'other device\n')(copy);
+  gitIn(copy)('commit', '--quiet', '--all', '--message=By hand');
+  gitIn(copy)('push', '--quiet');
+  revisions.send({ type: 'sync', event: { type: 'retry' } });
+  const error = `Changes of another device can’t be taken over. ${reason}`;
+  const sync = { state: 'queued', error: expect.stringContaining(error) };
+  await eventually(() => expect(revisions.status.sync).toMatchObject(sync));
+  expect([git('branch', '--show-current'), read('a.scad')]).toEqual(['main', '1\n']);
+  expect(gitIn(folder)('status', '--porcelain', '--branch')).toBe('## side');
+
+  git('worktree', 'remove', folder);
+  revisions.send({ type: 'sync', event: { type: 'retry' } });
+  await eventually(() => expect(revisions.status.sync.state).toBe('backedUp'));
+  expect(git('show', 'side:a.scad')).toBe('other device');
+});
+
 test('a restore holds what was restored, and nothing that was written right after', async () => {
   const project = await openWorkedProject(undefined, { 'a.scad': '1\n', 'b.scad': '1\n' });
   const { write, read, git } = project;
