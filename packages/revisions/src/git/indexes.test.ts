@@ -56,7 +56,7 @@ test('an index that was held catches up, and never takes a save back', async () 
   write({ 'b.txt': 'staged' });
   git('add', 'b.txt');
   await holdIndex(); // as another program does
-  expect(await port.gitOperation()).toEqual({ kind: 'locked' });
+  expect(await port.gitOperation()).toEqual({ kind: 'locked', since: expect.any(Number) });
   write({ 'a.txt': '2' });
   const second = await save(treeOf({ ...files, 'a.txt': '2' }));
   rmSync(lock);
