@@ -175,9 +175,9 @@ function Camera({ entry, state }: MachineProps) {
 function Values({ entry }: Pick<MachineProps, 'entry'>) {
   const { components } = entry.descriptor.capabilities;
   const rows = entry.snapshot.components.flatMap(({ componentId, group, value }) => {
-    const words = wordsOfValue(value);
-    const label = components.find(({ id }) => id === componentId)?.label;
-    return words && label ? [{ key: `${componentId} ${group}`, label, words }] : [];
+    const component = components.find(({ id }) => id === componentId);
+    const words = component && wordsOfValue(value, component);
+    return words ? [{ key: `${componentId} ${group}`, label: component.label, words }] : [];
   });
   if (rows.length === 0) return null;
   return (

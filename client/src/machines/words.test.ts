@@ -1,6 +1,6 @@
 import type { MachineJob } from '@zorlen/runtime/machines';
 import { expect, test } from 'vitest';
-import { wordsOfFacts } from './words.ts';
+import { wordsOfFacts, wordsOfValue } from './words.ts';
 
 test('a job tells what its program does, also where something else was chosen', () => {
   const job = {
@@ -17,4 +17,14 @@ test('a job tells what its program does, also where something else was chosen', 
     { label: 'Level the bed first', words: 'No' },
     { label: 'Record a time-lapse', words: 'Yes' },
   ]);
+});
+
+test('slots are named as the checks of jobs name them', () => {
+  const slot = { unitId: 'ams-a', slotId: 'a3' };
+  const units = [
+    { id: 'ams-a', label: 'AMS A', kind: 'feeder', slots: [{ id: 'a3', label: 'A3' }] },
+  ] as const;
+  const slots = [{ slot, state: 'loaded', material: { materialType: 'PETG' } }] as const;
+  const value = { kind: 'material-system', slots, current: slot } as const;
+  expect(wordsOfValue(value, { units })).toBe('A3 PETG (in use)');
 });

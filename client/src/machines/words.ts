@@ -2,6 +2,7 @@ import { isEqual, isPlainRecord, type JsonObject, type JsonValue } from '@zorlen
 import {
   isLiveRun,
   type ComponentValue,
+  type MachineComponent,
   type MachineDirectoryEntry,
   type MachineJob,
   type MachineOperationRecord,
@@ -73,7 +74,10 @@ function wordsOfQuantity({ value, unit }: Quantity): string {
 }
 
 /** A component's value as people read it; nothing for what has no words. */
-export function wordsOfValue(value: ComponentValue): string | undefined {
+export function wordsOfValue(
+  value: ComponentValue,
+  { units = [] }: Pick<MachineComponent, 'units'>,
+): string | undefined {
   switch (value.kind) {
     case 'switch':
       return value.on ? 'On' : 'Off';
@@ -109,7 +113,9 @@ export function wordsOfValue(value: ComponentValue): string | undefined {
         .flatMap(({ slot, material }) => {
           const isInUse = isEqual(slot, value.current);
           if (!material && !isInUse) return [];
-          const facts = [slot.slotId, material?.materialType, isInUse && '(in use)'];
+          const unit = units.find(({ id }) => id === slot.unitId);
+          const label = unit?.slots.find(({ id }) => id === slot.slotId)?.label ?? slot.slotId;
+          const facts = [label, material?.materialType, isInUse && '(in use)'];
           return facts.filter(Boolean).join(' ');
         })
         .join(', ');
