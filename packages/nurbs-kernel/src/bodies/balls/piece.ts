@@ -45,6 +45,8 @@ export function cutOutOfBall(
 }
 
 const TOLERANCE = 1e-7;
+/** Millimetres. With less, a seam that ends in a corner cuts splinters off the edges there, which tear the mesh. */
+const LEAST_REACH = 1e-5;
 const AREA_ERROR = 0.01; // what the rims enclose is only known roughly
 
 function divide(
@@ -70,7 +72,7 @@ function divide(
   withShapeList(oc, [whole], (targets) => splitter.SetArguments(targets));
   withShapeList(oc, edges, (tools) => splitter.SetTools(tools));
   splitter.SetNonDestructive(true); // the faces beyond have the same edges
-  if (gap > TOLERANCE) splitter.SetFuzzyValue(2 * gap); // edges further off the ball don't divide it
+  splitter.SetFuzzyValue(Math.max(2 * gap, LEAST_REACH)); // edges further off the ball don't divide it
   using progress = new oc.Message_ProgressRange();
   splitter.Build(progress);
   return splitter.Shape();
