@@ -188,6 +188,28 @@ test('a pattern that never ends is given up, and the next search works', async (
   expect(await call('grep', { pattern: 'a!' })).toMatchObject({ totalMatches: 1 });
 });
 
+test('searches exports and stored results only when they are named', async () => {
+  const artifact = '.qiv/artifacts/c1__plate-step/plate.step';
+  const { call, files } = await openProject({ 'plate.ts': 'width = 14', [artifact]: '#14 = A;' });
+  const unindexed = {
+    ...files,
+    indexedFiles: async () => undefined,
+    filePaths: async () => undefined,
+  };
+  const found = async (path: string) => {
+    const searched = await call('grep', { pattern: '14', path });
+    const walked = await handleGrep({ pattern: '14', path }, unindexed);
+    const named = await call('glob_search', { pattern: 'plate.*', path });
+    return [
+      ...[searched, walked].map((result) => (result as any).files.map((file: any) => file.path)),
+      named.files,
+    ];
+  };
+  expect(await found('')).toEqual([['plate.ts'], ['plate.ts'], ['plate.ts']]);
+  expect(await found('.qiv/artifacts')).toEqual([[artifact], [artifact], [artifact]]);
+  expect(await call('grep', { pattern: '14', path: artifact })).toMatchObject({ totalMatches: 1 });
+});
+
 test('searches what came with the application only when it is named', async () => {
   const { provider } = await openProject({ 'a.md': 'screw' });
   const text = new TextEncoder().encode('screw');

@@ -7,6 +7,9 @@ const longestPattern = 500;
 
 export const globPattern = z.string().min(1).max(longestPattern);
 
+export const searchOfArtifacts =
+  'Exports and long results, which lie in ".qiv/artifacts", are found only when `path` names that folder or one in it.';
+
 export const globSearchInputSchema = z.object({
   pattern: globPattern.describe(
     'Such as "*.kcl", which finds them in every folder, or "parts/**/*.{scad,kcl}", which is matched against the ' +
@@ -17,7 +20,7 @@ export const globSearchInputSchema = z.object({
 
 export const globSearchTool = defineTool({
   name: 'glob_search',
-  description: 'Find files of the project by their names.',
+  description: `Find files of the project by their names. ${searchOfArtifacts}`,
   input: globSearchInputSchema,
   execution: 'parallel',
   effect: 'none',

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { defineTool } from '../agent-tool.ts';
 import { checkPattern } from './check-pattern.ts';
-import { globPattern } from './glob-search.ts';
+import { globPattern, searchOfArtifacts } from './glob-search.ts';
 
 export const grepInputSchema = z.object({
   pattern: z
@@ -30,7 +30,7 @@ export const grepInputSchema = z.object({
 
 export const grepTool = defineTool({
   name: 'grep',
-  description: 'Find lines in the text files of the project.',
+  description: `Find lines in the text files of the project. ${searchOfArtifacts}`,
   input: grepInputSchema,
   execution: 'parallel',
   effect: 'none',

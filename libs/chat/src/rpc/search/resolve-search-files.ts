@@ -1,6 +1,6 @@
 import type { ToolFileSystem, ToolSearchedFile } from '@zorlen/filesystem';
 import { globMatcher } from './glob-matcher.ts';
-import { includesExplicitOnly, walkFiles } from './list-files.ts';
+import { includesExplicitOnly, isSearched, walkFiles } from './list-files.ts';
 
 /** What a search reads, and up to which size. */
 export interface SearchedFiles {
@@ -33,8 +33,8 @@ export async function resolveSearchFiles(
 }
 
 async function filePathsBelow(files: ToolFileSystem, folder: string): Promise<string[]> {
-  const paths = await files.filePaths(folder);
-  if (paths) return paths;
-  const walked = await walkFiles(files, folder, includesExplicitOnly(folder));
-  return walked.map(({ path }) => path);
+  const paths =
+    (await files.filePaths(folder)) ??
+    (await walkFiles(files, folder, includesExplicitOnly(folder))).map(({ path }) => path);
+  return paths.filter((path) => isSearched(path, folder));
 }
