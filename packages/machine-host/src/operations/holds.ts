@@ -32,7 +32,7 @@ interface Held extends HeldControl {
 }
 
 /** A hold that was let go of, until the machine has answered and the log knows. */
-interface Ending extends Pick<HeldControl, 'actor'> {
+interface Ending extends Pick<HeldControl, 'actor' | 'machineId'> {
   readonly receipt: Promise<MachineOperationReceipt>;
 }
 
@@ -87,7 +87,8 @@ export class Holds {
     held.callOff();
     held.forgetPage();
     const receipt = this.#release(held);
-    this.#ending.set(holdId, { actor: held.actor, receipt });
+    const { actor, machineId } = held;
+    this.#ending.set(holdId, { actor, machineId, receipt });
     try {
       return await receipt;
     } finally {
@@ -96,11 +97,12 @@ export class Holds {
   }
 
   async endAll(machineId?: string): Promise<void> {
-    const ids = [...this.#held.values()]
-      .filter((held) => machineId === undefined || held.machineId === machineId)
-      .map(({ holdId }) => holdId);
-    await Promise.all(ids.map((id) => this.end(id)));
-    await Promise.allSettled(Array.from(this.#ending.values(), ({ receipt }) => receipt));
+    const isMeant = (hold: Pick<HeldControl, 'machineId'>) =>
+      machineId === undefined || hold.machineId === machineId;
+    const held = this.#held.values().filter(isMeant).toArray();
+    await Promise.all(held.map(({ holdId }) => this.end(holdId)));
+    const ending = this.#ending.values().filter(isMeant).toArray();
+    await Promise.allSettled(ending.map(({ receipt }) => receipt));
   }
 
   async #release({ running, settle }: Held): Promise<MachineOperationReceipt> {
