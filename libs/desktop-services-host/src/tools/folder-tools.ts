@@ -10,7 +10,7 @@ import {
   type ToolRegistry,
 } from '@zorlen/chat';
 import { composeView, createProviderRpcFileSystem, qivPathPolicy } from '@zorlen/filesystem';
-import { engineFacts } from '@zorlen/metrova-runs';
+import { engineFacts, testTolerances } from '@zorlen/metrova-runs';
 import { createRuntimeAgentClients } from '@zorlen/model-clients';
 import type { MainMessagePort } from '@zorlen/rpc';
 import type { RuntimeClient } from '@zorlen/runtime/client';
@@ -91,6 +91,7 @@ export function openFolderTools(options: FolderToolsOptions): FolderTools {
           runtime: () => runtimeClientFor(folder),
           mapRuntimeError: toRpcError,
           admissionLimits: async () => engineFacts().admission,
+          testTolerances,
         }),
         parameters: createParametersClient({
           folder,

@@ -70,6 +70,7 @@ test('a model is evaluated, looked at, changed by a parameter and exported', asy
     kernelIssues: [],
     bounds: { unit: 'mm', min: [0, -5, 0], max: [20, 5, 2], size: [20, 10, 2] },
     sourceRevision: { entry: targetFile },
+    reachableFormats: expect.arrayContaining(['glb', 'stl']),
   });
   const wider = await call('evaluate_model', { targetFile, parameters: { width: 30 } });
   expect(wider['bounds'].size).toEqual([30, 10, 2]);
@@ -102,6 +103,14 @@ test('a model is evaluated, looked at, changed by a parameter and exported', asy
   });
   const { artifactPath, byteLength } = exported['files'][0];
   expect(await readFile(join(workspaceRoot, artifactPath))).toHaveLength(byteLength);
+});
+
+test('tells how large the mesh becomes that tests get of an exact solid', async () => {
+  const { call } = await openProject({
+    'ball.ts': `import { makeSphere } from 'replicad'; export default () => makeSphere(20);`,
+  });
+  const { mesh, admission } = await call('evaluate_model', { targetFile: 'ball.ts' });
+  expect(admission.triangles.estimated).toBeGreaterThan(2 * mesh.triangles);
 });
 
 test('what is wrong with a model is told with its place, and the next one works', async () => {

@@ -14,6 +14,9 @@ import {
 /** Fine enough for the usual tolerance of a claim. */
 const LINEAR_TOLERANCE = 0.01; // mm
 
+/** How finely exact solids are meshed for tests. The angle is the one with which their kernels export by themselves. */
+export const testTolerances = { linearTolerance: LINEAR_TOLERANCE, angularTolerance: 10 };
+
 /** Has a kernel build and export a model. */
 export async function exportEvidence(
   client: RuntimeClient,

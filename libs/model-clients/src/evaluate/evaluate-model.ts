@@ -10,10 +10,13 @@ import { reportModelMechanism } from '../mechanism/report-model-mechanism.ts';
 import { resolveRuntime, type RuntimeOptions } from '../runtime-options.ts';
 import { useDocument } from '../use-document.ts';
 import { admissionOf, type AdmissionLimits } from './admission.ts';
+import { estimateMesh, type MeshTolerances } from './estimate-mesh.ts';
 
 export interface EvaluateOptions extends RuntimeOptions {
   /** What the engine of geometric tests takes, if there is one. */
   readonly admissionLimits?: () => Promise<AdmissionLimits | undefined>;
+  /** How finely that engine has exact solids meshed. Views are mostly coarser. */
+  readonly testTolerances?: MeshTolerances;
 }
 
 type Rendering = Extract<RenderingOutcome, { readonly superseded: false }>['rendering'];
@@ -33,7 +36,11 @@ export function createEvaluateModel(options: EvaluateOptions): KernelClient['eva
           kernelIssues: issues.map(forAgent),
           ...(evaluation.success && offersOf(client, evaluation, includeCapabilities)),
           ...(rendering?.success && { defaultView: rendering.view }),
-          ...(rendering?.success && (await geometryOf(rendering.artifact, issues, options))),
+          ...(rendering?.success &&
+            (await geometryOf(rendering.artifact, issues, {
+              ...options,
+              isExact: evaluation.success && hasExactSolids(client, evaluation.kernelId),
+            }))),
           ...(evaluation.sourceRevision && { sourceRevision: evaluation.sourceRevision }),
         };
       });
@@ -62,7 +69,7 @@ async function buildAndRender(document: RuntimeDocument, signal: AbortSignal) {
   return { evaluation, rendering: rendered.rendering };
 }
 
-/** The views and exports that the model has. */
+/** The views and exports that the model has, and all formats that these can be converted into. */
 function offersOf(
   { capabilities }: RuntimeClient,
   evaluation: Extract<Evaluation, { readonly success: true }>,
@@ -77,29 +84,37 @@ function offersOf(
   return {
     views: views.map(withoutOptions),
     exports: exports.map(withoutOptions),
-    ...(isComplete && {
-      reachableFormats: Array.from(
-        new Set(reachable.map(({ targetFormat }) => targetFormat)),
-      ).toSorted(),
-    }),
+    reachableFormats: Array.from(
+      new Set(reachable.map(({ targetFormat }) => targetFormat)),
+    ).toSorted(),
   };
+}
+
+/** Other kernels mesh while they build, and hand tests the mesh that they show. */
+function hasExactSolids({ capabilities }: RuntimeClient, kernelId: string | undefined): boolean {
+  return (capabilities?.routes ?? []).some(
+    (route) =>
+      route.kernelId === kernelId && route.transcoderId === undefined && route.fidelity === 'brep',
+  );
 }
 
 async function geometryOf(
   artifact: RuntimeArtifact,
   issues: Rendering['issues'],
-  { admissionLimits }: EvaluateOptions,
+  { admissionLimits, testTolerances, isExact }: EvaluateOptions & { readonly isExact: boolean },
 ) {
   const chunks =
     artifact.content instanceof Uint8Array ? readGlbChunks(artifact.content) : undefined;
   const mechanism = reportModelMechanism(chunks, issues);
   const mesh = artifact['tessellation'] as TessellationReport | undefined;
   const limits = mesh && (await admissionLimits?.());
+  const tested = () =>
+    isExact && chunks && testTolerances ? estimateMesh(chunks, mesh!, testTolerances) : mesh!;
   return {
     ...(chunks && sizeOf(chunks)),
     ...(mesh && { mesh: { triangles: mesh.triangles, vertices: mesh.vertices } }),
     ...(mechanism && { mechanism }),
-    ...(limits && { admission: admissionOf(mesh, limits) }),
+    ...(limits && { admission: admissionOf(tested(), limits) }),
   };
 }
 

@@ -9,7 +9,7 @@ export const evaluateModelInputSchema = z.object({
   includeCapabilities: z
     .boolean()
     .optional()
-    .describe('Tell also the options of views and exports, and every format that can be reached.'),
+    .describe('Tell also the options of views and exports.'),
 });
 
 export const evaluateModelTool = defineTool({
