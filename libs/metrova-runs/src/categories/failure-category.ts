@@ -69,8 +69,13 @@ function isEvidenceCode(code: string): boolean {
   return (
     code === metrovaCodes.evidenceUnsupported ||
     code === metrovaCodes.kernelBrepUnsupported ||
-    code === metrovaCodes.regionScope
+    isRegionCode(code)
   );
+}
+
+/** Whether a part of a model was asked for that can't be had, or can't answer. */
+export function isRegionCode(code: string): boolean {
+  return code === metrovaCodes.regionScope || code === metrovaCodes.modelRegionUnsupported;
 }
 
 /** The codes of a diagnostic: its own, and those of what has caused it. */

@@ -1,5 +1,5 @@
 import { meshMatchers, metrovaCodes, type MetrovaDiagnostic } from '@zorlen/metrova';
-import { diagnosticCategory, type FailureCategory } from './failure-category.ts';
+import { diagnosticCategory, isRegionCode, type FailureCategory } from './failure-category.ts';
 import type { TypedLimit } from './typed-limit.ts';
 
 /** What is known of the kernel that built a model. */
@@ -32,7 +32,7 @@ export function categorySuggestion({
   kernels,
   limit,
 }: FailureFacts): string {
-  const ofRegion = diagnostics.find(({ code }) => code === metrovaCodes.regionScope)?.suggestion;
+  const ofRegion = diagnostics.find(({ code }) => isRegionCode(code))?.suggestion;
   if (ofRegion) return ofRegion;
   const own = adviceOf(diagnostics.filter((one) => diagnosticCategory(one) === category));
   const any = adviceOf(diagnostics);

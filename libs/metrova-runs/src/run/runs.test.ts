@@ -50,6 +50,7 @@ test.each<[string, RunnerTest]>([
   ['accuracy', testOf([assertionOf('inconclusive', diagnostic('METROVA_MESH_TOO_COARSE'))])],
   ['model-load', testOf([], [diagnostic('METROVA_MODEL_FAILED')])],
   ['resource-limit', testOf([], [diagnostic('METROVA_ADMISSION_LIMIT')])],
+  ['unsupported-evidence', testOf([], [diagnostic('METROVA_MODEL_REGION_UNSUPPORTED')])],
 ])('only geometry is blamed on the model: %s', (category, one) => {
   const diagnostics = [
     ...one.diagnostics,
@@ -97,6 +98,13 @@ test('a file that can’t be read is a failure of its own', () => {
     failures: [{ id: 'a.ts:bundle', reason: issues[0]!.message, targetFile: 'a.ts' }],
   });
   expect(output.failures[0]).not.toHaveProperty('category');
+});
+
+test('a region that can’t be had is no reason to mend the model', () => {
+  const suggestion = 'Load the whole model.';
+  const refused = testOf([], [diagnostic('METROVA_MODEL_REGION_UNSUPPORTED', { suggestion })]);
+  const output = projectMetrovaRun(summarizeRun([resultOf([refused])], ending));
+  expect(output.failures[0]).toMatchObject({ category: 'unsupported-evidence', suggestion });
 });
 
 test('an unsupported claim names the kernels that can’t answer it', async () => {
