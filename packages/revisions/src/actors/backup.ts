@@ -1,6 +1,7 @@
 // Gives the backup of a project what it lacks, and takes what other devices have put there.
 
 import { codeOf, messageOf } from '@zorlen/core';
+import { FilesBusyError } from '../contract/errors.ts';
 import type { FetchedRef, NamedHead, PushReport, RevisionPort } from '../contract/port.ts';
 import { isStorageRefusal } from '../git/refusals.ts';
 import { branchOfRef } from '../git/refs.ts';
@@ -152,7 +153,7 @@ export function createBackupEffects(options: BackupOptions): SyncEffects {
           if (place) moved.push({ checkoutId: place.id, revisionId, treeId, branch });
         } catch (error) {
           if (codeOf(error) === 'LEASE_UNAVAILABLE') held.push(branch);
-          else if (codeOf(error) === 'CHECKOUT_CONFLICT') changed.push(branch);
+          else if (error instanceof FilesBusyError) changed.push(branch);
           else {
             signal.throwIfAborted();
             warn(`What another device has changed in ${branch} could not be taken over.`, error);

@@ -4,7 +4,7 @@
 import { join } from 'node:path';
 import { CodedError } from '@zorlen/core';
 import { projectIdentityPath, projectManifestPath } from '@zorlen/project';
-import { RevisionPortError } from '../contract/errors.ts';
+import { FilesBusyError, RevisionPortError } from '../contract/errors.ts';
 import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
 import { ImmutableRevisionTree } from '../contract/tree.ts';
 import { assertMaterializableRevisionTree } from '../materialize/checks.ts';
@@ -144,15 +144,20 @@ export function createTreeWrites(options: TreeWritesOptions) {
         const { ignoreCase } = await port.describe();
         assertMaterializableRevisionTree(target, { present: before, ignoreCase });
         signal?.throwIfAborted();
-        if (changesBetween(before, target).size === 0) {
+        const changes = changesBetween(before, target);
+        if (changes.size === 0) {
           await publish?.();
           return { treeId: saved.treeId, paths: [] };
         }
 
+        const folder = folderOf(place);
+        const added = [...changes.keys()].filter((path) => !before.item(path));
+        const inTheWay = added.filter((path) => captures.isIgnored(checkoutId, path));
+        for (const path of inTheWay) if (await folder.files.exists(path)) throw ignoredHere(path);
+
         const { branch, baseRevisionId: head } = place;
         const parents = head === undefined ? [] : [head];
         const exact = target === built.tree ? built.revisionId : undefined;
-        const folder = folderOf(place);
         const paths = await materializeTree({
           folder,
           record: recordOf(checkoutId),
@@ -211,8 +216,12 @@ export function createTreeWrites(options: TreeWritesOptions) {
   return treeWrites;
 }
 
-export function changedMeanwhile(what: string): RevisionPortError {
-  const message = `These files changed while ${what} was being prepared. Try again.`;
+export function changedMeanwhile(what: string): FilesBusyError {
+  return new FilesBusyError(`These files changed while ${what} was being prepared. Try again.`);
+}
+
+function ignoredHere(path: string): RevisionPortError {
+  const message = `${path} is left out of the history here, and would be replaced. Move it away first.`;
   return new RevisionPortError('CHECKOUT_CONFLICT', message);
 }
 

@@ -54,6 +54,14 @@ export class RevisionPortError extends CodedError {
   }
 }
 
+/** Somebody has written the files just then. It can be tried again at once. */
+export class FilesBusyError extends RevisionPortError {
+  constructor(message: string) {
+    super('CHECKOUT_CONFLICT', message);
+    this.name = 'FilesBusyError';
+  }
+}
+
 /** The backup lacks large objects. A remote that the person hasn't agreed to may have them. */
 export class LargeObjectsElsewhereError extends RevisionPortError {
   /** The address of that remote. */

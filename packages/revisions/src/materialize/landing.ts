@@ -4,7 +4,7 @@
 import { codeOf, mapInLanes, messageOf, parentPathOf } from '@zorlen/core';
 import { applyChangesetToProvider, splitChangeset, type FolderLinks } from '@zorlen/filesystem';
 import type { EntryReceipt, FileSystemProvider } from '@zorlen/types';
-import { RevisionPortError } from '../contract/errors.ts';
+import { FilesBusyError, RevisionPortError } from '../contract/errors.ts';
 import type { ImmutableRevisionTree, LfsPointer, RevisionFile } from '../contract/tree.ts';
 import { comparePath, differingOthers, differingPaths } from '../merge/compare.ts';
 import { temporarySiblingOf } from '../records/temporary-siblings.ts';
@@ -156,7 +156,7 @@ function raiseRefusal(paths: readonly string[], receipts: readonly EntryReceipt[
       : ` ${others.length} more ${others.length === 1 ? 'file was' : 'files were'} refused: ${others.join(', ')}.`;
   if (codeOf(error) === 'EEXIST' || codeOf(error) === 'EISDIR') {
     const message = `${path} was created while these files were being updated.${tail}`;
-    throw new RevisionPortError('CHECKOUT_CONFLICT', message, { cause: error });
+    throw new FilesBusyError(message);
   }
   const message = `Writing ${path} did not apply. ${messageOf(error)}${tail}`;
   throw new RevisionPortError('ENGINE_FAILED', message, { cause: error });

@@ -2,7 +2,7 @@
 
 import { codeOf, parentPathOf, sameBytes } from '@zorlen/core';
 import type { FolderLinks } from '@zorlen/filesystem';
-import { RevisionPortError } from '../contract/errors.ts';
+import { FilesBusyError, RevisionPortError } from '../contract/errors.ts';
 import {
   isLink,
   type ImmutableRevisionTree,
@@ -121,7 +121,6 @@ export async function assertNoLinkOnWay(
   }
 }
 
-export function changedMeanwhile(path: string): RevisionPortError {
-  const message = `${path} changed while these files were being updated.`;
-  return new RevisionPortError('CHECKOUT_CONFLICT', message);
+export function changedMeanwhile(path: string): FilesBusyError {
+  return new FilesBusyError(`${path} changed while these files were being updated.`);
 }

@@ -221,6 +221,23 @@ test('a branch whose own folder can’t be put away is not switched to', async (
   expect(read('a.scad')).toBe('side\n');
 });
 
+/** Connects the project with a backup, and gives what changes a branch there as another device does. */
+async function connectBackup({ revisions }: Project) {
+  const url = temporaryFolder();
+  revisions.send({ type: 'remote', event: { type: 'connect', kind: 'folder', url } });
+  await eventually(() => expect(revisions.status.sync.state).toBe('backedUp'));
+  return (branch: string, path: string, text: string) => {
+    const copy = join(temporaryFolder(), 'copy');
+    gitIn(url)('clone', '--quiet', `--branch=${branch}`, join(url, 'project.git'), copy);
+    writing(path, text)(copy);
+    const there = gitIn(copy);
+    there('add', '--force', path);
+    there('commit', '--quiet', '--message=By hand');
+    there('push', '--quiet');
+    revisions.send({ type: 'sync', event: { type: 'retry' } });
+  };
+}
+
 test('a branch that the person’s own Git has open in another folder stays as it is there', async () => {
   const warn = () => undefined; // the log hears of it too
   const project = await openWorkedProject(undefined, { 'a.scad': '1\n' }, { warn });
@@ -233,16 +250,8 @@ test('a branch that the person’s own Git has open in another folder stays as i
   expect(await project.verb('switch', 'side')).toMatchObject(refusal);
   expect(await project.verb('discardBranch', 'side')).toMatchObject(refusal);
 
-  const backup = temporaryFolder();
-  const connect = { type: 'connect', kind: 'folder', url: backup } as const;
-  revisions.send({ type: 'remote', event: connect });
-  await eventually(() => expect(revisions.status.sync.state).toBe('backedUp'));
-  const copy = join(temporaryFolder(), 'copy');
-  gitIn(backup)('clone', '--quiet', '--branch=side', join(backup, 'project.git'), copy);
-  writing('a.scad', 'other device\n')(copy);
-  gitIn(copy)('commit', '--quiet', '--all', '--message=By hand');
-  gitIn(copy)('push', '--quiet');
-  revisions.send({ type: 'sync', event: { type: 'retry' } });
+  const changeElsewhere = await connectBackup(project);
+  changeElsewhere('side', 'a.scad', 'other device\n');
   const error = `Changes of another device can’t be taken over. ${reason}`;
   const sync = { state: 'queued', error: expect.stringContaining(error) };
   await eventually(() => expect(revisions.status.sync).toMatchObject(sync));
@@ -253,6 +262,23 @@ test('a branch that the person’s own Git has open in another folder stays as i
   revisions.send({ type: 'sync', event: { type: 'retry' } });
   await eventually(() => expect(revisions.status.sync.state).toBe('backedUp'));
   expect(git('show', 'side:a.scad')).toBe('other device');
+});
+
+test('a file that the history leaves out is not replaced, and the person hears of it', async () => {
+  const files = { '.gitignore': '*.log\n', 'run.log': 'mine\n' };
+  const project = await openWorkedProject(undefined, files, { warn: () => undefined });
+  const { revisions, read, folder } = project;
+  const changeElsewhere = await connectBackup(project);
+  changeElsewhere('main', 'run.log', 'other device\n');
+  const error = 'can’t be taken over. run.log is left out of the history here';
+  const sync = { state: 'queued', error: expect.stringContaining(error) };
+  await eventually(() => expect(revisions.status.sync).toMatchObject(sync));
+  expect(read('run.log')).toBe('mine\n');
+
+  rmSync(join(folder, 'run.log'));
+  revisions.send({ type: 'sync', event: { type: 'retry' } });
+  await eventually(() => expect(revisions.status.sync.state).toBe('backedUp'));
+  expect(read('run.log')).toBe('other device\n');
 });
 
 test('a restore holds what was restored, and nothing that was written right after', async () => {
