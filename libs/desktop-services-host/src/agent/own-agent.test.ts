@@ -61,6 +61,9 @@ test('the agent changes a model of the project when a page asks for it', async (
       `thickness = ${thickness};\r\ncube([20, 30, thickness]);\r\n`,
     );
   }
+  const offered = server.requests.flatMap(({ tools }) => tools.map(({ name }) => name));
+  expect(offered).toContain('edit_file');
+  expect(offered).not.toContain('web_search'); // nobody is signed in where it is answered
   expect(server.charges.size).toBe(server.requests.length);
   expect([...server.charges.keys()][0]).toBe('once:1:0');
 });

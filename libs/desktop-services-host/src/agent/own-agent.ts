@@ -72,6 +72,7 @@ async function loadAgent({
   const [
     { createAgentEngine, fundedCalls, jpegOf },
     {
+      agentToolNamed,
       agentTools,
       createHostWebResearchClient,
       getProviderFacingToolInputSchemas,
@@ -103,13 +104,14 @@ async function loadAgent({
   };
   const offered = agentTools.filter(({ needs }) => !needs || present[needs]);
   const offeredNames = new Set(offered.map(({ name }) => name));
+  const account = () => accountOf(agentConfiguration());
   const toolOptions = {
     ...project,
     prepareKernel,
     runtimeClientFor,
     requestGeometryPort,
     shippedSkills: await readShippedSkills(),
-    web: createHostWebResearchClient(() => accountOf(agentConfiguration())),
+    web: createHostWebResearchClient(account),
     ...(shell && { shell: () => shell }),
     ...(machines && { openMachineTools: machineToolsOf(machines) }),
   };
@@ -129,6 +131,7 @@ async function loadAgent({
         ? { ...tool, description: `${tool.description} ${shellSentence}` }
         : tool,
     ),
+    isUsable: (name) => agentToolNamed(name)?.needs !== 'web' || account() !== undefined,
     tools,
     skillsFor: tools.skillsFor,
     decisions: services.decisionsOf(project.workspaceRoot),
@@ -145,11 +148,10 @@ async function loadAgent({
   return { engine, tools, toolsThrough };
 }
 
-/** The account that is signed in. A gateway of one's own stands for it: it may answer web research too. */
-function accountOf(configuration: AgentConfiguration | undefined): HostCredential | undefined {
-  const { gateway, credential, funding } = configuration ?? {};
-  if (!gateway || (funding !== 'unfunded' && !credential)) return undefined;
-  return { apiBaseUrl: gateway, authorization: credential ? `Bearer ${credential.value}` : '' };
+/** The account that is signed in, which answers web research. Model calls may go elsewhere. */
+function accountOf({ cloud }: Partial<AgentConfiguration> = {}): HostCredential | undefined {
+  if (!cloud?.token) return undefined;
+  return { apiBaseUrl: cloud.origin, authorization: `Bearer ${cloud.token}` };
 }
 
 /** Where the configuration doesn't tell who pays for model calls, none are made. */

@@ -51,7 +51,8 @@ test('the agent looks things up, installs packages, and names the first model th
   });
   const manifest = join(project, 'qiv.json');
   await writeFile(manifest, JSON.stringify({ $schema: projectManifestSchemaUrl, name: 'Nuts' }));
-  const gateway = { gateway: server.url, funding: 'unfunded' } as const;
+  const cloud = { origin: server.url, token: 'mine' };
+  const gateway = { gateway: server.url, funding: 'unfunded', cloud } as const;
   host.receive({ type: 'agent-host-configuration', ...gateway }, []);
   const { farEnd } = connect('agentHost', { workspaceRoot: project, projectId: 'p' });
   const port = wrapMessagePort(farEnd);

@@ -17,6 +17,8 @@ export interface AgentEngineOptions {
   readonly release: string;
   /** All tools that there are, in the order in which models are told of them. */
   readonly definitions: readonly ProviderFacingTool[];
+  /** Whether a tool can work now. It is asked at the beginning of each turn, which offers the others to no model. */
+  readonly isUsable?: (toolName: string) => boolean;
   /** Runs the tools for turns that work in the project folder itself. */
   readonly tools: ToolRegistry;
   /** The skills that the agent can read where the run works. */
@@ -31,6 +33,7 @@ export interface AgentEngineOptions {
 /** Runs turns with Qiv's own agent. */
 export function createAgentEngine(options: AgentEngineOptions): TurnEngine<ToolRegistry> {
   const { transport: currentTransport, release, definitions, tools, skillsFor, clock } = options;
+  const { isUsable = () => true } = options;
   const requireTransport = (): ModelGatewayTransport => {
     const transport = currentTransport();
     if (transport) return transport;
@@ -73,7 +76,7 @@ export function createAgentEngine(options: AgentEngineOptions): TurnEngine<ToolR
         systemPrompt,
         registry: turn.placement?.tools ?? tools,
         definitions: definitions.map(({ toolName: name, schema: inputSchema, ...tool }) => {
-          return { name, inputSchema, ...tool };
+          return { name, inputSchema, ...tool, isUsable: isUsable(name) };
         }),
         approvals,
         refusals,

@@ -8,6 +8,8 @@ import { normalizeToolInput } from '../messages/tool-input.ts';
 export interface SessionTool extends ToolDeclaration {
   /** A "sequential" tool waits for the calls before it, and those behind it wait for it. */
   readonly execution: 'sequential' | 'parallel';
+  /** Whether it can work in this turn. Models are told only of those that can. */
+  readonly isUsable: boolean;
 }
 
 export interface AgentToolsOptions {

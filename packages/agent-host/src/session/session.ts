@@ -130,7 +130,9 @@ export class AgentSession {
       sentinels: this.#sentinels,
       refusals: this.#refusals,
     });
-    this.#offered = definitions.filter(({ name }) => allowedTools?.includes(name) ?? true);
+    this.#offered = definitions.filter(
+      ({ name, isUsable }) => isUsable && (allowedTools?.includes(name) ?? true),
+    );
     this.#resultBudget = this.#newResultBudget();
     this.#early = new EarlyTools({
       tools: createAgentTools({

@@ -51,7 +51,7 @@ async function loopAlone(): Promise<void> {
   const model = gatewayModelFor({ request: selection, transport });
   const tools = createAgentTools({
     definitions: definitions.map(({ toolName: name, schema: inputSchema, ...tool }) => {
-      return { name, inputSchema, ...tool };
+      return { name, inputSchema, ...tool, isUsable: true };
     }),
     registry,
     runId: 'run',
