@@ -32,15 +32,23 @@ export function grow(region: Region, millimetres: number): Region {
 
 /** Bodies that overlap become one, whichever way their surfaces face. */
 export function unite(contours: readonly Contour[]): Region {
-  return contours.length === 0 ? [] : Clipper.union([...contours], FillRule.NonZero);
+  return contours.length === 0 ? [] : Clipper.union(withoutSpikes(contours), FillRule.NonZero);
 }
 
 export function intersect(region: Region, other: Region): Region {
   if (region.length === 0 || other.length === 0) return [];
-  return Clipper.intersect(region, other, FillRule.NonZero);
+  return Clipper.intersect(withoutSpikes(region), withoutSpikes(other), FillRule.NonZero);
 }
 
 export function subtract(region: Region, other: Region): Region {
   if (region.length === 0 || other.length === 0) return region;
-  return Clipper.difference(region, other, FillRule.NonZero);
+  return Clipper.difference(withoutSpikes(region), withoutSpikes(other), FillRule.NonZero);
+}
+
+/**
+ * Leaves out what lies between the ends of a straight line. The polygon library never comes back from a contour that
+ * goes on along a horizontal line and then turns round on it, as at the tip of a wedge.
+ */
+function withoutSpikes(contours: readonly Contour[]): Region {
+  return contours.map((contour) => Clipper.trimCollinear(contour));
 }

@@ -79,6 +79,17 @@ test('pins have a dot on each layer', async () => {
   expect(printedVolume(lines) / 0.2).closeTo(0.16 + Math.PI * 0.25 ** 2, 0.01);
 });
 
+test('slivers, as flat slopes leave them on each layer, come to an end', async () => {
+  const sliver = [
+    [0, 0],
+    [0, 0.027],
+    [-39.765, 0],
+  ] as const;
+  const solids = [prism(sliver, [0, HEIGHT]), box([0, 5, 0], [5, 10, HEIGHT])];
+  const { toolpath } = await slice(solids);
+  assert.equal(toolpath.layers.length, 10);
+});
+
 test('small holes stay open', async () => {
   const { toolpath } = await slice([box([-5, -5, 0], [5, 5, 1]), inverted(cylinder(0.3, [0, 1]))]);
   const { area, missed } = layLines(
