@@ -6,6 +6,7 @@ import type { RevocableView } from '@zorlen/revisions';
 import { machineToolsOf } from '../machines/agent-tools.ts';
 import type { DesktopMachines } from '../machines/machines-part.ts';
 import type { AgentConfiguration, AgentProject, HostServices } from '../parts.ts';
+import type { TurnTools } from '../project-host/project-turns.ts';
 import { deployments } from '../reports.ts';
 import type { HostShell } from '../shell/open-shell.ts';
 import { openImageConverter } from './image-converter.ts';
@@ -32,7 +33,7 @@ export interface OwnAgent extends TurnEngine {
   /** What the agent works with, for others who work in the project. */
   readonly tools: () => Promise<ToolRegistry>;
   /** Gives the same tools for one turn, which reach files only as long as the view isn't revoked. */
-  readonly toolsThrough: (view: Pick<RevocableView, 'over'>) => ToolRegistry;
+  readonly toolsThrough: (view: Pick<RevocableView, 'over'>) => ToolRegistry & TurnTools;
 }
 
 /** Qiv's own agent for the chats of a project. It is loaded when it is first asked for something. */
@@ -47,12 +48,14 @@ export function ownAgent(options: OwnAgentOptions): OwnAgent {
     answerApproval: async (answered) => (await engine()).answerApproval?.(answered),
     tools: async () => (await load()).tools,
     toolsThrough(view) {
-      let tools: ToolRegistry | undefined;
+      let tools: ReturnType<OwnAgent['toolsThrough']> | undefined;
       return {
         async invoke(invocation) {
-          tools ??= (await load()).toolsThrough(view);
+          const loaded = await load();
+          tools ??= loaded.toolsThrough(view);
           return tools.invoke(invocation);
         },
+        dispose: () => tools?.dispose(),
       };
     },
   };

@@ -3,10 +3,15 @@ import type { TurnPlacementPort } from '@zorlen/types';
 import type { RunCheckout } from '../parts.ts';
 import { createShellCheckouts } from './shell-checkouts.ts';
 
+/** What one turn works with. It is disposed when the turn leaves its files. */
+export interface TurnTools {
+  dispose(): void;
+}
+
 /** Opens what a turn works with. Nothing: it works with what all turns share. */
 export type OpenTurnTools = (
   place: Pick<Parameters<TurnWorkplaces<unknown>['open']>[0], 'key' | 'view'>,
-) => unknown;
+) => TurnTools | undefined;
 
 export interface ProjectTurns {
   placement(openTools: OpenTurnTools): TurnPlacementPort;
@@ -34,7 +39,10 @@ export function openProjectTurns({
             checkouts.set(key.runId, { mode, cwd: root });
             return openTools({ key, view });
           },
-          leave: ({ runId }) => void checkouts.delete(runId),
+          leave({ runId }, tools: TurnTools | undefined) {
+            checkouts.delete(runId);
+            tools?.dispose();
+          },
         }),
       ),
   };
