@@ -27,6 +27,7 @@ export {
 } from './geometry-host-frames.ts';
 export {
   nativeKernelsFrameType,
+  programFrameType,
   runtimeConnectChannel,
   runtimeHostExitTag,
   runtimePortTag,
@@ -41,6 +42,7 @@ export {
   type LaunchView,
   type NativeKernelEntry,
   type NativeKernelsFrame,
+  type ProgramFrame,
   type ResourceLimitRecord,
   type ZooProxyCredentialFrame,
 } from './kernel-host-frames.ts';

@@ -1,5 +1,7 @@
 // What the main process and a kernel host tell each other outside the runtime protocol.
 
+import type { ContentDigest } from '@zorlen/core';
+
 /**
  * The channel on which a page asks the main process for a kernel host. What belongs to the request has
  * the same name with an ending: the answer with its port, the host's end, and letting it go.
@@ -36,6 +38,7 @@ export interface KernelHostBootFrame {
 
 export const zooProxyCredentialFrameType = 'zoo-proxy-credential';
 export const nativeKernelsFrameType = 'native-kernels';
+export const programFrameType = 'program';
 
 /** Where the remote modelling engine's proxy is, and the token to present there while one is held. */
 export interface ZooProxyCredentialFrame {
@@ -49,6 +52,12 @@ export interface NativeKernelsFrame {
   readonly type: typeof nativeKernelsFrameType;
   readonly store: string;
   readonly kernels: readonly NativeKernelEntry[];
+}
+
+/** Names the program that the kernels are part of. Stored results wait for it: those of another program don't count. */
+export interface ProgramFrame {
+  readonly type: typeof programFrameType;
+  readonly digest: ContentDigest;
 }
 
 export type NativeKernelEntry = {
@@ -81,7 +90,7 @@ export interface InstalledFile {
 }
 
 /** Frames that may change while hosts run. The latest of each type also reaches hosts started later. */
-export type KernelHostControlFrame = ZooProxyCredentialFrame | NativeKernelsFrame;
+export type KernelHostControlFrame = ZooProxyCredentialFrame | NativeKernelsFrame | ProgramFrame;
 
 /** Why a host was ended for what it used. */
 export interface ResourceLimitRecord {

@@ -1,7 +1,7 @@
 import { createRemoteSlicer } from '@zorlen/bambu-studio-plugin/remote';
 import { connectNativeWorkers, installNativeKernels } from '@zorlen/native-kernels/kernel-host';
 import { createComputeStoreChannelClient } from '@zorlen/compute-store';
-import { waitAtMost } from '@zorlen/core';
+import { waitAtMost, type ContentDigest } from '@zorlen/core';
 import { createComputeCapabilityHost } from '@zorlen/runtime/compute';
 import {
   createDocumentWorkerDispatcher,
@@ -13,6 +13,7 @@ import { adaptInlineFileSystem, MemoryFileSystem } from '@zorlen/runtime/memory-
 import { wrapMessagePortMain, type MainMessagePort, type ParentPortMessage } from '@zorlen/rpc';
 import {
   nativeKernelsFrameType,
+  programFrameType,
   zooProxyCredentialFrameType,
   type ComputeMode,
   type KernelHostBootFrame,
@@ -42,6 +43,7 @@ export type HostDuties = Pick<DispatcherOptions, 'onKernelStarted'>;
 /** Makes this process the kernel host of the client that the main process connects to it. */
 export function serveUtilityRuntime(parentPort: UtilityParentPort, duties: HostDuties = {}): void {
   const nativeKernels = Promise.withResolvers<NativeKernelsFrame>();
+  const program = Promise.withResolvers<ContentDigest>();
   let end: (() => void) | undefined;
   parentPort.on('message', ({ data, ports }) => {
     const frame = data as KernelHostBootFrame | KernelHostControlFrame;
@@ -50,12 +52,14 @@ export function serveUtilityRuntime(parentPort: UtilityParentPort, duties: HostD
         ...duties,
         computeMode: frame.computeMode,
         nativeKernels: () => nativeKernels.promise,
+        program: program.promise,
       });
     }
     if (frame.type === nativeKernelsFrameType) {
       installNativeKernels(frame); // also when one has been prepared while this host runs
       nativeKernels.resolve(frame);
     }
+    if (frame.type === programFrameType) program.resolve(frame.digest);
     if (frame.type === zooProxyCredentialFrameType) installEngineCredential(frame);
   });
   parentPort.on('close', () => {
@@ -70,12 +74,13 @@ const MAX_CLEANUP_MILLISECONDS = 1500;
 
 interface ServeOptions extends HostDuties, Pick<DesktopRuntimeOptions, 'nativeKernels'> {
   readonly computeMode: ComputeMode;
+  readonly program: Promise<ContentDigest>;
 }
 
 /** Gives the way to end the process in order. */
 function serveClient(
   { runtime, network, fileSystem, bundler, bambuStudio, nativeWorkers, computeStore }: BootPorts,
-  { computeMode: mode, nativeKernels, ...duties }: ServeOptions,
+  { computeMode: mode, nativeKernels, program, ...duties }: ServeOptions,
 ): () => void {
   if (network) lendNetwork(createRemoteNetwork(wrapMessagePortMain(network)));
   if (nativeWorkers) connectNativeWorkers(wrapMessagePortMain(nativeWorkers));
@@ -111,6 +116,7 @@ function serveClient(
       createComputeCapabilityHost({
         binding: chooseComputeBinding({ mode, store }, lent),
         workspace: 'worker',
+        program,
         ...worker,
       }),
   });

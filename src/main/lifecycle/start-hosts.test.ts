@@ -1,5 +1,6 @@
 import { existsSync, readdirSync, readlinkSync, renameSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { contentDigestOf } from '@zorlen/core';
 import { agentProtocol } from '@zorlen/desktop-services-host/agent-channel';
 import type { Utility } from '@zorlen/desktop-shell';
 import { createChannelClient, wrapMessagePortMain } from '@zorlen/rpc';
@@ -15,6 +16,9 @@ const { project, shell, hosts, connect, close } = openProjectHosts({
     const { cuboid } = require('@jscad/modeling').primitives;
     const size = require('./size.js');
     module.exports = { main: () => cuboid({ size }) };`,
+  'spoken.js': `
+    const { cube } = require('@jscad/modeling').primitives;
+    module.exports = { main: () => (console.log('I am built'), cube()) };`,
   'lamp.replicad.js': `export const main = () =>
     replicad.draw().lineTo([1, 1]).done().sketchOnPlane('XY').revolve();`,
 });
@@ -73,6 +77,23 @@ function openedSince(before: readonly string[], now: readonly string[]): string[
     return index === -1;
   });
 }
+
+test('a model is found again by the same program, and built anew by another one', async () => {
+  const buildSpoken = async () => {
+    const { client, closed } = connect();
+    const printed: string[] = [];
+    client.on('log', (entries) => printed.push(...entries.map(({ message }) => message)));
+    const document = client.open({ source: { path: 'spoken.js' } });
+    expect(await document.view().read()).toMatchObject({ rendering: { success: true } });
+    await client.terminate();
+    await closed; // by then its results are stored
+    return printed.filter((line) => line.includes('I am built')).length;
+  };
+  expect(await buildSpoken()).toBeGreaterThan(0);
+  expect(await buildSpoken()).toBe(0);
+  hosts.runtime.post({ type: 'program', digest: contentDigestOf(Buffer.from('the next one')) });
+  expect(await buildSpoken()).toBeGreaterThan(0);
+}, 600_000);
 
 test.runIf(canSeeOpenFiles)(
   'kernel hosts work in a project and leave nothing open, however they end',

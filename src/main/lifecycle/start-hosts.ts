@@ -1,7 +1,10 @@
 import { totalmem } from 'node:os';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { contentDigestOf, randomUuid, type ContentDigest } from '@zorlen/core';
 import type { ServicesHostEnvironment } from '@zorlen/services-frames';
+import { programFrameType } from '@zorlen/types';
+import { programFolder } from '../../version.ts';
 import type { ProjectRootRegistry } from '../admission/roots.ts';
 import { ComputeStores } from '../brokers/compute-hold.ts';
 import { createForkResolution } from '../brokers/fork-resolution.ts';
@@ -15,6 +18,7 @@ import { ServicesBroker } from '../brokers/services/services.ts';
 import { createRevisionEngineFailureReport } from '../diagnostics/revision-engine-failures.ts';
 import { NativeKernels } from '../native-kernels/native-kernels.ts';
 import { nativeKernelPlaces } from '../native-kernels/places.ts';
+import { programDigest } from '../updates/identity/program-digest.ts';
 import type { Foundation } from './start.ts';
 
 export interface Hosts {
@@ -98,6 +102,12 @@ export function startHosts(
     log,
   });
   void nativeKernels.start();
+  let isEnding = false;
+  const tellProgram = async () => {
+    const digest = await nameProgram(log);
+    if (!isEnding) runtime.post({ type: programFrameType, digest });
+  };
+  void tellProgram();
   runtime.prepare({}); // what a page asks for that opens a project
 
   return {
@@ -107,8 +117,18 @@ export function startHosts(
     geometry,
     nativeKernels,
     async end() {
+      isEnding = true;
       await Promise.all([services, runtime, geometry, nativeKernels].map((part) => part.dispose()));
       await computeStores.close();
     },
   };
+}
+
+async function nameProgram(log: Foundation['log']): Promise<ContentDigest> {
+  try {
+    return await programDigest(programFolder);
+  } catch (error) {
+    log.log('error', 'main.program-unread', error); // as when a source is saved just then
+    return contentDigestOf(Buffer.from(randomUuid())); // then it finds no stored results
+  }
 }

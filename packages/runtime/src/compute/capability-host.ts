@@ -1,6 +1,7 @@
-import { messageOf, untilAborted, waitAtMost } from '@zorlen/core';
+import { messageOf, untilAborted, waitAtMost, type ContentDigest } from '@zorlen/core';
 import type {
   ActionDigest,
+  CanonicalAction,
   ComputeCapability,
   ComputeCodec,
   ComputeEvaluation,
@@ -23,6 +24,8 @@ export interface ComputeCapabilityHostOptions {
   readonly binding: ComputeBinding;
   /** Over a durable binding, the channel to the store names the workspace. */
   readonly workspace: string;
+  /** Names the program that computes. What another one has computed is computed anew. */
+  readonly program?: Promise<ContentDigest>;
   /** Hears why results aren't reused. */
   onDiagnostic?(message: string): void;
   /** Whether no operation runs or waits; without it, always. */
@@ -141,7 +144,8 @@ class StoringHost implements ComputeCapabilityHost {
     signal: AbortSignal,
     operation: ComputeOperation,
   ): Promise<ComputeEvaluationResult<Value>> {
-    const { action, codec, policy } = evaluation;
+    const { codec, policy } = evaluation;
+    const action = await this.#byThisProgram(evaluation.action, signal);
     const actionDigest = digestAction({ action });
     let generation: number;
     try {
@@ -163,12 +167,25 @@ class StoringHost implements ComputeCapabilityHost {
     try {
       return await service.evaluate({
         ...evaluation,
+        action,
         signal: ownSignal,
         codec: refusingWhenCleared(codec, session, generation),
       });
     } finally {
       this.#sources.release(actionDigest);
     }
+  }
+
+  /** People who write kernels forget to raise their versions. */
+  async #byThisProgram(action: CanonicalAction, signal: AbortSignal): Promise<CanonicalAction> {
+    const { program } = this.#options;
+    if (!program) return action;
+    const { producer } = action;
+    const implementationAssets = [
+      ...producer.implementationAssets,
+      await untilAborted(program, signal),
+    ];
+    return { ...action, producer: { ...producer, implementationAssets } };
   }
 
   /** Answers the store's generation, once everything is in it that was computed for the action before. */

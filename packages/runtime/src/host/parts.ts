@@ -169,5 +169,5 @@ export interface DependencyDiscovery {
 export type ComputeHost = Omit<ComputeCapabilityHost, 'drain'>;
 
 export type StartCompute = (
-  worker: Required<Omit<ComputeCapabilityHostOptions, 'binding' | 'workspace'>>,
+  worker: Required<Omit<ComputeCapabilityHostOptions, 'binding' | 'workspace' | 'program'>>,
 ) => ComputeHost;
