@@ -50,5 +50,7 @@ export function subtract(region: Region, other: Region): Region {
  * goes on along a horizontal line and then turns round on it, as at the tip of a wedge.
  */
 function withoutSpikes(contours: readonly Contour[]): Region {
-  return contours.map((contour) => Clipper.trimCollinear(contour));
+  return contours
+    .map((contour) => Clipper.trimCollinear(contour))
+    .filter((contour) => contour.length > 0); // it can't read empty ones either
 }

@@ -79,16 +79,21 @@ test('pins have a dot on each layer', async () => {
   expect(printedVolume(lines) / 0.2).closeTo(0.16 + Math.PI * 0.25 ** 2, 0.01);
 });
 
-test('slivers, as flat slopes leave them on each layer, come to an end', async () => {
-  const sliver = [
-    [0, 0],
-    [0, 0.027],
-    [-39.765, 0],
-  ] as const;
-  const solids = [prism(sliver, [0, HEIGHT]), box([0, 5, 0], [5, 10, HEIGHT])];
-  const { toolpath } = await slice(solids);
-  assert.equal(toolpath.layers.length, 10);
-});
+test.for([0.027, 0.0004])(
+  'a sliver of %f mm, as flat slopes leave them, is left out',
+  async (thickness) => {
+    const corners = [
+      [0, 0],
+      [0, thickness],
+      [-39.765, 0],
+    ] as const;
+    const base = box([0, 5, 0], [5, 10, HEIGHT]);
+    const { toolpath } = await slice([prism(corners, [0, HEIGHT]), base]);
+    const lines = linesOf(toolpath).filter((line) => line.layer === 4 && isPrinted(line));
+    assert.isNotEmpty(lines);
+    assert.isTrue(lines.every(({ from, to }) => Math.abs(from[0]! - to[0]!) <= 5));
+  },
+);
 
 test('small holes stay open', async () => {
   const { toolpath } = await slice([box([-5, -5, 0], [5, 5, 1]), inverted(cylinder(0.3, [0, 1]))]);
