@@ -35,6 +35,7 @@ export class GeometryBuilder {
           shape.make(
             this.kernel,
             shape.children.map((child) => this.build(child)),
+            (fault) => this.#tell(fault),
           ),
         );
       case 'placed':
@@ -57,7 +58,7 @@ export class GeometryBuilder {
 
   /** The shape's geometry that is kept under this key, or a new one. */
   computed({ dimension = 3 }: Shape, key: string, compute: () => Geometry): Geometry {
-    const { cache, checkpoint, onFault } = this.#options;
+    const { cache, checkpoint } = this.#options;
     const known = cache.get(key);
     if (known) return known;
     checkpoint();
@@ -66,12 +67,16 @@ export class GeometryBuilder {
       geometry = compute();
     } catch (error) {
       if (!(error instanceof ModelFault)) throw error;
-      this.#hasFault = true;
-      onFault(error);
+      this.#tell(error);
       geometry = this.nothing(dimension);
     }
     cache.keep(key, geometry);
     return geometry;
+  }
+
+  #tell(fault: ModelFault): void {
+    this.#hasFault = true;
+    this.#options.onFault(fault);
   }
 
   combine(

@@ -94,7 +94,24 @@ test.for<[source: string, volume: number, area: number, box?: number[][]]>([
     3,
     16.7295,
   ],
+  // A hole where computed points came to lie in one place
+  [
+    'polyhedron([[0,0,0],[6,0,0],[0,6,0],[0,0,6],[1e-5,0,6],[0,1e-5,6]], [[0,1,2],[0,2,5,3],[0,3,4,1],[1,4,5,2]]);',
+    36,
+    85.1769,
+  ],
   ['hull() { cube(1); translate([3, 0, 0]) cube(1); }', 4, 18],
+  // A hull takes the points of faces that enclose nothing
+  [
+    'hull() rotate(20) polyhedron([[0,0,0],[6,0,0],[0,6,0],[0,0,6]], [[0,1,2],[1,2,3]]);',
+    36,
+    85.1769,
+  ],
+  [
+    'hull() { polyhedron([[0,0,0],[6,0,0],[0,6,0]], [[0,1,2]]); translate([0,0,2]) polyhedron([[0,0,0],[6,0,0],[0,6,0]], [[0,1,2]]); }',
+    36,
+    76.9706,
+  ],
   ['minkowski() { cube([10, 10, 1]); cylinder(r = 2, h = 1, $fn = 4); }', 376, 478.6274],
   [
     'linear_extrude(1) minkowski() { difference() { square(9); translate([3, 3]) square(3); } square(1); }',
@@ -109,6 +126,7 @@ test.for<[source: string, volume: number, area: number, box?: number[][]]>([
     0,
     505.8234,
   ],
+  ['rotate_extrude($fn = 4) translate([-1e-7, 0]) square([2, 1]);', 8, 27.3137],
   ['roof() polygon([[0, 0], [10, 0], [10, 10], [5, 4], [0, 10]]);', 67.6743, 0],
   ['roof() difference() { square(10); translate([3, 3]) square(4); }', 64.2244, 0],
   ['linear_extrude(1) text("AVA To.");', 121.9073, 0],
@@ -169,6 +187,18 @@ test.for<[source: string, message: string]>([
     }
   },
 );
+
+test('faces that enclose nothing are shown as a skin', async () => {
+  const { bytes, area, volume } = await renderModel(
+    'polyhedron([[0,0,0],[2,0,0],[4,0,1],[0,3,0],[2,3,0],[4,3,1]], [[0,1,4,3],[1,2,5,4]]);',
+  );
+  expect(area).toBeCloseTo(2 * (6 + 3 * Math.sqrt(5)), 1); // from both sides
+  expect(volume).toBeCloseTo(0, 1);
+  expect(boxOf(bytes)).toEqual([
+    [0, 0, 0],
+    [4, 3, 1],
+  ]);
+});
 
 test('after a change only what depends on it is computed anew', async () => {
   const engine = new OpenScadEngine();

@@ -1,8 +1,16 @@
-import type { Manifold } from 'manifold-3d';
+import type { Manifold, Mesh } from 'manifold-3d';
 import type { GeometryKernel, Point2, Point3 } from './kernel.ts';
+import { fillTinyHoles } from './open-meshes.ts';
 
 /** Faces that enclose no volume. Whoever catches it says first whose they are. */
-export class OpenMeshError extends Error {}
+export class OpenMeshError extends Error {
+  readonly mesh: TriangleMesh | undefined;
+
+  constructor(message: string, mesh?: TriangleMesh) {
+    super(message);
+    this.mesh = mesh;
+  }
+}
 
 /** A solid from its faces, which are wound counter-clockwise as seen from outside. */
 export function createMesh(
@@ -24,9 +32,10 @@ export interface TriangleMesh {
 
 /** Triangles may have corners of their own where they meet: those are joined. */
 export function createTriangleMesh(
-  { Manifold, Mesh }: GeometryKernel,
+  kernel: GeometryKernel,
   { positions, triangles }: TriangleMesh,
 ): Manifold {
+  const { Manifold, Mesh } = kernel;
   if (triangles.length === 0) throw new OpenMeshError('Its faces enclose nothing.');
   const mesh = new Mesh({
     numProp: 3,
@@ -41,7 +50,16 @@ export function createTriangleMesh(
       // It is told below.
     }
   }
-  throw new OpenMeshError('Its faces leave gaps or overlap, so they enclose no solid.');
+  const joined = { positions, triangles: joinedTriangles(mesh) };
+  const filled = fillTinyHoles(joined);
+  if (filled) return createTriangleMesh(kernel, filled);
+  throw new OpenMeshError('Its faces leave gaps or overlap, so they enclose no solid.', joined);
+}
+
+/** The triangles with one corner in place of those that the library found to be one. */
+function joinedTriangles({ triVerts, mergeFromVert, mergeToVert }: Mesh): Uint32Array {
+  const joined = new Map([...(mergeFromVert ?? [])].map((from, at) => [from, mergeToVert![at]!]));
+  return triVerts.map((corner) => joined.get(corner) ?? corner);
 }
 
 function facesOutward(positions: Float32Array, triangles: Uint32Array): boolean {

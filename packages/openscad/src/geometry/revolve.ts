@@ -3,7 +3,7 @@ import { cosDegrees, sinDegrees } from './degrees.ts';
 import { fragmentsOf, type Resolution } from './fragments.ts';
 import type { GeometryKernel } from './kernel.ts';
 
-const SMALL = 1e-9; // millimetres by which rounding may put a point on the other side
+const SMALL = 1e-6; // millimetres by which cutting a shape at the axis may leave a point on the other side
 
 /** Whether the axis, x = 0, runs through the inside. */
 export function liesOnBothSides(outline: CrossSection): boolean {

@@ -1,4 +1,5 @@
 import { sha256Hex } from '@zorlen/core';
+import type { ModelFault } from '../language/model-fault.ts';
 import type { Position } from '../language/syntax.ts';
 import type { Geometry, GeometryKernel, Point3 } from './kernel.ts';
 
@@ -8,7 +9,13 @@ import type { Geometry, GeometryKernel, Point3 } from './kernel.ts';
  */
 export type Shape = ShapeFacts &
   (
-    | { readonly kind: 'made'; readonly make: MakeGeometry; readonly children: readonly Shape[] }
+    | {
+        readonly kind: 'made';
+        readonly make: MakeGeometry;
+        readonly children: readonly Shape[];
+        /** What a hull is made from in place of this shape, where the shape itself may have faults. */
+        readonly forHull?: Shape | undefined;
+      }
     | {
         readonly kind: 'union' | 'difference' | 'intersection';
         readonly children: readonly Shape[];
@@ -30,8 +37,12 @@ interface ShapeFacts {
 
 export type Dimension = 2 | 3;
 
-/** Computes the geometry from that of the children. It frees neither. */
-export type MakeGeometry = (kernel: GeometryKernel, children: readonly Geometry[]) => Geometry;
+/** Computes the geometry from that of the children. It frees neither. It may tell what is wrong with its result. */
+export type MakeGeometry = (
+  kernel: GeometryKernel,
+  children: readonly Geometry[],
+  tell: (fault: ModelFault) => void,
+) => Geometry;
 
 /** Four columns of a placement in space. */
 export type Matrix = readonly number[];
@@ -53,12 +64,12 @@ export class ShapeTable {
 
   /** A shape of its own, or one made from others. `parameters` tell all that its geometry depends on. */
   made(
-    { name, parameters, dimension }: MadeFacts,
+    { name, parameters, dimension, forHull }: MadeFacts,
     make: MakeGeometry,
     children: readonly Shape[] = [],
   ): Shape {
     const id = this.#idOf(`${name}(${parameters})`, children);
-    return { kind: 'made', id, name, dimension, isUniform: true, make, children };
+    return { kind: 'made', id, name, dimension, isUniform: true, make, children, forHull };
   }
 
   /** Children of another dimension than the first have to be left out before. */
@@ -88,6 +99,26 @@ export class ShapeTable {
     return { ...factsOf(child), kind: 'module', isUniform: false, name, at, child };
   }
 
+  /** What a hull around the shape is made from. */
+  forHull(shape: Shape): Shape {
+    switch (shape.kind) {
+      case 'made':
+        return shape.forHull ?? shape;
+      case 'placed':
+        return this.placed(this.forHull(shape.child), shape.matrix);
+      case 'colored':
+      case 'module':
+        return this.forHull(shape.child);
+      case 'union':
+        return this.combined(
+          'union',
+          shape.children.map((child) => this.forHull(child)),
+        );
+      default:
+        return shape;
+    }
+  }
+
   /** Forgets all. Shapes of before and after must not be mixed. */
   clear(): void {
     this.#ids.clear();
@@ -108,6 +139,7 @@ interface MadeFacts {
   readonly name: string;
   readonly parameters: string;
   readonly dimension: Dimension;
+  readonly forHull?: Shape;
 }
 
 function factsOf({ id, name, dimension, isUniform }: Shape): ShapeFacts {

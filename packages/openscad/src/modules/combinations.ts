@@ -24,10 +24,14 @@ export const combinationModules: Readonly<Record<string, BuiltInModule>> = {
   hull: {
     parameters: [],
     make: (request) =>
-      combineAll(request, 'hull', ({ Manifold, CrossSection }, children) =>
-        children[0]!.dimension === 2
-          ? { dimension: 2, outline: CrossSection.hull(children.map(outlineOf)) }
-          : { dimension: 3, solid: Manifold.hull(children.map(solidOf)) },
+      combineAll(
+        request,
+        'hull',
+        ({ Manifold, CrossSection }, children) =>
+          children[0]!.dimension === 2
+            ? { dimension: 2, outline: CrossSection.hull(children.map(outlineOf)) }
+            : { dimension: 3, solid: Manifold.hull(children.map(solidOf)) },
+        (child) => request.run.shapes.forHull(child),
       ),
   },
 
@@ -46,8 +50,11 @@ function combineAll(
   { children, run }: ModuleRequest,
   name: string,
   make: MakeGeometry,
+  prepare = (shape: Shape) => shape,
 ): Shape | undefined {
-  const shapes = children().filter(({ dimension }) => dimension !== undefined);
+  const shapes = children().flatMap((child) =>
+    child.dimension === undefined ? [] : [prepare(child)],
+  );
   const dimension = shapes[0]?.dimension;
   if (dimension === undefined) return run.shapes.combined('union', []);
   return run.shapes.made({ name, parameters: '', dimension }, make, shapes);

@@ -1,7 +1,8 @@
 import { cosDegrees, sinDegrees } from '../geometry/degrees.ts';
 import { fragmentsOf, resolutionOf } from '../geometry/fragments.ts';
 import type { Geometry, GeometryKernel, Point3 } from '../geometry/kernel.ts';
-import { createMesh, createTriangleMesh, OpenMeshError } from '../geometry/meshes.ts';
+import { createTriangleMesh } from '../geometry/meshes.ts';
+import { createHullOfFaces, createPolyhedron } from '../geometry/polyhedra.ts';
 import { ModelFault } from '../language/model-fault.ts';
 import { flagAt, isVector, numberAt, sizesAt, warnOfImpossible } from '../values/read-values.ts';
 import { isList } from '../values/values.ts';
@@ -156,17 +157,15 @@ function makePolyhedron(request: ModuleRequest) {
     warn(`A face names the point ${String(stray)}, but there are ${points.length}.`);
     return undefined;
   }
+  const parameters = JSON.stringify([points, faces]);
+  const mesh = { points: points as Point3[], faces: faces as number[][] };
+  const forHull = run.shapes.made(
+    { name: 'polyhedron for a hull', parameters, dimension: 3 },
+    (kernel) => solid(createHullOfFaces(kernel, mesh)),
+  );
   return run.shapes.made(
-    { name: 'polyhedron', parameters: JSON.stringify([points, faces]), dimension: 3 },
-    (kernel) => {
-      // Faces are written clockwise as seen from outside.
-      const outward = faces.map((face) => (face as number[]).toReversed());
-      try {
-        return solid(createMesh(kernel, points as Point3[], outward));
-      } catch (error) {
-        if (!(error instanceof OpenMeshError)) throw error;
-        throw new ModelFault(`This polyhedron can't be built: ${error.message}`, at);
-      }
-    },
+    { name: 'polyhedron', parameters, dimension: 3, forHull },
+    (kernel, _children, tell) =>
+      solid(createPolyhedron(kernel, mesh, (fault) => tell(new ModelFault(fault, at)))),
   );
 }

@@ -1,0 +1,116 @@
+import type { Manifold } from 'manifold-3d';
+import type { GeometryKernel } from './kernel.ts';
+import type { TriangleMesh } from './meshes.ts';
+
+// Libraries that compute surfaces of their own, such as metaballs, leave out triangles of a thousandth of a millimetre.
+const TINY = 1e-4; // the share of the mesh's size that the rim of such a hole may have
+
+/** Fills the holes, if all of them are tiny. */
+export function fillTinyHoles({ positions, triangles }: TriangleMesh): TriangleMesh | undefined {
+  const next = new Map<number, number>();
+  for (const [from, to] of openEdges(triangles)) {
+    if (next.has(to)) return undefined;
+    next.set(to, from);
+  }
+  const most = TINY * sizeOf(positions);
+  const fillings: number[] = [];
+  while (next.size > 0) {
+    const rim = takeRim(next);
+    if (rim === undefined || lengthOf(rim, positions) > most) return undefined;
+    for (let corner = 2; corner < rim.length; corner += 1) {
+      fillings.push(rim[0]!, rim[corner - 1]!, rim[corner]!);
+    }
+  }
+  if (fillings.length === 0) return undefined;
+  return { positions, triangles: Uint32Array.from([...triangles, ...fillings]) };
+}
+
+/** The faces as a very thin skin: the library takes closed meshes alone, and drops faces that lie on each other. */
+export function createSkin(
+  { Manifold, Mesh }: GeometryKernel,
+  { positions, triangles }: TriangleMesh,
+): Manifold {
+  const count = positions.length / 3;
+  const thickness = TINY * sizeOf(positions);
+  const normals = normalsOf({ positions, triangles });
+  const backs = triangles.map((corner) => corner + count).toReversed();
+  const walls = openEdges(triangles).flatMap(([from, to]) => {
+    const [behindFrom, behindTo] = [from + count, to + count];
+    return [to, from, behindFrom, to, behindFrom, behindTo];
+  });
+  const vertProperties = new Float32Array(positions.length * 2);
+  vertProperties.set(positions);
+  vertProperties.set(
+    positions.map((coordinate, at) => coordinate - thickness * normals[at]!),
+    positions.length,
+  );
+  const triVerts = Uint32Array.from([...triangles, ...backs, ...walls]);
+  return Manifold.ofMesh(new Mesh({ numProp: 3, vertProperties, triVerts }));
+}
+
+/** For each corner the mean direction of the faces around it. */
+function normalsOf({ positions, triangles }: TriangleMesh): Float32Array {
+  const normals = new Float32Array(positions.length);
+  for (let first = 0; first < triangles.length; first += 3) {
+    const corners = triangles.subarray(first, first + 3);
+    const [a, b, c] = [...corners].map((corner) => positions.subarray(corner * 3, corner * 3 + 3));
+    for (let axis = 0; axis < 3; axis += 1) {
+      const [y, z] = [(axis + 1) % 3, (axis + 2) % 3];
+      const part = (b![y]! - a![y]!) * (c![z]! - a![z]!) - (b![z]! - a![z]!) * (c![y]! - a![y]!);
+      for (const corner of corners) normals[corner * 3 + axis]! += part;
+    }
+  }
+  for (let at = 0; at < normals.length; at += 3) {
+    const normal = normals.subarray(at, at + 3);
+    const length = Math.hypot(...normal) || 1;
+    normal.set(normal.map((part) => part / length));
+  }
+  return normals;
+}
+
+/** The edges that have no triangle on their other side. */
+function openEdges(triangles: Uint32Array): [from: number, to: number][] {
+  const open = new Map<string, [number, number]>();
+  for (let corner = 0; corner < triangles.length; corner += 1) {
+    const from = triangles[corner]!;
+    const to = triangles[corner % 3 === 2 ? corner - 2 : corner + 1]!;
+    if (!open.delete(`${to} ${from}`)) open.set(`${from} ${to}`, [from, to]);
+  }
+  return [...open.values()];
+}
+
+/** The corners around a hole, in the order in which a face in it has them. */
+function takeRim(next: Map<number, number>): number[] | undefined {
+  const [first] = next.keys();
+  const rim: number[] = [];
+  for (let corner = first; corner !== undefined;) {
+    rim.push(corner);
+    const following = next.get(corner);
+    next.delete(corner);
+    if (following === first) return rim;
+    corner = following;
+  }
+  return undefined;
+}
+
+function lengthOf(rim: readonly number[], positions: Float32Array): number {
+  const at = (corner: number) => positions.subarray(corner * 3, corner * 3 + 3);
+  return rim.reduce((sum, corner, index) => {
+    const [x, y, z] = at(corner);
+    const [u, v, w] = at(rim[(index + 1) % rim.length]!);
+    return sum + Math.hypot(u! - x!, v! - y!, w! - z!);
+  }, 0);
+}
+
+/** The longest side of the box around the mesh. */
+function sizeOf(positions: Float32Array): number {
+  const sides = [0, 1, 2].map((axis) => {
+    let [least, most] = [Infinity, -Infinity];
+    for (let at = axis; at < positions.length; at += 3) {
+      least = Math.min(least, positions[at]!);
+      most = Math.max(most, positions[at]!);
+    }
+    return most - least;
+  });
+  return Math.max(...sides);
+}
