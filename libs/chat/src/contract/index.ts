@@ -52,3 +52,4 @@ export {
   type TestCounts,
   type TestSummary,
 } from './test-results.ts';
+export { normalizeToolInput } from './tool-input.ts';

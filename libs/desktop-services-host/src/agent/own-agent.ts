@@ -136,6 +136,7 @@ async function loadAgent({
     ),
     isUsable: (name) => agentToolNamed(name)?.needs !== 'web' || account() !== undefined,
     tools,
+    workspaceRoot: project.workspaceRoot,
     skillsFor: tools.skillsFor,
     decisions: services.decisionsOf(project.workspaceRoot),
     toJpeg: async (webp) => {

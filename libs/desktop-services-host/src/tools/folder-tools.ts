@@ -3,6 +3,7 @@ import {
   createChatToolRegistry,
   createRpcDispatcher,
   discoverSkills,
+  normalizeToolInput,
   toRpcError,
   type ChatToolRegistryOptions,
   type ShippedSkills,
@@ -10,6 +11,7 @@ import {
   type ToolRegistry,
 } from '@zorlen/chat';
 import { composeView, createProviderRpcFileSystem, qivPathPolicy } from '@zorlen/filesystem';
+import { realPathOf } from '@zorlen/filesystem/location';
 import { engineFacts, testTolerances } from '@zorlen/metrova-runs';
 import { createRuntimeAgentClients } from '@zorlen/model-clients';
 import type { MainMessagePort } from '@zorlen/rpc';
@@ -123,8 +125,12 @@ export function openFolderTools(options: FolderToolsOptions): FolderTools {
     ...(web && { web }),
     ...(machines && { machines }),
   });
+  const folders = [folder, workspaceRoot].flatMap((root) => [root, realPathOf(root)]);
   return {
-    invoke,
+    invoke(invocation) {
+      const { toolName, input } = invocation;
+      return invoke({ ...invocation, input: normalizeToolInput(toolName, input, folders) });
+    },
     skills: () =>
       discoverSkills(agentFilesFor(new AbortController().signal), shippedSkills?.skills ?? []),
     dispose: () => machines?.dispose(),

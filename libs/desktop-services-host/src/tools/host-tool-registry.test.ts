@@ -55,6 +55,14 @@ test('a call works in the folder of its run, or else in the project', async () =
   }
 });
 
+test('whole paths are those that the commands of an agent tell', async () => {
+  const { workspaceRoot, cwd, call } = await openTools();
+  for (const folder of [workspaceRoot, cwd]) {
+    const input = { targetFile: join(folder, 'a.txt') };
+    expect(await call('read_file', input, { runId: 'run' })).toMatchObject({ content: cwd });
+  }
+});
+
 test('what a tool stores lies in the project, and every run can read and search it', async () => {
   const { workspaceRoot, cwd, call } = await openTools();
   await writeFile(join(cwd, 'long.txt'), 'a long line of text\n'.repeat(4000));

@@ -11,6 +11,7 @@ import type {
   ToolResultMessage,
   Usage,
 } from '@earendil-works/pi-ai';
+import { normalizeToolInput } from '@zorlen/chat/contract';
 import { isPlainRecord, type JsonObject, type JsonValue, type PlainRecord } from '@zorlen/core';
 import type {
   AssistantBlock,
@@ -26,7 +27,6 @@ import { isToolCall } from '../contract/tool-calls.ts';
 import { isOfOutsideAgent } from '../contract/whose-words.ts';
 import type { MessageIdentities } from './identities.ts';
 import { screenshotContent } from './screenshots.ts';
-import { normalizeToolInput } from './tool-input.ts';
 
 // The loop keeps an answer's diagnostics as they are, so these two bring along what belongs to its stored form.
 const liveIdentity = 'qiv.live-identity';

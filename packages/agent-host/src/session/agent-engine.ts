@@ -1,5 +1,6 @@
 import type { ProviderFacingTool, SkillMetadata, ToolRegistry } from '@zorlen/chat/contract';
 import { CodedError } from '@zorlen/core';
+import { realPathOf } from '@zorlen/filesystem/location';
 import type { ProjectDecisions } from '@zorlen/types';
 import { RefusedAttachments } from '../context/refused-attachments.ts';
 import type { Turn, TurnEngine } from '../contract/turn-engine.ts';
@@ -21,6 +22,8 @@ export interface AgentEngineOptions {
   readonly isUsable?: (toolName: string) => boolean;
   /** Runs the tools for turns that work in the project folder itself. */
   readonly tools: ToolRegistry;
+  /** The project folder. Whole paths that lead into it are known by it. */
+  readonly workspaceRoot?: string;
   /** The skills that the agent can read where the run works. */
   readonly skillsFor?: (runId: string) => Promise<readonly SkillMetadata[]>;
   /** Keeps what tools have asked, and the person's answers. */
@@ -75,6 +78,9 @@ export function createAgentEngine(options: AgentEngineOptions): TurnEngine<ToolR
         release,
         systemPrompt,
         registry: turn.placement?.tools ?? tools,
+        folders: [turn.placement?.root, options.workspaceRoot].flatMap((folder) =>
+          folder === undefined ? [] : [folder, realPathOf(folder)],
+        ),
         definitions: definitions.map(({ toolName: name, schema: inputSchema, ...tool }) => {
           return { name, inputSchema, ...tool, isUsable: isUsable(name) };
         }),

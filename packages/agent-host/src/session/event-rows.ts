@@ -1,9 +1,9 @@
 import type { AgentEvent } from '@earendil-works/pi-agent-core';
 import type { ToolResultMessage } from '@earendil-works/pi-ai';
+import { normalizeToolInput } from '@zorlen/chat/contract';
 import { isEqual, type JsonValue } from '@zorlen/core';
 import type { ProviderMessage, ToolInputMessage, ToolOutputMessage } from '../contract/messages.ts';
 import { toProviderMessage } from '../messages/conversion.ts';
-import { normalizeToolInput } from '../messages/tool-input.ts';
 import type { SessionRecord } from './record.ts';
 
 /**

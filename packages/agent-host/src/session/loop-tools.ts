@@ -1,9 +1,13 @@
 import type { AgentTool as LoopTool, AgentToolResult } from '@earendil-works/pi-agent-core';
 import type { JsonObject, JsonValue } from '@zorlen/core';
-import type { ToolInvocation, ToolRegistry, ToolResult } from '@zorlen/chat/contract';
+import {
+  normalizeToolInput,
+  type ToolInvocation,
+  type ToolRegistry,
+  type ToolResult,
+} from '@zorlen/chat/contract';
 import type { ToolDeclaration } from '../gateway/model-request.ts';
 import { toolContent, type ResultDetails } from '../messages/conversion.ts';
-import { normalizeToolInput } from '../messages/tool-input.ts';
 
 export interface SessionTool extends ToolDeclaration {
   /** A "sequential" tool waits for the calls before it, and those behind it wait for it. */

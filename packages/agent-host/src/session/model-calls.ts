@@ -14,7 +14,9 @@ import type { CallPurpose, PaidCalls } from './paid-calls.ts';
 import { pumpAnswer, type PumpOptions } from './stream-pump.ts';
 
 export interface ModelCallsOptions
-  extends Pick<PumpOptions, 'prestartTool'>, Pick<ModelRequest, 'documents' | 'sentinels'> {
+  extends
+    Pick<PumpOptions, 'prestartTool' | 'readInput'>,
+    Pick<ModelRequest, 'documents' | 'sentinels'> {
   readonly turn: Turn;
   readonly publish: (event: WithoutRun<LiveEvent>) => void;
   readonly transport: ModelGatewayTransport;
@@ -45,8 +47,14 @@ export class ModelCalls {
 
   /** Asks for the next answer of the turn. The ids of its calls are added to those that are known. */
   answer(request: ModelRequest, knownCallIds: Set<string>): AssistantMessageEventStream {
-    const { signal, prestartTool, publish } = this.#options;
-    return this.#ask(request, 'generation', { signal, knownCallIds, prestartTool, publish });
+    const { signal, prestartTool, readInput, publish } = this.#options;
+    return this.#ask(request, 'generation', {
+      signal,
+      knownCallIds,
+      prestartTool,
+      publish,
+      ...(readInput && { readInput }),
+    });
   }
 
   /** Asks for a text that is no part of the chat. */
@@ -88,7 +96,7 @@ export class ModelCalls {
   #ask(
     request: ModelRequest,
     purpose: CallPurpose,
-    options: Pick<PumpOptions, 'signal' | 'knownCallIds' | 'prestartTool' | 'publish'>,
+    options: Omit<PumpOptions, 'model' | 'call' | 'bound' | 'createId'>,
   ): AssistantMessageEventStream {
     return pumpAnswer({
       ...options,

@@ -1,7 +1,11 @@
-import { toolNames, type ToolRegistry, type ToolResult } from '@zorlen/chat/contract';
+import {
+  normalizeToolInput,
+  toolNames,
+  type ToolRegistry,
+  type ToolResult,
+} from '@zorlen/chat/contract';
 import { isPlainRecord, type JsonValue } from '@zorlen/core';
 import type { History } from '../contract/history.ts';
-import { normalizeToolInput } from '../messages/tool-input.ts';
 
 const markerBeginning = '[File unchanged';
 

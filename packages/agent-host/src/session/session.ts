@@ -16,7 +16,12 @@ import {
   type Api,
   type Model,
 } from '@earendil-works/pi-ai';
-import { toolNames, type SkillMetadata, type ToolRegistry } from '@zorlen/chat/contract';
+import {
+  normalizeToolInput,
+  toolNames,
+  type SkillMetadata,
+  type ToolRegistry,
+} from '@zorlen/chat/contract';
 import { randomUuid } from '@zorlen/core';
 import { Compaction } from '../context/compaction/compaction.ts';
 import { DocumentSentinels } from '../context/documents.ts';
@@ -78,6 +83,8 @@ export interface SessionOptions {
   readonly registry: ToolRegistry;
   /** All tools that there are, in the order in which models are told of them. */
   readonly definitions: readonly SessionTool[];
+  /** Where the agent works, as its own commands name it. */
+  readonly folders: readonly string[];
   /** The skills that the agent can read where it works. */
   readonly skills?: () => Promise<readonly SkillMetadata[]>;
   readonly approvals: ApprovalNotes;
@@ -164,6 +171,7 @@ export class AgentSession {
       sentinels: this.#sentinels,
       publish: (event) => this.#publish(event),
       prestartTool: (call) => this.#early.prestartTool(call),
+      readInput: (toolName, input) => normalizeToolInput(toolName, input, options.folders),
     });
     this.#projection = new HistoryProjection({
       record: this.#record,

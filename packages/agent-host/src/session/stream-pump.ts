@@ -7,7 +7,7 @@ import {
   type Model,
   type ToolCall,
 } from '@earendil-works/pi-ai';
-import { messageOf } from '@zorlen/core';
+import { messageOf, type JsonValue } from '@zorlen/core';
 import type { AnswerEvent, WithoutRun } from '../contract/live-events.ts';
 import type { ReasoningTiming } from '../contract/messages.ts';
 import { addFailure, type ModelAnswer } from '../gateway/transport.ts';
@@ -23,6 +23,8 @@ export interface PumpOptions {
   /** The ids of all calls that the chat has, to which those of this answer are added. */
   readonly knownCallIds: Set<string>;
   readonly publish: (event: LiveDelta) => void;
+  /** Brings the input of a call into the form that the chat, the tools and the person get. */
+  readonly readInput?: (toolName: string, input: JsonValue) => JsonValue;
   /** A call stands whole in the answer that still comes. */
   readonly prestartTool: (call: CompletedCall) => Promise<void>;
 }
@@ -171,17 +173,23 @@ class AnswerPump {
     contentIndex,
     partial,
   }: Extract<AssistantMessageEvent, { readonly type: 'toolcall_end' }>): Promise<void> {
-    toolCall.id = this.#ownCallIds.get(contentIndex)!;
+    this.#finishCall(toolCall, contentIndex);
     const { signal, prestartTool } = this.#options;
     const messageId = this.#messageId;
     await prestartTool({ toolCall, contentIndex, messageId, partial, signal });
   }
 
+  #finishCall(call: ToolCall, contentIndex: number): void {
+    const { readInput } = this.#options;
+    call.id = this.#ownCallIds.get(contentIndex)!;
+    if (readInput) call.arguments = readInput(call.name, call.arguments) as ToolCall['arguments'];
+  }
+
   #end(event: AssistantMessageEvent, answer: LoopAnswer, reason: string): void {
     this.closeLegacyActive();
     // An answer that was cut off may hold calls whose end was never told.
-    for (const [contentIndex, id] of this.#ownCallIds) {
-      (answer.content[contentIndex] as ToolCall).id = id;
+    for (const contentIndex of this.#ownCallIds.keys()) {
+      this.#finishCall(answer.content[contentIndex] as ToolCall, contentIndex);
     }
     markAnswer(answer, this.#messageId, this.metadataFor(answer, reason));
     this.#output.push(event);

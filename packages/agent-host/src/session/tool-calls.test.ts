@@ -81,11 +81,13 @@ test('tools work on the paths that the chat tells', async () => {
         calls: [
           read('/a'),
           { name: 'edit_file', input: edit },
+          read('/home/me/vice/b', 'as its commands tell it'),
           // Without its list of files, the tool would run all tests.
           { name: 'test_model', input: { 'files[0]': '/a.metrova.ts' } },
         ],
       }),
     ],
+    workspaceRoot: '/home/me/vice',
     definitions: getProviderFacingToolInputSchemas({ testingEnabled: true }),
     tools: {
       async invoke({ input }) {
@@ -96,8 +98,12 @@ test('tools work on the paths that the chat tells', async () => {
   });
   await agent.say('run', 'Go');
   expect(await agent.ended('run')).toMatchObject({ state: 'completed' });
-  const paths = [{ targetFile: 'a' }, { targetFile: 'lid/a' }, { files: ['a.metrova.ts'] }];
-  expect(given).toMatchObject(paths);
+  expect(given).toMatchObject([
+    { targetFile: 'a' },
+    { targetFile: 'lid/a' },
+    { targetFile: 'b' },
+    { files: ['a.metrova.ts'] },
+  ]);
   const told = (await agent.history()).filter(({ role }) => role === 'tool-input');
   expect(told.map(({ content }) => content)).toEqual(given);
 });

@@ -1,17 +1,24 @@
-import { agentToolNamed } from '@zorlen/chat/contract';
-import { getOwn, isJsonObject, setOwn, type JsonValue } from '@zorlen/core';
+import { getOwn, isAtOrBelow, isJsonObject, setOwn, type JsonValue } from '@zorlen/core';
+import { agentToolNamed } from './agent-tools.ts';
 
-/** Brings the paths that a model wrote into the one form that the project uses. What can't be repaired stays. */
-export function normalizeToolInput(toolName: string, input: JsonValue): JsonValue {
+/**
+ * Brings the paths that a model wrote into the one form that the project uses. What can't be repaired stays. Whole paths
+ * are known by the `folders` that the agent works in: it has them from its own commands.
+ */
+export function normalizeToolInput(
+  toolName: string,
+  input: JsonValue,
+  folders: readonly string[] = [],
+): JsonValue {
   if (!isJsonObject(input)) return input;
   const folded = toolName === 'test_model' ? foldBracketedKeys(input) : input;
   if (toolName === 'test_model' && Array.isArray(folded.files)) {
-    const files = folded.files.map((file: JsonValue) => repairedPath(file) ?? file);
+    const files = folded.files.map((file: JsonValue) => repairedPath(file, folders) ?? file);
     const isRepaired = files.some((file, index) => file !== (folded.files as JsonValue[])[index]);
     return isRepaired ? { ...folded, files } : folded;
   }
   const argument = agentToolNamed(toolName)?.path;
-  const repaired = argument !== undefined && repairedPath(getOwn(folded, argument));
+  const repaired = argument !== undefined && repairedPath(getOwn(folded, argument), folders);
   return typeof repaired === 'string' ? { ...folded, [argument!]: repaired } : folded;
 }
 
@@ -42,9 +49,9 @@ function foldBracketedKeys(input: Fields): Fields {
 }
 
 /** Returns the path as the project writes it. Nothing when it is fine as it is, or leads out of the project. */
-function repairedPath(path: unknown): string | undefined {
+function repairedPath(path: unknown, folders: readonly string[]): string | undefined {
   if (typeof path !== 'string') return undefined;
-  const rest = path.replace(/^\/(?!\/)/, '');
+  const rest = withoutFolder(path, folders).replace(/^\/(?!\/)/, '');
   if (/^\/|\\|^[a-z][a-z\d+.-]*:|[\u0000-\u001f\u007f-\u009f]/i.test(rest)) return undefined;
   const segments: string[] = [];
   for (const segment of rest.split('/')) {
@@ -54,4 +61,12 @@ function repairedPath(path: unknown): string | undefined {
   }
   const repaired = segments.join('/');
   return repaired === path ? undefined : repaired;
+}
+
+function withoutFolder(path: string, folders: readonly string[]): string {
+  const isOfWindows = /^[a-z]:[\\/]/i.test(path);
+  const slashed = (text: string) => (isOfWindows ? text.replaceAll('\\', '/') : text);
+  const folded = (text: string) => (isOfWindows ? slashed(text).toLowerCase() : text);
+  const folder = folders.find((one) => isAtOrBelow(folded(path), folded(one)));
+  return folder === undefined ? path : slashed(path).slice(folder.length);
 }

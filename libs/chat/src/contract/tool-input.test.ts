@@ -16,6 +16,28 @@ test.each([
   expect(normalizeToolInput('read_file', { targetFile })).toEqual({ targetFile: repaired });
 });
 
+const checkout = '/data/runs/1';
+const project = '/home/me/vice';
+
+test.each([
+  [`${project}/parts/jaw.ts`, 'parts/jaw.ts'],
+  [`${checkout}/jaw.ts`, 'jaw.ts'],
+  [project, ''],
+  [`${project}/../other/jaw.ts`, `${project}/../other/jaw.ts`],
+  [`${project}-2/jaw.ts`, 'home/me/vice-2/jaw.ts'],
+])('the agent’s commands tell it of "%s", which is "%s" in the project', (path, inside) => {
+  expect(normalizeToolInput('grep', { path }, [checkout, project])).toEqual({ path: inside });
+  const files = normalizeToolInput('test_model', { 'files[0]': path }, [checkout, project]);
+  expect(files).toEqual({ files: [inside] });
+});
+
+test('paths of Windows lead into the project in any letter case', () => {
+  const input = { targetFile: 'c:\\users\\Me\\Vice\\Parts\\jaw.ts' };
+  expect(normalizeToolInput('read_file', input, ['C:\\Users\\Me\\Vice'])).toEqual({
+    targetFile: 'Parts/jaw.ts',
+  });
+});
+
 test.each([
   [
     { 'files[1]': '/b', 'files[0]': 'a', name: 'n' },
