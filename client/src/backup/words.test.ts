@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { addressOf, shortNameOf } from './words.ts';
+import type { SyncFacet } from '@zorlen/revisions/channel';
+import { addressOf, shortNameOf, wordsOf } from './words.ts';
 
 test.each([
   ['file:///home/ada/my%20disk/plate.git', '/home/ada/my disk/plate.git', 'plate.git'],
@@ -13,4 +14,23 @@ test.each([
 ])('a project whose folder names %j is asked about', (url, address = url, name) => {
   expect(addressOf({ url })).toBe(address);
   expect(shortNameOf(url)).toBe(name);
+});
+
+test.each([
+  [{ state: 'pending' }, 'Backing up …'],
+  [{ state: 'pending', reason: 'largeFiles', error: 'One isn’t.' }, 'Backing up …'],
+  [{ state: 'queued', reason: 'offline', error: 'Nobody answers.' }, 'Not backed up'],
+  [{ state: 'checking', reason: 'offline', error: 'Nobody answers.' }, 'Not backed up'],
+] as const)('what went wrong is told until a try has worked: %o', (changed, short) => {
+  const sync: SyncFacet = {
+    pullPhase: 'idle',
+    hasAppliedRemote: false,
+    chats: 'ready',
+    online: true,
+    pendingCount: 0,
+    ...changed,
+  };
+  const words = wordsOf(sync);
+  expect(words.short).toBe(short);
+  expect(words.long.includes('Nobody answers.')).toBe(words.isProblem);
 });

@@ -8,6 +8,15 @@ export interface BackupWords {
 
 const times = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
 
+/** What went wrong on the way to the backup, and may go wrong again. */
+const failures: ReadonlySet<SyncFacet['reason']> = new Set([
+  'offline',
+  'signIn',
+  'access',
+  'missing',
+  'storage',
+]);
+
 /** How far the backup is. */
 export function wordsOf({
   state,
@@ -20,11 +29,15 @@ export function wordsOf({
 }: SyncFacet): BackupWords {
   const since = owedSince === undefined ? '' : ` since ${times.format(owedSince)}`;
   const waiting = pendingCount > 0 ? ` Something waits to be backed up${since}.` : '';
+  const again = /\b(?:try|tries) again/i.test(error) ? '' : ' Qiv tries again by itself.';
+  const failed = `${error}${waiting}${again}`;
   switch (state) {
     case 'noRemote':
       return { short: '', long: '', isProblem: false };
     case 'checking':
     case 'pending': {
+      // A host that doesn't answer takes minutes each time. Once the person wants it tried, there is no error.
+      if (failures.has(reason)) return { short: 'Not backed up', long: failed, isProblem: true };
       const isComing = pullPhase !== 'idle';
       const long = isComing ? 'Changes of other devices are looked for.' : 'Backing up …';
       return { short: 'Backing up …', long, isProblem: false };
@@ -40,9 +53,7 @@ export function wordsOf({
         const long = `${error} Everything else is backed up.`;
         return { short: 'Not all backed up', long, isProblem: true };
       }
-      const again = /\b(?:try|tries) again/i.test(error) ? '' : ' Qiv tries again by itself.';
-      const long = `${error}${waiting}${again}`;
-      return { short: 'Not backed up', long, isProblem: reason !== 'busy' };
+      return { short: 'Not backed up', long: failed, isProblem: reason !== 'busy' };
     }
     case 'conflicted':
     case 'failed':

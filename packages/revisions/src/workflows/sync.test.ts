@@ -128,6 +128,21 @@ test('what fails is tried again, and a remote that refuses is left alone for a w
   expect(play(...opened, saved, pushed({ refusal: full })).told).toContain('quotaRefused');
 });
 
+test('a remote that takes long to fail gets its pauses all the same', () => {
+  const refusal = { reason: 'No.', code: 'REMOTE_UNAVAILABLE' };
+  const events: SyncMachineEvent[] = [...opened, saved];
+  const waits: string[] = [];
+  for (let count = 0; count < 6; count += 1) {
+    const { wait } = play(...events).state;
+    events.push({ type: 'waited', wait }); // the last wait ends while the remote is asked
+    const isPush = play(...events).state.activity.type === 'pushing';
+    events.push(isPush ? pushed({ refusal }) : failed('fetchRemote', refusal.code));
+    const { told, state } = play(...events);
+    if (state.activity.type === 'idle') waits.push(told.at(-1)!);
+  }
+  expect(waits).toEqual(['wait 5000', 'wait 10000', 'wait 20000']);
+});
+
 test('what can’t be taken over is told until it can, and everything else goes on', () => {
   const behind = [stands, connected, fetched('main', 'side'), cutAnswered(1)];
   const reason = 'The disk is full.';

@@ -509,8 +509,10 @@ function failed(
   failure: SyncFailure,
 ): SyncDecision {
   const tries = (state[way]?.tries ?? 0) + 1;
+  // Whatever became due meanwhile waits too. A remote that takes minutes to fail would be asked without a pause.
+  const due = { isPullDue: false, isPushDue: way === 'pullTrouble' && state.isPushDue };
   const { state: waiting, effects } = waitFor(
-    { ...state, [way]: { ...failure, tries }, isAsked: false },
+    { ...state, ...due, [way]: { ...failure, tries }, isAsked: false },
     failure.pause ?? retryAfter(tries),
   );
   return stay(waiting, ...settle(serves, 'failed'), ...effects);
