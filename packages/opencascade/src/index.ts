@@ -34,6 +34,7 @@ export {
   OcKernelError,
   type OcErrorContext,
 } from './failures.ts';
+export { hashCodeOf } from './extensions/hash-code.ts';
 export { guardNativeCalls } from './guard-native-calls.ts';
 export { activateOccParallelism, initOcct } from './init-occt.ts';
 export type { IndexedShapeMap, OpenCascadeInstance, ShapeIdentityData } from './instance.ts';

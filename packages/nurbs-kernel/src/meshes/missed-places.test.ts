@@ -12,15 +12,17 @@ import { checkAreas } from './missed-places.ts';
 const ignore = () => undefined;
 const oc = await initOcct({ ...builtInOcctBuild('single'), onOutput: ignore, onError: ignore });
 
-test('a mesh that leaves out a third of a face is refused', () => {
+test('a mesh that leaves out a third of a face, or all of it, is refused', () => {
   using cylinder = new oc.BRepPrimAPI_MakeCylinder(5, 10);
   const { data, shape } = new Prototype(oc, cylinder.Shape());
   const tolerances = toMeshTolerances({ linearTolerance: 0.1, angularTolerance: 15 });
   const mesh = extractShapeFaces(oc, shape, tolerances);
   checkAreas(data, mesh, data.faces.keys());
   const [side, ...ends] = mesh.faceGroups;
-  const torn = { ...side!, count: 3 * Math.round((side!.count / 3) * (2 / 3)) };
-  const tornMesh = { ...mesh, faceGroups: [torn, ...ends] };
-  assert.throws(() => checkAreas(data, tornMesh, [0]), /the mesh leaves out much of face 0/);
-  checkAreas(data, tornMesh, [1, 2]);
+  for (const left of [2 / 3, 0]) {
+    const torn = { ...side!, count: 3 * Math.round((side!.count / 3) * left) };
+    const tornMesh = { ...mesh, faceGroups: [torn, ...ends] };
+    assert.throws(() => checkAreas(data, tornMesh, [0]), /the mesh leaves out much of face 0/);
+    checkAreas(data, tornMesh, [1, 2]);
+  }
 });

@@ -1,7 +1,7 @@
 import type { ShapeFaces } from '@zorlen/opencascade';
 import { Vector3 } from 'three';
 import type { MeshBVH } from 'three-mesh-bvh';
-import { uvBoxOf } from '../bodies/boxes.ts';
+import { boxOfFace, uvBoxOf } from '../bodies/boxes.ts';
 import type { BodyData, FaceData } from '../bodies/data.ts';
 import { integrateFace } from '../bodies/face-integral.ts';
 import { regionOf, type UV } from '../bodies/uv-region.ts';
@@ -9,7 +9,7 @@ import { noResult } from '../runtime/failures.ts';
 import { surfaceBreaks } from '../surfaces/breaks.ts';
 import type { BsplineSurface } from '../surfaces/data.ts';
 import { pointOnSurface } from '../surfaces/evaluate.ts';
-import { norm } from '../vectors.ts';
+import { distance, norm } from '../vectors.ts';
 import { createTree } from './bvh.ts';
 import { crossOf } from './triangles.ts';
 
@@ -23,34 +23,43 @@ const FAR = 3; // times the chord height, which meshes exceed a little
  * straight somewhere, and with them at times a whole bump on an otherwise flat face, or long stretches of a spring.
  */
 export function missedPlaces(
-  { faces }: BodyData,
+  data: BodyData,
   mesh: ShapeFaces,
   chordHeight: number,
 ): ReadonlyMap<number, readonly UV[]> {
   const missed = new Map<number, readonly UV[]>();
   const corners = cornersByFace(mesh);
-  for (const [at, face] of faces.entries()) {
-    const own = corners[at];
-    if (face.surface.kind !== 'bspline' || !own) continue;
-    const tree = createTree(mesh.vertices, own);
+  for (const [at, face] of data.faces.entries()) {
+    if (face.surface.kind !== 'bspline') continue;
+    const own = corners[at]!;
+    if (own.length === 0 && isSliver(data, at, chordHeight)) continue;
+    const tree = own.length > 0 ? createTree(mesh.vertices, own) : null;
     const places = placesOff(face, face.surface, tree, FAR * chordHeight);
     if (places.length > 0) missed.set(at, places);
   }
   return missed;
 }
 
-/** A face that two cells share is met once for each of them. */
-function cornersByFace({ faceGroups, triangles }: ShapeFaces): Uint32Array[] {
-  const groups = new Map(faceGroups.map((group) => [group.faceId, group])).values();
-  return Array.from(groups, ({ start, count }) => triangles.subarray(start, start + count));
-}
+/** Whether a face is narrower than what meshes may leave out. */
+const isSliver = (data: BodyData, face: number, chordHeight: number): boolean =>
+  areaOf(data.faces[face]!) <= chordHeight * distance(...boxOfFace(data, face));
 
-function placesOff(face: FaceData, surface: BsplineSurface, tree: MeshBVH, limit: number): UV[] {
+const areaOf = (face: FaceData): number => integrateFace(face, [0, 0, 0], () => true).sums[0]!;
+
+const cornersByFace = ({ faceGroups, triangles }: ShapeFaces): Uint32Array[] =>
+  faceGroups.map(({ start, count }) => triangles.subarray(start, start + count));
+
+function placesOff(
+  face: FaceData,
+  surface: BsplineSurface,
+  tree: MeshBVH | null,
+  limit: number,
+): UV[] {
   const point = new Vector3();
   const nearest = { point: new Vector3(), distance: 0, faceIndex: 0 };
   const isNear = () => {
-    const found = tree.closestPointToPoint(point, nearest, limit, limit);
-    return found !== null && found.distance <= limit;
+    const found = tree?.closestPointToPoint(point, nearest, limit, limit);
+    return found ? found.distance <= limit : false;
   };
   const box = uvBoxOf(face);
   const vs = placesAlong(surfaceBreaks(surface, 'v', box.v));
@@ -89,8 +98,7 @@ export function checkAreas({ faces }: BodyData, mesh: ShapeFaces, checked: Itera
     for (let triangle = 0; triangle < own.length / 3; triangle += 1) {
       area += norm(crossOf(vertices, own, triangle)) / 2;
     }
-    const { sums } = integrateFace(faces[at]!, [0, 0, 0], () => true);
-    if (Math.abs(area / sums[0]! - 1) <= MOST_OFF) continue;
+    if (Math.abs(area / areaOf(faces[at]!) - 1) <= MOST_OFF) continue;
     throw noResult(`the mesh leaves out much of face ${at}, or has spikes; try another tolerance`);
   }
 }

@@ -1,11 +1,7 @@
-import {
-  extractShapeEdges,
-  extractShapeFaces,
-  type ShapeFaces,
-  toMeshTolerances,
-} from '@zorlen/opencascade';
+import { extractShapeEdges, type ShapeFaces, toMeshTolerances } from '@zorlen/opencascade';
 import { adjacencyOf } from '../bodies/items.ts';
 import type { Prototype } from '../bodies/prototype.ts';
+import { meshFaces } from './mesh-faces.ts';
 import { missedPlaces } from './missed-places.ts';
 import type { Fineness } from './tessellate.ts';
 import { tipsOf } from './tips.ts';
@@ -42,22 +38,19 @@ export function viewSolid(prototype: Prototype, fineness: ViewFineness): SolidVi
   return view;
 }
 
-function extractView(
-  { oc, shape, data }: Prototype,
-  { chordHeight, angle }: ViewFineness,
-): SolidView | null {
+function extractView(prototype: Prototype, { chordHeight, angle }: ViewFineness): SolidView | null {
+  const { oc, shape, data } = prototype;
   if (data.faces.length === 0 || data.faces.some((face) => tipsOf(face, data).length > 0)) {
     return null;
   }
   const tolerances = toMeshTolerances({ linearTolerance: chordHeight, angularTolerance: angle });
-  const extracted = extractShapeFaces(oc, shape, tolerances);
+  const extracted = meshFaces(prototype, tolerances);
+  if (extracted.faceGroups.some(({ count }) => count === 0)) return null;
   if (missedPlaces(data, extracted, chordHeight).size > 0) return null;
   const faces = mergeWithinFaces(extracted);
   const edges = extractShapeEdges(oc, shape, tolerances);
   // Both lists are in the order of the shape's edges, and leave out those without length.
-  const isComplete =
-    faces.faceGroups.length === data.faces.length &&
-    edges.edgeGroups.length === data.edges.filter(({ curve }) => curve).length;
+  const isComplete = edges.edgeGroups.length === data.edges.filter(({ curve }) => curve).length;
   if (!isComplete) return null;
   return { faces, edges: withoutSeams(edges, adjacencyOf(data).seams) };
 }
@@ -89,9 +82,7 @@ function mergeWithinFaces({
   const sums = new Float64Array(vertices.length);
   const corners = new Uint32Array(triangles.length);
   let [pointCount, cornerCount] = [0, 0];
-  // A face that two cells share is met once for each of them.
-  const groups = [...new Map(faceGroups.map((group) => [group.faceId, group])).values()];
-  const merged = groups.map(({ start, count }, faceId) => {
+  const merged = faceGroups.map(({ start, count }, faceId) => {
     const own = triangles.subarray(start, start + count);
     const first = own.reduce((least, vertex) => Math.min(least, vertex), Infinity);
     const last = own.reduce((most, vertex) => Math.max(most, vertex), -1);

@@ -1,15 +1,11 @@
-import {
-  extractShapeFaces,
-  type MeshTolerances,
-  type ShapeFaces,
-  toMeshTolerances,
-} from '@zorlen/opencascade';
+import { type MeshTolerances, type ShapeFaces, toMeshTolerances } from '@zorlen/opencascade';
 import { writable } from '../bodies/new-surface.ts';
-import type { Prototype } from '../bodies/prototype.ts';
+import { Prototype } from '../bodies/prototype.ts';
 import { writeShape } from '../bodies/text/write-shape.ts';
 import type { PolygonMesh } from './data.ts';
 import { makeExact } from './exact-points.ts';
 import { halveLongEdges } from './halve.ts';
+import { meshFaces } from './mesh-faces.ts';
 import { checkAreas, missedPlaces } from './missed-places.ts';
 import { shadeTips } from './tips.ts';
 import { partTouchingFaces } from './touching-faces.ts';
@@ -67,13 +63,8 @@ function meshShape(prototype: Prototype, { chordHeight, angle }: Fineness): Poly
     }
     count += 1;
   };
-  // A face that two cells share is met once for each of them.
-  const met = new Set<number>();
-  for (const group of extracted.faceGroups) {
-    if (met.has(group.faceId)) continue;
-    const face = met.size;
-    met.add(group.faceId);
-    for (let at = group.start; at < group.start + group.count; at += 3) {
+  for (const [face, { start, count: length }] of extracted.faceGroups.entries()) {
+    for (let at = start; at < start + length; at += 3) {
       addTriangle(extracted.triangles.subarray(at, at + 3), face);
     }
   }
@@ -89,8 +80,9 @@ function meshShape(prototype: Prototype, { chordHeight, angle }: Fineness): Poly
 }
 
 /** The mesh of a shape, or where that leaves out parts of faces, of a copy whose faces have points there. */
-function extractWhole({ oc, shape, data }: Prototype, tolerances: MeshTolerances): ShapeFaces {
-  const extracted = extractShapeFaces(oc, shape, tolerances);
+function extractWhole(prototype: Prototype, tolerances: MeshTolerances): ShapeFaces {
+  const { oc, data } = prototype;
+  const extracted = meshFaces(prototype, tolerances);
   const missed = missedPlaces(data, extracted, tolerances.linearTolerance);
   if (missed.size === 0) return extracted;
   const faces = data.faces.map((face, at) => ({
@@ -98,8 +90,12 @@ function extractWhole({ oc, shape, data }: Prototype, tolerances: MeshTolerances
     surface: writable(face),
     meshed: missed.get(at) ?? [],
   }));
-  using copy = oc.BRepToolsWrapper.Read(writeShape({ ...data, faces }));
-  const mended = extractShapeFaces(oc, copy, tolerances);
-  checkAreas(data, mended, missed.keys());
-  return mended;
+  const copy = new Prototype(oc, oc.BRepToolsWrapper.Read(writeShape({ ...data, faces })), data);
+  try {
+    const mended = meshFaces(copy, tolerances);
+    checkAreas(data, mended, missed.keys());
+    return mended;
+  } finally {
+    copy.release();
+  }
 }
