@@ -47,6 +47,7 @@ test('deleting a file tells what it held, if it was text', async () => {
   expect(await readdir(root)).toEqual([]);
   expect(await call('delete_file', { targetFile: 'a' })).toMatchObject({
     errorCode: 'fileNotFound',
+    message: expect.stringMatching(/: a$/),
   });
 });
 

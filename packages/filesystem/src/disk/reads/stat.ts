@@ -5,6 +5,7 @@ import { assertRootedPath, codeOf, fileNameOf, parentPathOf } from '@zorlen/core
 import type { FileMode, FileStat } from '@zorlen/types';
 import { refusal } from '../../errors.ts';
 import type { RootFolder } from '../root-folder.ts';
+import { onBehalfOf } from '../system-errors.ts';
 
 /** Links are followed as far as resolution allows. */
 export async function statEntry(root: RootFolder, path: string): Promise<FileStat> {
@@ -17,7 +18,8 @@ export async function lstatEntry(root: RootFolder, path: string): Promise<FileSt
   if (rooted === '') return statEntry(root, path);
   await root.resolve(path);
   return root.read(parentPathOf(rooted), async (folder) => {
-    const stats = await lstat(join(folder.reach, fileNameOf(rooted)));
+    const entry = join(folder.reach, fileNameOf(rooted));
+    const stats = await onBehalfOf(path, () => lstat(entry)); // the folder itself is there
     await folder.confirm();
     return statRow(stats);
   });
