@@ -144,7 +144,13 @@ test('a saved view is found in the window, and can be captured', async () => {
     views: [{ ...view, fieldOfView: 0 }],
     open: [{ kind: 'view', target: 'side' }],
   });
-  expect(arranged).toMatchObject({ views: [{ id: 'side', settings: { fieldOfView: 0 } }] });
+  expect(arranged).toMatchObject({
+    views: [{ id: 'side', settings: { fieldOfView: 0 } }],
+    open: expect.arrayContaining([
+      { kind: 'model', isShown: false },
+      { kind: 'view', target: 'side', isShown: true },
+    ]),
+  });
   const layout = JSON.parse(await readFile(join(workspaceRoot, '.qiv/layout.json'), 'utf8'));
   expect(layout.root.children[1]).toMatchObject({
     tabs: [{ kind: 'model' }, { kind: 'view', id: 'side' }],
@@ -162,8 +168,15 @@ test('a saved view is found in the window, and can be captured', async () => {
   expect(await call('arrange_workbench', broken)).toMatchObject({
     message: 'views[0].camera.direction: expected 3 numbers, received 2. Nothing was written.',
   });
-  const missing = { views: [{ id: 'other', entryPath: 'none.js' }] };
-  expect(await call('arrange_workbench', missing)).toMatchObject({ errorCode: 'fileNotFound' });
+  expect(await call('arrange_workbench', { tabs: ['plate.js'] })).toMatchObject({
+    message: 'input: Unrecognized key: "tabs". Nothing was written.',
+  });
+  for (const missing of [
+    { views: [{ id: 'other', entryPath: 'none.js' }] },
+    { open: [{ kind: 'file', target: 'none.js' }] },
+  ]) {
+    expect(await call('arrange_workbench', missing)).toMatchObject({ errorCode: 'fileNotFound' });
+  }
   await call('arrange_workbench', {
     deleteViews: ['side'],
     close: [{ kind: 'view', target: 'side' }],

@@ -10,7 +10,9 @@ import { defineTool } from '../agent-tool.ts';
 
 const directions = namedDirections.map(({ id }) => id);
 
-const savedView = z.object({
+// A key that nobody knows is refused: the model would take what it stands for as done.
+
+const savedView = z.strictObject({
   id: z
     .string()
     .regex(/^[\w-]{1,80}$/, 'Use letters, digits, "-" and "_" only')
@@ -20,8 +22,8 @@ const savedView = z.object({
   kernelView: z.string().optional().describe('The id of a view that evaluate_model lists.'),
   camera: z
     .discriminatedUnion('kind', [
-      z.object({ kind: z.literal('preset'), preset: z.enum([...directions, 'isometric']) }),
-      z.object({
+      z.strictObject({ kind: z.literal('preset'), preset: z.enum([...directions, 'isometric']) }),
+      z.strictObject({
         kind: z.literal('look'),
         direction: vectorSchema.describe('From the model towards the eye; z points upwards.'),
         up: vectorSchema.optional(),
@@ -40,17 +42,17 @@ const savedView = z.object({
     .optional()
     .describe('In degrees; 0 is a parallel projection.'),
   upDirection: z.enum(['x', 'y', 'z']).optional(),
-  display: viewDisplaySchema.strip().optional(),
-  grid: z.object({ unit: z.enum(lengthUnits) }).optional(),
+  display: viewDisplaySchema.strict().optional(),
+  grid: z.strictObject({ unit: z.enum(lengthUnits) }).optional(),
   hiddenParts: z.array(z.string()).optional().describe('The names of parts that aren’t drawn.'),
 });
 
-const tab = z.object({
+const tab = z.strictObject({
   kind: z.enum(['file', 'model', 'view']),
   target: z.string().min(1).describe('The path of the file or model, or the id of the saved view.'),
 });
 
-export const arrangeWorkbenchInputSchema = z.object({
+export const arrangeWorkbenchInputSchema = z.strictObject({
   views: z.array(savedView).max(20).optional().describe('Views to save or change.'),
   deleteViews: z.array(z.string().min(1)).optional().describe('Their ids.'),
   open: z.array(tab).optional().describe('Tabs to bring to the front of the person’s window.'),

@@ -38,17 +38,21 @@ export async function handleArrangeWorkbench(
       });
     }
     const deleted = deleteViews.map((id) => workbenchPaths.view(id));
-    for (const path of deleted) await files.stat(path); // fails where there is none
+    const saved = new Set(views.map(({ id }) => id));
+    const shown = open.flatMap(({ kind, target }) => {
+      if (kind !== 'view') return target;
+      return saved.has(target) ? [] : workbenchPaths.view(target);
+    });
+    for (const path of [...deleted, ...shown]) await files.stat(path); // fails where there is none
 
     for (const { path, view } of changes) {
       await files.writeBinaryFile(path, workbenchViewCodec.write(view));
     }
     for (const path of deleted) await files.deleteFile(path);
-    const isMoved = open.length + close.length > 0;
-    if (isMoved) await arrangeTabs({ open, close }, recordFiles);
     return {
       success: true,
       message: 'The workbench is arranged.',
+      open: await arrangeTabs({ open, close }, recordFiles),
       ...(changes.length > 0 && {
         views: changes.map(({ patch, path, view }) => ({
           id: patch.id,

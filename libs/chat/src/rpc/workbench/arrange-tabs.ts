@@ -1,4 +1,4 @@
-import { CodedError } from '@zorlen/core';
+import { assertRootedPath, CodedError } from '@zorlen/core';
 import type { ToolFileSystem } from '@zorlen/filesystem';
 import {
   defaultLayout,
@@ -26,20 +26,40 @@ export interface TabChanges {
 /** How often tabs are moved in a window that the person arranges at the same time. */
 const ATTEMPTS = 5;
 
-/** Moves tabs in the record that open windows follow. */
-export async function arrangeTabs(changes: TabChanges, files: ToolFileSystem): Promise<void> {
+export type OpenTab = {
+  readonly kind: LayoutTab['kind'];
+  /** Nothing for the model that the person has chosen last. */
+  readonly target?: string;
+  /** Whether it is in front of the tabs in the same place. */
+  readonly isShown: boolean;
+};
+
+/** Moves tabs in the record that open windows follow. Returns all that are open then. */
+export async function arrangeTabs(changes: TabChanges, files: ToolFileSystem): Promise<OpenTab[]> {
   const path = workbenchPaths.layout;
+  const isMoved = changes.open.length + changes.close.length > 0;
   for (let attempt = 1; attempt <= ATTEMPTS; attempt += 1) {
     const bytes = (await files.exists(path)) ? await files.readBinaryFile(path) : null;
     const root = arranged(bytes ? layoutIn(bytes) : defaultLayout, changes);
+    if (!isMoved) return tabsIn(root);
     const { status } = await files.writeFileChecked({
       path,
       data: workbenchLayoutCodec.write({ version: 1, root }),
       preconditions: [{ path, expected: bytes }],
     });
-    if (status !== 'conflict') return;
+    if (status !== 'conflict') return tabsIn(root);
   }
   throw new CodedError('ioError', 'The person is moving the tabs right now.');
+}
+
+function tabsIn(layout: LayoutNode): OpenTab[] {
+  return tabGroupsOf(layout).flatMap(({ tabs, active }) =>
+    tabs.map((tab, index) => {
+      const target = tab.kind === 'file' || tab.kind === 'model' ? tab.path : tab.id;
+      const isShown = index === (active ?? 0);
+      return { kind: tab.kind, ...(target !== undefined && { target }), isShown };
+    }),
+  );
 }
 
 function layoutIn(bytes: Uint8Array): LayoutNode {
@@ -56,7 +76,7 @@ function arranged(layout: LayoutNode, { open, close }: TabChanges): LayoutNode {
 }
 
 function tabOf({ kind, target }: TabName): LayoutTab {
-  return kind === 'view' ? { kind, id: target } : { kind, path: target };
+  return kind === 'view' ? { kind, id: target } : { kind, path: assertRootedPath(target) };
 }
 
 /** Pictures belong to pictures and texts to texts, so that nothing covers the list of files. */
