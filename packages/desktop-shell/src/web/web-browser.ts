@@ -50,24 +50,25 @@ export class WebBrowser implements WebViews {
         'about:blank',
       ]);
       if (!running) throw new Error('No browser is installed that could show pages of the web.');
+      let isNeeded = true;
+      /** While it ends, the next browser may have taken its place already. */
+      const forget = () => {
+        if (isNeeded) this.#open = undefined;
+        isNeeded = false;
+      };
       const browser = new OpenWebBrowser(running, {
         downloads: join(profile, 'qiv-downloads'),
         onIdle: () => {
-          this.#open = undefined;
+          forget();
           void browser.close();
         },
       });
-      this.#ended = this.#forgetWhenEnded(browser);
+      this.#ended = browser.ended.then(forget);
       await browser.start();
       return browser;
     } catch (error) {
       this.#open = undefined; // the next view tries again
       throw error;
     }
-  }
-
-  async #forgetWhenEnded({ ended }: OpenWebBrowser): Promise<void> {
-    await ended;
-    this.#open = undefined;
   }
 }
