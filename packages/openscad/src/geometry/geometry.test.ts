@@ -170,6 +170,10 @@ test.for<[source: string, volume: number, area: number, box?: number[][]]>([
 
 test.for<[source: string, message: string]>([
   ['polyhedron([[0,0,0],[1,0,0],[0,1,0],[0,0,1]], [[0,1,2],[0,2,3]]);', 'leave gaps'],
+  [
+    'polyhedron([[0,0,0],[1,0,0],[0,1,0],[0,0,1],[1,1,1]], [[0,1,2],[0,1,3],[0,1,4],[0,1,4],[0,0,1]]);',
+    'leave gaps',
+  ],
   ['polyhedron([[0,0,0],[1,0,0]], [[0,1,7]]);', 'the point 7, but there are 2'],
   ['rotate_extrude() square(2, center = true);', 'one side of the axis'],
   ['translate([1, "a"]) cube(2);', '"v" must be a list'],

@@ -29,7 +29,7 @@ export function fillTinyHoles({ positions, triangles }: TriangleMesh): TriangleM
 export function createSkin(
   { Manifold, Mesh }: GeometryKernel,
   { positions, triangles }: TriangleMesh,
-): Manifold {
+): Manifold | undefined {
   const count = positions.length / 3;
   const thickness = TINY * sizeOf(positions);
   const normals = normalsOf({ positions, triangles });
@@ -45,7 +45,11 @@ export function createSkin(
     positions.length,
   );
   const triVerts = Uint32Array.from([...triangles, ...backs, ...walls]);
-  return Manifold.ofMesh(new Mesh({ numProp: 3, vertProperties, triVerts }));
+  try {
+    return Manifold.ofMesh(new Mesh({ numProp: 3, vertProperties, triVerts }));
+  } catch {
+    return undefined; // such as faces that have a corner twice
+  }
 }
 
 /** For each corner the mean direction of the faces around it. */
@@ -68,15 +72,18 @@ function normalsOf({ positions, triangles }: TriangleMesh): Float32Array {
   return normals;
 }
 
-/** The edges that have no triangle on their other side. */
+/** The edges that have no triangle on their other side. Several triangles may have the same edge. */
 function openEdges(triangles: Uint32Array): [from: number, to: number][] {
-  const open = new Map<string, [number, number]>();
+  const open = new Map<string, [from: number, to: number][]>();
   for (let corner = 0; corner < triangles.length; corner += 1) {
     const from = triangles[corner]!;
     const to = triangles[corner % 3 === 2 ? corner - 2 : corner + 1]!;
-    if (!open.delete(`${to} ${from}`)) open.set(`${from} ${to}`, [from, to]);
+    if (open.get(`${to} ${from}`)?.pop()) continue;
+    const alike = open.get(`${from} ${to}`);
+    if (alike) alike.push([from, to]);
+    else open.set(`${from} ${to}`, [[from, to]]);
   }
-  return [...open.values()];
+  return [...open.values()].flat();
 }
 
 /** The corners around a hole, in the order in which a face in it has them. */

@@ -21,7 +21,7 @@ export function createPolyhedron(
   } catch (error) {
     if (!(error instanceof OpenMeshError)) throw error;
     tell(`This polyhedron has a fault: ${error.message}`);
-    return error.mesh ? createSkin(kernel, error.mesh) : kernel.Manifold.union([]);
+    return (error.mesh && createSkin(kernel, error.mesh)) ?? kernel.Manifold.union([]);
   }
 }
 
