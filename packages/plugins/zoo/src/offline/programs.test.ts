@@ -23,6 +23,11 @@ const onAxis = (x: number) => `startSketchOn(XZ)
 
 const disc = (radius: number) => `circle(startSketchOn(XY), center = [0, 0], radius = ${radius})`;
 const corner = `path = startSketchOn(XZ) |> startProfile(at = [0, 0]) |> line(end = [0, 10]) |> line(end = [10, 0])`;
+const bentPipe = (profile: string) => `path = startSketchOn(XZ)
+  |> startProfile(at = [0, 0])
+  |> line(end = [0, 10])
+  |> tangentialArc(angle = -90, radius = 3)
+  sweep(${profile}, path = path)`;
 
 const drafted = (profile: string, length: number, degrees: number) =>
   `@settings(experimentalFeatures = allow)
@@ -513,14 +518,11 @@ test.for<[what: string, source: string, message: string]>([
     startSketchOn(ring, face = START) |> circle(center = [6, 1], radius = 1)`,
     'Expected a start face',
   ],
+  ['a pipe that is thicker than its bend', bentPipe(disc(4)), 'reaches the centre of a bend'],
   [
-    'a pipe that is thicker than its bend',
-    `path = startSketchOn(XZ)
-      |> startProfile(at = [0, 0])
-      |> line(end = [0, 10])
-      |> tangentialArc(angle = -90, radius = 3)
-    sweep(${disc(4)}, path = path)`,
-    'beyond the centre of a bend',
+    'a pipe with a corner in the centre of its bend',
+    bentPipe('polygon(startSketchOn(XY), center = [0, 0], radius = 3, numSides = 4)'),
+    'reaches the centre of a bend',
   ],
   ['an endless recursion', 'fn f(@x) { return f(x) }\nf(1)', 'Call depth limit'],
 ])('%s is refused', async ([, source, message]) => {

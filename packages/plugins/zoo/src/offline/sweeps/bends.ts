@@ -1,6 +1,7 @@
 import { cross, dot, normalize, type Vector } from '@zorlen/kinematics/vectors';
 import type { OfflineProfile } from '../entities.ts';
 import { badRequest } from '../errors.ts';
+import { subtract } from '../frames.ts';
 import { helpersFor } from '../native-helpers.ts';
 import type { Edge, OpenCascadeInstance, Wire } from '../native-types.ts';
 import {
@@ -13,13 +14,14 @@ import {
   type Axis,
 } from '../native-values.ts';
 import { isReversed, walkedStart } from '../sketch/segments.ts';
+import { subShapes } from '../subshapes.ts';
 import { walkWire } from '../topology/walks.ts';
 
 const TOLERANCE = 1e-6;
 
 /**
- * Refuses a profile that reaches beyond the centre of a bend of its flat path: there, the body would run backwards
- * through itself.
+ * Refuses a profile that reaches beyond the centre of a bend of its flat path, where the body would run backwards
+ * through itself. A corner that lies in the centre is refused too: OpenCascade builds such bends wrongly, or never ends.
  */
 export function refuseTightBends(
   oc: OpenCascadeInstance,
@@ -31,12 +33,15 @@ export function refuseTightBends(
   const edges = walkWire(oc, spine);
   const { point: origin, tangent } = walkedStart(oc, edges[0]!);
   // On its way, the profile keeps its distance from the path to either side.
-  const sides = reachAlong(oc, profile, { origin, direction: normalize(cross(normal, tangent)) });
+  const axis = { origin, direction: normalize(cross(normal, tangent)) };
+  const sides = reachAlong(oc, profile, axis);
+  const corners = cornersAlong(oc, profile, axis);
   for (const edge of edges) {
     for (const curvature of curvaturesOf(oc, edge, normal)) {
-      if (sides.every((side) => side * curvature <= 1 + TOLERANCE)) continue;
+      const isWithin = sides.every((side) => side * curvature <= 1 + TOLERANCE);
+      if (isWithin && corners.every((corner) => corner * curvature < 1 - TOLERANCE)) continue;
       throw badRequest(
-        `The profile reaches beyond the centre of a bend of its path, which has a radius of ${Number(Math.abs(1 / curvature).toPrecision(3))} mm. Make the bend wider or the profile smaller.`,
+        `The profile reaches the centre of a bend of its path, which has a radius of ${Number(Math.abs(1 / curvature).toPrecision(3))} mm. Make the bend wider or the profile smaller.`,
       );
     }
   }
@@ -54,6 +59,17 @@ function reachAlong(
     moved(oc, makeCompound(oc, faces), toPlace(oc, toAxes)),
   )!;
   return [min[2], max[2]];
+}
+
+/** How far along the axis each corner of the profile lies. A circle has one where it begins. */
+function cornersAlong(
+  oc: OpenCascadeInstance,
+  { faces }: OfflineProfile,
+  { origin, direction }: Axis,
+): readonly number[] {
+  return faces
+    .flatMap((face) => subShapes(oc, face, 'TopAbs_VERTEX'))
+    .map((vertex) => dot(subtract(readCoordinates(oc.BRep_Tool.Pnt(vertex)), origin), direction));
 }
 
 const SAMPLES = 16;
