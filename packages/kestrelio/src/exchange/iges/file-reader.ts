@@ -79,7 +79,15 @@ function joined(groups: readonly (readonly Sheet[])[], resolution: number | null
   const parts = pieces.filter((piece) => piece instanceof Part);
   const open = pieces.filter((piece) => !(piece instanceof Part));
   const isScattered = groups.length > 1 && open.length > 1;
-  return [..._withCavities(parts), ...(isScattered ? _stitched(open, resolution) : open)];
+  const rest = isScattered ? _stitched(open, resolution) : open;
+  for (const sheet of rest) {
+    const faces = sheet.faces().length;
+    // Most programs write solids as loose faces, so nobody can tell whether these were one.
+    if (faces > 1 && !(sheet instanceof Part)) {
+      _warn(`${WHAT}: ${faces} faces do not close up: they are read as a Shell`);
+    }
+  }
+  return [..._withCavities(parts), ...rest];
 }
 
 /** The group of each entity that belongs to one. */

@@ -120,6 +120,13 @@ test('faces close whichever way their boundaries run, also where they are moved,
   expect(mirrored.bbox().min.toArray().map(Math.round)).toEqual([3, 0, 0]);
 });
 
+test('faces that leave a gap are read as a shell, which is told', () => {
+  const warnings = collectWarnings();
+  const open = fromIges(igesText(boxFaces([1, 2, 3]).slice(0, -6))) as Shell;
+  expect(open.area).toBeCloseTo(16, 9);
+  expect(warnings).toEqual(['import IGES: 5 faces do not close up: they are read as a Shell']);
+});
+
 test('a subfigure stands wherever the file places it, and hidden ones nowhere', () => {
   const warnings = collectWarnings();
   const faces = boxFaces([1, 1, 1], 0, 9);
