@@ -8,7 +8,7 @@ import type { LargeObjectStore } from '../large-objects/store.ts';
 import type { createLargeObjectTransfer } from './large-object-transfer.ts';
 import { readObjects } from './object-batch.ts';
 import type { OfferedRef } from './push-report.ts';
-import { isStorageRefusal } from './refusals.ts';
+import { isStorageRefusal, takesNoLargeFiles } from './refusals.ts';
 import { relayedRemote, type RemoteSession } from './relay.ts';
 import { remoteFailureOf, runAtRemote } from './remote-commands.ts';
 import type { GitStore, RunOptions } from './store.ts';
@@ -62,7 +62,7 @@ export async function pushLargeObjects(options: LargeObjectPushOptions): Promise
   );
   if (exitCode === 0) return [];
   const said = withoutProgress(stderr);
-  if (takesNone(said)) return held;
+  if (takesNoLargeFiles(said)) return held;
   const bySize = held.toSorted((one, other) => other.size - one.size);
   throw lfsTransferRefusal(
     said,
@@ -77,17 +77,6 @@ const fewTries = ['-c', 'lfs.ssh.retries=1'];
 function withoutProgress(stderr: string): string {
   const lines = stderr.split(/[\r\n]+/);
   return lines.filter((line) => !line.startsWith('Uploading LFS objects:')).join('\n');
-}
-
-/**
- * Hosts without Git LFS don't know its command over SSH, and have nothing at its address over HTTP. Where the whole
- * repository is missing, the push of the refs tells that.
- */
-function takesNone(said: string): boolean {
-  const isUnknownCommand = /^batch request: .*exit status (?!255\b)\d+/ms; // 255: there is no connection
-  const isUnknownAddress =
-    /^batch response: (?:Repository or object not found|Not Found|Not Implemented|Expected JSON type|Git LFS is not enabled|.*from HTTP (?:404|405|501))/im;
-  return isUnknownCommand.test(said) || isUnknownAddress.test(said);
 }
 
 /** The large files of revisions that the remote lacks, by their oids. */

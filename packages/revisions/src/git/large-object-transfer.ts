@@ -11,9 +11,10 @@ import type { LfsPointer } from '../contract/tree.ts';
 import { pointerFileOf } from '../large-objects/pointer.ts';
 import type { LargeObjectStore } from '../large-objects/store.ts';
 import type { AuthorizationFor } from './environment.ts';
-import { remoteRefusalOf } from './refusals.ts';
+import { remoteRefusalOf, takesNoLargeFiles } from './refusals.ts';
 import { runAtRemote } from './remote-commands.ts';
 import { engineFailure, type GitStore, type StoreResult } from './store.ts';
+import { hostOf } from './transport-values.ts';
 
 export interface TransferOptions {
   readonly store: GitStore;
@@ -164,10 +165,10 @@ function foreignBytes(): RevisionPortError {
   return new RevisionPortError('ENGINE_FAILED', message);
 }
 
-export function transferVerdict(
+function transferVerdict(
   { stderr }: Pick<StoreResult, 'stderr'>,
   oid: string,
-  { name, provider }: Pick<RevisionRemote, 'name' | 'provider'>,
+  remote: RevisionRemote,
 ): Verdict {
   const said = stderr
     .split(/[\r\n]+/)
@@ -180,12 +181,13 @@ export function transferVerdict(
     const message = 'This project’s large files need Git LFS, which is not on this computer.';
     return new RevisionPortError('ENGINE_UNAVAILABLE', message);
   }
-  const refusal = remoteRefusalOf(stderr, name);
-  if (refusal?.code === 'REMOTE_NOT_FOUND' && provider === 'github') {
+  const refusal = remoteRefusalOf(stderr, hostOf(remote));
+  if (refusal?.code === 'REMOTE_NOT_FOUND' && remote.provider === 'github') {
     const message =
       'GitHub did not find this repository for the connected account. Reconnect it in Qiv.';
     return new RevisionPortError('REMOTE_REAUTHORIZATION_REQUIRED', message, { cause: refusal });
   }
+  if (takesNoLargeFiles(stderr)) return 'lacks';
   const message = 'The remote could not supply this project’s large objects.';
   return refusal ?? engineFailure(message, stderr);
 }

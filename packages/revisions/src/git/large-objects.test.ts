@@ -20,6 +20,7 @@ async function openRemote(
     request.resume();
     if (request.method === 'GET') return void response.end(answer.bytes);
     askers.push(request.headers.authorization);
+    if (answer.status === 404) return void response.writeHead(404).end(); // it knows no large files
     if (answer.status) return void json(response, answer.status, { message: 'No.' });
     const actions = { download: { href: `${url}/object` } };
     const found = answer.error ? { error: answer.error } : { authenticated: true, actions };
@@ -50,6 +51,10 @@ test('an object comes from the backup, and from elsewhere once the person wants 
   const closed = await openRemote({ status: 401 });
   await port.setRemote({ name: 'backup', url: closed.url });
   await expect(fetching()).rejects.toMatchObject({ code: 'REMOTE_UNAUTHENTICATED' });
+
+  const withoutLargeFiles = await openRemote({ status: 404 });
+  await port.setRemote({ name: 'backup', url: withoutLargeFiles.url });
+  await expect(fetching()).rejects.toMatchObject({ url: good.url });
 
   const lacking = await openRemote({ error: { code: 404, message: 'Object does not exist' } });
   await port.setRemote({ name: 'backup', url: lacking.url });

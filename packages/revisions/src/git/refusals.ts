@@ -63,6 +63,17 @@ export function isStorageRefusal(text: string): boolean {
   return fullDisk.test(text) || fullStorage.test(text);
 }
 
+/**
+ * Hosts without Git LFS don't know its command over SSH, and have nothing at its address over HTTP. Where the whole
+ * repository is missing, whoever asks for its refs hears of that.
+ */
+export function takesNoLargeFiles(said: string): boolean {
+  const isUnknownCommand = /(?:^|: )batch request: .*exit status (?!255\b)\d+/ms; // 255: there is no connection
+  const isUnknownAddress =
+    /(?:^|: )batch response: (?:Repository or object not found|Not Found|Not Implemented|Expected JSON type|Git LFS is not enabled|.*from HTTP (?:404|405|501))/im;
+  return isUnknownCommand.test(said) || isUnknownAddress.test(said);
+}
+
 /** Returns what a remote says in words for people. */
 export function plainReason(said: string, remote: string): string {
   return fullDisk.test(said) ? `There is no space left in ${remote}.` : said;
