@@ -2,6 +2,7 @@ import { bridge } from '@zorlen/desktop-shell/page';
 import { relayBridgePorts } from '@zorlen/rpc';
 import type { RuntimeBridge } from '@zorlen/runtime/client';
 import {
+  runtimeAbortChannel,
   runtimeConnectChannel,
   runtimeHostExitTag,
   runtimePortTag,
@@ -17,6 +18,8 @@ export function exposeRuntimeBridge(): void {
     requestRuntimePort: (requestId, context) =>
       bridge.send(runtimeConnectChannel, { requestId, context }),
     releaseRuntimeHost: (hostId, reason) => bridge.send(runtimeReleaseChannel, { hostId, reason }),
+    exchangeAbortWord: (hostId, current, next) =>
+      bridge.send(runtimeAbortChannel, { hostId, current, next }),
   } satisfies RuntimeBridge);
   bridge.expose('__QIV_SHELL_DEBUG', bridge.debug);
 }

@@ -7,13 +7,12 @@ const leaveCompileCache = shareCompileCache(); // first, so that the rest comes 
 const { createDiagnosticsLog, provideDiagnosticsLog } = await import('@zorlen/diagnostics-log');
 provideDiagnosticsLog(createDiagnosticsLog);
 
-const [{ parentPort, isolate }, { limitModels, serveUtilityRuntime }] = await Promise.all([
-  import('@zorlen/desktop-shell/utility'),
-  import('@zorlen/desktop-runtime'),
-]);
+const [{ parentPort, sharedWord: signalBuffer, isolate }, { limitModels, serveUtilityRuntime }] =
+  await Promise.all([import('@zorlen/desktop-shell/utility'), import('@zorlen/desktop-runtime')]);
 await isolate();
 const program = fileURLToPath(new URL('../..', import.meta.url));
 const compileCache = process.env['QIV_COMPILE_CACHE_DIR'];
-serveUtilityRuntime(parentPort, limitModels({ program, compileCache, leaveCompileCache }));
+const limits = limitModels({ program, compileCache, leaveCompileCache });
+serveUtilityRuntime(parentPort, { ...limits, signalBuffer });
 
 flushCompileCache(); // a host that is stuck is killed in the end, and then writes nothing

@@ -44,6 +44,8 @@ export class ModelHost {
   readonly #darkness = matchMedia('(prefers-color-scheme: dark)');
   readonly #closing = new AbortController();
   #warnings: readonly KernelIssue[] = [];
+  /** The files of what is being built, with the hashes of their contents. */
+  #sources: Readonly<Record<string, string>> = {};
   /** Changes that wait until the values before them are shown. */
   #nextChanges: DocumentChange[] = [];
   /** When the host told last that it begins or ends a build; it can't before it is there. */
@@ -99,6 +101,16 @@ export class ModelHost {
   /** Builds with the values that are saved. */
   useSaved(): void {
     void this.#changeOnceShown({ parameters: {} });
+  }
+
+  /** Whether it builds from another content of the file. */
+  isBuildingOther(path: string, hash: string): boolean {
+    return this.isBuilding && this.#sources[path] !== `sha256:${hash}`;
+  }
+
+  /** Leaves the present build for one from what is saved now. */
+  buildAnew(): void {
+    void this.#document?.update({});
   }
 
   /** Shows other values for a moment. Of those that come while it builds, only the last ones count. */
@@ -194,6 +206,7 @@ export class ModelHost {
       if (description.success) onDescribed(description.parameters);
     });
     document.on('sources', ({ files }) => {
+      this.#sources = files;
       const entries = Object.entries(files);
       this.#onSources(entries.flatMap(([path, hash]) => (hash === 'missing' ? [] : path)));
     });

@@ -7,10 +7,10 @@ const notEdited = /^(node_modules|\.qiv)\//;
 /** Tells when a file that a model was made from is saved. The model's host hears of it too, unless it is stuck. */
 export class UsedFiles {
   readonly #project: Project;
-  readonly #onSave: () => void;
+  readonly #onSave: (path: string, hash: string) => void;
   readonly #followed = new Map<string, Unsubscribe>();
 
-  constructor(project: Project, onSave: () => void) {
+  constructor(project: Project, onSave: (path: string, hash: string) => void) {
     this.#project = project;
     this.#onSave = onSave;
   }
@@ -33,7 +33,7 @@ export class UsedFiles {
     return this.#project.follow(path, async () => {
       const hash = await this.#hashOf(path);
       if (hash === undefined) return;
-      if (before !== undefined && before !== hash) this.#onSave();
+      if (before !== undefined && before !== hash) this.#onSave(path, hash);
       before = hash;
     });
   }

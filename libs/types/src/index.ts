@@ -28,6 +28,7 @@ export {
 export {
   nativeKernelsFrameType,
   programFrameType,
+  runtimeAbortChannel,
   runtimeConnectChannel,
   runtimeHostExitTag,
   runtimePortTag,

@@ -4,11 +4,12 @@ import type { ContentDigest } from '@zorlen/core';
 
 /**
  * The channel on which a page asks the main process for a kernel host. What belongs to the request has
- * the same name with an ending: the answer with its port, the host's end, and letting it go.
+ * the same name with an ending: the answer with its port, the host's end, stopping its native work, and letting it go.
  */
 export const runtimeConnectChannel = 'zorlen:connect-runtime';
 export const runtimePortTag = `${runtimeConnectChannel}:port`;
 export const runtimeHostExitTag = `${runtimeConnectChannel}:host-exit`;
+export const runtimeAbortChannel = `${runtimeConnectChannel}:abort`;
 export const runtimeReleaseChannel = `${runtimeConnectChannel}:release`;
 
 /** What a page asks for when it wants a kernel host: text keys and values, checked before use. */

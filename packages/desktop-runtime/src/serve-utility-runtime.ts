@@ -38,7 +38,7 @@ export interface UtilityParentPort {
 }
 
 /** What the process itself sees to. */
-export type HostDuties = Pick<DispatcherOptions, 'onKernelStarted'>;
+export type HostDuties = Pick<DispatcherOptions, 'onKernelStarted' | 'signalBuffer'>;
 
 /** Makes this process the kernel host of the client that the main process connects to it. */
 export function serveUtilityRuntime(parentPort: UtilityParentPort, duties: HostDuties = {}): void {

@@ -102,6 +102,11 @@ export interface Utility extends Emitter<{ exit: [code: number | null] }> {
   readonly stdout: Readable;
   /** Ends after `exit` was told, with everything that the utility wrote. */
   readonly stderr: Readable;
+  /**
+   * Puts `next` into the utility's `sharedWord` if that reads `current`: it hears of it also while its own thread is
+   * busy. Both are 32-bit integers.
+   */
+  exchangeWord(current: number, next: number): void;
   /** Ends the process at once, also in an endless loop; false when it is gone already. */
   kill(): boolean;
 }

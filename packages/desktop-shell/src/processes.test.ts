@@ -33,6 +33,23 @@ test('a busy utility and the browser end with a main process that is killed', as
   await eventually(() => assert.deepEqual(left(), []));
 });
 
+test('a busy utility sees its shared word change, but only from what the word reads', async () => {
+  const shell = openShell({ dataFolder: folder, headless: true });
+  const utility = shell.forkUtility(utilityEntry, { serviceName: 'busy' });
+  const received: unknown[] = [];
+  utility.port.on('message', ({ data }) => received.push(data)).start();
+  utility.port.postMessage({ do: 'hang', untilWord: -2 } satisfies UtilityTask, []);
+  await eventually(() => assert.deepEqual(received, ['hanging']));
+  utility.exchangeWord(0, 1);
+  utility.exchangeWord(0, 5);
+  utility.exchangeWord(1, -2);
+  await eventually(() => assert.deepEqual(received, ['hanging', 'free']));
+  utility.kill();
+  await once(utility as never, 'exit');
+  utility.exchangeWord(0, 1);
+  await shell.close();
+});
+
 test('an invited worker thread has a parent port, and its end closes it', async () => {
   const shell = openShell({ dataFolder: folder, headless: true });
   const { port, workerData } = shell.inviteWorker();

@@ -130,6 +130,11 @@ export class KernelHosts {
     this.#spares.ensure(this.#startWith(env));
   }
 
+  /** Stops native work of a host that hears nothing meanwhile. */
+  exchangeAbortWord(hostId: string, current: number, next: number): void {
+    this.#live.get(hostId)?.process.utility.exchangeWord(current, next);
+  }
+
   /** Ends a host because its user doesn't need it any more. */
   release(hostId: string): void {
     this.#live.get(hostId)?.process.release(RELEASE_MILLISECONDS);

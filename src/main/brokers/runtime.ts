@@ -1,6 +1,7 @@
 import { isPlainRecord, messageOf } from '@zorlen/core';
 import type { Shell, ShellPort, ShellWindow } from '@zorlen/desktop-shell';
 import {
+  runtimeAbortChannel,
   runtimeConnectChannel,
   runtimeHostExitTag,
   runtimePortTag,
@@ -35,6 +36,8 @@ export interface RuntimeConnection {
   readonly port: ShellPort;
   /** Settles when the host has ended. */
   readonly closed: Promise<HostExitRecord>;
+  /** Stops native work of the host, which hears nothing meanwhile. */
+  exchangeAbortWord(current: number, next: number): void;
   dispose(): void;
 }
 
@@ -49,8 +52,14 @@ export function registerRuntimeMain({ pages, ...options }: RuntimeMainOptions): 
   const stopListening = [
     pages.on(runtimeConnectChannel, answer),
     pages.on(runtimeReleaseChannel, (page, request) => {
-      const hostId = isPlainRecord(request) ? request['hostId'] : undefined;
-      if (typeof hostId === 'string' && owners.get(hostId) === page) hosts.release(hostId);
+      const hostId = ownHostIn(request, page);
+      if (hostId !== undefined) hosts.release(hostId);
+    }),
+    pages.on(runtimeAbortChannel, (page, request) => {
+      const hostId = ownHostIn(request, page);
+      if (hostId === undefined) return;
+      const { current, next } = request as Record<string, unknown>;
+      if (isInt32(current) && isInt32(next)) hosts.exchangeAbortWord(hostId, current, next);
     }),
   ];
 
@@ -62,7 +71,12 @@ export function registerRuntimeMain({ pages, ...options }: RuntimeMainOptions): 
       }
       const { promise: closed, resolve } = Promise.withResolvers<HostExitRecord>();
       const { hostId, port } = hosts.spawn(context, (_hostId, exit) => resolve(exit));
-      return { port, closed, dispose: () => hosts.release(hostId) };
+      return {
+        port,
+        closed,
+        exchangeAbortWord: (current, next) => hosts.exchangeAbortWord(hostId, current, next),
+        dispose: () => hosts.release(hostId),
+      };
     },
     prepare(env) {
       refuseAfterDispose();
@@ -104,6 +118,11 @@ export function registerRuntimeMain({ pages, ...options }: RuntimeMainOptions): 
     }
   }
 
+  function ownHostIn(request: unknown, page: ShellWindow): string | undefined {
+    const hostId = isPlainRecord(request) ? request['hostId'] : undefined;
+    return typeof hostId === 'string' && owners.get(hostId) === page ? hostId : undefined;
+  }
+
   function tell(page: ShellWindow, tag: string, value: unknown): void {
     try {
       page.post(tag, value);
@@ -129,4 +148,8 @@ export function registerRuntimeMain({ pages, ...options }: RuntimeMainOptions): 
   function refuseAfterDispose(): void {
     if (isDisposed) throw new Error('registerRuntimeMain: broker is disposed');
   }
+}
+
+function isInt32(value: unknown): value is number {
+  return typeof value === 'number' && (value | 0) === value;
 }

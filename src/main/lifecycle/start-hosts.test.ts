@@ -19,6 +19,15 @@ const { project, shell, hosts, connect, close } = openProjectHosts({
   'spoken.js': `
     const { cube } = require('@jscad/modeling').primitives;
     module.exports = { main: () => (console.log('I am built'), cube()) };`,
+  'plate.replicad.js': `
+    export const defaultParams = { cuts: Infinity };
+    export const main = async ({ cuts }) => {
+      console.log('cutting');
+      await new Promise((resolve) => setTimeout(resolve, 100)); // or nobody hears it
+      let plate = replicad.makeBaseBox(9, 9, 1);
+      for (let cut = 0; cut < cuts; cut += 1) plate = plate.cut(replicad.makeBaseBox(1, 1, 1));
+      return plate;
+    };`,
   'lamp.replicad.js': `export const main = () =>
     replicad.draw().lineTo([1, 1]).done().sketchOnPlane('XY').revolve();`,
 });
@@ -94,6 +103,21 @@ test('a model is found again by the same program, and built anew by another one'
   hosts.runtime.post({ type: 'program', digest: contentDigestOf(Buffer.from('the next one')) });
   expect(await buildSpoken()).toBeGreaterThan(0);
 }, 600_000);
+
+test('a long build ends for the next one, and its kernel host stays', async () => {
+  const { client, closed } = connect();
+  const cutting = new Promise((resolve) => {
+    client.on('log', (entries) => {
+      if (entries.some(({ message }) => message.includes('cutting'))) resolve(undefined);
+    });
+  });
+  const document = client.open({ source: { path: 'plate.replicad.js' } });
+  await cutting;
+  const next = await document.update({ parameters: { cuts: 2 } });
+  expect(next).toMatchObject({ evaluation: { success: true } });
+  await client.terminate();
+  await closed;
+});
 
 test.runIf(canSeeOpenFiles)(
   'kernel hosts work in a project and leave nothing open, however they end',

@@ -7,6 +7,7 @@ import type { MemoryProcess } from './memory-processes.ts';
 export interface UtilityStage {
   parentPort: ShellPort;
   createChannel(): Channel;
+  readonly sharedWord: SharedArrayBuffer;
   options: ForkOptions;
   writeError(text: string): void;
   exit(code: number): void;
@@ -22,6 +23,7 @@ export class MemoryUtility
   readonly port: ShellPort;
   readonly stdout = new PassThrough();
   readonly stderr = new PassThrough();
+  readonly #sharedWord = new SharedArrayBuffer(Int32Array.BYTES_PER_ELEMENT);
   readonly #process: MemoryProcess;
   #hasEnded = false;
 
@@ -31,12 +33,17 @@ export class MemoryUtility
     this.port = port;
   }
 
+  exchangeWord(current: number, next: number): void {
+    Atomics.compareExchange(new Int32Array(this.#sharedWord), 0, current, next);
+  }
+
   kill(): boolean {
     return this.#end(null);
   }
 
-  get controls(): Pick<UtilityStage, 'writeError' | 'exit'> {
+  get controls(): Pick<UtilityStage, 'sharedWord' | 'writeError' | 'exit'> {
     return {
+      sharedWord: this.#sharedWord,
       writeError: (text) => this.stderr.write(text),
       exit: (code) => this.#end(code),
     };

@@ -1,12 +1,13 @@
 import { spawn } from 'node:child_process';
 import type { ChildProcess } from 'node:child_process';
 import { PassThrough } from 'node:stream';
-import type { Readable } from 'node:stream';
+import type { Readable, Writable } from 'node:stream';
 import type { ForkOptions, ShellPort, Utility } from '../contract.ts';
 import { TypedEmitter } from '../emitter.ts';
 import { INVITATION_VARIABLE } from '../ports/invitation.ts';
 import type { MainPorts } from '../ports/main-ports.ts';
 import { confine } from './confine.ts';
+import { encodeExchange } from './lifeline.ts';
 
 export function forkUtility(ports: MainPorts, entry: string, options: ForkOptions): Utility {
   const { port, invitation, dismiss } = ports.invite({
@@ -30,6 +31,7 @@ export function forkUtility(ports: MainPorts, entry: string, options: ForkOption
       stdio: ['ignore', 'pipe', 'pipe', 'pipe'], // the last one is the child's lifeline
     },
   );
+  child.stdio[3]?.on('error', () => {}); // it may have ended when something is written
   child.on('error', () => {}); // a missing process id tells the same, and at once
   if (child.pid === undefined) {
     dismiss();
@@ -70,6 +72,10 @@ class ForkedUtility extends TypedEmitter<{ exit: [code: number | null] }> implem
         if (output.readableFlowing === null) output.resume();
       }
     });
+  }
+
+  exchangeWord(current: number, next: number): void {
+    (this.#child.stdio[3] as Writable).write(encodeExchange(current, next));
   }
 
   kill(): boolean {

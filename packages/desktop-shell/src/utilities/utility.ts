@@ -2,7 +2,7 @@ import { isMainThread, workerData } from 'node:worker_threads';
 import { joinMainProcess } from '../ports/guest-ports.ts';
 import { INVITATION_VARIABLE } from '../ports/invitation.ts';
 import type { Invitation } from '../ports/invitation.ts';
-import { endWithMainProcess } from './end-with-main-process.ts';
+import { holdLifeline } from './lifeline.ts';
 
 const invitation = isMainThread ? process.env[INVITATION_VARIABLE] : (workerData as unknown);
 if (typeof invitation !== 'string') {
@@ -10,9 +10,11 @@ if (typeof invitation !== 'string') {
     'Only processes and worker threads that the main process started have its ports.',
   );
 }
+
+/** The word that the main process may exchange (`exchangeWord`). Invited worker threads have none. */
+export const sharedWord = isMainThread ? holdLifeline() : undefined;
 if (isMainThread) {
   delete process.env[INVITATION_VARIABLE]; // not for the programs that this process starts
-  endWithMainProcess();
   for (const output of [process.stdout, process.stderr]) writeAtOnce(output);
   // Ctrl+C in a terminal reaches all processes. The main process still needs this one to save its work.
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => {});

@@ -1,6 +1,6 @@
 import { untilAborted, type Unsubscribe } from '@zorlen/core';
 import type { CapabilitiesManifest, CapabilityRoute } from '../contracts/capabilities.ts';
-import { signalDocumentAbort } from '../contracts/document-abort.ts';
+import { documentAbortExchange, signalDocumentAbort } from '../contracts/document-abort.ts';
 import type {
   DeliveredTranscode,
   DescribeRequest,
@@ -89,7 +89,9 @@ class HostClient implements RuntimeClient {
       onAdvance: () => this.#recovery.advanced(),
       operationTimeout: () => this.#operationTimeout,
       signalAbort: (target, reason) => {
-        if (abortWord) signalDocumentAbort(abortWord, target, reason);
+        if (abortWord) return void signalDocumentAbort(abortWord, target, reason);
+        const { current, next } = documentAbortExchange(target, reason);
+        transport.exchangeAbortWord?.(current, next);
       },
       takeBytes: transport.takeBytes,
       describe: (file, signal) => this.#describe({ file }, signal),

@@ -3,6 +3,7 @@ import {
   abortReason,
   beginDocumentAbort,
   documentAbortBytes,
+  documentAbortExchange,
   documentAbortGeneration,
   documentAbortReason,
   endDocumentAbort,
@@ -15,7 +16,10 @@ test.each([1, 65_534, 65_535, 1_000_000])('operation %i is stopped by its number
   const word = sharedWord();
   const taken = beginDocumentAbort(word, sequence);
   const target = { sequence: String(sequence), generation: documentAbortGeneration(taken) };
+  const { current, next } = documentAbortExchange(target, abortReason.superseded);
+  expect(current).toBe(taken);
   expect(signalDocumentAbort(word, target, abortReason.superseded)).toBe(true);
+  expect(word[0]).toBe(next);
   expect(word[0]).not.toBe(taken);
   expect(documentAbortReason(word[0]!)).toBe(abortReason.superseded);
 });

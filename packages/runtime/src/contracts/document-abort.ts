@@ -47,10 +47,19 @@ export function signalDocumentAbort(
   });
 }
 
+/** Stops the target by a third process, which exchanges the word for a client that shares no memory with its host. */
+export function documentAbortExchange(
+  { sequence, generation = 0 }: DocumentAbortTarget,
+  reason: Exclude<AbortReason, typeof abortReason.cancelled>,
+): { readonly current: number; readonly next: number } {
+  const current = takenState(Number(sequence), generation);
+  return { current, next: current | reason };
+}
+
 /** Takes the word for an operation, and answers what it reads until somebody wants the operation to stop. */
 export function beginDocumentAbort(word: Int32Array, sequence: number): number {
   const generation = documentAbortGeneration(Atomics.load(word, 0));
-  const taken = (foldSequence(sequence) << sequenceShift) | (generation << generationShift);
+  const taken = takenState(sequence, generation);
   Atomics.store(word, 0, taken); // nobody writes to a word that has no owner
   return taken;
 }
@@ -70,6 +79,10 @@ export function documentAbortGeneration(state: number): number {
 
 export function documentAbortReason(state: number): number {
   return state & reasonMask;
+}
+
+function takenState(sequence: number, generation: number): number {
+  return (foldSequence(sequence) << sequenceShift) | (generation << generationShift);
 }
 
 function sequenceOf(state: number): number {

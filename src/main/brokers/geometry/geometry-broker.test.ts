@@ -42,7 +42,12 @@ function startBroker(times: Partial<BrokerTimes> = {}) {
       root,
       connectRuntime: () => {
         const { port1 } = shell.createChannel();
-        return { port: port1, closed: new Promise(() => undefined), dispose: () => port1.close() };
+        return {
+          port: port1,
+          closed: new Promise(() => undefined),
+          exchangeAbortWord() {},
+          dispose: () => port1.close(),
+        };
       },
       connectFiles: () => [shell.createChannel().port1, shell.createChannel().port1],
       stillAuthorized: () => granted.has(root),

@@ -74,7 +74,7 @@ function connectRuntime(context: RuntimeContext) {
   const { port1, port2 } = shell.createChannel();
   const end = () => resolve({ exitCode: 0, released: true });
   leases.push({ context, end });
-  return { port: port1, closed, dispose: () => port2.close() };
+  return { port: port1, closed, exchangeAbortWord() {}, dispose: () => port2.close() };
 }
 
 const types = (host = hosts[0]) => host?.frames.map(({ type }) => type);

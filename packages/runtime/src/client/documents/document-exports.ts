@@ -54,6 +54,10 @@ export class DocumentExports {
     }
   }
 
+  get areRunning(): boolean {
+    return this.#running.size > 0;
+  }
+
   onProgress({ operationId, detail }: ProgressEvent): void {
     const running = this.#running.get(operationId);
     if (running && detail) {

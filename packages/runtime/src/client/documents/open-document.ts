@@ -1,5 +1,5 @@
 import { onAbort, randomUuid, type Unsubscribe } from '@zorlen/core';
-import { abortReason } from '../../contracts/document-abort.ts';
+import { abortReason, type DocumentAbortTarget } from '../../contracts/document-abort.ts';
 import type { DocumentExportResult } from '../../contracts/document-protocol/calls.ts';
 import type {
   DocumentOpenRequest,
@@ -107,6 +107,8 @@ export class OpenDocument implements RuntimeDocument {
     } catch (error) {
       return failedQuietly(error);
     }
+    this.#stopNativeWork(this.#begun);
+    for (const view of this.views.values()) view.stopNativeWork();
     this.#intent = intent;
     this.#begun = undefined;
     this.#evaluation.supersede();
@@ -173,7 +175,10 @@ export class OpenDocument implements RuntimeDocument {
   }
 
   onEvaluating(event: EvaluatingEvent): void {
-    if (event.intent !== this.#intent) return;
+    if (event.intent !== this.#intent) {
+      this.#stopNativeWork(event); // the host has begun it before it heard of the update
+      return;
+    }
     const isAnother = this.#begun !== undefined; // a file has changed
     this.#begun = event;
     if (isAnother) this.#evaluation.expect({ isRequested: false });
@@ -202,14 +207,19 @@ export class OpenDocument implements RuntimeDocument {
     for (const view of this.views.values()) view.onErrorEvent(event);
   }
 
+  /** A host that runs native work hears of no update. Exports may wait for an evaluation that nobody else does. */
+  #stopNativeWork(begun: EvaluatingEvent | undefined): void {
+    if (!begun || this.#exports.areRunning) return;
+    this.#session.settings.signalAbort(abortTargetOf(begun), abortReason.superseded);
+  }
+
   #operation(): HostOperation {
     if (!this.#begun) {
       return { operationId: pendingOperationId('evaluation', this.id, this.#intent) };
     }
-    const { evaluationId, abortGeneration } = this.#begun;
     return {
-      operationId: evaluateOperationId(this.id, evaluationId),
-      abortTarget: { sequence: evaluationId, generation: abortGeneration },
+      operationId: evaluateOperationId(this.id, this.#begun.evaluationId),
+      abortTarget: abortTargetOf(this.#begun),
     };
   }
 
@@ -219,4 +229,8 @@ export class OpenDocument implements RuntimeDocument {
     this.#forgetSignal?.();
     this.#session.forget(this);
   }
+}
+
+function abortTargetOf({ evaluationId, abortGeneration }: EvaluatingEvent): DocumentAbortTarget {
+  return { sequence: evaluationId, generation: abortGeneration };
 }

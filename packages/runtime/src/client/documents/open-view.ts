@@ -95,7 +95,7 @@ export class OpenView implements RuntimeDocumentView {
     } catch (error) {
       return failedQuietly(error);
     }
-    this.#stopNativeWork();
+    this.stopNativeWork();
     this.#requestId = requestId;
     this.#intent = this.#document.intent;
     this.#rendering.supersede();
@@ -106,7 +106,7 @@ export class OpenView implements RuntimeDocumentView {
 
   close(): void {
     if (this.#rendering.hasEnded) return;
-    this.#stopNativeWork();
+    this.stopNativeWork();
     this.#document.views.delete(this.id);
     this.#rendering.close();
     this.#session.link.tell('closeView', { subscriptionId: this.id });
@@ -179,7 +179,7 @@ export class OpenView implements RuntimeDocumentView {
     this.#rendering.expect(how);
   }
 
-  #stopNativeWork(): void {
+  stopNativeWork(): void {
     const target = this.#begun?.abortTarget;
     if (target) this.#session.settings.signalAbort(target, abortReason.superseded);
   }

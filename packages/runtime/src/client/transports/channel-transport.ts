@@ -7,6 +7,7 @@ import {
 } from '../../contracts/document-protocol/protocol.ts';
 import type { RuntimeMemoryHandle } from '../../contracts/memory-handle.ts';
 import type {
+  ExchangeAbortWord,
   HostExitDetail,
   RuntimeChannel,
   RuntimeCloseRecord,
@@ -17,6 +18,7 @@ export interface ChannelTransportOptions {
   readonly port: ChannelPort;
   readonly label: string;
   readonly memoryHandle?: RuntimeMemoryHandle;
+  readonly exchangeAbortWord?: ExchangeAbortWord | undefined;
   /** Lets go of the host, which ends it. */
   readonly release?: ((reason: string) => void) | undefined;
   /** Tells once how the host ended. */
@@ -28,7 +30,7 @@ const exitNoticeWait = 2000;
 
 /** The transport over the port that a kernel host serves. */
 export function createChannelTransport(options: ChannelTransportOptions): RuntimeTransport {
-  const { port, label, memoryHandle, release, subscribeHostExit } = options;
+  const { port, label, memoryHandle, exchangeAbortWord, release, subscribeHostExit } = options;
   // Without a liveness bound: native work may keep a healthy host silent for minutes.
   const channel = createChannelClient({ port, protocolSchemas: runtimeDocumentProtocolSchemas });
   const closed = Promise.withResolvers<RuntimeCloseRecord>();
@@ -62,6 +64,7 @@ export function createChannelTransport(options: ChannelTransportOptions): Runtim
   return {
     label,
     ...(memoryHandle && { memoryHandle }),
+    ...(exchangeAbortWord && { exchangeAbortWord }),
     open: () => greeted,
     async takeBytes({ key, bytes }) {
       channel.notify('binaryMaterialised', { key });

@@ -1,11 +1,13 @@
 import { CodedError, isPlainRecord, randomUuid, type PlainRecord } from '@zorlen/core';
 import type { RelayTarget } from '@zorlen/rpc';
 import type { ForkContext, HostExitRecord } from '@zorlen/types';
+import type { ExchangeAbortWord } from './runtime-transport.ts';
 
 /** What the page's bridge script offers for kernel hosts. */
 export interface RuntimeBridge {
   requestRuntimePort(requestId: string, context: ForkContext): void;
   releaseRuntimeHost(hostId: string, reason: string): void;
+  exchangeAbortWord(hostId: string, current: number, next: number): void;
   /** Under these tags the bridge passes on what the main process sends. */
   readonly relayTag: { readonly runtime: string; readonly hostExit: string };
 }
@@ -14,6 +16,7 @@ type HostRelease = (reason: string) => void;
 type HostExitSubscription = (listener: (exit: HostExitRecord) => void) => void;
 
 const releases = new WeakMap<MessagePort, HostRelease>();
+const aborts = new WeakMap<MessagePort, ExchangeAbortWord>();
 const exits = new WeakMap<MessagePort, HostExitSubscription>();
 
 /** Asks the main process for a kernel host of the page's own. */
@@ -41,6 +44,11 @@ export function takeRuntimeHostRelease(port: MessagePort): HostRelease | undefin
   return take(releases, port);
 }
 
+/** The way to stop native work of the port's host, for whoever asks first. */
+export function takeRuntimeHostAbort(port: MessagePort): ExchangeAbortWord | undefined {
+  return take(aborts, port);
+}
+
 /** The way to hear how the port's host ends, for whoever asks first. */
 export function takeRuntimeHostExit(port: MessagePort): HostExitSubscription | undefined {
   return take(exits, port);
@@ -61,6 +69,7 @@ function registerHost(
     );
   });
   releases.set(port, (reason) => bridge.releaseRuntimeHost(hostId, reason));
+  aborts.set(port, (current, next) => bridge.exchangeAbortWord(hostId, current, next));
   exits.set(port, (listener) => void exit.then(listener));
 }
 

@@ -8,12 +8,17 @@ export type RuntimeChannel = ChannelClient<RuntimeDocumentProtocol>;
 /** Gives the bytes of a result, and lets the host release them. */
 export type TakeBytes = (payload: BinaryPayload) => Promise<Uint8Array>;
 
+/** Puts `next` into the word if that reads `current`. */
+export type ExchangeAbortWord = (current: number, next: number) => void;
+
 /** What a runtime client runs on: the way to one kernel host. */
 export interface RuntimeTransport {
   /** Names it in the records of operations. */
   readonly label: string;
   /** Lent to the host when it is initialised. */
   readonly memoryHandle?: RuntimeMemoryHandle;
+  /** Exchanges the document abort word of a host that shares no memory with this process. */
+  readonly exchangeAbortWord?: ExchangeAbortWord;
   /** Gives the same channel each time, once the host is there. */
   open(): Promise<RuntimeChannel>;
   readonly takeBytes: TakeBytes;

@@ -45,6 +45,7 @@ function openPage() {
       host.subscribeHostExit((exit) => send(':host-exit', { hostId, ...exit }));
       send(':port', { requestId, hostId }, host.messagePort);
     },
+    exchangeAbortWord() {},
     releaseRuntimeHost: (hostId, reason) => hosts.get(hostId)?.release(reason),
   };
   return { bridge, page };

@@ -2,7 +2,11 @@ import { wrapMessagePort, type ChannelPort } from '@zorlen/rpc';
 import { createRuntimeClient } from '../create-runtime-client.ts';
 import type { RuntimeClient } from '../runtime-client.ts';
 import { createChannelTransport, type ChannelTransportOptions } from './channel-transport.ts';
-import { takeRuntimeHostExit, takeRuntimeHostRelease } from './relayed-port.ts';
+import {
+  takeRuntimeHostAbort,
+  takeRuntimeHostExit,
+  takeRuntimeHostRelease,
+} from './relayed-port.ts';
 
 /** The client of a page, over a port that the main process relayed to it. */
 export function utilityRuntimeClient({
@@ -16,6 +20,7 @@ export function utilityRuntimeClient({
     origin: 'renderer:client',
     wrappedPort: wrapMessagePort(port, { label: 'runtime-page', copyOnly: true }),
     config,
+    exchangeAbortWord: takeRuntimeHostAbort(port),
     release: takeRuntimeHostRelease(port),
     subscribeHostExit: takeRuntimeHostExit(port),
   });
@@ -26,7 +31,7 @@ export function createUtilityRuntimeClient({
   wrappedPort,
   config,
   ...host
-}: Pick<ChannelTransportOptions, 'release' | 'subscribeHostExit'> & {
+}: Pick<ChannelTransportOptions, 'exchangeAbortWord' | 'release' | 'subscribeHostExit'> & {
   readonly origin: string;
   readonly wrappedPort: ChannelPort;
   readonly config?: unknown;

@@ -84,6 +84,14 @@ test('native work that reads no messages ends when nobody wants it any more', as
   await passDeadline(view.read());
   await view.update({ options: {} });
   expect(await view.read()).toMatchObject(shown('text'));
+
+  client.setOperationTimeout(0);
+  const begins = () => new Promise((resolve) => client.on('state', resolve));
+  const busy = begins();
+  void document.update({ parameters: { endless: true } });
+  await busy;
+  await document.update({ parameters: {} });
+  expect(await view.read()).toMatchObject(shown('text'));
 });
 
 test('an error that escapes ends the host, which says why', async () => {

@@ -25,6 +25,8 @@ export interface WorkerSources {
    * at most while the host lives.
    */
   startCompute?(worker: Parameters<StartCompute>[0], lent: RuntimeMemoryHandle): ComputeHost;
+  /** Holds the document abort word, unless the client lends one. */
+  readonly signalBuffer?: SharedArrayBuffer | undefined;
   /** Called after a kernel has started, before it gets to see a model. */
   onKernelStarted?(): void;
 }
@@ -90,7 +92,13 @@ export function createWorkerSession(sources: WorkerSources, events: WorkerEvents
 }
 
 async function startWorker(
-  { runtime, openFileSystem, startCompute = computeInMemory, onKernelStarted }: WorkerSources,
+  {
+    runtime,
+    openFileSystem,
+    startCompute = computeInMemory,
+    signalBuffer,
+    onKernelStarted,
+  }: WorkerSources,
   events: WorkerEvents,
   { config, memoryHandle = {}, observation = 'off' }: InitializeRequest,
 ): Promise<KernelWorker> {
@@ -102,6 +110,7 @@ async function startWorker(
     throw new CodedError('FILE_SYSTEM_MISSING', 'The runtime host has no way to project files.');
   }
   return startKernelWorker({
+    ...(signalBuffer && { signalBuffer }),
     ...memoryHandle,
     runtime,
     config,
