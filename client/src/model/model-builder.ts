@@ -46,6 +46,7 @@ export interface ModelListener {
 }
 
 const HEARING_MILLISECONDS = 1000; // a host may hear of a change so much earlier than we do
+const HEED_MILLISECONDS = 300; // until a host that isn't busy tells what it builds from
 const PATIENCE_MILLISECONDS = 2000; // until the host begins with what is new
 
 /** Has kernel hosts build one model after the other, and takes another host when one ends. */
@@ -56,6 +57,7 @@ export class ModelBuilder {
   readonly #looks = new Set<Look>();
   #listener: ModelListener | undefined;
   #model: Model | undefined;
+  #sinceSave: ReturnType<typeof setTimeout> | undefined;
   #host: ModelHost | undefined;
   /** Stands for the current start: another object with each start, none after a stop. */
   #run: object | undefined;
@@ -63,7 +65,7 @@ export class ModelBuilder {
   constructor(context: ForkContext, project: Project | undefined) {
     this.#context = context;
     this.#usedFiles =
-      project && new UsedFiles(project, () => this.#noticeChange(performance.now()));
+      project && new UsedFiles(project, (path, hash) => this.#noticeSave(path, hash));
     this.#start();
   }
 
@@ -143,6 +145,18 @@ export class ModelBuilder {
     this.#listener = undefined;
     this.#usedFiles?.follow([]);
     this.#end();
+  }
+
+  /** A host hears of saves itself, unless it is busy. */
+  #noticeSave(path: string, hash: string): void {
+    this.#noticeChange(performance.now());
+    const host = this.#host;
+    clearTimeout(this.#sinceSave);
+    this.#sinceSave = setTimeout(() => {
+      if (host !== this.#host || !host?.isBuildingOther(path, hash)) return;
+      host.buildAnew();
+      this.#replaceIfDeaf(performance.now());
+    }, HEED_MILLISECONDS);
   }
 
   /** A file or a value of the model has changed, which may mend what kept it from being built. */
