@@ -13,7 +13,7 @@ import type { ParameterManifest, ParameterRecord } from '@zorlen/types';
 import { reasonOf } from '../reason-of.ts';
 import { arrangeForm, type FormEntry, type FormField } from './form.ts';
 import { groupInForce } from './groups.ts';
-import { readNumber } from './typed-number.ts';
+import { millimetresOf, readNumber } from './typed-number.ts';
 
 export interface ParameterStateOptions {
   /** Shows the model with passing values, as while a slider moves. */
@@ -116,7 +116,8 @@ export class ParameterState {
 
   /** Puts what was typed into force, or says why it can't be. */
   async submit(field: FormField, text: string): Promise<void> {
-    const edit = readEdit(field, text);
+    const { id: kernel } = this.#manifest.value!.source;
+    const edit = readEdit(field, text, { hasMillimetres: kernel !== 'zoo' }); // KCL files choose their unit
     if ('problem' in edit) this.drafts.value = new Map([[field.pointer, { text, ...edit }]]);
     else await this.#edit({ ...edit, pointer: field.pointer }, text);
   }
@@ -252,6 +253,7 @@ type WithoutPlace<Edit> = Edit extends unknown ? Omit<Edit, 'pointer'> : never;
 function readEdit(
   { input }: FormField,
   text: string,
+  { hasMillimetres }: { readonly hasMillimetres: boolean },
 ): WithoutPlace<FieldEdit> | { readonly problem: string } {
   if (input.kind !== 'number') return { kind: 'native-value', value: text };
   const { unit } = input;
@@ -259,8 +261,10 @@ function readEdit(
   if (!text.trim()) return { problem: 'There has to be a number here.' };
   if (!typed) return { problem: `Qiv can’t read “${text}” as a number.` };
   if (unit) return { kind: 'unit-value', inputUnit: typed.unit, value: String(typed.value) };
-  if (typed.unit !== '1') return { problem: 'This number has no unit.' };
-  return { kind: 'native-value', value: typed.value };
+  // Many lengths aren't known for lengths by their names.
+  const value = typed.unit === '1' ? typed.value : hasMillimetres && millimetresOf(typed);
+  if (typeof value !== 'number') return { problem: 'This number has no unit.' };
+  return { kind: 'native-value', value };
 }
 
 function problemOf(error: unknown): string {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { readNumber, showNumber, showUnit } from './typed-number.ts';
+import { millimetresOf, readNumber, showNumber, showUnit } from './typed-number.ts';
 
 test.each([
   ['25', 'mm', { value: 25, unit: 'mm' }],
@@ -38,4 +38,13 @@ test.each([
   ['mm', 'mm'],
 ])('the unit %s is shown as %s', (code, written) => {
   expect(showUnit(code)).toBe(written);
+});
+
+test.each([
+  ['[in_i]', 50.8],
+  ['cm', 20],
+  ['deg', undefined],
+  ['kg', undefined],
+])('2 %s are %j mm', (unit, millimetres) => {
+  expect(millimetresOf({ value: 2, unit })).toBe(millimetres);
 });

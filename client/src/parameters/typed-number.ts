@@ -1,4 +1,4 @@
-import { parseInput } from '@zorlen/units';
+import { convert, createQuantity, parseInput } from '@zorlen/units';
 
 const { locale } = new Intl.NumberFormat().resolvedOptions();
 /** Some languages have digits of their own, which can't be typed everywhere. */
@@ -44,6 +44,14 @@ export function readNumber(
     return { value: Number(quantity.value), unit: consumedUnit };
   }
   return undefined;
+}
+
+/** The millimetres of a length, or nothing for what is none. */
+export function millimetresOf({ value, unit }: TypedNumber): number | undefined {
+  const quantity = createQuantity({ value, unit });
+  if (quantity.status !== 'success') return undefined;
+  const converted = convert({ quantity: quantity.value, to: 'mm' });
+  return converted.status === 'success' ? Number(converted.value.value) : undefined;
 }
 
 /** "2 1/2 in" is read as "2.5 in". */
