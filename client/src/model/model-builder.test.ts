@@ -44,3 +44,32 @@ test('a model that is stuck goes on once a helper file or a value is mended', as
   await setHeight(2);
   await app.until(`${partsShown}.endsWith('5 by 1 by 2')`);
 });
+
+test('a model that is stopped shows the saved value that it never ends with, and takes another', async () => {
+  const home = createHomeFolder();
+  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }));
+  const folder = join(home, 'project');
+  mkdirSync(join(folder, '.qiv/parameters'), { recursive: true });
+  writeFileSync(
+    join(folder, 'tower.jscad.ts'),
+    `import { primitives } from '@jscad/modeling';
+    export const defaultParams = { step: 5 };
+    export const main = ({ step }) => {
+      let height = 0;
+      while (height < 20) height += step;
+      return Object.assign(primitives.cuboid({ size: [1, 1, height] }), { name: height + ' high' });
+    };`,
+  );
+  writeFileSync(
+    join(folder, '.qiv/parameters/tower.jscad.ts.json'),
+    JSON.stringify({ activeGroup: 'a', groups: { a: { values: { step: 0 } } } }),
+  );
+  const app = await startApp(home, { folder });
+  onTestFinished(app.quit);
+  await app.openModel('tower.jscad.ts');
+  await app.press('.status', 'Stop');
+  const step = `document.querySelector('#parameters [type=text]')`;
+  await app.until(`${step}?.value === '0'`);
+  await app.inPage(`${step}.value = '3 cm', ${step}.dispatchEvent(new Event('change'))`);
+  await app.until(`${partsShown}?.endsWith('30 high')`);
+});

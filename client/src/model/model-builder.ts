@@ -7,6 +7,7 @@ import {
 import type { ForkContext, KernelIssue, ParameterManifest } from '@zorlen/types';
 import type { Project } from '../project/project.ts';
 import { reasonOf } from '../reason-of.ts';
+import { describeOnNewHost } from './lone-description.ts';
 import type { Look } from './look.ts';
 import { ModelHost, type ExportResult } from './model-host.ts';
 import type { Format, Picture } from './offers.ts';
@@ -61,6 +62,9 @@ export class ModelBuilder {
   #host: ModelHost | undefined;
   /** Stands for the current start: another object with each start, none after a stop. */
   #run: object | undefined;
+  #isDescribed = false;
+  /** Ends the description of a model that is stopped. */
+  #description = new AbortController();
 
   constructor(context: ForkContext, project: Project | undefined) {
     this.#context = context;
@@ -73,6 +77,8 @@ export class ModelBuilder {
     this.#replaceIfDeaf(performance.now());
     this.#model = model;
     this.#listener = listener;
+    this.#isDescribed = false;
+    this.#description.abort();
     this.#looks.clear();
     this.#usedFiles?.follow('path' in model.source ? [model.source.path] : []);
     this.#host?.open(model, []);
@@ -84,6 +90,7 @@ export class ModelBuilder {
     this.#replaceIfDeaf(performance.now());
     this.#model = undefined;
     this.#listener = undefined;
+    this.#description.abort();
     this.#looks.clear();
     this.#usedFiles?.follow([]);
     this.#host?.rest();
@@ -125,8 +132,7 @@ export class ModelBuilder {
   }
 
   stop(): void {
-    this.#end();
-    this.#listener?.onState({ name: 'stopped', reason: 'You stopped it.' });
+    this.#stop('You stopped it.');
   }
 
   /** Tries again after it stopped. */
@@ -143,6 +149,7 @@ export class ModelBuilder {
   /** Ends its host. */
   close(): void {
     this.#listener = undefined;
+    this.#description.abort();
     this.#usedFiles?.follow([]);
     this.#end();
   }
@@ -176,6 +183,22 @@ export class ModelBuilder {
     }, PATIENCE_MILLISECONDS);
   }
 
+  #stop(reason: string): void {
+    this.#end();
+    this.#listener?.onState({ name: 'stopped', reason });
+    if (!this.#isDescribed) void this.#describe();
+  }
+
+  /** A host describes a model once it is built. If a value keeps that from ending, people need to see it to change it. */
+  async #describe(): Promise<void> {
+    if (!this.#model) return;
+    this.#description.abort();
+    this.#description = new AbortController();
+    const { signal } = this.#description;
+    const manifest = await describeOnNewHost(this.#context, this.#model.source, signal);
+    if (manifest && !signal.aborted) this.#toListener.onDescribed(manifest);
+  }
+
   #end(): void {
     this.#run = undefined;
     this.#host?.close();
@@ -186,9 +209,7 @@ export class ModelBuilder {
     const run = {};
     this.#run = run;
     this.#buildOnHosts(run).catch((error: unknown) => {
-      if (this.#run !== run) return;
-      this.#end();
-      this.#listener?.onState({ name: 'stopped', reason: reasonOf(error) });
+      if (this.#run === run) this.#stop(reasonOf(error));
     });
   }
 
@@ -212,7 +233,10 @@ export class ModelBuilder {
   /** A host outlives the model that it was started for. */
   readonly #toListener: ModelListener = {
     onState: (state) => this.#listener?.onState(state),
-    onDescribed: (manifest) => this.#listener?.onDescribed(manifest),
+    onDescribed: (manifest) => {
+      this.#isDescribed = true;
+      this.#listener?.onDescribed(manifest);
+    },
     onOffers: (offers) => this.#listener?.onOffers(offers),
     onLog: (entries) => this.#listener?.onLog(entries),
     onRestart: () => this.#listener?.onRestart(),
