@@ -25,8 +25,9 @@ export function inSuccession(first: ShapeHistory, second: ShapeHistory): ShapeHi
 }
 
 /**
- * Moves ids onto the result of an operation; edges keep their direction. A split face or edge keeps its id on its largest part, and an id whose
- * subshape is gone leaves the table: later commands then fail instead of meaning something else.
+ * Moves ids onto the result of an operation; edges keep their direction. A split face or edge keeps its id on its
+ * largest part, and an id whose subshape is gone leaves the table: later commands then fail instead of meaning
+ * something else.
  */
 export function remapIds<Subshape extends Shape>(
   oc: OpenCascadeInstance,

@@ -13,17 +13,19 @@ import { edgesBetween } from './topology/lookups.ts';
 
 // How commands name things: by ids of entities, faces and edges, or an edge by the faces that meet in it.
 
-export function requireFace({ id, faces }: SolidEntity, faceId: string): Face {
+export function requireFace({ faces }: SolidEntity, faceId: string): Face {
   const face = faces.get(faceId);
-  if (!face) throw badRequest(`The solid ${id} has no face ${faceId}.`);
+  if (!face) throw badRequest(`The body has no such face: ${elsewhere}`);
   return face;
 }
 
-export function requireEdge({ id, edges }: SolidEntity, edgeId: string): Edge {
+export function requireEdge({ edges }: SolidEntity, edgeId: string): Edge {
   const edge = edges.get(edgeId);
-  if (!edge) throw badRequest(`The solid ${id} has no edge ${edgeId}.`);
+  if (!edge) throw badRequest(`The body has no such edge: ${elsewhere}`);
   return edge;
 }
+
+const elsewhere = 'it is on another body, or an earlier step took it away.';
 
 export function faceById(
   { scene }: OfflineEngine,
