@@ -152,7 +152,10 @@ export function createTreeWrites(options: TreeWritesOptions) {
 
         const folder = folderOf(place);
         const added = [...changes.keys()].filter((path) => !before.item(path));
-        const inTheWay = added.filter((path) => captures.isIgnored(checkoutId, path));
+        const isReplaced = (path: string) => target.item(path)?.mode !== '160000'; // a submodule's folder stays as it is
+        const inTheWay = added.filter(
+          (path) => isReplaced(path) && captures.isIgnored(checkoutId, path),
+        );
         for (const path of inTheWay) if (await folder.files.exists(path)) throw ignoredHere(path);
 
         const { branch, baseRevisionId: head } = place;
