@@ -1,13 +1,19 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { startModelServer, thickerPlate } from '@zorlen/model-server';
+import { resultOf, startModelServer, thickerPlate, type Rule } from '@zorlen/model-server';
 import { expect, onTestFinished, test } from 'vitest';
 import { createHomeFolder, partsShown, startApp } from '../../../src/main/fixtures/driven-app.ts';
 
 const said = `document.querySelector('#chat .messages')?.innerText`;
 
+const exportsPlate: Rule = (request) => {
+  if (resultOf(request, 'export_model')) return { text: 'Here it is.' };
+  const input = { targetFile: 'plate.jscad.js', to: 'stl' };
+  return { calls: [{ name: 'export_model', input }] };
+};
+
 test('a person asks, sees what the agent does, and the model follows', async () => {
-  const server = await startModelServer([thickerPlate]);
+  const server = await startModelServer([thickerPlate, exportsPlate]);
   onTestFinished(server.close);
   const home = createHomeFolder();
   onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }));
@@ -46,9 +52,12 @@ test('a person asks, sees what the agent does, and the model follows', async () 
     chooser.files = given.files;
     chooser.dispatchEvent(new Event('change'));
   }`);
-  await app.inPage(`document.querySelector('#chat textarea').focus()`);
-  await app.inPage(`document.execCommand('insertText', false, 'Make the plate 5 mm thicker')`);
-  await app.click('#chat [type=submit]:enabled');
+  const say = async (words: string) => {
+    await app.inPage(`document.querySelector('#chat textarea').focus()`);
+    await app.inPage(`document.execCommand('insertText', false, '${words}')`);
+    await app.click('#chat [type=submit]:enabled');
+  };
+  await say('Make the plate 5 mm thicker');
   await app.until(`${partsShown}.endsWith('9 mm')`);
   await app.until(`${said}.includes('The plate is 9 mm thick now')`);
   expect(readFileSync(path, 'utf8')).toContain('thickness = 9;');
@@ -57,6 +66,11 @@ test('a person asks, sees what the agent does, and the model follows', async () 
 
   await app.click('#chat .call:has(ins) summary');
   await app.until(`document.querySelector('#chat .cm-deletedChunk')?.innerText.includes('= 4;')`);
+
+  await say('Give me an STL');
+  await app.press('#chat .call', 'Save as');
+  await expect.poll(() => existsSync(join(folder, 'plate.stl')), { timeout: 60_000 }).toBe(true);
+  await app.until(`${said}.includes('Here it is')`);
   await app.quit();
 
   const again = await start();

@@ -2,9 +2,10 @@ import { useSignal } from '@preact/signals';
 import type { ToolOutputMessage } from '@zorlen/agent-host/contract';
 import { fileChangeOf, toolNames } from '@zorlen/chat/contract';
 import { isPlainRecord, type JsonValue, type PlainRecord } from '@zorlen/core';
-import { reasonOf } from '../reason-of.ts';
 import type { Workspace } from '../workspace/workspace.ts';
+import { outcomeOf } from './call-outcome.ts';
 import { FileDiff } from './file-diff.tsx';
+import { exportIn, SaveExport } from './save-export.tsx';
 import { hasOpenRequirements, TestOutcome, TestResults } from './test-results.tsx';
 import { textOfValue, wordsOfCall } from './tool-words.ts';
 import type { OutsideCallBlock } from './transcript.ts';
@@ -21,9 +22,10 @@ export interface ToolCallProps {
 /** One line, which opens to tell what the call has changed, or what came out of it. */
 export function ToolCall({ call, result, progress, isRunning, workspace }: ToolCallProps) {
   const isToggled = useSignal<boolean | undefined>(undefined);
-  const { doing, done, object } = wordsOfCall(call.name, call.arguments, call.title);
+  const words = wordsOfCall(call.name, call.arguments, call.title);
   const change = result && !result.isError ? fileChangeOf(result.content) : undefined;
-  const state = stateOf(result, isRunning);
+  const { state, verb, note, reason } = outcomeOf(result, isRunning, progress);
+  const files = state === 'done' && call.name === toolNames.exportModel ? exportIn(result) : [];
   const tests = state === 'done' && call.name === toolNames.testModel ? testsIn(result) : undefined;
   const isJob = state === 'done' && call.name === toolNames.requestJob && isForPerson(result);
   // What isn't met is why somebody looks at all, and a program waits for them.
@@ -34,9 +36,9 @@ export function ToolCall({ call, result, progress, isRunning, workspace }: ToolC
       open={isOpen}
       onToggle={({ currentTarget }) => (isToggled.value = currentTarget.open)}
     >
-      <summary title={object}>
-        <span class="verb">{state === 'done' ? done : doing}</span>
-        <span class="object">{object}</span>
+      <summary title={words.object}>
+        <span class="verb">{words[verb]}</span>
+        <span class="object">{words.object}</span>
         {change?.lines && (
           <span class="lines">
             <ins aria-label={`${change.lines.added} lines added`}>+{change.lines.added}</ins>{' '}
@@ -44,11 +46,10 @@ export function ToolCall({ call, result, progress, isRunning, workspace }: ToolC
           </span>
         )}
         {tests && <TestOutcome output={tests} />}
-        {state === 'failed' && <span class="outcome">failed</span>}
-        {state === 'asked' && <span class="outcome">asked you first</span>}
-        {state === 'postponed' && <span class="outcome">left for later</span>}
-        {state === 'cut' && <span class="outcome">interrupted</span>}
-        {state === 'running' && <span class="outcome">{messageIn(progress)}</span>}
+        {note !== '' && <span class="outcome">{note}</span>}
+        {files.length > 0 && (
+          <SaveExport modelPath={words.object} files={files} project={workspace.project} />
+        )}
       </summary>
       {isOpen && (
         <div class="inside">
@@ -72,9 +73,11 @@ export function ToolCall({ call, result, progress, isRunning, workspace }: ToolC
             </>
           ) : tests || isJob ? null : (
             <>
-              {state === 'failed' && <p class="problem">{reasonOf(messageIn(result?.content))}</p>}
+              {reason !== '' && <p class="problem">{reason}</p>}
               <Text title="Given" value={call.arguments} />
-              {state === 'done' && <Text title="Answered" value={result!.content} />}
+              {result && hasMoreThan(reason, result) && (
+                <Text title="Answered" value={result.content} />
+              )}
             </>
           )}
         </div>
@@ -100,21 +103,8 @@ function Text({ title, value }: { readonly title: string; readonly value: JsonVa
   );
 }
 
-function stateOf(result: ToolOutputMessage | undefined, isRunning: boolean) {
-  if (!result) return isRunning ? 'running' : 'cut';
-  if (!hasFailed(result)) return 'done';
-  const { errorCode = undefined } = isPlainRecord(result.content) ? result.content : {};
-  if (errorCode === 'CALL_POSTPONED') return 'postponed'; // it stood beside one that asks
-  return errorCode === 'APPROVAL_PENDING' ? 'asked' : 'failed';
-}
-
-/** Tools that work on files tell of a refusal in their answer. */
-function hasFailed({ isError, content }: ToolOutputMessage): boolean {
-  return isError === true || (isPlainRecord(content) && content.success === false);
-}
-
-function messageIn(value: JsonValue | undefined): string {
-  if (typeof value === 'string') return value;
-  const message = isPlainRecord(value) ? value.message : undefined;
-  return typeof message === 'string' ? message : '';
+/** Refusals mostly hold a message alone, which stands there as the reason. */
+function hasMoreThan(reason: string, { isError, content }: ToolOutputMessage): boolean {
+  if (reason === '' || !isError) return true;
+  return isPlainRecord(content) && typeof content.output === 'string';
 }

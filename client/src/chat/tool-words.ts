@@ -7,46 +7,74 @@ export interface CallWords {
   /** The verb while the tool runs. */
   readonly doing: string;
   readonly done: string;
+  /** For a call that came to nothing. */
+  readonly failed: string;
   /** The file, address or words that the tool works on. */
   readonly object: string;
 }
 
-type WordsOfTool = readonly [doing: string, done: string, field: string];
+type WordsOfTool = readonly [doing: string, done: string, infinitive: string, field: string];
 
 const words: Readonly<Record<ToolName, WordsOfTool>> = {
-  read_file: ['Reading', 'Read', 'targetFile'],
-  create_file: ['Writing', 'Wrote', 'targetFile'],
-  edit_file: ['Editing', 'Edited', 'targetFile'],
-  delete_file: ['Deleting', 'Deleted', 'targetFile'],
-  list_directory: ['Listing', 'Listed', 'path'],
-  glob_search: ['Looking for', 'Looked for', 'pattern'],
-  grep: ['Searching for', 'Searched for', 'pattern'],
-  evaluate_model: ['Building', 'Built', 'targetFile'],
-  screenshot: ['Looking at', 'Looked at', 'targetFile'],
-  export_model: ['Exporting', 'Exported', 'targetFile'],
-  get_parameters: ['Reading the values of', 'Read the values of', 'targetFile'],
-  apply_parameter_operation: ['Changing a value of', 'Changed a value of', 'targetFile'],
-  arrange_workbench: ['Arranging the window', 'Arranged the window', ''],
-  ask_questions: ['Asking you', 'Asked you', ''],
-  shell: ['Running', 'Ran', 'command'],
-  use_skill: ['Reading the skill', 'Read the skill', 'skillName'],
-  test_model: ['Testing', 'Tested', ''],
-  install_packages: ['Installing packages', 'Installed packages', ''],
-  prepare_kernel: ['Preparing', 'Prepared', 'kernel'],
-  web_search: ['Searching the web for', 'Searched the web for', 'query'],
-  web_browser: ['Reading pages of the web', 'Read pages of the web', ''],
-  history: ['Reading the history', 'Read the history', ''],
-  update_todos: ['Planning', 'Planned the steps', ''],
-  list_machines: ['Looking for machines', 'Looked for machines', ''],
-  get_machine: ['Looking at the machine', 'Looked at the machine', 'machineId'],
-  machine_action: ['Using a machine:', 'Used a machine:', 'action'],
-  stop_machine: ['Stopping the machine', 'Stopped the machine', 'machineId'],
-  get_print_profiles: ['Reading how it prints', 'Read how it prints', ''],
-  request_job: ['Preparing a job for the machine', 'Prepared a job for the machine', ''],
-  check_job: ['Trying a job for the machine', 'Tried a job for the machine', ''],
+  read_file: ['Reading', 'Read', 'read', 'targetFile'],
+  create_file: ['Writing', 'Wrote', 'write', 'targetFile'],
+  edit_file: ['Editing', 'Edited', 'edit', 'targetFile'],
+  delete_file: ['Deleting', 'Deleted', 'delete', 'targetFile'],
+  list_directory: ['Listing', 'Listed', 'list', 'path'],
+  glob_search: ['Looking for', 'Looked for', 'look for', 'pattern'],
+  grep: ['Searching for', 'Searched for', 'search for', 'pattern'],
+  evaluate_model: ['Building', 'Built', 'build', 'targetFile'],
+  screenshot: ['Looking at', 'Looked at', 'look at', 'targetFile'],
+  export_model: ['Exporting', 'Exported', 'export', 'targetFile'],
+  get_parameters: [
+    'Reading the values of',
+    'Read the values of',
+    'read the values of',
+    'targetFile',
+  ],
+  apply_parameter_operation: [
+    'Changing a value of',
+    'Changed a value of',
+    'change a value of',
+    'targetFile',
+  ],
+  arrange_workbench: ['Arranging the window', 'Arranged the window', 'arrange the window', ''],
+  ask_questions: ['Asking you', 'Asked you', 'ask you', ''],
+  shell: ['Running', 'Ran', 'run', 'command'],
+  use_skill: ['Reading the skill', 'Read the skill', 'read the skill', 'skillName'],
+  test_model: ['Testing', 'Tested', 'test', ''],
+  install_packages: ['Installing packages', 'Installed packages', 'install packages', ''],
+  prepare_kernel: ['Preparing', 'Prepared', 'prepare', 'kernel'],
+  web_search: ['Searching the web for', 'Searched the web for', 'search the web for', 'query'],
+  web_browser: ['Reading pages of the web', 'Read pages of the web', 'read pages of the web', ''],
+  history: ['Reading the history', 'Read the history', 'read the history', ''],
+  update_todos: ['Planning', 'Planned the steps', 'plan the steps', ''],
+  list_machines: ['Looking for machines', 'Looked for machines', 'look for machines', ''],
+  get_machine: [
+    'Looking at the machine',
+    'Looked at the machine',
+    'look at the machine',
+    'machineId',
+  ],
+  machine_action: ['Using a machine:', 'Used a machine:', 'use a machine:', 'action'],
+  stop_machine: ['Stopping the machine', 'Stopped the machine', 'stop the machine', 'machineId'],
+  get_print_profiles: ['Reading how it prints', 'Read how it prints', 'read how it prints', ''],
+  request_job: [
+    'Preparing a job for the machine',
+    'Prepared a job for the machine',
+    'prepare a job for the machine',
+    '',
+  ],
+  check_job: [
+    'Trying a job for the machine',
+    'Tried a job for the machine',
+    'try a job for the machine',
+    '',
+  ],
   capture_machine_still: [
     'Looking through the camera of',
     'Looked through the camera of',
+    'look through the camera of',
     'machineId',
   ],
 };
@@ -55,13 +83,19 @@ const words: Readonly<Record<ToolName, WordsOfTool>> = {
 export function wordsOfCall(toolName: string, input: JsonValue, title?: string): CallWords {
   const told = getOwn<WordsOfTool>(words, toolName);
   if (!told) {
-    if (title) return { doing: '', done: '', object: title };
-    return { doing: 'Calling', done: 'Called', object: toolName.replaceAll('_', ' ') };
+    if (title) return { doing: '', done: '', failed: 'Failed:', object: title };
+    const object = toolName.replaceAll('_', ' ');
+    return { doing: 'Calling', done: 'Called', failed: 'Couldn’t call', object };
   }
-  const [doing, done, field] = told;
+  const [doing, done, infinitive, field] = told;
   const value = isPlainRecord(input) ? input[field] : undefined;
   const object = typeof value === 'string' && value !== '' ? value : '';
-  return { doing, done, object: object || (field === 'path' ? 'the project' : '') };
+  return {
+    doing,
+    done,
+    failed: `Couldn’t ${infinitive}`,
+    object: object || (field === 'path' ? 'the project' : ''),
+  };
 }
 
 const MAX_CHARACTERS = 20_000; // of one text; longer ones nobody reads here

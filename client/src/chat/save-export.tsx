@@ -1,0 +1,53 @@
+import type { ToolOutputMessage } from '@zorlen/agent-host/contract';
+import { isPlainRecord } from '@zorlen/core';
+import { showNotice } from '../notice/state.ts';
+import type { Project } from '../project/project.ts';
+import { reasonOf } from '../reason-of.ts';
+import { saveExport } from '../viewer/save-export.ts';
+
+export interface ExportedFile {
+  readonly name: string;
+  /** Its path in the project. */
+  readonly path: string;
+}
+
+interface SaveExportProps {
+  readonly modelPath: string;
+  readonly files: readonly ExportedFile[];
+  readonly project: Project;
+}
+
+/** The agent exports into a hidden folder, so the person takes the files from here. */
+export function SaveExport({ modelPath, files, project }: SaveExportProps) {
+  const save = async () => {
+    try {
+      const store = await project.files;
+      const read = files.map(async ({ name, path }) => ({
+        name,
+        bytes: await store.readFile(path),
+      }));
+      const saved = await saveExport(modelPath, await Promise.all(read));
+      if (saved) showNotice(saved.message);
+    } catch (error) {
+      showNotice(`The export wasn’t saved. ${reasonOf(error)}`);
+    }
+  };
+  return (
+    <button type="button" class="save" onClick={() => void save()}>
+      Save as …
+    </button>
+  );
+}
+
+const exportsFolder = '.qiv/artifacts/';
+
+/** The files that an export has left in the project. Outside agents are told their absolute paths. */
+export function exportIn(result: ToolOutputMessage | undefined): ExportedFile[] {
+  const files = isPlainRecord(result?.content) ? result.content.files : undefined;
+  if (!Array.isArray(files)) return [];
+  return files.filter(isPlainRecord).flatMap(({ name, artifactPath }) => {
+    const path = String(artifactPath).replaceAll('\\', '/');
+    const start = path.lastIndexOf(exportsFolder);
+    return start < 0 ? [] : { name: String(name), path: path.slice(start) };
+  });
+}

@@ -1,0 +1,51 @@
+import { fileNameOf } from '@zorlen/core';
+import type { SaveFilesRequest } from '@zorlen/page-channels';
+import { currentPlace } from '../project/place.ts';
+
+type Files = SaveFilesRequest['files'];
+
+export interface SavedExport {
+  /** Where the files lie now, with "/" on every system. */
+  readonly paths: readonly string[];
+  /** Tells the person what was saved. */
+  readonly message: string;
+}
+
+/** Has the person choose where the files of an exported model go. Gives nothing when they don't. */
+export async function saveExport(
+  modelPath: string,
+  exported: Files,
+): Promise<SavedExport | undefined> {
+  const [first, ...others] = exported;
+  const isAlone = first && others.length === 0;
+  const files = isAlone
+    ? [{ ...first, name: renamed(first.name, modelPath) }]
+    : inFolder(exported, modelPath);
+  const { root: startIn } = currentPlace.value ?? {};
+  const saved = await qivPage.saveFiles({ files, ...(startIn !== undefined && { startIn }) });
+  if (!saved) return undefined;
+  const paths = saved.map((path) => path.replaceAll('\\', '/'));
+  const folder = isAlone ? '' : ` in the folder “${stemOf(modelPath)}”`;
+  return { paths, message: `Saved ${paths.map(fileNameOf).join(' and ')}${folder}.` };
+}
+
+/**
+ * Files that name each other keep their names, in a folder of the model's own: those of another model, which are
+ * called the same, can't take their place. Only the first one, which names the others, is called after the model.
+ */
+function inFolder(files: Files, modelPath: string): Files {
+  return files.map((file, index) => {
+    const name = index === 0 ? renamed(file.name, modelPath) : file.name;
+    return { ...file, name: `${stemOf(modelPath)}/${name}` };
+  });
+}
+
+/** "model.step" of "parts/arm.replicad.ts" is "arm.step". */
+function renamed(fileName: string, modelPath: string): string {
+  return stemOf(modelPath) + fileName.slice(fileName.indexOf('.'));
+}
+
+function stemOf(path: string): string {
+  const [name] = fileNameOf(path).split('.');
+  return name || 'model';
+}
