@@ -18,6 +18,8 @@ import { createReplicadMeshMemo, type ReplicadMeshMemo } from './reuse/mesh-memo
 import type { Scene } from './reuse/reuse-builds.ts';
 
 export interface ReplicadContext extends ReplicadEngine {
+  /** The library as models get it. */
+  readonly modelLibrary: Readonly<ReplicadLibrary>;
   /** Keeps the meshes that models had in their last renders. */
   readonly meshMemo: ReplicadMeshMemo;
   /** Keeps the models that were built last. */
@@ -41,9 +43,9 @@ export async function initialize(
   const build = await chooseBuild(wasm, runtime);
   const { value: engine, release } = await holdEngine(build, runtime);
   try {
-    registerReplicadModule(runtime, routeFunctions(engine.replicadLibrary));
     return {
       ...engine,
+      modelLibrary: registerReplicadModule(runtime, routeFunctions(engine.replicadLibrary)),
       meshMemo: createReplicadMeshMemo(engine.openCascade),
       liveTier: createLiveTier({
         library: engine.replicadLibrary,

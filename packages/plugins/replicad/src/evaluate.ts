@@ -15,6 +15,7 @@ import type { ReplicadHandle } from './handle.ts';
 import { kernelId } from './identity.ts';
 import type { MeasuredSolids } from './interfaces/face-queries.ts';
 import { resolveEntryInterfaces } from './interfaces/resolve.ts';
+import type { ReplicadLibrary } from './library/load-library.ts';
 import { offersFor } from './offers.ts';
 import { reuseBuilds, type ModelBuild } from './reuse/reuse-builds.ts';
 import { createBasicShapeConfig } from './shapes.ts';
@@ -64,8 +65,6 @@ async function buildModel(
   }
 }
 
-type Main = (parameters: JsonObject) => unknown;
-
 interface GeometryRequest {
   readonly parameters: JsonObject;
   /** Also ends a model that waits for what never comes. */
@@ -78,13 +77,7 @@ async function createGeometry(
   { parameters, signal, formatError }: GeometryRequest,
   context: ReplicadContext,
 ): Promise<KernelEvaluateResult<ReplicadHandle>> {
-  const main = exports['default'] ?? exports['main'];
-  if (typeof main !== 'function') {
-    throw new TypeError(
-      'The model exports no function. Write "export default" before the one that returns its shapes.',
-    );
-  }
-  const running = Promise.try(main as Main, structuredClone(parameters));
+  const running = Promise.try(runModel, exports, structuredClone(parameters), context.modelLibrary);
   const returned = await untilAborted(running, signal);
   checkAbort(); // the library takes some errors for an answer, also that the model shall stop
   const { shapes, issues } = createBasicShapeConfig(returned, context.replicadLibrary);
@@ -101,4 +94,32 @@ async function createGeometry(
     ...mechanism,
   });
   return { handle, ...offersFor(handle), issues: [...issues, ...mechanismIssues] };
+}
+
+type ModelFunction = (...args: readonly object[]) => unknown;
+
+/** As in the library's own workbench, a default export gets the parameters, and "main" gets the library before them. */
+function runModel(
+  { default: byDefault, main }: ModelExports,
+  parameters: JsonObject,
+  library: Readonly<ReplicadLibrary>,
+): unknown {
+  const run = byDefault ?? main;
+  if (typeof run !== 'function') {
+    throw new TypeError(
+      'The model exports no function. Write "export default" before the one that returns its shapes.',
+    );
+  }
+  return run === main
+    ? (run as ModelFunction)(withLibrary(parameters, library), parameters)
+    : (run as ModelFunction)(parameters);
+}
+
+/**
+ * Many models read their parameters from the first argument of "main". So it has these as its own members, and inherits
+ * the library's.
+ */
+function withLibrary(parameters: JsonObject, library: Readonly<ReplicadLibrary>): object {
+  const inherited = { ...library }; // members of a frozen object couldn't be set on those that inherit them
+  return Object.assign(Object.create(inherited) as object, parameters);
 }

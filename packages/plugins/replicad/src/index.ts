@@ -8,7 +8,7 @@ const content = ['includeEdges', 'includeTopology'] as const;
 const replicadKernel = defineKernel({
   id: kernelId,
   extensions: ['replicad.js', 'replicad.ts', 'ts'],
-  version: `1+${libraryPackage.version}`,
+  version: `2+${libraryPackage.version}`,
   sourceIdentity: 'bundle',
   optionsSchema: replicadOptionsSchema,
   views: {

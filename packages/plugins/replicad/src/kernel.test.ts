@@ -105,6 +105,44 @@ test('shapes are shown as the model returns them', async () => {
   expect(issues).toEqual([]);
 });
 
+test.for([
+  ['a script', 'const main = ({ makeBox }, { width }) => makeBox([0, 0, 0], [width, 2, 3]);'],
+  [
+    'a script with default values in its function',
+    'function main(r, { width = 1 } = {}) { return r.makeBox([0, 0, 0], [width, 2, 3]); }',
+  ],
+  [
+    'a script that finds the library by its name',
+    'const { makeBox } = replicad;\nconst main = (_, { width }) => makeBox([0, 0, 0], [width, 2, 3]);',
+  ],
+  [
+    'a module with "main"',
+    'export function main(library, { width }) { return library.makeBox([0, 0, 0], [width, 2, 3]); }',
+  ],
+  [
+    'a module with a default export',
+    `import { makeBox } from 'replicad';
+     export default function main({ width }) { return makeBox([0, 0, 0], [width, 2, 3]); }`,
+  ],
+  [
+    'a "main" with its values first, which may be named as members of the library',
+    `const { makeBox } = require('replicad');
+     exports.main = (values) => {
+       values.draw = values.width;
+       return makeBox([0, 0, 0], [values.draw, values.scale, Object.keys(values).length]);
+     };`,
+  ],
+])('a changed parameter changes %s', async ([, text]) => {
+  const { describe, evaluate, render } = await start({
+    'a.js': `const defaultParams = { width: 4, scale: 2 };\n${text}`,
+  });
+  expect(await describe('a.js')).toMatchObject({
+    data: { parameters: { defaults: { width: 4, scale: 2 } } },
+  });
+  const { content } = await render(await evaluate('a.js', { width: 7, scale: 2 }));
+  expect(read(content)).toMatchObject([{ primitives: [{ box: '0,7 0,2 0,3' }] }]);
+});
+
 test('every face and edge can be picked', async () => {
   const { handle, render } = await evaluate(
     `return { shape: makeCylinder(2, 5).translate(9, 0, 0), name: 'Pin' };`,

@@ -5,17 +5,18 @@ import { libraryPackage } from './identity.ts';
 import type { ReplicadLibrary } from './library/load-library.ts';
 
 /**
- * Offers the library and the declarations of interfaces to model code. All models share them: what one put in the
- * place of a function or a method, the next one would get.
+ * Offers the library and the declarations of interfaces to model code, and gives the library as models import it. All
+ * models share them: what one put in the place of a function or a method, the next one would get.
  */
 export function registerReplicadModule(
   runtime: Pick<KernelRuntime, 'bundler'>,
   library: ReplicadLibrary,
-): void {
+): Readonly<ReplicadLibrary> {
   keepMethods(library);
+  const exports = Object.freeze({ ...library, setOC: keepInstance });
   registerKernelModule(runtime, {
     name: libraryPackage.name,
-    exports: Object.freeze({ ...library, setOC: keepInstance }),
+    exports,
     package: libraryPackage,
     globalName: 'replicad',
   });
@@ -25,6 +26,7 @@ export function registerReplicadModule(
     version: libraryPackage.version,
     globalName: 'qivReplicadAnnotations',
   });
+  return exports;
 }
 
 /** Models that were written for a page bring their own OpenCascade, but their shapes are shown with the kernel's. */
