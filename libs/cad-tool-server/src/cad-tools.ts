@@ -63,8 +63,8 @@ const cadTools = {
   },
   export_model: {
     description:
-      'Export one source by the id of an export that it offers, or by an extension that only one of them has, into files ' +
-      'below ".qiv/artifacts". The answer names the export and the source revision. Parameters hold for this call only ' +
+      'Export one source by the id of an export that it offers, or by an extension that only one of them has, into files. ' +
+      'The answer has their absolute paths, and names the export and the source revision. Parameters hold for this call only ' +
       'and are never saved. For a question about the design, only an export whose files are all text or JSON may serve ' +
       'as evidence: read them with your own file tools and compare the source revision. Binary files are for people who ' +
       'ask for them.',

@@ -17,7 +17,7 @@ async function openEndpoint() {
   const endpoint = new HostMcpEndpoint({
     endpoints,
     tools: async () => ({ invoke }),
-    storeMedia: async (_, content) => content,
+    fileResult: async (_, content) => content,
     now: () => clock.now,
   });
   onTestFinished(async () => {

@@ -32,8 +32,8 @@ export interface HostMcpEndpointOptions {
   readonly endpoints: Pick<ToolEndpoints, 'listen' | 'origin' | 'register'>;
   /** The tools of the project's own agent. */
   readonly tools: () => Promise<ToolRegistry>;
-  /** Stores what a result holds of images for the chat, and names their files instead. */
-  readonly storeMedia: (chatId: string, content: JsonObject) => Promise<JsonObject>;
+  /** Stores the images of a result for the chat, and has it name all files so that an agent finds them. */
+  readonly fileResult: (chatId: string, content: JsonObject) => Promise<JsonObject>;
   readonly now?: () => number;
 }
 
@@ -200,7 +200,7 @@ export class HostMcpEndpoint implements ToolEndpoint {
   }
 
   async #invoke(invocation: ToolInvocation & { readonly chatId: string }): Promise<ToolAnswer> {
-    const { tools, storeMedia } = this.#options;
+    const { tools, fileResult } = this.#options;
     const { content, isError } = await (await tools()).invoke(invocation);
     invocation.signal.throwIfAborted();
     const fields = isJsonObject(content) ? content : { result: content };
@@ -209,7 +209,7 @@ export class HostMcpEndpoint implements ToolEndpoint {
       return { ...refusal(String(errorCode), String(message)), ...detailsOf(fields) };
     }
     try {
-      const stored = await storeMedia(invocation.chatId, fields);
+      const stored = await fileResult(invocation.chatId, fields);
       return { ...stored, success: true };
     } catch (error) {
       return refusal('ioError', `The result could not be stored: ${messageOf(error)}`);

@@ -185,7 +185,13 @@ test('a saved view is found in the window, and can be captured', async () => {
 });
 
 test('an outside agent builds, sees and exports the same models', async () => {
-  const { workspaceRoot, registry } = await openProject({ 'plate.js': plate });
+  const { workspaceRoot, registry } = await openProject({
+    'plate.js': plate,
+    'wordy.js': plate.replace(
+      '[{',
+      "[{ name: 'label', type: 'text', initial: 'wide '.repeat(9000) }, {",
+    ),
+  });
   const toolEndpoints = new ToolEndpoints(() => undefined);
   const endpoint = openToolEndpoint({
     project: { workspaceRoot },
@@ -218,7 +224,12 @@ test('an outside agent builds, sees and exports the same models', async () => {
   expect(path).toMatch(/\/project\/\.qiv\/chats\/chat\/attachments\/[0-9a-f]{64}\.webp$/);
   expect(content[0].text).toContain(path);
   expect(probeImage(await readFile(path))).toMatchObject({ format: 'webp' });
-  const exported = await call('export_model', { to: 'stl' });
-  expect(exported).toMatchObject({ structuredContent: { exportId: expect.any(String) } });
+  const { structuredContent: exported } = await call('export_model', { to: 'stl' });
+  const [{ artifactPath, byteLength }] = exported.files;
+  expect(await readFile(artifactPath)).toHaveLength(byteLength); // from whatever folder it works in
+  const wordy = await call('get_parameters', { targetFile: 'wordy.js' });
+  const { path: whole } = JSON.parse(wordy['content'][0].text).offloadedTo;
+  expect(await readFile(whole, 'utf8')).toContain('wide '.repeat(9000));
+  expect(wordy['content'][0].text).toContain(`The full result is in ${whole};`);
   expect(await call('export_model', { to: 'doc' })).toMatchObject({ isError: true });
 });

@@ -1,5 +1,6 @@
 import type { ToolRegistry } from '@zorlen/chat/contract';
 import type { AgentProject, HostServices } from '../parts.ts';
+import { withAbsoluteArtifacts } from './absolute-artifacts.ts';
 import { HostMcpEndpoint } from './mcp-endpoint.ts';
 
 export interface ToolEndpointOptions {
@@ -17,9 +18,10 @@ export function openToolEndpoint({
   return new HostMcpEndpoint({
     endpoints: services.toolEndpoints,
     tools,
-    async storeMedia(chatId, content) {
+    async fileResult(chatId, content) {
       const { storeMedia } = await import('./store-media.ts');
-      return storeMedia(project.workspaceRoot, chatId, content);
+      const { workspaceRoot } = project;
+      return storeMedia(workspaceRoot, chatId, withAbsoluteArtifacts(workspaceRoot, content));
     },
   });
 }
