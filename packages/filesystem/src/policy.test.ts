@@ -27,6 +27,7 @@ test.each([
   ['.qiv/chats/.claude/x', { ...records, agentAccess: 'hidden' }],
   ['.agents/skills/knobs/SKILL.md', obeyed('Agents follow it in later chats.')],
   ['parts/.VSCode/tasks.json', obeyed('Editors run commands in it.')],
+  ['.agentſ/skills/knobs/SKILL.md', obeyed('Agents follow it in later chats.')],
   ['.envrc', obeyed('Terminals run commands in it.')],
   ['a.mcp.json', authored],
   ['.qiv/skills/knobs/SKILL.md', { ...obeyed('Agents follow it in later chats.'), ...unsaved }],

@@ -95,7 +95,8 @@ export const obeyedPaths: readonly string[] = [
 /** What each path of a project is. The folders of run checkouts lie beside the project, not in it. */
 export const qivPathPolicy: PathPolicy = {
   classify(spelled) {
-    const path = spelled.toLowerCase(); // many disks take other spellings for the same name
+    // Many disks take other spellings for the same name. "ſ" is "s" for them, and only their capitals are equal.
+    const path = spelled.toUpperCase().toLowerCase();
     if (inRepository.test(path)) return repository;
     const named = rows.find(([folder]) => isAtOrBelow(path, folder));
     if (named) return named[1];
