@@ -1,14 +1,17 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtemp, readdir, realpath, rm } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, realpath, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { randomUuid } from '@zorlen/core';
 import { eventually } from '@zorlen/core/testing';
 import { NodeFsProvider } from '@zorlen/filesystem';
+import { chatFiles } from '@zorlen/types';
 import { expect, onTestFinished, test } from 'vitest';
 import type { AttachDetails } from '../contract/channel.ts';
+import { chatFolderOf } from '../store/chat-folder.ts';
 import { createNodeChatStore } from '../store/chat-store.ts';
+import { createMemoryPlacement } from '../testing/memory-placement.ts';
 import { createPlayedEngine } from '../testing/played-engine.ts';
 import { AgentLauncher, type AgentLauncherOptions } from './launcher.ts';
 
@@ -132,4 +135,31 @@ test('a run whose host was killed is told of, and goes on', async () => {
   expect(await send('resume', {})).toMatchObject({ status: 'applied', effect: 'durable' });
   expect(await turn()).toMatchObject({ mode: 'continue', key: { attempt: 2 } });
   expect(await attach()).toMatchObject({ takeover: false, role: 'leader' });
+});
+
+test('a chat that cannot be opened keeps no files held, neither its own nor those of others', async () => {
+  const { root } = await openProject();
+  const placement = createMemoryPlacement();
+  const logOf = (chatId: string) => join(chatFolderOf(root, chatId), chatFiles.log);
+  const killed = launch(root, { placement });
+  for (const [place, chatId] of ['broken', 'whole'].entries()) {
+    placement.answerNext('complete', new Error('Killed.'));
+    await killed.start({ chatId, runId: `run of ${chatId}` });
+    const turn = await eventually(() => killed.engine.turns[place] ?? expect.unreachable());
+    await turn.answer('Done.');
+  }
+  await eventually(() => expect(placement.requests).toContain('complete run of whole:1'));
+  await killed.launcher.close();
+  expect(placement.held).toHaveLength(2);
+  await rm(logOf('broken'));
+  await mkdir(logOf('broken'));
+
+  launch(root, { placement, delays: { heldRetry: 10 } });
+  await eventually(() => expect(placement.held).toEqual([]));
+  expect(await readFile(logOf('whole'), 'utf8')).toContain('"turn.finalized"');
+
+  const key = { chatId: 'lost', turnId: 'm1', runId: 'run of another', attempt: 1 };
+  await placement.admit({ requestId: 'a', key });
+  placement.letGo(key);
+  await eventually(() => expect(placement.held).toEqual([]));
 });

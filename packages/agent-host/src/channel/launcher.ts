@@ -1,5 +1,4 @@
-import { codeOf, isPlainRecord, randomUuid } from '@zorlen/core';
-import type { TurnPlacementPort } from '@zorlen/types';
+import { codeOf, isPlainRecord } from '@zorlen/core';
 import type { AttachDetails, RunSnapshot } from '../contract/channel.ts';
 import { requireChatId } from '../contract/chat-id.ts';
 import type { ChatCommand, CommandAnswer } from '../contract/commands.ts';
@@ -11,12 +10,14 @@ import { QivAgentHost, type QivAgentHostOptions } from '../host/agent-host.ts';
 import { runElsewhere } from '../host/elsewhere.ts';
 import { isNews, ledgerOf } from '../host/hosted-chat.ts';
 import { kindOf } from '../host/prepare-runs.ts';
+import { refusalOf } from '../host/run-operations.ts';
 import { withFailureOf } from '../host/run-snapshot.ts';
 import type { EventLog } from '../log/appender.ts';
 import { observeOwnTurns, type ObservationOptions } from '../log/observe-turns.ts';
 import type { ChatStore } from '../store/chat-store.ts';
 import type { ChatView as LeaderView, LeadershipPort } from '../store/leadership.ts';
 import { FanOut } from './fan-out.ts';
+import { settleHeldTurns } from './held-turns.ts';
 import { StoredChats, type ChatView } from './stored-chats.ts';
 
 export interface AgentLauncherOptions extends Pick<
@@ -65,10 +66,18 @@ export class AgentLauncher {
       openView: (chatId) => this.#openView(chatId),
       claim: async (chatId, epoch) => {
         if (epoch !== undefined) this.#host.assumeLeadership(chatId, epoch);
-        await this.#host.claim(chatId);
+        const claimed = await this.#host.claim(chatId);
+        if ('refused' in claimed) throw refusalOf(claimed.refused);
       },
     });
-    if (options.placement) void this.#reconcileHeld(options.placement);
+    if (!options.placement) return;
+    settleHeldTurns({
+      placement: options.placement,
+      openChat: (chatId) => this.#leadership.reconcile(chatId, { wait: true }),
+      knowsRun: (chatId, runId) => this.#host.knownLedger(chatId)?.runs.has(runId) ?? true,
+      signal: this.#stopped.signal,
+      retryPause: options.delays?.heldRetry,
+    });
   }
 
   async execute(command: ChatCommand): Promise<CommandAnswer> {
@@ -329,24 +338,6 @@ export class AgentLauncher {
   async #openWriter(chatId: string): Promise<EventLog> {
     await this.#closings.get(chatId)?.catch(() => undefined);
     return this.#options.store.openWriter(chatId);
-  }
-
-  /** Settles the turns whose files were held when their host ended, and those that are let go of later. */
-  async #reconcileHeld(placement: TurnPlacementPort): Promise<void> {
-    try {
-      const answered = await placement.reconcile({ requestId: `reconcile:${randomUuid()}` });
-      if (answered.status !== 'refused') {
-        const chats = new Set(answered.held.map(({ key }) => key.chatId));
-        for (const chatId of chats) await this.#leadership.reconcile(chatId, { wait: true });
-      }
-      for await (const fact of placement.settlements({ signal: this.#stopped.signal })) {
-        if (fact.kind !== 'leaseHeld') continue;
-        await this.#leadership.reconcile(fact.key.chatId, { wait: true });
-      }
-    } catch (error) {
-      // The chats are settled when they are opened.
-      console.warn('[agent-host] Held turns could not be settled:', error);
-    }
   }
 }
 

@@ -45,6 +45,8 @@ export interface HostDelays {
   readonly segmentRefresh: number;
   /** The pause between two publications of a chat whose run goes on. */
   readonly heartbeat: number;
+  /** The first pause before turns that a killed host left are tried to be settled again. */
+  readonly heldRetry: number;
 }
 
 /** Owns the chats of one project: their logs, their runs and whoever waits for their rows. */

@@ -262,7 +262,8 @@ function closed(): CodedError {
   return new CodedError('HOST_CLOSED', 'The Qiv agent host is closed.');
 }
 
-function refusalOf(
+/** A refusal as an error, for callers that can't go on. */
+export function refusalOf(
   { code = 'HOST_FAULT', message, details }: CommandAnswer,
   otherwise = 'The command was refused.',
 ): CodedError {

@@ -1,4 +1,5 @@
 import type { ChatCommand, CommandAnswer } from '../contract/commands.ts';
+import { EventLogError } from '../log/event-log-error.ts';
 
 /** Decides which host runs the commands of a chat. */
 export interface LeadershipPort {
@@ -9,7 +10,7 @@ export interface LeadershipPort {
     runHere: (epoch?: number) => Promise<CommandAnswer>,
   ): Promise<CommandAnswer>;
   role(chatId: string): { readonly role: 'leader' | 'reader' };
-  /** Makes this host settle what a chat left open, if it can lead it. */
+  /** Makes this host settle what a chat left open. Fails when it can't lead the chat. */
   reconcile(chatId: string, options: { readonly wait: boolean }): Promise<void>;
   /** The chat has a durable row more. */
   appended(chatId: string, endCursor: number): void;
@@ -54,7 +55,7 @@ export const createNodeLeadership: CreateLeadership = ({ openView, claim }) => {
     role: (chatId) => ({ role: led.has(chatId) ? 'leader' : 'reader' }),
     async reconcile(chatId, { wait }) {
       const taken = await lead(chatId);
-      if (!taken) return;
+      if (!taken) throw new EventLogError('WRITER_LOCKED', workedOnElsewhere);
       const settled = claim(chatId, taken.epoch);
       if (wait) await settled;
       else settled.catch(() => undefined); // whoever opens the chat next meets the same failure
@@ -67,6 +68,8 @@ export const createNodeLeadership: CreateLeadership = ({ openView, claim }) => {
   };
 };
 
+const workedOnElsewhere = 'Another program works on this chat.';
+
 function lockedElsewhere({ commandId }: ChatCommand): CommandAnswer {
   return {
     commandId,
@@ -74,7 +77,6 @@ function lockedElsewhere({ commandId }: ChatCommand): CommandAnswer {
     status: 'refused',
     effect: 'not-applied',
     code: 'WRITER_LOCKED',
-    message:
-      'Another program works on this chat. Close the project there, then send the command again.',
+    message: `${workedOnElsewhere} Close the project there, then send the command again.`,
   };
 }

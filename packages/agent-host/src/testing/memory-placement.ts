@@ -16,6 +16,8 @@ export interface MemoryPlacement extends TurnPlacementPort<undefined> {
   answerNext(operation: string, ...answers: readonly (PlacementFault | Error)[]): void;
   /** Tells that the files of a placed attempt changed. */
   changeFiles(key: TurnKey): void;
+  /** Tells that the program is gone that had placed the attempt. */
+  letGo(key: TurnKey): void;
   readonly held: readonly HeldTurn[];
 }
 
@@ -67,6 +69,9 @@ export function createMemoryPlacement(): MemoryPlacement {
     },
     changeFiles(key) {
       announce({ kind: 'changed', ...attempts.get(nameOf(key))!.held });
+    },
+    letGo(key) {
+      announce({ kind: 'leaseHeld', ...attempts.get(nameOf(key))!.held });
     },
     admit: ({ requestId, key, checkoutId = 'main' }) =>
       handle('admit', nameOf(key), requestId, () => {
