@@ -127,7 +127,13 @@ async function vmWithSolids(files: ProjectFiles, registryScope = 'worker-1') {
   const library = { name: '@lattice/solids', version: '2.0.0' };
   registerKernelModule(
     { bundler: { registryScope, registerModule } },
-    { name: 'solids', exports: solids, globalName: 'solids', package: library },
+    {
+      name: 'solids',
+      exports: solids,
+      globalName: 'solids',
+      globalMembers: ['cube'],
+      package: library,
+    },
   );
   return vm;
 }
@@ -138,6 +144,7 @@ test('model code reaches a kernel library in every way, and none of the library 
     `import solids from 'solids'; export const main = solids.cube;`,
     `const { cube } = require('solids'); const main = cube; module.exports = { main };`,
     `const main = solids.cube;`,
+    `export default cube; export const main = cube;`,
     `const solids = require('solids'); const main = solids.cube;`, // the name is taken by the model itself
   ]) {
     const files = { 'main.js': source };

@@ -21,14 +21,17 @@ export function createBannerPlugin(modules: ReadonlyMap<string, RegisteredModule
 }
 
 /**
- * What script-style code finds without importing it: the kernels' libraries under their global names, and
- * `exports` and `module`, which such code may assign to.
+ * What script-style code finds without importing it: the kernels' libraries under their global names, some of their
+ * members, and `exports` and `module`, which such code may assign to.
  */
 export function commonJsBanner(modules: Iterable<RegisteredModule>): string {
   const libraries = new Map<string, string>();
-  for (const { globalName, registryExpression } of modules) {
-    if (globalName === undefined || registryExpression === undefined) continue;
-    libraries.set(globalName, `export const ${globalName} = ${whenUsed(registryExpression)};`);
+  const define = (name: string, expression: string) =>
+    libraries.set(name, `export const ${name} = ${whenUsed(expression)};`);
+  for (const { globalName, globalMembers = [], registryExpression } of modules) {
+    if (registryExpression === undefined) continue;
+    if (globalName !== undefined) define(globalName, registryExpression);
+    for (const member of globalMembers) define(member, `${registryExpression}.${member}`);
   }
   return [
     ...[...libraries.values()].toSorted(),

@@ -34,6 +34,7 @@ export const remoteBundlerProtocol = {
       module: z.object({
         code: z.string(),
         globalName: z.string().exactOptional(),
+        globalMembers: z.array(z.string()).exactOptional(),
         registryExpression: z.string().exactOptional(),
         version: z.string().exactOptional(),
         package: z.custom<JsonObject>(isPlainRecord).exactOptional(),

@@ -5,7 +5,7 @@ import { manifoldOptionsSchema } from './options.ts';
 const manifoldKernel = defineKernel({
   id: kernelId,
   extensions: ['manifold.ts', 'manifold.js'],
-  version: `2+${libraryPackage.version}`,
+  version: `3+${libraryPackage.version}`,
   sourceIdentity: 'bundle',
   optionsSchema: manifoldOptionsSchema,
   views: {

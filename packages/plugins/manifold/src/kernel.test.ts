@@ -15,8 +15,10 @@ const library = `import { CrossSection, GLTFNode, Manifold, setMaterial, show } 
 const cube = 'Manifold.cube([1, 2, 3])';
 
 /** Evaluates a model with this text after the import of the library. */
-async function evaluate(text: string) {
-  const kernel = await start({ 'a.manifold.ts': `${library}\n${text}` });
+const evaluate = (text: string) => evaluateText(`${library}\n${text}`);
+
+async function evaluateText(text: string) {
+  const kernel = await start({ 'a.manifold.ts': text });
   return { ...kernel, handle: await kernel.evaluate('a.manifold.ts') };
 }
 
@@ -157,6 +159,46 @@ test.for([
     expect(counter.runs).toBe(expected);
   },
 );
+
+test.for([
+  ['without an import', 'const { GLTFNode, Manifold } = manifoldCAD;'],
+  [
+    'by an import',
+    `import { GLTFNode, Manifold, setAnimationFPS, setCircularSegments } from 'manifold-3d/manifoldCAD';`,
+  ],
+])(
+  'a model sets the detail of circles and animations %s, and for itself alone',
+  async ([, head]) => {
+    const { handle, render } = await evaluateText(`${head}
+    setMinCircularAngle(1);
+    setMinCircularEdgeLength(0.01);
+    const fine = Manifold.cylinder(1, 60);
+    resetToCircularDefaults();
+    const plain = Manifold.cylinder(1, 60);
+    setCircularSegments(8);
+    const pin = new GLTFNode();
+    pin.manifold = Manifold.cylinder(1, 60);
+    pin.translation = (time) => [0, 0, 10 * time];
+    setAnimationDuration(2);
+    setAnimationFPS(5);
+    setAnimationMode('ping-pong');
+    export default [fine, plain, pin];`);
+    for (const detail of ['medium', 'high']) {
+      const { content, tessellation } = await render(handle, { options: { tessellation: detail } });
+      expect(tessellation).toMatchObject({ triangles: trianglesOf(360, 36, 8) });
+      const document = await setupIO(new WebIO()).readBinary(content as Uint8Array);
+      const [sampler] = document.getRoot().listAnimations()[0]!.listSamplers();
+      const times = [...sampler!.getInput()!.getArray()!];
+      expect([times.length, times.at(-1)]).toEqual([2 * 5 + 1, 2]);
+    }
+    const next = await evaluate('export default Manifold.cylinder(1, 60);');
+    expect(next.handle.program).toMatchObject({ triangles: trianglesOf(36) });
+  },
+);
+
+/** How many triangles cylinders with as many sides have. */
+const trianglesOf = (...sides: readonly number[]) =>
+  sides.reduce((sum, count) => sum + 4 * count - 4, 0);
 
 test('a small model runs once for each change, and looks as if it had run for its view', async () => {
   const files = {

@@ -31,7 +31,7 @@ import { loadLibrary } from './library.ts';
 import type { ManifoldOptions } from './options.ts';
 import { openRadiiOf, runAlone, runMain, setDetail, type ManifoldContext } from './run.ts';
 import { createGlbFromManifoldOutput, orientManifoldGlb } from './scene-glb.ts';
-import { createRootModule, createSceneModule } from './scene-module.ts';
+import { createRootModule, createSceneModule, sceneSettings } from './scene-module.ts';
 import { mediumDetailOf, resolveManifoldTessellation } from './tessellation.ts';
 
 export { deserializeHandle, serializeHandle } from './handle.ts';
@@ -61,6 +61,7 @@ export async function initialize(
     exports: libraryTrace.tracedLibrary,
     package: libraryPackage,
     globalName: 'manifoldCAD',
+    globalMembers: sceneSettings,
   });
   runtime.logger.debug(`Manifold kernel initialized, library tracing: ${libraryTracing}`);
   return { library, libraryTrace, diagonals: new Map() };

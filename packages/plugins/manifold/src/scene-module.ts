@@ -2,6 +2,17 @@ import { keepFunctions } from './kept-members.ts';
 import type { ManifoldLibrary } from './library.ts';
 import { UNKNOWN_RADIUS } from './open-circles.ts';
 
+/** The settings of the library that its own editor lets models make without an import. */
+export const sceneSettings = [
+  'setMinCircularAngle',
+  'setMinCircularEdgeLength',
+  'setCircularSegments',
+  'resetToCircularDefaults',
+  'setAnimationDuration',
+  'setAnimationFPS',
+  'setAnimationMode',
+] as const;
+
 /** What models import to build solids and scenes. */
 export type SceneModule = ReturnType<typeof createSceneModule>;
 
@@ -9,13 +20,18 @@ export function createSceneModule({
   scene,
   nodes,
   constructors,
+  detail,
+  animation,
   openRadii,
   debugView,
 }: ManifoldLibrary) {
-  const markDetailRead = (read: () => number) => () => {
-    openRadii.add(UNKNOWN_RADIUS);
-    return read();
-  };
+  /** With a detail that the model reads or sets, only another run tells what the requested one changes. */
+  const markDetailUse =
+    <Args extends readonly unknown[], Result>(use: (...args: Args) => Result) =>
+    (...args: Args) => {
+      openRadii.add(UNKNOWN_RADIUS);
+      return use(...args);
+    };
   const markDebugView =
     (view: typeof scene.show): typeof scene.show =>
     (solid) => {
@@ -28,8 +44,15 @@ export function createSceneModule({
     GLTFNode: nodes.GLTFNodeTracked,
     getGLTFNodes: nodes.getGLTFNodes,
     resetGLTFNodes: nodes.resetGLTFNodes,
-    getMinCircularAngle: markDetailRead(scene.getMinCircularAngle),
-    getMinCircularEdgeLength: markDetailRead(scene.getMinCircularEdgeLength),
+    getMinCircularAngle: markDetailUse(scene.getMinCircularAngle),
+    getMinCircularEdgeLength: markDetailUse(scene.getMinCircularEdgeLength),
+    setMinCircularAngle: markDetailUse(detail.setMinCircularAngle),
+    setMinCircularEdgeLength: markDetailUse(detail.setMinCircularEdgeLength),
+    setCircularSegments: markDetailUse(detail.setCircularSegments),
+    resetToCircularDefaults: markDetailUse(detail.resetToCircularDefaults),
+    setAnimationDuration: animation.setAnimationDuration,
+    setAnimationFPS: animation.setAnimationFPS,
+    setAnimationMode: animation.setAnimationMode,
     show: markDebugView(scene.show),
     only: markDebugView(scene.only),
   });

@@ -118,6 +118,8 @@ export interface RegisteredModule {
   readonly code: string;
   /** The name under which code without imports finds the library. */
   readonly globalName?: string;
+  /** Members of the library that code without imports finds by their own names. */
+  readonly globalMembers?: readonly string[];
   /** Yields the library when model code runs. */
   readonly registryExpression?: string;
   readonly version?: string;

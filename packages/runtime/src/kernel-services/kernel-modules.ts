@@ -14,6 +14,8 @@ export interface KernelModule {
   readonly version?: string;
   /** The name under which code without imports finds the library. */
   readonly globalName?: string;
+  /** Members that code without imports finds by their own names. */
+  readonly globalMembers?: readonly string[];
   readonly exportPrefix?: string;
 }
 
@@ -28,7 +30,7 @@ export function registerKernelModule(
   runtime: { readonly bundler: Pick<KernelRuntime['bundler'], 'registryScope' | 'registerModule'> },
   module: KernelModule,
 ): void {
-  const { name, package: kernelPackage, globalName, exportPrefix } = module;
+  const { name, package: kernelPackage, globalName, globalMembers, exportPrefix } = module;
   const { bundler } = runtime;
   const exports = selectExports(module);
   publishExports(bundler.registryScope, name, exports);
@@ -39,6 +41,7 @@ export function registerKernelModule(
     code: createKernelModuleShim({ moduleExpression: registryExpression, exports, exportPrefix }),
     registryExpression,
     ...(globalName !== undefined && { globalName }),
+    ...(globalMembers && { globalMembers }),
     ...(version !== undefined && { version }),
     ...(kernelPackage && { package: toBuiltinModulePackage(name, kernelPackage) }),
   });
