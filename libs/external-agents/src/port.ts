@@ -1,10 +1,8 @@
 import type { ContentBlock } from '@agentclientprotocol/sdk';
 import { materializeAttachments, type OpenImageConverter } from '@zorlen/agent-host';
 import {
-  outsideAgentMarkOf,
   type ApprovalResolution,
   type OutsideAgentConfiguration,
-  type ProviderMessage,
   type Turn,
   type TurnDriver,
   type TurnEngine,
@@ -30,7 +28,8 @@ import { SettingsAgreements, type WorkingAgent } from './project-settings/agreem
 import type { PermissionPrompt, PermissionResolution } from './projection/tool-calls.ts';
 import { handoffBlocks, instructionBlocks, promptBlocksOf, type PromptedTurn } from './prompt.ts';
 import type { SessionFiles } from './requests/text-files.ts';
-import { readSessionRecord, type AcpSessionRecord } from './session/record.ts';
+import { lastRecordOf } from './session/last-record.ts';
+import type { AcpSessionRecord } from './session/record.ts';
 import type { LentTurn, TurnOutcome } from './session/actor.ts';
 import { openAcpSession } from './session/session.ts';
 import { createCallbackLogic, qivMcpServerName, type TurnSeams } from './session/turn-callback.ts';
@@ -40,6 +39,8 @@ export interface ExternalAgentPortOptions {
   /** The agents that can be started now. */
   readonly agents: () => readonly AcpAdapter[];
   readonly workspaceRoot: string;
+  /** Names this computer among those that write the project's chats. Agents keep their sessions on one computer. */
+  readonly deviceId: string;
   /** The files of a folder in which turns work. */
   readonly filesOf: (root: string) => SessionFiles;
   /** Where agents ask the person. */
@@ -94,7 +95,7 @@ const acpCapabilityRenewalMargin = 2 * 60 * 60 * 1000;
 
 /** Has outside agents run the turns of a project's chats. */
 export function createAcpExternalAgentPort(options: ExternalAgentPortOptions): ExternalAgentPort {
-  const { workspaceRoot, createId = randomUuid, now = Date.now, mcp } = options;
+  const { workspaceRoot, deviceId, createId = randomUuid, now = Date.now, mcp } = options;
   /** The turns at work, by the ids of their requests. */
   const turns = new Map<string, TurnAtWork>();
   const agreements = new SettingsAgreements(options.decisions);
@@ -188,7 +189,7 @@ export function createAcpExternalAgentPort(options: ExternalAgentPortOptions): E
     const cwd = placement?.root ?? workspaceRoot;
 
     const transcript = await chat.history();
-    const record = lastRecordOf(transcript, agentId);
+    const record = lastRecordOf(transcript, agentId, deviceId);
     const storeMedia = createAcpMediaStore(workspaceRoot, chatId, options.openImageConverter);
     const append = async (bodies: Parameters<typeof chat.append>[0]) =>
       chat.append(await storeMedia(bodies));
@@ -196,10 +197,14 @@ export function createAcpExternalAgentPort(options: ExternalAgentPortOptions): E
       ...turn.message,
       metadata: {
         ...turn.message.metadata,
-        qivInternal: { ...session, kind: 'external-agent', agentId },
+        qivInternal: { ...session, kind: 'external-agent', agentId, deviceId },
       },
     });
     const { id } = turn.message;
+    const remember = (session: AcpSessionRecord) =>
+      chat.append([
+        { type: 'message.envelope-replaced', messageId: id, replacement: marked(session) },
+      ]);
     const isKnown = transcript.some((message) => message.id === id);
     await chat.append([
       isKnown
@@ -229,10 +234,7 @@ export function createAcpExternalAgentPort(options: ExternalAgentPortOptions): E
         hasGranted ||= isGrant(request, resolution);
         return resolution;
       },
-      remember: (session) =>
-        chat.append([
-          { type: 'message.envelope-replaced', messageId: id, replacement: marked(session) },
-        ]),
+      remember,
       questions: { chatId, store: options.questions },
       files: options.filesOf(cwd),
     };
@@ -271,8 +273,10 @@ export function createAcpExternalAgentPort(options: ExternalAgentPortOptions): E
       if (capability) tokens.set(requestId, capability.token);
       signal.throwIfAborted();
       const session = `${chatId}:${agentId}`;
-      // A session that is open all the same knows only what the person has taken back, or obeys what has changed.
-      if (!record || openedWith.get(session) !== agreement.terms) pool.retire(session);
+      // A session that is open all the same knows only what the person has taken back, or obeys what has
+      // changed.
+      if (!record?.acpSessionId || openedWith.get(session) !== agreement.terms)
+        pool.retire(session);
       openedWith.set(session, agreement.terms);
       driver.requestId = requestId;
       const outcome = await pool.run({
@@ -398,20 +402,6 @@ function isGrant(
 
 function agentIdOf({ configuration }: Turn): string {
   return (configuration as OutsideAgentConfiguration).agent.agentId;
-}
-
-/** The last session of the agent in a chat. */
-function lastRecordOf(
-  transcript: readonly ProviderMessage[],
-  agentId: string,
-): AcpSessionRecord | undefined {
-  for (const message of transcript.toReversed()) {
-    const mark = outsideAgentMarkOf(message);
-    const record =
-      mark?.agentId === agentId ? readSessionRecord(mark as unknown as JsonObject) : undefined;
-    if (record) return record;
-  }
-  return undefined;
 }
 
 /** What the person has set for the agent, as the page sent it. */

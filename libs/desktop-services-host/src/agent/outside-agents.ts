@@ -1,4 +1,4 @@
-import { isNotFoundError } from '@zorlen/core';
+import { isNotFoundError, sha256Hex } from '@zorlen/core';
 import type { TurnEngine } from '@zorlen/agent-host/contract';
 import type { AcpAdapter, ExternalAgentPort } from '@zorlen/external-agents';
 import type { AgentProject, HostServices } from '../parts.ts';
@@ -36,18 +36,20 @@ async function openPort({
     { createAcpExternalAgentPort },
     { applyClientTextMutation, discoverSkills, readShippedSkills },
     { createProviderRpcFileSystem },
-    { defaultConfigDirectory },
+    { defaultConfigDirectory, deviceSalt },
   ] = await Promise.all([
     import('@zorlen/external-agents'),
     import('@zorlen/chat'),
     import('@zorlen/filesystem'),
-    import('@zorlen/revisions'),
+    import('@zorlen/revisions/config-folder'),
   ]);
   const { workspaceRoot, fileSystem } = project;
   const files = fileSystem.open(workspaceRoot);
   return createAcpExternalAgentPort({
     agents: () => (services.outsideAgents() ?? []) as readonly AcpAdapter[],
     workspaceRoot,
+    // Everybody who writes the project reads it, so it tells nothing else.
+    deviceId: sha256Hex(Buffer.from(`${deviceSalt()}\noutside agents`)).slice(0, 32),
     filesOf: (root) => fileSystem.open(root),
     questions: {
       async read(path) {
