@@ -22,6 +22,7 @@ import type { ProjectDecisions } from '@zorlen/types';
 import type { AcpAdapter } from './agents/adapters.ts';
 import type { Configuration } from './agents/options.ts';
 import type { FrameTap } from './connection/adapter-process.ts';
+import type { FailureAction } from './dialects/dialect.ts';
 import { createAcpMediaStore } from './media.ts';
 import { SessionPool } from './pool.ts';
 import { SettingsAgreements, type WorkingAgent } from './project-settings/agreements.ts';
@@ -190,6 +191,7 @@ export function createAcpExternalAgentPort(options: ExternalAgentPortOptions): E
 
     const transcript = await chat.history();
     const record = lastRecordOf(transcript, agentId, deviceId);
+    let latest = record;
     const storeMedia = createAcpMediaStore(workspaceRoot, chatId, options.openImageConverter);
     const append = async (bodies: Parameters<typeof chat.append>[0]) =>
       chat.append(await storeMedia(bodies));
@@ -201,10 +203,12 @@ export function createAcpExternalAgentPort(options: ExternalAgentPortOptions): E
       },
     });
     const { id } = turn.message;
-    const remember = (session: AcpSessionRecord) =>
-      chat.append([
+    const remember = (session: AcpSessionRecord) => {
+      latest = session;
+      return chat.append([
         { type: 'message.envelope-replaced', messageId: id, replacement: marked(session) },
       ]);
+    };
     const isKnown = transcript.some((message) => message.id === id);
     await chat.append([
       isKnown
@@ -273,7 +277,7 @@ export function createAcpExternalAgentPort(options: ExternalAgentPortOptions): E
       if (capability) tokens.set(requestId, capability.token);
       signal.throwIfAborted();
       const session = `${chatId}:${agentId}`;
-      // A session that is open all the same knows only what the person has taken back, or obeys what has
+      // A session that is open all the same is used up, knows only what the person has taken back, or obeys what has
       // changed.
       if (!record?.acpSessionId || openedWith.get(session) !== agreement.terms)
         pool.retire(session);
@@ -288,6 +292,7 @@ export function createAcpExternalAgentPort(options: ExternalAgentPortOptions): E
         requestId,
         at: now(),
       });
+      if (latest && needsNewSession(outcome)) await remember({ ...latest, acpSessionId: '' });
       if (hasGranted) {
         // When that fails, the person is asked again.
         const renewed = await agreements.renew(agreement, working).catch(() => agreement);
@@ -402,6 +407,13 @@ function isGrant(
 
 function agentIdOf({ configuration }: Turn): string {
   return (configuration as OutsideAgentConfiguration).agent.agentId;
+}
+
+/** Whether the agent can't go on in its session, as when the chat has become too long for it. */
+function needsNewSession(outcome: TurnOutcome): boolean {
+  const failure = outcome.ok ? undefined : outcome.failure.details?.['failure'];
+  const actions = isPlainRecord(failure) ? failure.actions : undefined;
+  return Array.isArray(actions) && actions.includes('new_session' satisfies FailureAction);
 }
 
 /** What the person has set for the agent, as the page sent it. */
