@@ -4,7 +4,7 @@ import { kernelId, modelingPackage } from './identity.ts';
 const jscadKernel = defineKernel({
   id: kernelId,
   extensions: ['jscad.js', 'jscad.ts', 'js'],
-  version: `2+${modelingPackage.version}`,
+  version: `3+${modelingPackage.version}`,
   sourceIdentity: 'bundle',
   views: {
     model: modelView({ content: ['includeEdges'] }),

@@ -17,6 +17,11 @@ const definitions = `[
   { name: 'hollow', type: 'checkbox', initial: '20' },
   { name: 'metal', type: 'choice', values: ['fe', 'fe', 'cu'], captions: ['Iron', 'Steel', 'Copper'], initial: 'cu' },
   { name: 'size', type: 'choice', values: [3, 4] },
+  { name: 'teeth', type: 'int', default: 9, initial: 5 },
+  { name: 'side', type: 'radio', values: ['left', 'right'], captions: ['Left', 'Right'], initial: 'right' },
+  { name: 'paint', type: 'color', initial: '#ffb431' },
+  { name: 'made', type: 'date', min: '1915-01-01', max: '2015-12-31', default: '2001-02-03' },
+  { name: 'page', type: 'url' },
 ]`;
 
 test('a model defines its parameters, and its default values count no more', async () => {
@@ -38,6 +43,11 @@ test('a model defines its parameters, and its default values count no more', asy
           hollow: false,
           metal: 'cu',
           size: 3,
+          teeth: 9,
+          side: 'right',
+          paint: '#ffb431',
+          made: '2001-02-03',
+          page: '',
         },
         schema: {
           $id: 'urn:zorlen:jscad:parameters',
@@ -83,7 +93,7 @@ const invalid = 'JSCAD getParameterDefinitions() must return valid parameter def
 for (const [fault, source, message, location] of [
   [
     'an unknown type',
-    `const getParameterDefinitions = () => [{ name: 'a', type: 'color' }];`,
+    `const getParameterDefinitions = () => [{ name: 'a', type: 'colour' }];`,
     invalid,
     start,
   ],

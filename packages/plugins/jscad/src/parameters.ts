@@ -1,4 +1,4 @@
-import { isEqual, type JsonObject, type JsonValue } from '@zorlen/core';
+import { isEqual, isPlainRecord, type JsonObject, type JsonValue } from '@zorlen/core';
 import {
   createKernelParameterDeclaration,
   declareDefaultParameters,
@@ -16,7 +16,9 @@ export async function declareParameters(exports: ModelExports): Promise<Paramete
   if (typeof define !== 'function') {
     return declareDefaultParameters(extractDefaultParameters(exports), identity);
   }
-  const { success, data } = z.array(parameterDefinition).safeParse(define());
+  const { success, data } = z
+    .array(z.preprocess(readSpelling, parameterDefinition))
+    .safeParse(define());
   if (!success) {
     throw new TypeError('JSCAD getParameterDefinitions() must return valid parameter definitions.');
   }
@@ -34,6 +36,23 @@ export async function declareParameters(exports: ModelExports): Promise<Paramete
     { type: 'object', properties, required, additionalProperties: false },
     identity,
   );
+}
+
+/** The other types of the library's user guide. */
+const typesBySpelling: ReadonlyMap<unknown, string> = new Map([
+  ['radio', 'choice'],
+  ...['color', 'date', 'email', 'password', 'url'].map((type) => [type, 'text'] as const),
+]);
+
+/** Gives one name to what the library calls by several. */
+function readSpelling(definition: unknown): unknown {
+  if (!isPlainRecord(definition)) return definition;
+  const { default: initial = definition['initial'], type, ...others } = definition;
+  const plain = { ...others, type, ...(initial !== undefined && { initial }) };
+  const knownType = typesBySpelling.get(type);
+  if (!knownType) return plain;
+  // The limits of a date are texts.
+  return { ...plain, type: knownType, min: undefined, max: undefined };
 }
 
 const parameterDefinition = z.looseObject({
