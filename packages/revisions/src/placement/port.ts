@@ -21,6 +21,7 @@ import type { EmittedFact, ProjectEvent } from '../workflows/project-state.ts';
 import type { RunningProject } from '../workflows/run-project.ts';
 import { attemptIdOf } from '../workflows/turn-keys.ts';
 import { admitCodeOf, admitMessage, type PlaceIntent } from './admission.ts';
+import { createHolderWatches } from './holder-watches.ts';
 import { createRevocableView, type RevocableView } from './revocable-view.ts';
 import { settlementRowOf, type SettlementRowOptions } from './settlements.ts';
 
@@ -79,6 +80,15 @@ export function createTurnPlacementPort<Tools>(
     for (const listener of listeners) listener.push(fact);
   };
   const turnOf = (key: TurnKey) => project.state.turns.get(attemptIdOf(key));
+  const watchHolder = createHolderWatches({
+    leases,
+    marks,
+    signal,
+    left: ({ chatId, turnId, runId, attempt, checkoutId }) =>
+      announce({ kind: 'leaseHeld', key: { chatId, turnId, runId, attempt }, checkoutId }),
+    retired: ({ chatId, turnId, runId, attempt }) =>
+      project.send({ type: 'acknowledge', key: { chatId, turnId, runId, attempt } }),
+  });
 
   /** Sends the event, and settles with the first of these facts about the attempt. */
   const ask = async <Type extends TurnFact['type']>(
@@ -303,8 +313,8 @@ export function createTurnPlacementPort<Tools>(
           };
           for (const lease of await leases.readLeases()) {
             const { chatId, turnId, runId, attempt, checkoutId, holder } = lease;
-            // Whoever is still there settles it.
             if (await marks.isFree(holder)) add({ chatId, turnId, runId, attempt }, checkoutId);
+            else watchHolder(lease); // which settles it, unless it is killed
           }
           for (const { key, checkoutId } of project.state.turns.values()) {
             if (checkoutId !== undefined) add(key, checkoutId);

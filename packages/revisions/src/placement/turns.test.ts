@@ -132,6 +132,30 @@ test('after its host was killed, a turn is saved once, with its title', async ()
   await third.revisions.close();
 });
 
+test('a second program hears when the one that holds files has ended, or has saved them', async () => {
+  const { folder, write, titles } = createProject();
+  const first = await open(folder);
+  const settled = keyOf('r1');
+  const left = keyOf('r2');
+  await first.admit(settled);
+  const second = await open(folder);
+  const listed = () => second.port.reconcile({ requestId: 'r' });
+  expect(await listed()).toMatchObject({ held: [] });
+  await first.port.complete({ requestId: 'c', key: settled, cut: true });
+  await first.port.acknowledge({ requestId: 'd', key: settled });
+  await first.admit(left);
+  expect(await listed()).toMatchObject({ held: [] });
+  await first.revisions.close(); // leaves what the agent holds alone, as a kill does
+  const held = { key: left, checkoutId: 'live' };
+  await eventually(() => expect(second.facts).toContainEqual({ kind: 'leaseHeld', ...held }));
+  expect(await listed()).toMatchObject({ held: [held] });
+  await second.port.complete({ requestId: 'c', key: left, cut: true });
+  await second.port.acknowledge({ requestId: 'd', key: left });
+  write('part', '2');
+  await eventually(() => expect(titles()).toEqual(['Saved changes (idle)', 'By hand']));
+  await second.revisions.close();
+});
+
 test('a chat on another branch works in a folder of its own, and the person’s files stay', async () => {
   const { folder, git, write, titles } = createProject();
   writeFileSync(join(folder, '.gitattributes'), '*.txt text eol=crlf\n');
