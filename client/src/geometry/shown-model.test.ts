@@ -1,6 +1,8 @@
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { exactBoundsExtras, TRIANGLES, writeGlb } from '@zorlen/gltf';
+import { Vector3 } from 'three';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { ShownModel } from './shown-model.ts';
 
@@ -32,4 +34,15 @@ test('the window asks nobody for what a model has elsewhere', async () => {
   expect(isEmpty).toBe(false);
   await expect(load(elsewhere)).rejects.toThrow();
   expect(asked).toEqual([]);
+});
+
+test('a round part is as large as its kernel says, not as its triangles', async () => {
+  vi.stubGlobal('ProgressEvent', Event);
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const positions = Float32Array.of(0, 0, 0, 0.04, 0, 0, 0, 0.03, 0);
+  const extras = exactBoundsExtras({ min: [-45, -20, 0], max: [45, 20, 30] }, {});
+  const primitives = [{ mode: TRIANGLES, positions, material: {}, extras }];
+  const { bounds } = await ShownModel.load(writeGlb({ nodes: [{ name: 'Flange', primitives }] }));
+  const millimetres = bounds.getSize(new Vector3()).multiplyScalar(1000).toArray();
+  expect(millimetres.map((length) => Number(length.toFixed(3)))).toEqual([90, 40, 30]);
 });

@@ -1,4 +1,4 @@
-import { readCadTopology, readGlbChunks } from '@zorlen/gltf/topology';
+import { readCadTopology, readGlbChunks, type ExactBoundsExtras } from '@zorlen/gltf/topology';
 import {
   Box3,
   Color,
@@ -10,6 +10,7 @@ import {
   Matrix4,
   Mesh,
   MeshStandardMaterial,
+  Vector3,
   type LineBasicMaterial,
   type Material,
   type Object3D,
@@ -88,7 +89,10 @@ export class ShownModel {
     this.#materials = new Map(
       shapesIn(this.#content).map((shape) => [shape, shape.material as Material]),
     );
-    for (const [shape, material] of this.#materials) prepareMaterial(shape, material);
+    for (const [shape, material] of this.#materials) {
+      prepareMaterial(shape, material);
+      useExactBounds(shape);
+    }
     this.#join();
   }
 
@@ -183,6 +187,14 @@ function shapesIn(model: Object3D): (Mesh | Line)[] {
     if (node instanceof Mesh || node instanceof Line) shapes.push(node);
   });
   return shapes;
+}
+
+/** The triangles of a round part end short of its true size, which its kernel may tell. */
+function useExactBounds({ geometry }: Mesh | Line): void {
+  const { qivExactBounds: exact } = geometry.userData as Partial<ExactBoundsExtras>;
+  if (!exact) return;
+  const [min, max] = [exact.min, exact.max].map((corner) => new Vector3().fromArray(corner));
+  geometry.boundingBox = new Box3(min, max);
 }
 
 function prepareMaterial(shape: Mesh | Line, material: Material): void {

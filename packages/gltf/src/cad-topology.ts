@@ -1,6 +1,8 @@
 // What a GLB says about CAD: the payload of its topology extension, and the extras that tie nodes and
 // primitives to the payload's components. Extras are type aliases, since interfaces are no records.
 
+import type { Bounds } from './primitive-checks.ts';
+
 /** The payload of the root extension "QIV_cad_topology". */
 export interface CadTopologyPayload {
   readonly schemaVersion: 1;
@@ -76,6 +78,12 @@ export type SurfacePrimitiveExtras = {
   qivComponentSelector: string;
   faceGroups: readonly FaceGroup[];
   qivFaceGroupUnit: typeof faceGroupUnit;
+} & Partial<ExactBoundsExtras>;
+
+/** The true size of a round part, whose triangles end short of it. */
+export type ExactBoundsExtras = {
+  /** In the frame and unit of the positions. */
+  qivExactBounds: Bounds;
 };
 
 /** Extras of the lines that show a part's edges; an overlay that is added later may have no id. */

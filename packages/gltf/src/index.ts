@@ -66,6 +66,7 @@ export {
   type LinearColor,
 } from './material-defaults.ts';
 export { materialInUnit } from './material-lengths.ts';
+export { exactBoundsExtras } from './exact-bounds-extras.ts';
 export { measureMeshTopology, type MeshTopology } from './mesh-topology.ts';
 export { computeMinMax, type Bounds } from './primitive-checks.ts';
 export { resolveMaterialName, resolveSceneName } from './resolved-names.ts';

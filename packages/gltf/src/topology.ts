@@ -1,4 +1,9 @@
 // What pages read of a GLB by themselves. It loads no glTF document library.
-export type { CadTopologyPayload, EdgeGroup, FaceGroup } from './cad-topology.ts';
+export type {
+  CadTopologyPayload,
+  EdgeGroup,
+  ExactBoundsExtras,
+  FaceGroup,
+} from './cad-topology.ts';
 export { readGlbChunks } from './glb-chunks.ts';
 export { readCadTopology } from './topology-extension.ts';

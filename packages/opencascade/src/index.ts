@@ -27,6 +27,7 @@ export {
   type OcctBuildRequest,
 } from './choose-build.ts';
 export { describeOcctModel, type DescribingKernel } from './describe-model.ts';
+export { exactBoundsOf } from './exact-bounds.ts';
 export { describeOcException } from './failure-messages.ts';
 export {
   errorContextOf,

@@ -1,7 +1,9 @@
+import { computeMinMax, type Bounds } from '../primitive-checks.ts';
 import type { FaceMesh } from './shape-geometry.ts';
 
 interface DrawnSolid {
   readonly faces: FaceMesh;
+  readonly bounds?: Bounds | undefined;
   readonly edges?: { readonly lines: Float32Array };
 }
 
@@ -13,10 +15,11 @@ export function placeMesh<Mesh extends DrawnSolid>(
   mesh: Mesh,
   { placement, determinant = 1 }: { placement: readonly number[]; determinant?: number },
 ): Mesh {
-  const { faces, edges } = mesh;
+  const { faces, bounds, edges } = mesh;
   const { vertices, normals, triangles, tangents } = faces;
   return {
     ...mesh,
+    ...(bounds && { bounds: placeBounds(bounds, placement) }),
     faces: {
       ...faces,
       vertices: transformPoints(vertices, placement),
@@ -26,6 +29,12 @@ export function placeMesh<Mesh extends DrawnSolid>(
     },
     ...(edges && { edges: { ...edges, lines: transformPoints(edges.lines, placement) } }),
   };
+}
+
+/** A part that is turned by no right angle has another box, which only its exact shape knows. */
+function placeBounds({ min, max }: Bounds, placement: readonly number[]): Bounds | undefined {
+  const isUpright = linearPartOf(placement).filter((part) => Math.abs(part) > 1e-9).length === 3;
+  return isUpright ? computeMinMax(transformPoints([...min, ...max], placement)) : undefined;
 }
 
 /** Sums in the order in which OpenCascade does, so that a placed mesh equals one that was made in place. */

@@ -1,10 +1,13 @@
 import type { EdgeGroup, FaceGroup } from '../cad-topology.ts';
 import type { GlbScenePrimitive } from '../glb-scene.ts';
+import type { Bounds } from '../primitive-checks.ts';
 
 /** One exact shape as it is drawn: the triangles of its faces and the lines of its edges. */
 export interface ShapeGeometry extends ShapeAppearance {
   readonly name: string;
   readonly faces: FaceMesh;
+  /** The true box, where the triangles may end short of it. Z up and in millimetres. */
+  readonly bounds?: Bounds | undefined;
   /** Present only where edges were asked for. */
   readonly edges?: EdgeLines;
   /** Red, green and blue from 0 to 1 for each face group, or null for a face in the colour of the shape. */

@@ -12,6 +12,7 @@ import {
   formatPrimitiveSelector,
   uniqueComponentId,
 } from '../component-ids.ts';
+import { exactBoundsExtras } from '../exact-bounds-extras.ts';
 import { LINES, type GlbScene, type GlbSceneNode, type GlbScenePrimitive } from '../glb-scene.ts';
 import { createLineMaterial } from '../material-defaults.ts';
 import { withCadTopology } from '../topology-extension.ts';
@@ -65,7 +66,7 @@ function createPart(
   usedIds: UsedNames,
   { kernelId, includeEdges, includeTopology, partExports, ...axes }: ShapeSceneOptions,
 ): { readonly node: GlbSceneNode; readonly component?: CadTopologyComponent } {
-  const { name, faces, edges } = geometry;
+  const { name, faces, bounds, edges } = geometry;
   const { indices, faceGroups } = visibleTrianglesOf(faces);
   const hasSurface = indices.length > 0;
   const lines = edges && (includeEdges || !hasSurface) ? edges.lines : [];
@@ -86,6 +87,7 @@ function createPart(
         qivComponentSelector: formatPrimitiveSelector(nodeIndex, 'surface'),
         faceGroups,
         qivFaceGroupUnit: faceGroupUnit,
+        ...exactBoundsExtras(bounds, axes),
       },
     }),
   };

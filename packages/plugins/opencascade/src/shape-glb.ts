@@ -1,6 +1,7 @@
 import {
   createLineMaterial,
   edgeGroupUnit,
+  exactBoundsExtras,
   formatPrimitiveSelector,
   LINES,
   TRIANGLES,
@@ -63,7 +64,7 @@ export function renderShapesTessellated(
 function shapeNode(
   { shape, name, ...presentation }: ShapeEntry,
   nodeIndex: number,
-  { positions, normals, indices, isClosed, lines, edgeGroups }: ShapeMesh,
+  { positions, normals, indices, isClosed, bounds, lines, edgeGroups }: ShapeMesh,
   { includeEdges, ...axes }: ShapeMeshOptions,
 ): GlbSceneNode {
   const surface = {
@@ -72,6 +73,7 @@ function shapeNode(
     normals,
     indices,
     material: surfaceMaterial(presentation, isClosed),
+    ...(bounds && includeEdges && { extras: exactBoundsExtras(bounds, axes) }),
   } as const;
   const extras: EdgePrimitiveExtras = {
     qivComponentKind: 'line',

@@ -3,10 +3,12 @@ import {
   isClosedTriangleMesh,
   transformNormalArray,
   transformVertexArray,
+  type Bounds,
   type EdgeGroup,
   type VertexTransformOptions,
 } from '@zorlen/gltf';
 import {
+  exactBoundsOf,
   extractShapeEdges,
   extractShapeFaces,
   type MeshTolerances,
@@ -21,6 +23,8 @@ export interface ShapeMesh {
   readonly normals: Float32Array;
   readonly indices: Uint32Array;
   readonly isClosed: boolean;
+  /** The true box where the triangles end short of it, Z up and in millimetres. */
+  readonly bounds: Bounds | undefined;
   /** Two points for each segment. */
   readonly lines: Float32Array;
   readonly edgeGroups: readonly EdgeGroup[];
@@ -66,6 +70,7 @@ function meshSolid(
     normals: transformNormalArray(normals, axes),
     indices,
     isClosed: isClosedTriangleMesh([{ positions: vertices, indices }]),
+    bounds: exactBoundsOf(oc, solid, vertices),
     lines: transformVertexArray(lines, axes),
     edgeGroups,
   };

@@ -1,5 +1,5 @@
 import type { JsonValue } from '@zorlen/core';
-import type { EdgeGroup } from '@zorlen/gltf';
+import type { Bounds, EdgeGroup } from '@zorlen/gltf';
 import type { FaceMesh, ShapeAppearance } from '@zorlen/gltf/shape-scene';
 import type { NativeHandleSnapshot } from '@zorlen/runtime';
 import type { AnyShape, Drawing } from 'replicad';
@@ -84,6 +84,8 @@ export interface ShapeIdentity {
 /** A face's id is a hash code. */
 export interface ShapeMesh {
   readonly faces: FaceMesh;
+  /** Present only where the triangles end short of the true box. */
+  readonly bounds?: Bounds | undefined;
   /** Present only where edges were asked for. */
   readonly edges?: EdgeMesh;
 }

@@ -49,9 +49,10 @@ export function renderTessellated(
 }
 
 function toGeometry(
-  { name, material, color, opacity, metalness, roughness }: ShapeConfig,
+  { shape, name, material, color, opacity, metalness, roughness }: ShapeConfig<MeshableShape>,
   mesh: ShapeMesh,
 ): ShapeGeometry {
+  const bounds = boxOf(shape);
   return {
     name,
     ...(material && { material }),
@@ -60,20 +61,23 @@ function toGeometry(
     ...(metalness !== undefined && { metalness }),
     ...(roughness !== undefined && { roughness }),
     ...mesh,
+    ...(bounds && { bounds: { min: [...bounds.min], max: [...bounds.max] } }),
     ...(needsSurfaceCoordinates(material) && { faces: addSurfaceCoordinates(mesh.faces) }),
   };
 }
 
 /** The diagonal of the box around all shapes, or NaN where none has a size. */
 export function measureShapesDiagonal(configs: readonly ShapeConfig<MeshableShape>[]): number {
-  const boxes = configs.flatMap(({ shape }): BoundBox[] => {
-    try {
-      return [shape.bbox()];
-    } catch {
-      return []; // an empty shape has no box
-    }
-  });
+  const boxes = configs.flatMap(({ shape }) => boxOf(shape) ?? []);
   return boxes.length === 0 ? Number.NaN : boxes.reduce((all, box) => all.union(box)).diagonal;
+}
+
+function boxOf(shape: MeshableShape): BoundBox | undefined {
+  try {
+    return shape.bbox();
+  } catch {
+    return undefined; // it is empty
+  }
 }
 
 function countMesh(geometries: readonly ShapeGeometry[]) {

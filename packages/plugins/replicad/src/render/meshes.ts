@@ -1,8 +1,10 @@
 import type { FaceMesh } from '@zorlen/gltf/shape-scene';
 import {
+  exactBoundsOf,
   toMeshTolerances,
   type OcctTessellation,
   type OpenCascadeInstance,
+  type TopoDS_Shape,
 } from '@zorlen/opencascade';
 import type { KernelRuntime, SpanAttributes } from '@zorlen/runtime';
 import type { EdgeMesh, ShapeMesh } from '../handle.ts';
@@ -34,23 +36,23 @@ export function meshPrototype(
     instanceCount: names.length,
     shapeNames: names.join(','),
   };
-  return extractMesh(request, attributes, {
-    faces() {
-      using origin = new openCascade.TopLoc_Location();
-      using unplaced = wrapped.Located(origin);
-      return instances.reduce(
+  using origin = new openCascade.TopLoc_Location();
+  using unplaced = wrapped.Located(origin);
+  const mesh = extractMesh(request, attributes, {
+    faces: () =>
+      instances.reduce(
         (faces, { config }) => addSurfaceCoordinates(openCascade, unplaced, faces, config.material),
         ExtractFaces(wrapped, linearTolerance, angularTolerance) as FaceMesh,
-      );
-    },
+      ),
     edges: () => ExtractEdges(wrapped, linearTolerance, angularTolerance),
   });
+  return withExactBounds(openCascade, unplaced, mesh);
 }
 
 /** Meshes a shape where it stands. */
 export function meshShape({ shape, name, material }: SolidConfig, request: MeshRequest): ShapeMesh {
   const { linearTolerance: tolerance, angularTolerance } = toMeshTolerances(request.tessellation);
-  return extractMesh(
+  const mesh = extractMesh(
     request,
     { shapeName: name },
     {
@@ -73,6 +75,12 @@ export function meshShape({ shape, name, material }: SolidConfig, request: MeshR
       },
     },
   );
+  return withExactBounds(request.openCascade, shape.wrapped, mesh);
+}
+
+function withExactBounds(oc: OpenCascadeInstance, shape: TopoDS_Shape, mesh: ShapeMesh): ShapeMesh {
+  const bounds = exactBoundsOf(oc, shape, mesh.faces.vertices);
+  return bounds ? { ...mesh, bounds } : mesh;
 }
 
 /** The edges come second: they lie on the mesh that the faces have left on the shape. */

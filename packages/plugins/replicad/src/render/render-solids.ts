@@ -70,7 +70,7 @@ const emptyMesh: ShapeMesh = {
 
 function toGeometry(
   { name, material, color, opacity, metalness, roughness }: SolidConfig,
-  { faces, edges }: ShapeMesh,
+  { faces, bounds, edges }: ShapeMesh,
 ): ShapeGeometry {
   return {
     name,
@@ -80,6 +80,7 @@ function toGeometry(
     ...(metalness !== undefined && { metalness }),
     ...(roughness !== undefined && { roughness }),
     faces,
+    ...(bounds && { bounds }),
     ...(edges && { edges: toEdgeLines(edges) }),
   };
 }
