@@ -41,8 +41,10 @@ test('a round part is as large as its kernel says, not as its triangles', async 
   onTestFinished(() => void vi.unstubAllGlobals());
   const positions = Float32Array.of(0, 0, 0, 0.04, 0, 0, 0, 0.03, 0);
   const extras = exactBoundsExtras({ min: [-45, -20, 0], max: [45, 20, 30] }, {});
-  const primitives = [{ mode: TRIANGLES, positions, material: {}, extras }];
-  const { bounds } = await ShownModel.load(writeGlb({ nodes: [{ name: 'Flange', primitives }] }));
+  const flange = { mode: TRIANGLES, positions, material: {}, extras } as const;
+  const { bounds } = await ShownModel.load(
+    writeGlb({ nodes: [{ name: 'Flange', primitives: [flange] }] }),
+  );
   const millimetres = bounds.getSize(new Vector3()).multiplyScalar(1000).toArray();
   expect(millimetres.map((length) => Number(length.toFixed(3)))).toEqual([90, 40, 30]);
 });
