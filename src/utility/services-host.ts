@@ -1,5 +1,5 @@
 import { enableCompileCache, flushCompileCache } from 'node:module';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 // Only what is loaded from here on comes from the cache.
@@ -48,8 +48,17 @@ host.startServicesHost({
               return loadMachineProviders();
             },
           });
+    /** By the folder of the project. */
+    const outsideAgents = new Map<string, ReturnType<typeof host.outsideAgents>>();
+    const chatRemoved = (root: string, chatId: string) => {
+      // One that still works in the chat ends once it has rested for a while.
+      outsideAgents
+        .get(root)
+        ?.closeChat(chatId)
+        .catch(() => undefined);
+    };
     return {
-      ...(store && { permissions: createPermissionHost({ ...services, store }) }),
+      ...(store && { permissions: createPermissionHost({ ...services, store, chatRemoved }) }),
       ...(shell && { terminals: shell.terminals }),
       ...(machines && { machines }),
       ...(authorityDirectory && {
@@ -59,10 +68,22 @@ host.startServicesHost({
       openAgentHost(project) {
         void shell?.freeFiles({ ...project, checkouts: project.turns?.checkouts ?? new Map() });
         const agent = ownAgent({ project, services, release: version, shell, machines });
-        const toolEndpoint = host.openToolEndpoint({ project, services, tools: agent.tools });
-        const external = host.outsideAgents({ project, services, tools: toolEndpoint });
+        const toolEndpoint = host.openToolEndpoint({
+          project,
+          services,
+          tools: agent.tools,
+          machines,
+        });
+        const external = host.outsideAgents({
+          project,
+          services,
+          tools: toolEndpoint,
+          dataFolder: authorityDirectory && dirname(authorityDirectory),
+        });
+        outsideAgents.set(project.workspaceRoot, external);
         const endpoint = {
           async close() {
+            outsideAgents.delete(project.workspaceRoot);
             await external.close(); // first, since the agents' last calls still need the tools
             await toolEndpoint.close();
           },

@@ -1,6 +1,7 @@
 import { isNotFoundError, sha256Hex } from '@zorlen/core';
 import type { TurnEngine } from '@zorlen/agent-host/contract';
 import type { AcpAdapter, ExternalAgentPort } from '@zorlen/external-agents';
+import { defaultConfigDirectory, deviceSalt } from '@zorlen/revisions/config-folder';
 import type { AgentProject, HostServices } from '../parts.ts';
 import type { HostMcpEndpoint } from '../tools/mcp-endpoint.ts';
 import { openImageConverter } from './image-converter.ts';
@@ -12,17 +13,20 @@ export interface OutsideAgentsOptions {
     'outsideAgents' | 'programsReady' | 'runtimeClientFor' | 'decisionsOf'
   >;
   readonly tools: HostMcpEndpoint;
+  /** Where the application keeps what belongs to no project. */
+  readonly dataFolder?: string | undefined;
 }
 
 /** Has coding agents of other makers answer in the chats of a project. */
 export function outsideAgents(
   options: OutsideAgentsOptions,
-): TurnEngine & { close(): Promise<void> } {
+): TurnEngine & Pick<ExternalAgentPort, 'close' | 'closeChat'> {
   let loading: Promise<ExternalAgentPort> | undefined;
   const load = () => (loading ??= openPort(options));
   return {
     admit: async (configuration) => (await load()).admit!(configuration),
     start: async (turn) => (await load()).start(turn),
+    closeChat: async (chatId) => (await loading)?.closeChat(chatId),
     close: async () => (await loading)?.close(),
   };
 }
@@ -31,17 +35,16 @@ async function openPort({
   project,
   services,
   tools,
+  dataFolder = defaultConfigDirectory(),
 }: OutsideAgentsOptions): Promise<ExternalAgentPort> {
   const [
     { createAcpExternalAgentPort },
     { applyClientTextMutation, discoverSkills, readShippedSkills },
     { createProviderRpcFileSystem },
-    { defaultConfigDirectory, deviceSalt },
   ] = await Promise.all([
     import('@zorlen/external-agents'),
     import('@zorlen/chat'),
     import('@zorlen/filesystem'),
-    import('@zorlen/revisions/config-folder'),
   ]);
   const { workspaceRoot, fileSystem } = project;
   const files = fileSystem.open(workspaceRoot);
@@ -63,7 +66,7 @@ async function openPort({
       write: (write) => files.writeFileChecked(write),
     },
     decisions: services.decisionsOf(workspaceRoot),
-    configDirectory: defaultConfigDirectory(),
+    configDirectory: dataFolder,
     systemSkillBundles: async () => (await readShippedSkills()).bundles,
     async skillsIn(root) {
       const { skills } = await readShippedSkills();

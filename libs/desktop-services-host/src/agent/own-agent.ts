@@ -1,7 +1,6 @@
 import type { fundedCalls, ModelGatewayTransport } from '@zorlen/agent-host';
 import type { TurnEngine } from '@zorlen/agent-host/contract';
 import type { HostCredential, ShellClient, ToolNeed, ToolRegistry } from '@zorlen/chat';
-import { nativeKernelIds } from '@zorlen/desktop-runtime/offered-kernels';
 import type { RevocableView } from '@zorlen/revisions';
 import { machineToolsOf } from '../machines/agent-tools.ts';
 import type { DesktopMachines } from '../machines/machines-part.ts';
@@ -9,6 +8,7 @@ import type { AgentConfiguration, AgentProject, HostServices } from '../parts.ts
 import type { TurnTools } from '../project-host/project-turns.ts';
 import { deployments } from '../reports.ts';
 import type { HostShell } from '../shell/open-shell.ts';
+import { presentNeeds } from '../tools/present-needs.ts';
 import { openImageConverter } from './image-converter.ts';
 
 export interface OwnAgentOptions {
@@ -99,11 +99,9 @@ async function loadAgent({
     inputSchema: shellInputSchema as unknown as ShellClient['inputSchema'],
   };
   const present: Readonly<Record<ToolNeed, boolean>> = {
-    history: project.history !== undefined,
+    ...presentNeeds(project, machines),
     shell: shell !== undefined,
     web: true,
-    machines: machines !== undefined,
-    kernels: nativeKernelIds.length > 0,
   };
   const offered = agentTools.filter(({ needs }) => !needs || present[needs]);
   const offeredNames = new Set(offered.map(({ name }) => name));

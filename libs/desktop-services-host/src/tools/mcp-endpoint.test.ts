@@ -17,6 +17,7 @@ async function openEndpoint() {
   const endpoint = new HostMcpEndpoint({
     endpoints,
     tools: async () => ({ invoke }),
+    present: { history: true },
     fileResult: async (_, content) => content,
     now: () => clock.now,
   });
@@ -46,8 +47,12 @@ test('an outside agent reaches the tools of its chat, and only during a turn', a
   const client = await connect(endpoint.url!, token);
   const { tools } = await client.listTools();
   const names = tools.map(({ name }) => name);
-  expect(names).toEqual(expect.arrayContaining(['evaluate_model', 'screenshot', 'ask_questions']));
-  expect(names).not.toContain('shell');
+  expect(names).toEqual(
+    expect.arrayContaining(['evaluate_model', 'screenshot', 'ask_questions', 'history']),
+  );
+  for (const absent of ['shell', 'request_job', 'prepare_kernel']) {
+    expect(names).not.toContain(absent);
+  }
   expect(await client.callTool(evaluate)).toMatchObject({ isError: true, content: inactive });
 
   const turn = new AbortController();

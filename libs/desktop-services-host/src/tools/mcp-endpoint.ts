@@ -27,11 +27,13 @@ import {
   HostMcpCapabilityError,
   type HostMcpClaims,
 } from './mcp-capability.ts';
+import type { PresentNeeds } from './present-needs.ts';
 
 export interface HostMcpEndpointOptions {
   readonly endpoints: Pick<ToolEndpoints, 'listen' | 'origin' | 'register'>;
   /** The tools of the project's own agent. */
   readonly tools: () => Promise<ToolRegistry>;
+  readonly present: PresentNeeds;
   /** Stores the images of a result for the chat, and has it name all files so that an agent finds them. */
   readonly fileResult: (chatId: string, content: JsonObject) => Promise<JsonObject>;
   readonly now?: () => number;
@@ -154,7 +156,7 @@ export class HostMcpEndpoint implements ToolEndpoint {
     this.#served ??= (async () => {
       const [{ createServer, McpHttpSessions }, { grantedTools, hostTools, toolsOfRpcs }] =
         await Promise.all([import('@zorlen/cad-tool-server'), import('./mcp-grants.ts')]);
-      const offered = hostTools();
+      const offered = hostTools(this.#options.present);
       const dispatch: Dispatch = (call, options) => this.#dispatch.getStore()!(call, options);
       return {
         granted: grantedTools(offered),

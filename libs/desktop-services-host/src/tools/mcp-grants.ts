@@ -2,12 +2,14 @@
 
 import { annotationsOf, cadToolNames, cadToolOf, type HostTool } from '@zorlen/cad-tool-server';
 import { agentToolNamed, getProviderFacingToolInputSchemas } from '@zorlen/chat/contract';
+import type { PresentNeeds } from './present-needs.ts';
 
-/** The tools that are offered beside those for models. */
-export function hostTools(): HostTool[] {
+/** The tools that are offered beside those for models, as far as they can work. */
+export function hostTools(present: PresentNeeds): HostTool[] {
   return getProviderFacingToolInputSchemas().flatMap(({ toolName: name, description, schema }) => {
     const tool = agentToolNamed(name)!;
-    if (!tool.isForOutsideAgents || isCadTool(name)) return [];
+    const canWork = !tool.needs || present[tool.needs];
+    if (!tool.isForOutsideAgents || !canWork || isCadTool(name)) return [];
     const annotations = annotationsOf(tool);
     return { tool: { name, description, annotations }, inputSchema: schema };
   });

@@ -17,11 +17,13 @@ interface ChatPlace {
 
 export interface PermissionHostOptions extends Pick<HostServices, 'isTrustedRoot' | 'log'> {
   readonly store: PermissionStore;
+  /** Told of each chat that the person has deleted. */
+  readonly chatRemoved?: (root: string, chatId: string) => void;
 }
 
 /** Lets pages see and change what the agent may do without asking. */
 export function createPermissionHost(options: PermissionHostOptions): PermissionsPart {
-  const { store, isTrustedRoot, log } = options;
+  const { store, isTrustedRoot, log, chatRemoved } = options;
   return {
     async answer(request) {
       const operation = permissionOperationOf(request);
@@ -33,6 +35,8 @@ export function createPermissionHost(options: PermissionHostOptions): Permission
       try {
         const mode = await apply(store, operation);
         if ('mode' in operation) log('permissions.mode-changed', { operation: name, mode });
+        if (name === 'remove-chat')
+          chatRemoved?.(realPathOf(operation.projectRoot), operation.chatId);
         return { mode };
       } catch (cause) {
         log('permissions.failed', { operation: name, message: messageOf(cause) }, 'warn');

@@ -12,24 +12,28 @@ async function open(text?: string) {
   const file = join(directory, 'modes.json');
   if (text !== undefined) await writeFile(file, text);
   const store = createPermissionStore(directory);
+  const removed: string[] = [];
   const host = createPermissionHost({
     store,
+    chatRemoved: (root, chatId) => removed.push(`${chatId} of ${root}`),
     isTrustedRoot: (root) => root === directory,
     log: () => undefined,
   });
   const ask = (operation: string, more: object = {}) =>
     host.answer({ operation, projectRoot: directory, chatId: 'c', ...more } as never);
-  return { directory, file, store, ask };
+  return { directory, file, store, ask, removed };
 }
 
 test('each chat has its mode, and others the default', async () => {
-  const { ask, directory } = await open();
+  const { ask, directory, removed } = await open();
   expect(await ask('chat-mode')).toEqual({ mode: 'ask' });
   expect(await ask('seed-chat')).toEqual({ mode: 'ask' });
   expect(await ask('set-default-mode', { mode: 'bypass' })).toEqual({ mode: 'bypass' });
   expect(await ask('chat-mode')).toEqual({ mode: 'ask' });
   expect(await ask('chat-mode', { chatId: 'new' })).toEqual({ mode: 'bypass' });
+  expect(removed).toEqual([]);
   expect(await ask('remove-chat')).toEqual({ mode: 'bypass' });
+  expect(removed).toEqual([`c of ${directory}`]);
   const chats = ['a', 'b', 'd'];
   await Promise.all(chats.map((chatId) => ask('set-chat-mode', { chatId, mode: 'ask' })));
   const later = createPermissionStore(directory);
