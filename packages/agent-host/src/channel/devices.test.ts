@@ -1,6 +1,6 @@
 // Two devices have the same project. Their chats are copied as the revisions of a project do it.
 
-import { cp, mkdir, mkdtemp, rm } from 'node:fs/promises';
+import { cp, mkdir, mkdtemp, rm, truncate } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { randomUuid } from '@zorlen/core';
@@ -144,4 +144,28 @@ test('a run of another device that was heard of during one here holds back the n
     const { code } = await desk.start('three'); // the run may still be ending
     expect(code).toBe('RUN_ACTIVE_ON_ANOTHER_DEVICE');
   });
+});
+
+test('a chat stays open when another device’s copy cannot be read, and only new turns wait for it', async () => {
+  const desk = await openDevice('desk');
+  const laptop = await openDevice('laptop');
+  await laptop.run('one');
+  await copy(laptop, desk);
+  await desk.run('two');
+  const copied = join(desk.folder, chatFiles.segments, 'laptop.jsonl');
+  await truncate(copied, 2 ** 32); // more than is ever read into memory
+  expect(await desk.said()).toEqual(['one', 'two'].flatMap(idsOf));
+  expect(await desk.start('three')).toMatchObject({
+    status: 'refused',
+    code: 'SEGMENTS_UNREADABLE',
+  });
+  expect(await desk.send('cancel', { runId: 'two' })).toMatchObject({ status: 'applied' });
+
+  // By then, the laptop counts as off.
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60 * 60_000 });
+  await desk.run('three');
+  vi.useRealTimers();
+  await copy(laptop, desk);
+  await desk.run('four');
+  expect(await desk.said()).toEqual(['one', 'two', 'three', 'four'].flatMap(idsOf));
 });

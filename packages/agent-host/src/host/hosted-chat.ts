@@ -20,9 +20,13 @@ import { nameOfAttempt } from '../run/context.ts';
 import type { RunEvent, RunRow } from '../run/events.ts';
 import type { AppendedRows, AppendRequest } from '../run/services.ts';
 import { AppendError, appendChatRows } from './append-rows.ts';
-import { activeElsewhere, runElsewhere } from './elsewhere.ts';
+import {
+  activeElsewhere,
+  isUnknownElsewhere,
+  runElsewhere,
+  unknownElsewhere,
+} from './elsewhere.ts';
 import { admittedRowOf, withFailedTurns } from './failed-turns.ts';
-import { withinSegmentBound } from './sharing.ts';
 
 /** A chat as this host has it open: its log, its ledger, and whoever waits for its rows. */
 export class HostedChat {
@@ -75,7 +79,11 @@ export class HostedChat {
       if (ends) await this.#assertNotTakenOver(log, ends);
       const ledger = await this.#foldLedger();
       // Another device's run may have been heard of while one went on here.
-      if (rows.some((row) => beginsAttempt(ledger, row))) assertNotElsewhere(log, ledger);
+      if (rows.some((row) => beginsAttempt(ledger, row))) {
+        assertNotElsewhere(log, ledger);
+        const unreadAt = log.foreignUnreadAt?.();
+        if (isUnknownElsewhere(unreadAt, Date.now())) throw unknownElsewhere(unreadAt);
+      }
       const now = Date.now();
       const { written, ledger: after } = await appendChatRows({
         chatId: this.#chatId,
@@ -124,7 +132,7 @@ export class HostedChat {
 
   async #readOthers(log: EventLog): Promise<boolean> {
     this.#othersReadAt = Date.now();
-    const isNew = (await withinSegmentBound(log.refresh?.())) ?? false;
+    const isNew = (await log.refresh?.()) ?? false;
     if (isNew) {
       this.#ledger = undefined;
       this.wake();

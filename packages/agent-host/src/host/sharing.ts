@@ -10,7 +10,7 @@ const SEGMENT_BOUND = 10_000;
 /** Milliseconds between two publications while a run goes on, also when it writes nothing: the others see it alive. */
 const HEARTBEAT_INTERVAL = 30_000;
 
-export async function withinSegmentBound<Result>(
+async function withinSegmentBound<Result>(
   operation: Promise<Result> | undefined,
   milliseconds = SEGMENT_BOUND,
 ): Promise<Result | undefined> {

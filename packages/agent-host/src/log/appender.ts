@@ -52,6 +52,8 @@ export interface EventLog extends ReadableLog {
   stampAfterRead?(milliseconds: number): number;
   /** The runs that other devices have not brought to their end. */
   foreignRuns?(now: number): readonly ForeignRun[];
+  /** When another device last wrote something that can't be read here, in milliseconds since the epoch. */
+  foreignUnreadAt?(): number | undefined;
   /** Waits for the appends under way. */
   close(): Promise<void>;
 }

@@ -128,8 +128,12 @@ export async function shareLog(
   const runs = new SegmentRuns();
   let view: MergedView | undefined;
   const current = (): ReadableLog => view?.readable ?? own;
+  let unreadAt: number | undefined;
   const refresh = async (): Promise<boolean> => {
-    const segments = (await readSegments()).filter(({ rows }) => rows.length > 0);
+    const copies = await readSegments();
+    const unread = copies.flatMap((copy) => copy.unreadAt ?? []);
+    unreadAt = unread.length > 0 ? Math.max(...unread) : undefined;
+    const segments = copies.filter(({ rows }) => rows.length > 0);
     if (view ? view.isOf(segments) : segments.length === 0) return false;
     view = segments.length > 0 ? new MergedView(own, segments, runs) : undefined;
     return true;
@@ -141,6 +145,7 @@ export async function shareLog(
     refresh,
     stampAfterRead: (milliseconds) => view?.stampAfterRead(milliseconds) ?? milliseconds,
     foreignRuns: (now) => view?.foreignRuns(now) ?? [],
+    foreignUnreadAt: () => unreadAt,
     logged: () => current().logged(),
     read: () => current().read(),
     readBatch: (request) => current().readBatch(request),

@@ -17,6 +17,8 @@ export interface Segment {
   /** When its bytes came here, in milliseconds since the epoch. */
   readonly receivedAt?: number | undefined;
   readonly pulledQuiet?: boolean | undefined;
+  /** When bytes came that can't be read, so that the rows may lack the latest. */
+  readonly unreadAt?: number | undefined;
 }
 
 export interface ParsedSegment {
