@@ -42,3 +42,42 @@ test('Git isn’t started in another repository that a Git folder names as its c
   expect(await save(treeOf({ a: '1' }))).toBe(git('rev-parse', 'main'));
   expect(existsSync(join(claimed, 'index'))).toBe(false);
 });
+
+test('checkouts are listed as they are after whatever the person’s own Git does', async () => {
+  const { folder, git } = createRepository();
+  const commit = ['commit', '--quiet', '--allow-empty', '--message=By hand'];
+  git(...commit);
+  const directory = temporaryFolder();
+  const port = createNativeGitRevisionPort({
+    repositoryPath: folder,
+    checkouts: { projectId: 'project', directory },
+  });
+  const linked = join(directory, 'linked');
+  const steps = [
+    commit,
+    ['worktree', 'add', '--quiet', '-b', 'side', linked],
+    ['-C', linked, ...commit],
+    ['pack-refs', '--all'],
+    ['branch', '--move', 'main', 'trunk'],
+    ['checkout', '--quiet', '--detach'],
+    ['symbolic-ref', 'refs/heads/alias', 'refs/heads/trunk'],
+    ['symbolic-ref', 'HEAD', 'refs/heads/alias'],
+    ['update-ref', 'refs/heads/trunk', 'side'],
+    ['worktree', 'move', linked, join(directory, 'moved')],
+    ['worktree', 'remove', join(directory, 'moved')],
+  ];
+  for (const step of steps) {
+    await port.listWorktrees();
+    git(...step);
+    const listed = git('worktree', 'list', '--porcelain').split('\n');
+    const found = await port.listWorktrees();
+    expect(
+      found.flatMap(({ root, baseRevisionId, branch }) => [
+        `worktree ${root}`,
+        `HEAD ${baseRevisionId}`,
+        branch === undefined ? 'detached' : `branch refs/heads/${branch}`,
+      ]),
+      step.join(' '),
+    ).toEqual(listed.filter(Boolean));
+  }
+});

@@ -1,4 +1,4 @@
-import { lstat, readFile, realpath } from 'node:fs/promises';
+import { lstat, readFile, realpath, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 
 export async function existsAt(path: string): Promise<boolean> {
@@ -20,4 +20,10 @@ export async function textAt(path: string): Promise<string | undefined> {
 
 export async function realPathOf(path: string): Promise<string> {
   return realpath(path).catch(() => path);
+}
+
+/** A text that changes with the file. Nobody but the system sets the time of the last change. */
+export async function stateAt(path: string): Promise<string | undefined> {
+  const found = await stat(path, { bigint: true }).catch(() => undefined);
+  return found && `${found.ino} ${found.size} ${found.ctimeNs}`;
 }

@@ -1,4 +1,4 @@
-import { stat } from 'node:fs/promises';
+import { stateAt } from './files.ts';
 import { parseSettings, isRepositorysOwn, settingVariables, withoutHooks } from './settings.ts';
 import type { StoreResult } from './store.ts';
 
@@ -16,7 +16,7 @@ export function createHookSwitch(
   let known: (HookSwitch & { readonly state: string }) | undefined;
 
   return async (list) => {
-    const state = await stateOf(settingsFile);
+    const state = await stateAt(settingsFile);
     if (known && known.state === state) return known;
     const listed = await list();
     if (listed.exitCode !== 0) return { variables: {}, failure: listed };
@@ -30,9 +30,3 @@ export function createHookSwitch(
 }
 
 const furtherFiles = /^include(?:if)?\.|^extensions\.worktreeconfig$/;
-
-/** Nobody but the system sets the time of the last change. */
-async function stateOf(path: string): Promise<string | undefined> {
-  const found = await stat(path, { bigint: true }).catch(() => undefined);
-  return found && `${found.ino} ${found.size} ${found.ctimeNs}`;
-}

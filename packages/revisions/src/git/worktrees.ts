@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
-import { textAt } from './files.ts';
+import { existsAt, stateAt, textAt } from './files.ts';
 import type { GitStore } from './store.ts';
 
 /** A folder with files of the repository, as Git lists it. */
@@ -12,9 +12,47 @@ export interface Worktree {
   readonly branchRef?: string;
 }
 
-/** The project folder comes first. */
-export async function listGitWorktrees(store: GitStore): Promise<Worktree[]> {
-  const listed = await store.text(['worktree', 'list', '--porcelain']);
+interface Listing {
+  readonly state: string;
+  readonly worktrees: readonly Worktree[];
+}
+
+const lastListings = new WeakMap<GitStore, Listing>();
+
+/**
+ * The project folder comes first. Each save and each switch asks several times, so Git lists them anew only once
+ * something has changed.
+ */
+export async function listGitWorktrees(store: GitStore): Promise<readonly Worktree[]> {
+  const state = await stateOfCheckouts(store);
+  const last = lastListings.get(store);
+  if (last && last.state === state) return last.worktrees;
+  const worktrees = parseWorktrees(await store.text(['worktree', 'list', '--porcelain']));
+  if (state !== undefined) lastListings.set(store, { state, worktrees });
+  return worktrees;
+}
+
+/** A text that changes with all that the listing tells, or nothing where Git keeps that in another form. */
+async function stateOfCheckouts(store: GitStore): Promise<string | undefined> {
+  const { gitFolder } = store;
+  if (await existsAt(join(gitFolder, 'reftable'))) return undefined;
+  const files = ['config', 'packed-refs'].map((name) => join(gitFolder, name));
+  for (const { admin } of await allCheckouts(store)) {
+    files.push(join(admin, 'HEAD'), join(admin, 'gitdir'));
+    const branchRef = refNamedIn(await textAt(join(admin, 'HEAD')));
+    if (branchRef === undefined) continue;
+    const branchFile = join(gitFolder, branchRef);
+    if (refNamedIn(await textAt(branchFile)) !== undefined) return undefined; // a further name of another branch
+    files.push(branchFile);
+  }
+  return JSON.stringify(await Promise.all(files.map(async (path) => [path, await stateAt(path)])));
+}
+
+function refNamedIn(text: string | undefined): string | undefined {
+  return /^ref: (.*)$/m.exec(text ?? '')?.[1];
+}
+
+function parseWorktrees(listed: string): Worktree[] {
   return listed.split(/\n\n+/).flatMap((block, index) => {
     const root = fieldOf(block, 'worktree');
     const head = fieldOf(block, 'HEAD');
