@@ -1,5 +1,5 @@
 import { assertRootedPath, type JsonObject } from '@zorlen/core';
-import type { BundleResult, ExecuteResult, RegisteredModule } from '@zorlen/runtime';
+import type { BundleResult, ExecuteResult, RegisteredModule, RequiredFiles } from '@zorlen/runtime';
 import { provideAssets } from './assets.ts';
 import { buildBundle } from './engine/build-bundle.ts';
 import { executeCode, failedExecution } from './execute-code.ts';
@@ -38,6 +38,7 @@ export interface BundleRequest {
   readonly entryPath: string;
   /** Names that the code finds without importing them. */
   readonly globals?: JsonObject;
+  readonly requiredFiles?: RequiredFiles;
 }
 
 export function createBundlerModuleVm({
@@ -50,9 +51,9 @@ export function createBundlerModuleVm({
   const executed = new Map<string, ExecuteResult>();
 
   return {
-    async bundle({ entryPath, globals }, signal) {
+    async bundle(model, signal) {
       const locked = acquisition === 'locked';
-      const request = { entryPath, modules, locked, ...(globals && { globals }) };
+      const request = { ...model, modules, locked };
       const elsewhere = await filesystem.bundleSources?.(request, signal);
       return elsewhere ?? bundleSources(request, { filesystem, artifacts, admitsOrigin }, signal);
     },

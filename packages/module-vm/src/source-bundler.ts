@@ -15,14 +15,14 @@ export interface SourceBundlerFiles {
 
 /** Whatever is wrong with the sources is answered; only an abort is thrown. */
 export async function bundleSources(
-  { entryPath: entry, globals, modules, locked }: SourceBundleRequest,
+  { entryPath: entry, globals, requiredFiles, modules, locked }: SourceBundleRequest,
   files: SourceBundlerFiles,
   signal: AbortSignal,
 ): Promise<BundleResult> {
   signal.throwIfAborted();
   const entryPath = assertRootedPath(entry);
   const session = new BundlerSourceSession({ ...files, modules, locked, entryPath, signal });
-  const outcome = await buildBundle({ session, modules, globals }).then(
+  const outcome = await buildBundle({ session, modules, globals, requiredFiles }).then(
     ({ code, sourceMap, warnings }) =>
       ({ success: true, code, sourceMap, issues: issuesFromWarnings(warnings) }) as const,
     (error: unknown) => ({ success: false, issues: issuesFromError(error) }) as const,

@@ -57,6 +57,7 @@ export type {
   KernelSourceRequest,
   KernelViewDeclaration,
   NativeHandleSnapshot,
+  RequiredFiles,
   ViewInstance,
   WrittenFile,
 } from './contracts/kernel.ts';

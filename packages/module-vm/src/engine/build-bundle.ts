@@ -1,10 +1,11 @@
 import type { JsonObject } from '@zorlen/core';
-import type { RegisteredModule } from '@zorlen/runtime';
+import type { RegisteredModule, RequiredFiles } from '@zorlen/runtime';
 import type { Message } from 'esbuild';
 import type { BundlerSourceSession } from '../sources/source-session.ts';
 import { isBuildFailure } from './bundler-issues.ts';
 import { bannerName, createBannerPlugin } from './commonjs-banner.ts';
 import { discardBundlerEngine, initializeBundlerEngine } from './engine.ts';
+import { createReadingPlugin } from './reading-plugin.ts';
 import { metaName, runnerEnd, runnerName, runnerPlugin, runnerStart } from './runner-plugin.ts';
 import { createSourcePlugin, patternRefusal } from './source-plugin.ts';
 
@@ -13,6 +14,7 @@ export interface BuildRequest {
   readonly modules: ReadonlyMap<string, RegisteredModule>;
   /** Names that the code finds without importing them. */
   readonly globals?: JsonObject | undefined;
+  readonly requiredFiles?: RequiredFiles | undefined;
   /** Whether only the imports matter. */
   readonly detect?: boolean;
 }
@@ -42,6 +44,7 @@ async function runEngine({
   session,
   modules,
   globals = {},
+  requiredFiles,
   detect,
 }: BuildRequest): Promise<BuiltBundle> {
   const engine = await initializeBundlerEngine();
@@ -49,7 +52,12 @@ async function runEngine({
     entryPoints: [runnerName],
     banner: { js: runnerStart },
     footer: { js: runnerEnd },
-    plugins: [runnerPlugin, createBannerPlugin(modules), createSourcePlugin(session, detect)],
+    plugins: [
+      runnerPlugin,
+      createBannerPlugin(modules),
+      ...(requiredFiles ? [createReadingPlugin(session, requiredFiles)] : []),
+      createSourcePlugin(session, detect),
+    ],
     inject: [bannerName],
     define: {
       'import.meta': metaName,

@@ -49,7 +49,7 @@ export function createSourcePlugin(session: BundlerSourceSession, detect = false
   };
 }
 
-async function resolveInSession(
+export async function resolveInSession(
   session: BundlerSourceSession,
   { path, importer, namespace, kind, with: attributes, pluginData }: OnResolveArgs,
 ): Promise<OnResolveResult> {

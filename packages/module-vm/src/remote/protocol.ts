@@ -21,6 +21,9 @@ export const remoteBundlerProtocol = {
       args: z.object({
         entryPath: z.string(),
         globals: z.custom<JsonObject>(isPlainRecord).exactOptional(),
+        requiredFiles: z
+          .object({ extensions: z.array(z.string()).readonly(), reader: z.string() })
+          .exactOptional(),
         locked: z.boolean(),
       }),
       result: z.custom<SentBundle>(isPlainRecord),

@@ -25,7 +25,7 @@ interface Presentation {
 export async function startKernel<Handle>(plugin: PluginInstance, files: ProjectFiles) {
   const [registration] = plugin.capabilities.kernels as readonly KernelRegistration[];
   if (!registration) throw new Error(`${plugin.meta.name} has no kernel.`);
-  const runtime = await createKernelRuntime(files);
+  const runtime = await createKernelRuntime(files, registration);
   const kernel = await resolveRuntimePluginDefinition<KernelOperations<unknown, Handle>>(
     'kernel',
     registration,
@@ -73,7 +73,10 @@ export async function startKernel<Handle>(plugin: PluginInstance, files: Project
 let runtimes = 0;
 const ignore = () => undefined;
 
-async function createKernelRuntime(files: ProjectFiles): Promise<KernelRuntime> {
+async function createKernelRuntime(
+  files: ProjectFiles,
+  { requiredFiles }: KernelRegistration,
+): Promise<KernelRuntime> {
   runtimes += 1;
   const { signal } = new AbortController();
   const filesystem = await projectOf(files);
@@ -83,7 +86,8 @@ async function createKernelRuntime(files: ProjectFiles): Promise<KernelRuntime> 
     ),
   );
   const vm = createBundlerModuleVm({ filesystem, acquisition: 'locked' });
-  const bundle = (entryPath: string) => vm.bundle({ entryPath }, signal);
+  const bundle = (entryPath: string) =>
+    vm.bundle({ entryPath, ...(requiredFiles && { requiredFiles }) }, signal);
   return {
     signal,
     operationId: 1,

@@ -1,11 +1,12 @@
 import { defineKernel, definePlugin, glbExport, modelView } from '@zorlen/runtime';
-import { kernelId, modelingPackage } from './identity.ts';
+import { filesModule, kernelId, modelingPackage } from './identity.ts';
 
 const jscadKernel = defineKernel({
   id: kernelId,
   extensions: ['jscad.js', 'jscad.ts', 'js'],
   version: `3+${modelingPackage.version}`,
   sourceIdentity: 'bundle',
+  requiredFiles: { extensions: ['amf', 'dxf', 'obj', 'stl', 'svg', 'x3d'], reader: filesModule },
   views: {
     model: modelView({ content: ['includeEdges'] }),
   },

@@ -76,6 +76,46 @@ test('a CommonJS script may export its function as a method', async () => {
   expect((await kernel.evaluate('a.js')).parts).toHaveLength(1);
 });
 
+const triangle = `solid a
+  facet normal 0 0 1 outer loop vertex 0 0 0 vertex 3 0 0 vertex 0 2 0 endloop endfacet
+endsolid a`;
+
+test('a model requires the shapes in files, and imports their content', async () => {
+  const kernel = await start({
+    'model.js': `
+      const { scale } = require('@jscad/modeling').transforms;
+      const solids = require('./parts/Wing.STL');
+      const { outline } = require('./outline.js');
+      const main = () => {
+        solids[0].name = (solids[0].name ?? '') + 'Wing';
+        return [solids, scale([2, 1, 1], solids), ...outline];
+      };
+      module.exports = { main };`,
+    'outline.js': `
+      import text from './outline.svg';
+      exports.outline = text.startsWith('<svg') ? require('./outline.svg') : [];`,
+    'parts/Wing.STL': triangle,
+    'outline.svg': `<svg viewBox="0 0 40 20" width="40mm" height="20mm"><rect width="40" height="20"/></svg>`,
+  });
+  await kernel.evaluate('model.js');
+  const { content } = await kernel.render(await kernel.evaluate('model.js'));
+  expect(read(content).map(({ name, primitives }) => [name, primitives[0]!.size])).toEqual([
+    ['Wing', [0.003, 0, 0.002]],
+    ['Wing 2', [0.006, 0, 0.002]],
+    ['Shape 3', [0.04, 0, 0.02]],
+  ]);
+});
+
+test('a file without shapes is named', async () => {
+  const kernel = await start({
+    'model.js': `const main = () => require('./a.stl');`,
+    'a.stl': 'solid',
+  });
+  await expect(kernel.evaluate('model.js')).rejects.toMatchObject({
+    issues: [{ message: expect.stringMatching(/^"a.stl" can't be read: ./) }],
+  });
+});
+
 test('a model that returns nothing to show is empty, of which it warns', async () => {
   for (const [body, warning] of [
     ['', /returned nothing/],

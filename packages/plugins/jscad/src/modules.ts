@@ -1,10 +1,11 @@
 import { isPlainRecord } from '@zorlen/core';
 import type { KernelRuntime } from '@zorlen/runtime';
 import { registerKernelModule } from '@zorlen/runtime/kernel-services';
-import { modelingPackage } from './identity.ts';
+import { filesModule, modelingPackage } from './identity.ts';
 import type { Modeling } from './modeling.ts';
+import { read } from './required-files.ts';
 
-/** Offers the library to model code, as a whole and by its namespaces. */
+/** Offers the library to model code, as a whole and by its namespaces, and its readers of files. */
 export function registerJscadModules(runtime: KernelRuntime, modeling: Modeling): void {
   freezeNamespaces(modeling);
   const { name } = modelingPackage;
@@ -13,6 +14,7 @@ export function registerJscadModules(runtime: KernelRuntime, modeling: Modeling)
   for (const exportPath of Object.keys(modeling)) {
     registerKernelModule(runtime, { ...library, name: `${name}/${exportPath}`, exportPath });
   }
+  registerKernelModule(runtime, { name: filesModule, exports: Object.freeze({ read }) });
 }
 
 /** All models share the library: what one put into it, the next one would get. */

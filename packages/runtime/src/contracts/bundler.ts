@@ -1,6 +1,7 @@
 import type { JsonObject } from '@zorlen/core';
 import type { z } from 'zod';
 import type { BundleResult, ExecuteResult, RegisteredModule } from './kernel-runtime.ts';
+import type { RequiredFiles } from './kernel.ts';
 import type { WorkerFileSystem } from './worker-file-system.ts';
 
 interface Abortable {
@@ -36,6 +37,7 @@ export interface BundlerImplementation<
       readonly entryPath: string;
       /** Names that the code finds without importing them. */
       readonly globals?: JsonObject;
+      readonly requiredFiles?: RequiredFiles;
     },
     services: Abortable,
     context: Context,
@@ -59,6 +61,7 @@ export interface SourceBundleRequest {
   readonly entryPath: string;
   /** Names that the code finds without importing them. */
   readonly globals?: JsonObject;
+  readonly requiredFiles?: RequiredFiles;
   /** The libraries that kernels offer, by the name that model code imports. */
   readonly modules: ReadonlyMap<string, RegisteredModule>;
   /** Whether packages come from the project's lock file only. */

@@ -40,6 +40,16 @@ export interface KernelFacts<OptionsSchema extends z.ZodType = z.ZodType> {
    * edits that leave the bundle alike change nothing.
    */
   readonly sourceIdentity?: 'bundle';
+  /** Files of the project that the kernel's scripts get as more than their content. */
+  readonly requiredFiles?: RequiredFiles;
+}
+
+/** Files that `require` gives as what a kernel reads in them. `import` gives their content in any case. */
+export interface RequiredFiles {
+  /** Without the leading dot. */
+  readonly extensions: readonly string[];
+  /** The name of a registered module, whose function `read` gets the path and the content of a file. */
+  readonly reader: string;
 }
 
 export interface KernelViewDeclaration {

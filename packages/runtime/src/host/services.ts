@@ -1,4 +1,5 @@
 import type { KernelLogger, KernelRuntime, WorkerLogEntry } from '../contracts/kernel-runtime.ts';
+import type { RequiredFiles } from '../contracts/kernel.ts';
 import type { RuntimeMemoryHandle } from '../contracts/memory-handle.ts';
 import type { WorkerFileSystem } from '../contracts/worker-file-system.ts';
 import { realmResources } from '../kernel-services/realm-resources.ts';
@@ -24,6 +25,8 @@ export interface ServiceParts {
   /** Keeps this worker's modules apart from those of other workers in the process. */
   readonly registryScope: string;
   onLog(entry: WorkerLogEntry): void;
+  /** What the kernel of this model reads for it. */
+  requiredFilesOf(entryPath: string): RequiredFiles | undefined;
   /** The bundlers need these services themselves before they can serve. */
   plugins(): PluginLoading;
 }
@@ -32,7 +35,7 @@ const neverAborted = new AbortController().signal;
 
 /** What the worker offers to its own parts, and through `createRuntime` to kernels. */
 export function createRuntimeServices(parts: ServiceParts): RuntimeServices {
-  const { state, lane, filesystem, compute, registryScope } = parts;
+  const { state, lane, filesystem, compute, registryScope, requiredFilesOf } = parts;
   const tracer = noteSpans(parts.tracer, () => lane.running?.root?.notes);
   const logger = createLogger(parts.onLog, 'kernel-worker');
   const middlewareLoggers = new Map<string, KernelLogger>();
@@ -53,7 +56,8 @@ export function createRuntimeServices(parts: ServiceParts): RuntimeServices {
       return known;
     },
     createRuntime(signal = lane.running?.signal ?? neverAborted): KernelRuntime {
-      const bundling: Bundling = { state, lane, tracer, registryScope, plugins: parts.plugins() };
+      const plugins = parts.plugins();
+      const bundling: Bundling = { state, lane, tracer, registryScope, requiredFilesOf, plugins };
       return {
         signal,
         operationId: lane.running?.number ?? lane.nextOperationNumber(),

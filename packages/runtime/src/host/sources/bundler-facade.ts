@@ -5,6 +5,7 @@ import type {
   ExecuteResult,
   SpanTracer,
 } from '../../contracts/kernel-runtime.ts';
+import type { RequiredFiles } from '../../contracts/kernel.ts';
 import { haveBuiltInsChanged, protectBuiltIns } from '../../model-globals/built-ins.ts';
 import { hasModelTimers } from '../../model-globals/model-timers.ts';
 import type { OperationLane } from '../lane/lane.ts';
@@ -21,6 +22,7 @@ export interface Bundling {
   >;
   readonly tracer: SpanTracer;
   readonly registryScope: string;
+  requiredFilesOf(entryPath: string): RequiredFiles | undefined;
 }
 
 /** Bundles and offers modules for one operation, which the signal stops. */
@@ -60,16 +62,21 @@ export function createBundlerFacade(parts: Bundling, signal: AbortSignal): Bundl
 }
 
 async function makeBundle(
-  { plugins, tracer }: Bundling,
+  { plugins, tracer, requiredFilesOf }: Bundling,
   entryPath: string,
   signal: AbortSignal,
 ): Promise<BundleResult> {
   const filename = fileNameOf(entryPath);
   const extension = filename.slice(filename.lastIndexOf('.') + 1).toLowerCase();
   const { id, implementation, context } = await plugins.ensureBundlerForExtension(extension);
+  const requiredFiles = requiredFilesOf(entryPath);
   const attributes = { entryPath, phase: 'bundling', 'bundler.id': id };
   return withinSpan(tracer, 'kernel.bundle', attributes, () =>
-    implementation.bundle({ entryPath }, { signal }, context),
+    implementation.bundle(
+      { entryPath, ...(requiredFiles && { requiredFiles }) },
+      { signal },
+      context,
+    ),
   );
 }
 

@@ -1,0 +1,40 @@
+import { createRequire } from 'node:module';
+import { extname } from 'node:path';
+import { messageOf } from '@zorlen/core';
+
+interface Deserializer {
+  /** Gives one shape, or a list. */
+  deserialize(
+    options: { readonly filename: string; readonly output: 'geometry' },
+    content: string | Uint8Array,
+  ): unknown;
+}
+
+const require = createRequire(import.meta.url); // models can't wait for a reader
+
+/** The shapes of the files that models had last, since a large mesh takes as long to read as the rest of a model. */
+const known = new WeakMap<Uint8Array, unknown>();
+
+/** Gives the shapes in a file of the project, as the library's own `require` does. */
+export function read(path: string, content: string | Uint8Array): unknown {
+  const shapes =
+    typeof content === 'string'
+      ? deserialize(path, content)
+      : known.getOrInsertComputed(content, () => deserialize(path, content));
+  return copy(shapes);
+}
+
+/** Models give shapes names and colours, which the next run must not find. */
+function copy(shapes: unknown): unknown {
+  return Array.isArray(shapes) ? shapes.map(copy) : { ...(shapes as object) };
+}
+
+function deserialize(path: string, content: string | Uint8Array): unknown {
+  const format = extname(path).slice(1).toLowerCase();
+  const reader = require(`@jscad/${format}-deserializer`) as Deserializer;
+  try {
+    return reader.deserialize({ filename: path, output: 'geometry' }, content);
+  } catch (error) {
+    throw new Error(`"${path}" can't be read: ${messageOf(error)}`, { cause: error });
+  }
+}
