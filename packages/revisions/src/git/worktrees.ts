@@ -14,7 +14,7 @@ export interface Worktree {
 
 interface Listing {
   readonly state: string;
-  readonly worktrees: readonly Worktree[];
+  readonly worktrees: Promise<readonly Worktree[]>;
 }
 
 const lastListings = new WeakMap<GitStore, Listing>();
@@ -27,8 +27,13 @@ export async function listGitWorktrees(store: GitStore): Promise<readonly Worktr
   const state = await stateOfCheckouts(store);
   const last = lastListings.get(store);
   if (last && last.state === state) return last.worktrees;
-  const worktrees = parseWorktrees(await store.text(['worktree', 'list', '--porcelain']));
-  if (state !== undefined) lastListings.set(store, { state, worktrees });
+  const worktrees = store.text(['worktree', 'list', '--porcelain']).then(parseWorktrees);
+  if (state === undefined) return worktrees;
+  const listing = { state, worktrees };
+  lastListings.set(store, listing);
+  worktrees.catch(() => {
+    if (lastListings.get(store) === listing) lastListings.delete(store);
+  });
   return worktrees;
 }
 
