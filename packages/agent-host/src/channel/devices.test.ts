@@ -98,9 +98,16 @@ test('a chat that another device runs is not started here, until that device is 
   await turn.commit();
   await copy(desk, laptop);
 
-  const refused = { status: 'refused', code: 'RUN_ACTIVE_ON_ANOTHER_DEVICE' };
+  const refused = {
+    status: 'refused',
+    code: 'RUN_ACTIVE_ON_ANOTHER_DEVICE',
+    details: { runId: 'one', deviceId: 'desk' },
+  };
   expect(await laptop.start('two')).toMatchObject(refused); // its chat is still open
   expect(await laptop.attach()).toMatchObject({ takeover: false });
+  const allows = { runId: 'before', interruptId: 'x', outcome: 'approved' };
+  const { message } = await laptop.send('resolve-interrupt', allows);
+  expect(message).toContain('This paused turn stopped holding the chat');
 
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60 * 60_000 });
   await laptop.run('two');

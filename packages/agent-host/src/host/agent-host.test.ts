@@ -1,3 +1,4 @@
+import { untilAborted } from '@zorlen/core';
 import { eventually } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
 import { createPlayedEngine } from '../testing/played-engine.ts';
@@ -420,4 +421,27 @@ test('closing ends the run so that it can go on later', async () => {
   expect(chat.rows().at(-1)).toMatchObject({ state: 'failed', detail: { code: 'HOST_CLOSED' } });
   expect(await chat.start('run-2')).toMatchObject(refused('HOST_CLOSED'));
   expect(chat.openLogs()).toBe(0);
+});
+
+test('a run is stopped at once that asks what an earlier model call has cost before it goes on', async () => {
+  const engine = createPlayedEngine();
+  let asked = 0;
+  engine.settleCalls = async (_, needed, signal) => {
+    if (needed === 'known') return [];
+    asked += 1;
+    await untilAborted(Promise.withResolvers<never>().promise, signal);
+    return [];
+  };
+  const chat = openChat({ engine });
+  await chat.start('run-1');
+  const turn = await chat.turn(0);
+  await turn.commit();
+  const call = { attemptId: 'call', purpose: 'turn', modelId: 'm' } as const;
+  await turn.chat.append([{ type: 'model.invocation-prepared', ...call }]);
+  await chat.send('cancel', { runId: 'run-1' });
+  const resuming = chat.send('resume', { runId: 'run-1' });
+  await eventually(() => expect(asked).toBe(1));
+  expect(await chat.send('cancel', { runId: 'run-1' })).toMatchObject({ status: 'applied' });
+  expect(await resuming).toMatchObject({ status: 'refused' });
+  expect(engine.turns).toHaveLength(1);
 });

@@ -86,7 +86,7 @@ export class QivAgentHost {
           write: (path, bytes) => options.attachments.write(payload.chatId, path, bytes),
           openImageConverter: options.openImageConverter,
         }),
-      prepareResume: ({ chatId, runId }) => this.#prepareResume(chatId, runId),
+      prepareResume: ({ chatId, runId, signal }) => this.#prepareResume(chatId, runId, signal),
       startDriver: (request) => this.#startDriver(request),
     };
     this.#sharing = new ChatSharing({
@@ -121,7 +121,7 @@ export class QivAgentHost {
     if (this.#isClosed) return hostClosed(command.commandId);
     const answering = this.#executeAfterChecks(command);
     void this.runs.note(command, answering);
-    const answer = await answering;
+    const answer = withApprovalHint(command, await answering);
     if (command.type === 'resolve-interrupt' && answer.status === 'applied') {
       const telling = this.#tellEngine(command);
       this.#tellings.add(telling);
@@ -152,10 +152,10 @@ export class QivAgentHost {
   /**
    * Whether the command would have an agent work in a chat that rests here. A chat that is opened for it looks itself.
    */
-  #startsAgent({ type, commandId, payload }: ChatCommand): boolean {
-    const { chatId, outcome } = payload as CommandPayload<'resolve-interrupt'>;
-    const isApproval = type === 'resolve-interrupt' && outcome === 'approved';
-    if (type !== 'start' && type !== 'resume' && !isApproval) return false;
+  #startsAgent(command: ChatCommand): boolean {
+    const { type, commandId, payload } = command;
+    const { chatId } = payload as { readonly chatId: string };
+    if (type !== 'start' && type !== 'resume' && !isApproval(command)) return false;
     const isResting = this.#registry.actorOf(chatId) !== undefined && !this.isRunning(chatId);
     const isShared = this.#options.placement?.pull !== undefined;
     return (isResting || isShared) && !this.hasApplied(chatId, commandId);
@@ -168,10 +168,10 @@ export class QivAgentHost {
       await this.readOthers(chatId);
       return undefined;
     } catch (error) {
-      const { code = 'SEGMENTS_UNREADABLE', message } = codedFailureDetail(error);
+      const { code = 'SEGMENTS_UNREADABLE', message, details } = codedFailureDetail(error);
       const generation = this.knownLedger(chatId)?.maxEpoch ?? 0;
       const refusal = { commandId, generation, status: 'refused', effect: 'not-applied' } as const;
-      return { ...refusal, code, message };
+      return { ...refusal, code, message, ...(details && { details }) };
     }
   }
 
@@ -297,7 +297,11 @@ export class QivAgentHost {
     );
   }
 
-  async #prepareResume(chatId: string, runId: string): Promise<PreparedResume> {
+  async #prepareResume(
+    chatId: string,
+    runId: string,
+    signal: AbortSignal,
+  ): Promise<PreparedResume> {
     const chat = this.#chatOf(chatId);
     const { message, configuration, billingMode } = await this.#admissionOf(chat, runId);
     const ledger = await chat.ledger();
@@ -314,7 +318,8 @@ export class QivAgentHost {
     if (open.length === 0) return prepared;
     const { qiv } = this.#options.engines;
     const calls = open.map(([, call]) => call);
-    const settled = await qiv?.settleCalls?.(calls, 'all', this.#closed.signal);
+    const stopping = AbortSignal.any([signal, this.#closed.signal]);
+    const settled = await qiv?.settleCalls?.(calls, 'all', stopping);
     return { ...prepared, intent: [...(settled ?? []), ...prepared.intent] };
   }
 
@@ -379,6 +384,20 @@ export class QivAgentHost {
   #assertOpen(): void {
     if (this.#isClosed) throw closedHost();
   }
+}
+
+function isApproval({ type, payload }: ChatCommand): boolean {
+  if (type !== 'resolve-interrupt') return false;
+  return (payload as CommandPayload<'resolve-interrupt'>).outcome === 'approved';
+}
+
+/** Tells whoever allows something that the turn isn't theirs to go on with now. */
+function withApprovalHint(command: ChatCommand, answer: CommandAnswer): CommandAnswer {
+  const isHeldUp = answer.code === 'RUN_ACTIVE_ON_ANOTHER_DEVICE';
+  if (!isHeldUp || !isApproval(command)) return answer;
+  const hint =
+    'This paused turn stopped holding the chat, and another device has taken it over; deny the request or resume the turn once that run finishes.';
+  return { ...answer, message: `${answer.message} ${hint}` };
 }
 
 function closedHost(): CodedError {

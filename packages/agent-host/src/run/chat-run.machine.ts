@@ -34,6 +34,7 @@ const effectNames: Record<keyof RunEffects, true> = {
   appendRows: true,
   prepareAdmission: true,
   prepareResume: true,
+  stopPreparing: true,
   startDriver: true,
   steerDriver: true,
   abortDriver: true,

@@ -5,6 +5,7 @@ import type { RunCommand } from '../contract/commands.ts';
 import type { ChatLedger } from '../contract/ledger.ts';
 import type { FailureDetail, RowBody } from '../contract/rows.ts';
 import type { ApprovalPrompt, ApprovalResolution, InterruptCall } from '../contract/turn-engine.ts';
+import type { Refusal } from './events.ts';
 
 export interface RunInput {
   readonly chatId: string;
@@ -34,7 +35,7 @@ export interface RunContext extends RunInput {
   readonly published: ReadonlyMap<string, TurnSettlementRow>;
   /** Why the machine ends. */
   readonly cause: EndCause | undefined;
-  readonly failure: { readonly code: string; readonly message: string } | undefined;
+  readonly failure: Refusal | undefined;
   /** The chat had a run whose host is gone. */
   readonly takeover: boolean;
 }

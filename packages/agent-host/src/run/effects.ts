@@ -29,6 +29,7 @@ export function createChatRunEffects(
   const drivers = new Map<string, TurnDriver>();
   const grants = new Map<string, TurnPlacement>();
   const listening = new AbortController();
+  let preparing = new AbortController();
   let isWindingDown = false;
 
   const forgetDriver = (key: TurnKey): void => {
@@ -43,8 +44,7 @@ export function createChatRunEffects(
       deliver({ type: 'logOpened', ledger, repair, held });
       if (port) void follow(port);
     } catch (error) {
-      const { code, message } = refusalOf(error);
-      deliver({ type: 'logOpenFailed', code, message });
+      deliver({ type: 'logOpenFailed', ...refusalOf(error) });
     }
   };
 
@@ -58,10 +58,8 @@ export function createChatRunEffects(
       if (key.chatId !== chatId) continue;
       const run = ledger.runs.get(key.runId);
       if (!run) {
-        const lease = `run ${key.runId} on checkout ${checkoutId}`;
-        console.warn(
-          `[agent-host] Chat ${chatId} knows nothing of ${lease}; the lease is left for its owner.`,
-        );
+        const lease = `run ${key.runId}, which holds checkout ${checkoutId}`;
+        console.warn(`[agent-host] Chat ${chatId} knows nothing of ${lease}.`);
       } else if (isSettled(run, key.attempt)) {
         await port.acknowledge(requestFor('acknowledge', key)).catch(() => undefined); // asked again at the next opening
       } else {
@@ -180,14 +178,18 @@ export function createChatRunEffects(
         deliver({ type: 'admissionRefused', commandId, ...refusalOf(error) });
       }
     },
-    async prepareResume({ commandId, runId, payload }) {
+    async prepareResume(request) {
+      const { commandId } = request;
+      preparing = new AbortController();
+      const { signal } = preparing;
       try {
-        const prepared = await services.prepareResume({ chatId, commandId, runId, payload });
+        const prepared = await services.prepareResume({ chatId, ...request, signal });
         deliver({ type: 'resumePrepared', commandId, prepared });
       } catch (error) {
         deliver({ type: 'resumeRefused', commandId, ...refusalOf(error) });
       }
     },
+    stopPreparing: () => preparing.abort(),
     startDriver,
     // A driver that has ended needs no more words. Its end answers them.
     steerDriver: ({ key, commandId, message }) =>

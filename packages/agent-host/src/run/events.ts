@@ -52,7 +52,7 @@ export type RunFact =
       readonly repair: readonly RunRow[];
       readonly held?: readonly TurnKey[];
     }
-  | { readonly type: 'logOpenFailed'; readonly code: string; readonly message: string }
+  | ({ readonly type: 'logOpenFailed' } & Refusal)
   | {
       readonly type: 'rowsCommitted';
       /** Absent when somebody else wrote them, such as the driver. */
@@ -135,6 +135,8 @@ export interface RunEffects {
     readonly runId: string;
     readonly payload: CommandPayload<'resume'>;
   };
+  /** The person doesn't wait for what the preparation of a resume still asks. */
+  stopPreparing: unknown;
   startDriver: {
     readonly key: TurnKey;
     readonly kind: 'qiv' | 'external';

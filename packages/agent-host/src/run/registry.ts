@@ -9,6 +9,7 @@ import {
 import { createChatRunActor, type ChatRunActor } from './chat-run-actor.ts';
 import type { chatRunMachine, RunDelays } from './chat-run.machine.ts';
 import type { EndCause, RunContext } from './context.ts';
+import type { Refusal } from './events.ts';
 import type { ChatServices } from './services.ts';
 
 export interface ChatRunRegistryOptions {
@@ -291,11 +292,8 @@ function asRepeated(answer: CommandAnswer): CommandAnswer {
   return isDurable ? { ...answer, status: 'replayed' } : answer;
 }
 
-function refusal(
-  commandId: string,
-  { code, message }: { readonly code: string; readonly message: string },
-): CommandAnswer {
-  return { commandId, generation: 0, status: 'refused', effect: 'not-applied', code, message };
+function refusal(commandId: string, reason: Refusal): CommandAnswer {
+  return { commandId, generation: 0, status: 'refused', effect: 'not-applied', ...reason };
 }
 
 export function hostClosed(commandId: string): CommandAnswer {

@@ -93,6 +93,13 @@ const isOwn = ({ slot }: RunContext, { commandId }: { readonly commandId: string
 const validating = {
   id: 'validating',
   on: {
+    ...command('cancel', {
+      when: isSlotRun,
+      step: (context, event) => ({
+        ...hold(context, event),
+        effects: [{ type: 'stopPreparing' }],
+      }),
+    }),
     ...on('admissionPrepared', {
       when: isOwn,
       step: (context, { prepared }) => {

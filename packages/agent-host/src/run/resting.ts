@@ -50,9 +50,7 @@ const beforeServing = {
     { when: isFence, step: () => ({ context: { cause: 'fenced' } }), to: 'closing' },
     {
       when: isAwaited,
-      step: (_, { code, message }) => ({
-        context: { cause: 'openFailed', failure: { code, message } },
-      }),
+      step: failToOpen,
       to: 'closing',
     },
   ),
@@ -76,14 +74,14 @@ export const opening = {
       },
       { step: (_, event) => ({ context: opened(event) }), to: 'idle' },
     ),
-    ...on('logOpenFailed', {
-      step: (_, { code, message }) => ({
-        context: { cause: 'openFailed', failure: { code, message } },
-      }),
-      to: 'closing',
-    }),
+    ...on('logOpenFailed', { step: failToOpen, to: 'closing' }),
   },
 };
+
+function failToOpen(_: RunContext, { code, message, details }: Refusal): Step {
+  const failure = { code, message, ...(details && { details }) };
+  return { context: { cause: 'openFailed', failure } };
+}
 
 function opened({ ledger, held = [] }: EventOf<'logOpened'>): Partial<RunContext> {
   return { ledger, held };

@@ -22,6 +22,7 @@ export interface ChatServices {
     readonly commandId: string;
     readonly runId: string;
     readonly payload: CommandPayload<'resume'>;
+    readonly signal: AbortSignal;
   }): Promise<PreparedResume>;
   startDriver(request: DriverRequest): TurnDriver;
   readonly placement?: TurnPlacementPort | undefined;
