@@ -28,6 +28,7 @@ export {
 } from './choose-build.ts';
 export { describeOcctModel, type DescribingKernel } from './describe-model.ts';
 export { exactBoundsOf } from './exact-bounds.ts';
+export { listDistinctFaces } from './distinct-faces.ts';
 export { describeOcException } from './failure-messages.ts';
 export {
   errorContextOf,
@@ -48,6 +49,8 @@ export { extractShapeEdges } from './shape-edges.ts';
 export { extractShapeFaces, type ShapeFaces } from './shape-faces.ts';
 export { createEmptyShapeIssue, createModelWarning, findShapeIssue } from './shape-issues.ts';
 export { startOcctForKernel, type KernelOcctBuild } from './start-for-kernel.ts';
+export type { ResolvedInterface, StepSolid } from './step/step-solid.ts';
+export { writeStep } from './step/write-step.ts';
 export {
   occtExplicitTessellationDefaults,
   occtTessellationPresets,

@@ -1,4 +1,5 @@
 import { occtBuildVersion } from '@zorlen/opencascade/build-version';
+import { stepExportOptionsSchema } from '@zorlen/opencascade/step-options';
 import { defineKernel, definePlugin, glbExport, modelView } from '@zorlen/runtime';
 import { kernelId } from './identity.ts';
 import { opencascadeOptionsSchema } from './options.ts';
@@ -15,6 +16,12 @@ const opencascadeKernel = defineKernel({
   },
   exports: {
     glb: glbExport({ content: ['includeEdges'] }),
+    step: {
+      title: 'STEP',
+      mimeType: 'model/step',
+      extension: 'step',
+      optionsSchema: stepExportOptionsSchema,
+    },
     stl: {
       title: 'STL',
       mimeType: 'model/stl',

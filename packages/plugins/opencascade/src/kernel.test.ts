@@ -8,6 +8,7 @@ import {
   setAbortContext,
 } from '@zorlen/runtime/kernel-services';
 import { expect, test } from 'vitest';
+import { readStepEvidence } from '../../../metrova/src/evidence/brep-evidence.ts';
 import { opencascade } from './index.ts';
 import { evaluate as evaluateModel, initialize } from './kernel.ts';
 import type { OpencascadeHandle } from './shapes.ts';
@@ -185,6 +186,26 @@ test('an STL file shows all solids from outside, also those that their location 
     expect(isClosedTriangleMesh([{ positions: part }])).toBe(true); // and facing outwards
   }
   expect([Math.min(...positions), Math.max(...positions)]).toEqual([-3, 3]);
+});
+
+test('a STEP file has the exact solids with their names, places and colours', async () => {
+  const { handle, ...kernel } = await evaluate(
+    `const ball = new oc.BRepPrimAPI_MakeSphere(5).Shape();
+    return [{ shape: ball.Moved(at(oc, 30)), name: 'Ball', color: 'blue' }, box()];`,
+  );
+  for (let time = 0; time < 2; time += 1) {
+    const { files, issues } = await kernel.export('step', handle);
+    expect(issues).toEqual([]);
+    expect(files).toMatchObject([{ name: 'model.step', mimeType: 'model/step' }]);
+    const text = new TextDecoder().decode(files[0]!.bytes);
+    expect(text).toMatch(/PRODUCT\('Ball'/);
+    expect(text).toMatch(/PRODUCT\('Shape 2'/);
+    expect(text).toMatch(/COLOUR_RGB\('',0\.,0\.,1\.\)/);
+    const evidence = (await readStepEvidence(files[0]!.bytes))!;
+    expect(evidence.bodies).toBe(2);
+    expect(evidence.volume.value).toBeCloseTo((4 / 3) * Math.PI * 125 + 6, 3);
+    expect(evidence.bounds.value.max[0]).toBeCloseTo(35, 4);
+  }
 });
 
 test('a snapshot gives the same shapes to another worker, without their meshes', async () => {

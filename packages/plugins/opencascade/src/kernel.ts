@@ -8,6 +8,7 @@ import {
   occtExplicitTessellationDefaults,
   type OpenCascadeInstance,
 } from '@zorlen/opencascade';
+import type { StepExportOptions } from '@zorlen/opencascade/step-options';
 import type {
   KernelEvaluateRequest,
   KernelEvaluateResult,
@@ -36,6 +37,7 @@ import {
   retainShapeEntries,
   type OpencascadeHandle,
 } from './shapes.ts';
+import { exportOpencascadeStep } from './step.ts';
 import type { StlExportOptions } from './stl-options.ts';
 import { exportOpencascadeStl } from './stl.ts';
 
@@ -130,9 +132,16 @@ export function render(
 
 function exportModel(
   { exportId, handle, options, content }: KernelExportRequest<OpencascadeHandle>,
-  _runtime: KernelRuntime,
+  { tracer }: KernelRuntime,
   context: OpencascadeContext,
-): KernelExportResult {
+): KernelExportResult | Promise<KernelExportResult> {
+  if (exportId === 'step') {
+    return context.scope.run(async () =>
+      withNativeIssues(context, (oc) =>
+        exportOpencascadeStep(oc, handle, { tracer, options: options as StepExportOptions }),
+      ),
+    );
+  }
   return withNativeIssues(context, (oc) => {
     if (exportId === 'stl') return exportOpencascadeStl(oc, handle, options as StlExportOptions);
     const { tessellation, ...axes } = options as MeshExportOptions;

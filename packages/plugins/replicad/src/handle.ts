@@ -1,6 +1,7 @@
 import type { JsonValue } from '@zorlen/core';
 import type { Bounds, EdgeGroup } from '@zorlen/gltf';
 import type { FaceMesh, ShapeAppearance } from '@zorlen/gltf/shape-scene';
+import type { ResolvedInterface } from '@zorlen/opencascade';
 import type { NativeHandleSnapshot } from '@zorlen/runtime';
 import type { AnyShape, Drawing } from 'replicad';
 
@@ -27,23 +28,6 @@ export interface ReplicadShapeConfig extends ShapeAppearance {
   readonly interfaces?: Readonly<Record<string, unknown>>;
   readonly resolvedInterfaces?: readonly ResolvedInterface[];
 }
-
-type Triple = readonly [x: number, y: number, z: number];
-
-export type ResolvedInterface =
-  | {
-      readonly kind: 'face' | 'axis';
-      readonly name: string;
-      /** The face's place among the shape's distinct faces, in the order in which OpenCascade explores them. */
-      readonly faceIndex: number;
-    }
-  | {
-      readonly kind: 'datum';
-      readonly name: string;
-      readonly origin: Triple;
-      readonly xAxis: Triple;
-      readonly zAxis: Triple;
-    };
 
 /** A handle written out, with whatever else the handle holds. */
 export type ReplicadHandleSnapshot = {

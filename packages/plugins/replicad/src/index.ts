@@ -1,7 +1,7 @@
 import { defineKernel, definePlugin, glbExport, gltfExport, modelView } from '@zorlen/runtime';
 import { kernelId, libraryPackage } from './identity.ts';
 import { replicadOptionsSchema } from './options.ts';
-import { stepExportOptionsSchema } from './step/step-options.ts';
+import { stepExportOptionsSchema } from '@zorlen/opencascade/step-options';
 
 const content = ['includeEdges', 'includeTopology'] as const;
 

@@ -1,9 +1,4 @@
-import type {
-  OpenCascadeInstance,
-  TopLoc_Location,
-  TopoDS_Face,
-  TopoDS_Shape,
-} from '@zorlen/opencascade';
+import { listDistinctFaces, type TopLoc_Location, type TopoDS_Face } from '@zorlen/opencascade';
 import type { AnyShape, Drawing, Face, FaceFinder, Point, SurfaceType, Vector } from 'replicad';
 import type { ReplicadContext } from '../context.ts';
 import type { ShapeIdentity } from '../handle.ts';
@@ -148,13 +143,4 @@ function extendLibrary({ FaceFinder, Face, Vector }: ReplicadLibrary) {
   MeasuredFace.prototype.constructor = Face; // the library makes clones and moved copies with it
 
   return { LazyNormalFaceFinder, MeasuredFace };
-}
-
-/** The numbering behind the face indices of interfaces. The caller owns the faces. */
-export function listDistinctFaces(oc: OpenCascadeInstance, shape: TopoDS_Shape): TopoDS_Face[] {
-  using faces = new oc.TopTools_IndexedMapOfShape();
-  oc.TopExp.MapShapes(shape, oc.TopAbs_ShapeEnum.TopAbs_FACE, faces);
-  return Array.from({ length: faces.Extent() }, (_, index) =>
-    oc.TopoDS.Face(faces.FindKey(index + 1)),
-  );
 }

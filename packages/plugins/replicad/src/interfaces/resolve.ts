@@ -1,7 +1,8 @@
 import { isPlainRecord } from '@zorlen/core';
+import type { ResolvedInterface } from '@zorlen/opencascade';
 import type { Face, FaceFinder } from 'replicad';
 import type { ReplicadContext } from '../context.ts';
-import type { ReplicadShapeConfig, ResolvedInterface } from '../handle.ts';
+import type { ReplicadShapeConfig } from '../handle.ts';
 import { isDrawing } from '../shapes.ts';
 import type { DatumDeclaration, FaceDeclaration, GroupDeclaration } from './annotations.ts';
 import {

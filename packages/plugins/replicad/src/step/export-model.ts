@@ -1,4 +1,5 @@
-import { createEmptyShapeIssue } from '@zorlen/opencascade';
+import { createEmptyShapeIssue, writeStep, type StepSolid } from '@zorlen/opencascade';
+import type { StepExportOptions } from '@zorlen/opencascade/step-options';
 import type { KernelExportRequest, KernelExportResult, KernelRuntime } from '@zorlen/runtime';
 import { asBuffer } from '@zorlen/runtime/kernel-services';
 import type { ReplicadContext } from '../context.ts';
@@ -6,8 +7,6 @@ import type { ReplicadHandle } from '../handle.ts';
 import { kernelId } from '../identity.ts';
 import { drawingFaces } from '../interfaces/drawing-faces.ts';
 import { partitionRenderConfigs, type SolidConfig } from '../shapes.ts';
-import type { StepExportOptions } from './step-options.ts';
-import { exportSTEP } from './write.ts';
 
 /** Exports a model's solids or, where it has only drawings, the faces that they bound. */
 export function exportStepModel(
@@ -24,7 +23,7 @@ export function exportStepModel(
         ? meshConfigs.filter((config) => !empty.has(config))
         : svgConfigs.map((config) => ({ ...config, shape: drawingFaces(config.shape) }));
     epochs.adopt(handle);
-    const bytes = exportSTEP(solids, {
+    const bytes = writeStep(solids.map(toStepSolid), {
       openCascade,
       tracer,
       options: options as StepExportOptions,
@@ -36,4 +35,8 @@ export function exportStepModel(
       ),
     };
   });
+}
+
+function toStepSolid({ shape, resolvedInterfaces, ...config }: SolidConfig): StepSolid {
+  return { ...config, shape: shape.wrapped, interfaces: resolvedInterfaces };
 }

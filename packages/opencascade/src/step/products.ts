@@ -1,13 +1,9 @@
 import { srgbHexToLinearTuple, type LinearColor } from '@zorlen/gltf';
 import type { ShapeAppearance } from '@zorlen/gltf/shape-scene';
-import {
-  type OpenCascadeInstance,
-  readLocationMatrix,
-  type TopLoc_Location,
-  type TopoDS_Shape,
-} from '@zorlen/opencascade';
-import type { ResolvedInterface } from '../handle.ts';
-import type { SolidConfig } from '../shapes.ts';
+import type { TopLoc_Location, TopoDS_Shape } from 'replicad-opencascadejs';
+import type { OpenCascadeInstance } from '../instance.ts';
+import { readLocationMatrix } from '../location-matrix.ts';
+import type { ResolvedInterface, StepSolid } from './step-solid.ts';
 
 /** A solid that a file holds once, however often it is placed. */
 export interface StepProduct {
@@ -31,9 +27,9 @@ export interface StepOccurrence {
  */
 export function prepareStepProducts(
   oc: OpenCascadeInstance,
-  configs: readonly SolidConfig[],
+  given: readonly StepSolid[],
 ): StepProduct[] {
-  const placed = configs.map((config, index) => placeSolid(oc, config, index));
+  const placed = given.map((solid, index) => placeSolid(oc, solid, index));
   using solids = new oc.TopTools_IndexedMapOfShape();
   const bySolid = Map.groupBy(placed, ({ shape }) => solids.Add(shape));
   const groups = Array.from(bySolid, ([prototypeHash, copies]) =>
@@ -43,7 +39,7 @@ export function prepareStepProducts(
   return inOrder.map((copies) => {
     const [first] = copies;
     const { interfaces } = first;
-    const { name, density } = first.config;
+    const { name, density } = first.solid;
     const shape = wrapSimpleShape(oc, copySolid(oc, first.shape));
     return { name, shape, interfaces, density, occurrences: copies.map(toOccurrence) };
   });
@@ -68,30 +64,29 @@ function wrapSimpleShape(oc: OpenCascadeInstance, shape: TopoDS_Shape): TopoDS_S
 
 interface PlacedSolid extends Pick<StepProduct, 'shape' | 'interfaces'> {
   readonly index: number;
-  readonly config: SolidConfig;
+  readonly solid: StepSolid;
   readonly location: TopLoc_Location;
 }
 
 const SCALE_TOLERANCE = 1e-9;
 
-function placeSolid(oc: OpenCascadeInstance, config: SolidConfig, index: number): PlacedSolid {
-  const { density, resolvedInterfaces: interfaces = [] } = config;
-  const { wrapped } = config.shape;
+function placeSolid(oc: OpenCascadeInstance, solid: StepSolid, index: number): PlacedSolid {
+  const { density, interfaces = [], shape: placed } = solid;
   if (density !== undefined && !(Number.isFinite(density) && density > 0)) {
     throw new TypeError(`Metrova: entry ${index} must declare a finite positive density in g/cm3`);
   }
   const origin = new oc.TopLoc_Location();
-  const shape = wrapped.Located(origin);
-  const location = wrapped.Location();
+  const shape = placed.Located(origin);
+  const location = placed.Location();
   const placement = location.Transformation();
   if (Math.abs(placement.ScaleFactor() - 1) < SCALE_TOLERANCE) {
-    const matrix = readLocationMatrix(wrapped);
+    const matrix = readLocationMatrix(placed);
     const inProduct = interfaces.map((known) => toProductFrame(known, matrix));
-    return { index, config, shape, location, interfaces: inProduct };
+    return { index, solid, shape, location, interfaces: inProduct };
   }
   // A file can only turn and shift a solid. One that is mirrored or scaled becomes a solid of its own.
   const changed = new oc.BRepBuilderAPI_Transform(shape, placement, true, false);
-  return { index, config, shape: changed.Shape(), location: origin, interfaces };
+  return { index, solid, shape: changed.Shape(), location: origin, interfaces };
 }
 
 type Triple = readonly [x: number, y: number, z: number];
@@ -125,10 +120,10 @@ function groupAgreeing(copies: readonly PlacedSolid[], prototypeHash: number): A
   const groups: AgreeingCopies[] = [];
   const firstOfOrigin = new Map<number | undefined, PlacedSolid>();
   for (const copy of copies) {
-    const first = firstOfOrigin.getOrInsertComputed(copy.config.origin, () => copy);
+    const first = firstOfOrigin.getOrInsertComputed(copy.solid.origin, () => copy);
     const disagreement = findDisagreement(first, copy);
     if (disagreement) {
-      const names = `'${first.config.name}' and '${copy.config.name}'`;
+      const names = `'${first.solid.name}' and '${copy.solid.name}'`;
       throw new Error(
         `Metrova: prototypeHash ${prototypeHash} is shared by occurrences ${names} ${disagreement}`,
       );
@@ -146,7 +141,7 @@ function findDisagreement(first: PlacedSolid, other: PlacedSolid): string | unde
     first.interfaces.length === others.size &&
     first.interfaces.every((known) => isSameInterface(known, others.get(known.name)));
   if (!isSame) return 'but their resolved interface sets differ';
-  return first.config.density === other.config.density ? undefined : 'with conflicting densities';
+  return first.solid.density === other.solid.density ? undefined : 'with conflicting densities';
 }
 
 /** Millimetres. Copies are placed by calculation, which adds up errors. */
@@ -163,8 +158,8 @@ function isSameInterface(first: ResolvedInterface, other: ResolvedInterface | un
   return numbers!.every((value, at) => Math.abs(value - others![at]!) < FRAME_TOLERANCE);
 }
 
-function toOccurrence({ config, location }: PlacedSolid): StepOccurrence {
-  return { name: config.name, location, color: resolveStepAppearance(config) };
+function toOccurrence({ solid, location }: PlacedSolid): StepOccurrence {
+  return { name: solid.name, location, color: resolveStepAppearance(solid) };
 }
 
 /** The colour alone: our builds can't write materials. */

@@ -2,7 +2,6 @@
 // coloured, and writes their colours twice.
 
 import { linearToSrgb, type LinearColor } from '@zorlen/gltf';
-import type { ResolvedInterface } from '../handle.ts';
 import type { StepProduct } from './products.ts';
 import {
   openStepFile,
@@ -11,6 +10,7 @@ import {
   type Reference,
   type StepFile,
 } from './step-file.ts';
+import type { ResolvedInterface } from './step-solid.ts';
 
 type Datum = Extract<ResolvedInterface, { readonly kind: 'datum' }>;
 

@@ -1,11 +1,11 @@
 import type {
-  OpenCascadeInstance,
   TDF_Label,
   TDocStd_Document,
   TopLoc_Location,
   XCAFDoc_ShapeTool,
-} from '@zorlen/opencascade';
-import { listDistinctFaces } from '../interfaces/face-queries.ts';
+} from 'replicad-opencascadejs';
+import { listDistinctFaces } from '../distinct-faces.ts';
+import type { OpenCascadeInstance } from '../instance.ts';
 import type { StepProduct } from './products.ts';
 import { encodeName } from './step-file.ts';
 

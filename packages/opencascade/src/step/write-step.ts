@@ -1,17 +1,13 @@
 import { lengthScaleFromMillimeters } from '@zorlen/gltf';
-import {
-  type OpenCascadeInstance,
-  type TDocStd_Document,
-  type TopLoc_Location,
-  withScratchFile,
-} from '@zorlen/opencascade';
 import type { KernelRuntime } from '@zorlen/runtime';
-import { withSpan } from '../render/meshes.ts';
-import type { SolidConfig } from '../shapes.ts';
+import type { TDocStd_Document, TopLoc_Location } from 'replicad-opencascadejs';
+import { withScratchFile } from '../brep-bytes.ts';
+import type { OpenCascadeInstance } from '../instance.ts';
 import { completeStepFile } from './complete-file.ts';
 import { buildDocument } from './document.ts';
 import { prepareStepProducts } from './products.ts';
 import type { StepExportOptions } from './step-options.ts';
+import type { StepSolid } from './step-solid.ts';
 
 interface StepRequest {
   readonly openCascade: OpenCascadeInstance;
@@ -19,14 +15,21 @@ interface StepRequest {
   readonly options: StepExportOptions;
 }
 
-/** Writes shapes as a STEP assembly. The caller's epoch frees what is made for it. */
-export function exportSTEP(
-  configs: readonly SolidConfig[],
+/** Writes shapes as a STEP assembly. The caller's scope frees what is made for it. */
+export function writeStep(
+  solids: readonly StepSolid[],
   { openCascade: oc, tracer, options: { coordinateSystem, unit } }: StepRequest,
 ): Uint8Array {
-  const inPhase = <Result>(name: string, work: () => Result) => withSpan(tracer, name, {}, work);
+  const inPhase = <Result>(name: string, work: () => Result): Result => {
+    const span = tracer.startSpan(name);
+    try {
+      return work();
+    } finally {
+      span.end();
+    }
+  };
 
-  const products = inPhase('step.product.prepare', () => prepareStepProducts(oc, configs));
+  const products = inPhase('step.product.prepare', () => prepareStepProducts(oc, solids));
   const document = inPhase('step.document.build', () =>
     buildDocument(oc, products, createFrame(oc, coordinateSystem)),
   );
