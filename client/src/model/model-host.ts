@@ -39,6 +39,8 @@ export class ModelHost {
   readonly #onSources: (paths: readonly string[]) => void;
   /** The looks with their subscriptions. Looks without one wait for the model's first build. */
   readonly #looks = new Map<Look, Subscription | undefined>();
+  /** The views that wait for a picture. */
+  readonly #rendering = new Set<RuntimeDocumentView>();
   #pictures: readonly Picture[] = [];
   #document: RuntimeDocument | undefined;
   readonly #darkness = matchMedia('(prefers-color-scheme: dark)');
@@ -103,9 +105,11 @@ export class ModelHost {
     void this.#changeOnceShown({ parameters: {} });
   }
 
-  /** Whether it builds from another content of the file. */
+  /** Whether it builds or renders what is made from another content of the file. */
   isBuildingOther(path: string, hash: string): boolean {
-    return this.isBuilding && this.#sources[path] !== `sha256:${hash}`;
+    return (
+      (this.isBuilding || this.#rendering.size > 0) && this.#sources[path] !== `sha256:${hash}`
+    );
   }
 
   /** Leaves the present build for one from what is saved now. */
@@ -181,6 +185,10 @@ export class ModelHost {
       view: id,
       ...(instance !== undefined && { instance }),
       ...(hasThemes && { options: this.#theme }),
+    });
+    view.on('status', (status) => {
+      if (status === 'rendering') this.#rendering.add(view);
+      else this.#rendering.delete(view);
     });
     view.on('rendered', (rendered) => {
       look.issues = rendered.issues;
