@@ -55,6 +55,16 @@ test('what an operation throws becomes an issue', () => {
   });
 });
 
+test.each([
+  ['new oc.gp_Pnt_3(1, 2, 3)', 'gp_Pnt'],
+  ['new oc.gp_Trsf().SetTranslation_1()', 'SetTranslation'],
+])('"%s", as scripts for other builds say it, is told its name here', (call, name) => {
+  const thrown = thrownBy(() => new Function('oc', call)(oc) as unknown);
+  expect(formatOcRuntimeError(thrown, oc).message).toMatch(
+    new RegExp(`_\\d is not a \\w+\\. Here it is "${name}": the arguments choose the overload\\.$`),
+  );
+});
+
 test('a build that throws addresses is asked what lies there', () => {
   const failures: Record<number, object> = {
     64: {

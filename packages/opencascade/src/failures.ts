@@ -97,7 +97,14 @@ function describeFailure(thrown: unknown, oc: Bindings): Failure {
     const error = thrown instanceof Error ? thrown : new Error(message);
     return { ...kernelFailure, message, error, ...(cppStack && { stack: cppStack }) };
   }
-  return { code: 'RUNTIME', type: 'runtime', message: messageOf(thrown) };
+  return { code: 'RUNTIME', type: 'runtime', message: withUnnumberedName(messageOf(thrown)) };
+}
+
+/** Most published scripts number the overloads of a class or function, as other builds of OpenCascade do. */
+function withUnnumberedName(message: string): string {
+  const numbered = /(\w+)_\d+ is not a (?:constructor|function)$/.exec(message);
+  if (!numbered) return message;
+  return `${message}. Here it is "${numbered[1]}": the arguments choose the overload.`;
 }
 
 function isWebAssemblyException(thrown: unknown): thrown is WebAssembly.Exception {

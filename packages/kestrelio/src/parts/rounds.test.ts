@@ -296,4 +296,13 @@ describe('fillet and chamfer', () => {
     expect(() => part.fillet(part.edges(), size as number)).toThrow('the radius must be positive');
     expect(() => part.chamfer(part.edges(), size as number)).toThrow('the length must be positive');
   });
+
+  test('a size without edges, as other libraries take it, is told that the edges come first', () => {
+    const part = Box(20, 20, 20) as unknown as Record<string, (...given: unknown[]) => unknown>;
+    for (const call of ['fillet', 'chamfer', 'filletPreview']) {
+      expect(() => part[call]!(2)).toThrow(
+        /the edges come first and the (radius|length) second.*, 2\)$/,
+      );
+    }
+  });
 });

@@ -224,6 +224,7 @@ attachMethods(Part, {
   filletPreview(selection, radius, options) {
     _opts('Part.filletPreview', options, arguments.length);
     this._requireValid('fillet_preview');
+    requireEdgesFirst(selection, 'fillet_preview', 'radius');
     if (!_isPositive(radius)) throw notPositive('fillet_preview', 'radius');
     return scope(() => {
       const { propagate = true } = options ?? {};
@@ -302,6 +303,7 @@ function select(
   sizeName: string,
   propagate: boolean,
 ): { edges: Edge[]; sizes: number[] } {
+  requireEdgesFirst(selection, what, sizeName);
   const all = Array.isArray(given) ? (given as readonly number[]) : [given as number];
   if (all.length === 0 || !all.every(_isPositive)) throw notPositive(what, sizeName);
   const [found, resolved] = part._resolved(selection, given);
@@ -322,6 +324,14 @@ function select(
   const sharp = [..._sharpEdges(once, what)];
   const [edges, sources] = propagate ? _tangentChains(sharp) : [sharp, sharp.map((_, at) => at)];
   return { edges, sizes: sources.map((at) => sizes.get(sharp[at]!._identity())!) };
+}
+
+/** In other libraries, the size comes first or alone. */
+function requireEdgesFirst(selection: unknown, what: string, sizeName: string): void {
+  if (typeof selection !== 'number') return;
+  throw new TypeError(
+    `${what}: the edges come first and the ${sizeName} second, as in (part.edges(), ${_formatG(selection)})`,
+  );
 }
 
 const notPositive = (what: string, sizeName: string) =>
