@@ -7,7 +7,8 @@ import { createRepository } from '../fixtures/git-folder.ts';
 import { openHistory } from '../fixtures/open-history.ts';
 import { openRemoteServer } from '../fixtures/remote-server.ts';
 
-test('the backup tells what is wrong with its host, and is whole by itself once that is over', async () => {
+/** A project that is backed up to a Git host, which fails as told. */
+async function openBackedUp() {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], shouldAdvanceTime: true });
   onTestFinished(() => void vi.useRealTimers());
   const server = await openRemoteServer();
@@ -17,67 +18,87 @@ test('the backup tells what is wrong with its host, and is whole by itself once 
   git('add', '.');
   git('commit', '--quiet', '--message=By hand');
   const revisions = await openHistory(folder);
+  onTestFinished(() => revisions.close());
   const url = server.urlOf('plate.git');
-  const { host } = new URL(url);
   revisions.send({ type: 'remote', event: { type: 'connect', kind: 'git', url } });
   const says = (sync: Partial<SyncFacet>) =>
     eventually(() => expect(revisions.status.sync).toMatchObject(sync));
-  const saying = (error: string) => says({ error: expect.stringContaining(error) });
   await says({ state: 'backedUp' });
+  return {
+    server,
+    host: new URL(url).host,
+    hook: join(server.folderOf('plate.git'), 'hooks/pre-receive'),
+    there: server.gitOf('plate.git'),
+    write,
+    says,
+    saying: (error: string) => says({ error: expect.stringContaining(error) }),
+    /** Lets the time pass in which the host is left alone. */
+    isWhole: () =>
+      eventually(() => {
+        const { state } = revisions.status.sync;
+        if (state === 'failed' || state === 'queued') vi.advanceTimersByTime(5 * 60_000);
+        expect(state).toBe('backedUp');
+      }),
+  };
+}
 
-  const there = server.gitOf('plate.git');
-  const hook = join(server.folderOf('plate.git'), 'hooks/pre-receive');
-  const fail = (status: number) => () => void (server.refusal = { path: /./, status });
-  const faults: readonly (readonly [fault: () => void, error: string])[] = [
-    [fail(401), `Sign in to ${host} again.`],
-    [fail(404), `The repository of ${host} was not found.`],
-    [
-      () =>
-        writeFileSync(
-          hook,
-          '#!/bin/sh\necho "fatal: write error: No space left on device" >&2\nexit 1\n',
-          { mode: 0o755 },
-        ),
-      `There is no space left in ${host}.`,
-    ],
-  ];
-  const repair = () => {
+type BackedUp = Awaited<ReturnType<typeof openBackedUp>>;
+
+const fullDisk = '#!/bin/sh\necho "fatal: write error: No space left on device" >&2\nexit 1\n';
+
+test.each([
+  [
+    'refuses the person',
+    ({ server }: BackedUp) => void (server.refusal = { path: /./, status: 401 }),
+    'Sign in to <host> again.',
+  ],
+  [
+    'lacks the repository',
+    ({ server }: BackedUp) => void (server.refusal = { path: /./, status: 404 }),
+    'The repository of <host> was not found.',
+  ],
+  [
+    'is full',
+    ({ hook }: BackedUp) => writeFileSync(hook, fullDisk, { mode: 0o755 }),
+    'There is no space left in <host>.',
+  ],
+])(
+  'a host that %s is told of, and has everything once that is over',
+  async (_what, fail, error) => {
+    const project = await openBackedUp();
+    const { server, host, hook, there, write, saying, isWhole } = project;
+    fail(project);
+    write('plate.scad', 'cube(2);');
+    await saying(error.replace('<host>', host));
     server.refusal = undefined;
     rmSync(hook, { force: true });
-  };
-  /** Lets the time pass in which the host is left alone. */
-  const isWhole = () =>
-    eventually(() => {
-      const { state } = revisions.status.sync;
-      if (state === 'failed' || state === 'queued') vi.advanceTimersByTime(5 * 60_000);
-      expect(state).toBe('backedUp');
-    });
-  for (const [index, [fault, error]] of faults.entries()) {
-    fault();
-    write('plate.scad', `cube(${index});`);
-    await saying(error);
-    repair();
     await isWhole();
-    expect(there('show', 'main:plate.scad')).toBe(`cube(${index});`);
-  }
+    expect(there('show', 'main:plate.scad')).toBe('cube(2);');
+  },
+);
 
+test('a host that says nothing is given up, and asked again', async () => {
+  const { server, there, write, saying, isWhole } = await openBackedUp();
   server.refusal = { path: /receive-pack/ }; // by silence
   server.requests.length = 0;
   write('plate.scad', 'sphere(1);');
   await eventually(() => expect(server.requests.at(-1)).toContain('git-receive-pack'));
   vi.advanceTimersByTime(2 * 60_000);
   await saying('Backup is taking too long.');
-  repair();
+  server.refusal = undefined;
   await isWhole();
+  expect(there('show', 'main:plate.scad')).toBe('sphere(1);');
+});
 
+test('a host that takes no large files gets everything else', async () => {
+  const { server, host, there, write, says, saying, isWhole } = await openBackedUp();
   server.refusal = { path: /info\/lfs/, status: 404 };
   write('scan.stl', 'solid '.repeat(1_000_000));
   await saying(`1 large file isn’t backed up, since ${host} takes none: scan.stl.`);
   write('plate.scad', 'sphere(2);');
   await eventually(() => expect(there('show', 'main:plate.scad')).toBe('sphere(2);'));
   await says({ state: 'queued', reason: 'largeFiles' });
-  repair();
+  server.refusal = undefined;
   await isWhole();
   expect(there('lfs', 'fsck', '--objects', 'main')).toContain('OK');
-  await revisions.close();
 });
