@@ -76,9 +76,16 @@ test('a CommonJS script may export its function as a method', async () => {
   expect((await kernel.evaluate('a.js')).parts).toHaveLength(1);
 });
 
-const triangle = `solid a
-  facet normal 0 0 1 outer loop vertex 0 0 0 vertex 3 0 0 vertex 0 2 0 endloop endfacet
-endsolid a`;
+/** A closed solid without normals, as some programs write it. */
+const wing = `solid a ${[
+  ['0 0 0', '0 2 0', '3 0 0'],
+  ['0 0 0', '3 0 0', '0 0 1'],
+  ['0 0 0', '0 0 1', '0 2 0'],
+  ['3 0 0', '0 2 0', '0 0 1'],
+]
+  .map((corners) => corners.map((corner) => `vertex ${corner}`).join(' '))
+  .map((loop) => `facet normal 0 0 0 outer loop ${loop} endloop endfacet`)
+  .join(' ')} endsolid a`;
 
 test('a model requires the shapes in files, and imports their content', async () => {
   const kernel = await start({
@@ -94,14 +101,15 @@ test('a model requires the shapes in files, and imports their content', async ()
     'outline.js': `
       import text from './outline.svg';
       exports.outline = text.startsWith('<svg') ? require('./outline.svg') : [];`,
-    'parts/Wing.STL': triangle,
+    'parts/Wing.STL': wing,
     'outline.svg': `<svg viewBox="0 0 40 20" width="40mm" height="20mm"><rect width="40" height="20"/></svg>`,
   });
   await kernel.evaluate('model.js');
-  const { content } = await kernel.render(await kernel.evaluate('model.js'));
+  const { content, issues } = await kernel.render(await kernel.evaluate('model.js'));
+  expect(issues).toEqual([]);
   expect(read(content).map(({ name, primitives }) => [name, primitives[0]!.size])).toEqual([
-    ['Wing', [0.003, 0, 0.002]],
-    ['Wing 2', [0.006, 0, 0.002]],
+    ['Wing', [0.003, 0.001, 0.002]],
+    ['Wing 2', [0.006, 0.001, 0.002]],
     ['Shape 3', [0.04, 0, 0.02]],
   ]);
 });

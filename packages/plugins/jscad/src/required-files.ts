@@ -1,6 +1,7 @@
 import { createRequire } from 'node:module';
 import { extname } from 'node:path';
 import { messageOf } from '@zorlen/core';
+import type { Modeling } from './modeling.ts';
 
 interface Deserializer {
   /** Gives one shape, or a list. */
@@ -33,8 +34,16 @@ function deserialize(path: string, content: string | Uint8Array): unknown {
   const format = extname(path).slice(1).toLowerCase();
   const reader = require(`@jscad/${format}-deserializer`) as Deserializer;
   try {
-    return reader.deserialize({ filename: path, output: 'geometry' }, content);
+    const shapes = reader.deserialize({ filename: path, output: 'geometry' }, content);
+    return Array.isArray(shapes) ? shapes.map(turnOutward) : shapes;
   } catch (error) {
     throw new Error(`"${path}" can't be read: ${messageOf(error)}`, { cause: error });
   }
+}
+
+/** The reader of STL files turns solids inside out whose triangles have no normals, which many programs leave out. */
+function turnOutward(shape: unknown): unknown {
+  const { geometries, measurements } = require('@jscad/modeling') as Modeling;
+  const { geom3 } = geometries;
+  return geom3.isA(shape) && measurements.measureVolume(shape) < 0 ? geom3.invert(shape) : shape;
 }
