@@ -22,6 +22,10 @@ const definitions = `[
   { name: 'paint', type: 'color', initial: '#ffb431' },
   { name: 'made', type: 'date', min: '1915-01-01', max: '2015-12-31', default: '2001-02-03' },
   { name: 'page', type: 'url' },
+  { name: 'bore', type: 'float', initial: '2.5' },
+  { name: 'turns', type: 'int', initial: 3.7 },
+  { name: 'lid', type: 'choice', values: [0, 1], captions: ['No', 'Yes'], initial: 'Yes' },
+  { name: 'rows', type: 'choice', values: [1, 2], initial: '2' },
 ]`;
 
 test('a model defines its parameters, and its default values count no more', async () => {
@@ -48,6 +52,10 @@ test('a model defines its parameters, and its default values count no more', asy
           paint: '#ffb431',
           made: '2001-02-03',
           page: '',
+          bore: 2.5,
+          turns: 3,
+          lid: 1,
+          rows: 2,
         },
         schema: {
           $id: 'urn:zorlen:jscad:parameters',

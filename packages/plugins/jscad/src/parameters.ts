@@ -96,7 +96,7 @@ function valueSchemaOf({
     case 'slider':
       return {
         type: type === 'int' ? 'integer' : 'number',
-        default: initial ?? min ?? Math.min(0, max ?? 0),
+        default: numberIn(initial, type) ?? min ?? Math.min(0, max ?? 0),
         ...(min !== undefined && { minimum: min }),
         ...(max !== undefined && { maximum: max }),
       };
@@ -112,10 +112,22 @@ function valueSchemaOf({
           .filter(
             (choice, index) => index === values.findIndex((value) => isEqual(value, choice.const)),
           ),
-        default: values.find((value) => value === initial) ?? values[0] ?? null,
+        default:
+          values.find((value) => value === initial) ??
+          values[captions.indexOf(String(initial))] ??
+          values.find((value) => String(value) === initial) ??
+          values[0] ??
+          null,
       };
     default:
       // The initial value tells the type of parameters without one.
       return { type: typeof (initial ?? ''), default: initial ?? '' };
   }
+}
+
+/** Many models write numbers as texts, which the library reads. */
+function numberIn(initial: JsonValue | undefined, type: string): JsonValue | undefined {
+  const number = typeof initial === 'string' ? Number.parseFloat(initial) : initial;
+  if (typeof number !== 'number' || !Number.isFinite(number)) return initial;
+  return type === 'int' ? Math.trunc(number) : number;
 }
