@@ -3,8 +3,11 @@ import { createChannelClient, type ChannelPort } from '@zorlen/rpc';
 import type { RegisteredModule, WorkerFileSystem } from '@zorlen/runtime';
 import { remoteBundlerProtocol, type SentBundle } from './protocol.ts';
 
-/** Milliseconds of silence after which a bundler hangs. The host then bundles by itself, and hangs visibly. */
-const livenessTimeout = 15_000;
+/**
+ * Milliseconds of silence after which a bundler hangs. The host then bundles by itself, and hangs visibly. That takes
+ * longer and without a network, so a bundler that a busy machine keeps waiting must not count as hanging.
+ */
+const livenessTimeout = 60_000;
 
 /** Has models bundled by whoever serves the port, as long as somebody does. */
 export function createRemoteBundler(
