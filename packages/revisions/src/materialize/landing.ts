@@ -1,11 +1,16 @@
 // Writes the difference between two trees into a folder in which people work. A file is replaced or deleted only while it
 // still is what was expected, and each one holds its old bytes or its new ones and nothing between.
 
-import { codeOf, mapInLanes, messageOf, parentPathOf } from '@zorlen/core';
+import { codeOf, joinRootedPath, mapInLanes, messageOf, parentPathOf } from '@zorlen/core';
 import { applyChangesetToProvider, splitChangeset, type FolderLinks } from '@zorlen/filesystem';
 import type { EntryReceipt, FileSystemProvider } from '@zorlen/types';
 import { FilesBusyError, RevisionPortError } from '../contract/errors.ts';
-import type { ImmutableRevisionTree, LfsPointer, RevisionFile } from '../contract/tree.ts';
+import {
+  isLink,
+  type ImmutableRevisionTree,
+  type LfsPointer,
+  type RevisionFile,
+} from '../contract/tree.ts';
 import { comparePath, differingOthers, differingPaths } from '../merge/compare.ts';
 import { temporarySiblingOf } from '../records/temporary-siblings.ts';
 import {
@@ -13,6 +18,7 @@ import {
   changedMeanwhile,
   createLinks,
   linkChangesAt,
+  removeIfEmpty,
   removeLinks,
 } from './links.ts';
 
@@ -71,6 +77,11 @@ export async function landTree({ writer, links, from, to, signal }: Landing): Pr
     (change) => remove(writer, change),
   );
   await pruneEmptiedFolders(writer, others, to);
+  const appearing = [
+    ...others.filter(({ before, after }) => after && !before),
+    ...linkChanges.filter(({ before, after }) => isLink(after) && !isLink(before)),
+  ];
+  await mapInLanes(appearing, landingLanes, ({ path }) => removeHollowFolder(writer, path));
   await createAll(
     writer,
     others.filter(({ after }) => after),
@@ -178,11 +189,20 @@ async function pruneEmptiedFolders(
     (one, other) => other.length - one.length || comparePath(other, one),
   );
   for (const folder of deepestFirst) {
-    await writer.rmdir(folder).catch((error: unknown) => {
-      const code = codeOf(error) ?? '';
-      if (!['ENOTEMPTY', 'EEXIST', 'ENOENT', 'ENOTDIR'].includes(code)) throw error;
-    });
+    await removeIfEmpty(writer, folder);
   }
+}
+
+/** Nobody has empty folders in the history, so what is to lie in the place of one takes it, as with Git. */
+async function removeHollowFolder(writer: TreeWriter, path: string): Promise<void> {
+  const folders = [path];
+  for (const folder of folders) {
+    const rows = await writer.readdirWithStats?.(folder).catch(() => undefined);
+    if (!rows?.every(({ type, isLink: leadsElsewhere }) => type === 'dir' && !leadsElsewhere))
+      return;
+    folders.push(...rows.map(({ name }) => joinRootedPath(folder, name)));
+  }
+  for (const folder of folders.toReversed()) await removeIfEmpty(writer, folder);
 }
 
 /** With the slash, a file of that name doesn't count. */

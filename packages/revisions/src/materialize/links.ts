@@ -62,7 +62,7 @@ export async function removeLinks(
 }
 
 /** Returns false where something is in the folder. */
-async function removeIfEmpty(writer: TreeWriter, path: string): Promise<boolean> {
+export async function removeIfEmpty(writer: TreeWriter, path: string): Promise<boolean> {
   try {
     await writer.rmdir(path);
     return true;

@@ -122,6 +122,9 @@ function watched({ writer, links }: CheckoutFolder, beforeChange: () => void) {
 test('puts all files of a revision in place, and leaves others alone', async () => {
   const { root, replace, capture, record } = await openFolder();
   writeFileSync(join(root, 'gone/ignored.log'), 'log');
+  for (const empty of ['folder-then-file/left', 'gone/deep/left', 'new/left/over']) {
+    mkdirSync(join(root, empty), { recursive: true });
+  }
   const paths = await replace();
   expect(paths).toHaveLength(14);
   expect(textsOf(await capture())).toEqual(fresh);
