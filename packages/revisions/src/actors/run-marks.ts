@@ -35,9 +35,13 @@ export async function takeRunMark(folder: string): Promise<RunMarks> {
       await lock.release();
     },
   };
-  // Hosts that were killed have left theirs.
+  await sweepMarks(folder, marks).catch(() => undefined); // the next start tries again
+  return marks;
+}
+
+/** Hosts that were killed have left theirs. */
+async function sweepMarks(folder: string, marks: RunMarks): Promise<void> {
   for (const name of await readdir(folder)) {
     await marks.isFree(decodeURIComponent(name.replace(/\.lock$/, '')));
   }
-  return marks;
 }
