@@ -41,7 +41,7 @@ test.each([
   onTestFinished(every(50, () => write(path, `${(line += 1)}`)));
   await expect.poll(() => line).toBeGreaterThan(3);
   write('model.scad', 'cube(2);');
-  await expect.poll(saved, { timeout: 30_000 }).toBe('cube(2);');
+  await expect.poll(saved).toBe('cube(2);');
 });
 
 test.each(['HEAD', 'refs/heads/main', 'packed-refs', 'config'])(
