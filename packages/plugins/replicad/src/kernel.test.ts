@@ -513,3 +513,20 @@ test("frames inside the library lead to the library's sources where that is want
   expect(files).toContain('replicad/src/sketches/Sketch.ts');
   expect(issue!.location).toMatchObject({ fileName: 'a.ts' });
 });
+
+test('a round part tells how large it really is, also when it is turned', async () => {
+  const { handle, ...kernel } = await evaluate(
+    `const disc = makeCylinder(45, 30);
+    return [disc, disc.clone().fuse(makeCylinder(9, 50)).rotate(33, [0, 0, 0], [0, 0, 1])];`,
+  );
+  const { content } = await kernel.render(handle, { content: { includeTopology: true } });
+  const boxes = readGlbJson(content as Uint8Array).meshes!.map(
+    ({ primitives: [surface] }) => surface!.extras!['qivExactBounds'],
+  );
+  const boxOf = (height: number) => {
+    const [radius, top] = [0.045, height / 1000].map((length) => expect.closeTo(length, 7));
+    const left = expect.closeTo(-0.045, 7);
+    return { min: [left, expect.closeTo(0, 7), left], max: [radius, top, radius] };
+  };
+  expect(boxes).toEqual([boxOf(30), boxOf(50)]);
+});

@@ -78,7 +78,11 @@ export function meshShape({ shape, name, material }: SolidConfig, request: MeshR
   return withExactBounds(request.openCascade, shape.wrapped, mesh);
 }
 
-function withExactBounds(oc: OpenCascadeInstance, shape: TopoDS_Shape, mesh: ShapeMesh): ShapeMesh {
+export function withExactBounds(
+  oc: OpenCascadeInstance,
+  shape: TopoDS_Shape,
+  mesh: ShapeMesh,
+): ShapeMesh {
   const bounds = exactBoundsOf(oc, shape, mesh.faces.vertices);
   return bounds ? { ...mesh, bounds } : mesh;
 }

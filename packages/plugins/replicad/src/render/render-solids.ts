@@ -16,7 +16,7 @@ import {
   type InstancingGroup,
   type MeshableInstance,
 } from './instancing.ts';
-import { meshPrototype, meshShape, withSpan, type MeshRequest } from './meshes.ts';
+import { meshPrototype, meshShape, withExactBounds, withSpan, type MeshRequest } from './meshes.ts';
 
 export interface SolidsRequest extends Omit<MeshRequest, 'tessellation'> {
   readonly request: Omit<OcctTessellationRequest, 'measureDiagonal'>;
@@ -127,7 +127,7 @@ function renderPrototypeGroup(
 function expandPrototypeGroup(
   { prototype: { info }, instances }: InstancingGroup,
   prototype: ShapeMesh,
-  { tracer }: MeshRequest,
+  { tracer, openCascade }: MeshRequest,
 ): ShapeMesh[] {
   const { faces, edges } = prototype;
   visibleTrianglesOf(faces); // finds out here what all copies share: far from the origin, small triangles vanish
@@ -139,10 +139,13 @@ function expandPrototypeGroup(
     linePointCount: (edges?.lines.length ?? 0) / 3,
   };
   return withSpan(tracer, 'replicad.tessellation-instancing.expand', attributes, () =>
-    instances.map(({ info }) => {
+    instances.map(({ info, config }) => {
       checkAbort();
       const { locationMatrix: placement, determinant } = info;
-      return placeMesh(prototype, { placement, determinant });
+      const placed = placeMesh(prototype, { placement, determinant });
+      // Turned copies have boxes of their own, which would take long for a thousand of them.
+      const isAlone = instances.length === 1 && prototype.bounds && !placed.bounds;
+      return isAlone ? withExactBounds(openCascade, config.shape.wrapped, placed) : placed;
     }),
   );
 }
