@@ -21,6 +21,7 @@ import type { Captures } from './captures.ts';
 import type { Fences, HeldFence } from './fences.ts';
 import type { Leases } from './leases.ts';
 import { assertNotOpenElsewhere, placeOf } from './places.ts';
+import { ignoredAmong } from './ignored-files.ts';
 import { provenanceOf, type RevisionIdentity } from './provenance.ts';
 import type { Recording } from './recording.ts';
 
@@ -30,6 +31,7 @@ export interface TreeWritesOptions {
     | 'describe'
     | 'diff'
     | 'gitOperation'
+    | 'ignoredWith'
     | 'listWorktrees'
     | 'personsFolderOf'
     | 'readRevision'
@@ -136,27 +138,21 @@ export function createTreeWrites(options: TreeWritesOptions) {
         const place = await placeOf(port, checkoutId);
         await repair(fence, place);
         const saved = await savedFilesOf(place, what);
-        const before = saved.tree;
         const built = await build(saved);
         const target = isOtherProject
           ? built.tree
-          : prepareTarget(place.projectId, before, built.tree);
+          : prepareTarget(place.projectId, saved.tree, built.tree);
         const { ignoreCase } = await port.describe();
-        assertMaterializableRevisionTree(target, { present: before, ignoreCase });
+        assertMaterializableRevisionTree(target, { present: saved.tree, ignoreCase });
         signal?.throwIfAborted();
-        const changes = changesBetween(before, target);
+        const changes = changesBetween(saved.tree, target);
         if (changes.size === 0) {
           await publish?.();
           return { treeId: saved.treeId, paths: [] };
         }
 
         const folder = folderOf(place);
-        const added = [...changes.keys()].filter((path) => !before.item(path));
-        const isReplaced = (path: string) => target.item(path)?.mode !== '160000'; // a submodule's folder stays as it is
-        const inTheWay = added.filter(
-          (path) => isReplaced(path) && captures.isIgnored(checkoutId, path),
-        );
-        for (const path of inTheWay) if (await folder.files.exists(path)) throw ignoredHere(path);
+        const ignored = await ignoredAmong(changes, { port, captures, folder, saved, target });
 
         const { branch, baseRevisionId: head } = place;
         const parents = head === undefined ? [] : [head];
@@ -170,7 +166,7 @@ export function createTreeWrites(options: TreeWritesOptions) {
             before: head ?? (await snapshotOf(new ImmutableRevisionTree(), [])),
             target: (await record?.(target)) ?? exact ?? (await snapshotOf(target, parents)),
           },
-          before,
+          before: saved.tree.with(ignored),
           target,
           async verify() {
             const bytes = target.get(projectManifestPath);
@@ -221,11 +217,6 @@ export function createTreeWrites(options: TreeWritesOptions) {
 
 export function changedMeanwhile(what: string): FilesBusyError {
   return new FilesBusyError(`These files changed while ${what} was being prepared. Try again.`);
-}
-
-function ignoredHere(path: string): RevisionPortError {
-  const message = `${path} is left out of the history here, and would be replaced. Move it away first.`;
-  return new RevisionPortError('CHECKOUT_CONFLICT', message);
 }
 
 function underWay(kind: string): RevisionPortError {

@@ -100,6 +100,11 @@ export interface RevisionPort {
   removeIndexLock(since: number, root?: string): Promise<void>;
   /** Which paths the repository's rules leave out; folders end in "/". Without paths, all of them. */
   ignoredPaths(root?: string, paths?: readonly string[]): Promise<string[]>;
+  /** Which of the paths would be left out if these were all ignore files of the folder. */
+  ignoredWith(
+    ignoreFiles: ReadonlyMap<string, Uint8Array>,
+    paths: readonly string[],
+  ): Promise<string[]>;
   /** Whether a folder with a repository of its own is a submodule, also one of another branch. */
   isSubmodule(folder: string, root?: string): Promise<boolean>;
   /** A text that changes with the rules of `ignoredPaths`. Without one, they may have changed at any time. */

@@ -111,12 +111,7 @@ async function putBack(
     if (isKept(old) || isKept(replaced)) continue; // there is nothing but an empty folder
     const link = await linkOnWayTo(path);
     if (link !== undefined && !isLink(target.item(link))) continue; // the person has put it there
-    const isLarge = hasLargeObject(old) || hasLargeObject(replaced);
-    const now =
-      link === undefined
-        ? ((await linkAt(folder.links, path, [old, replaced])) ??
-          (await fileAt(folder, path, isLarge)))
-        : undefined;
+    const now = link === undefined ? await itemAt(folder, path, [old, replaced]) : undefined;
     // A file that is missing may have been about to be replaced.
     if (now && !isSameItem(now, replaced)) continue;
     found.set(path, now);
@@ -124,6 +119,16 @@ async function putBack(
   }
   const none = new ImmutableRevisionTree();
   await landTree({ ...folder, from: none.with(found), to: none.with(wanted) });
+}
+
+/** What lies at the path now, in the form of those that are expected there. */
+export async function itemAt(
+  folder: CheckoutFolder,
+  path: string,
+  expected: readonly (TreeItem | undefined)[],
+): Promise<TreeItem | undefined> {
+  const link = await linkAt(folder.links, path, expected);
+  return link ?? (await fileAt(folder, path, expected.some(hasLargeObject)));
 }
 
 function hasLargeObject(item: TreeItem | undefined): boolean {

@@ -191,3 +191,34 @@ test.each(folders)('nothing is lost in a folder with $what', async (row) => {
   expectWhole({ ...whole, 'side.scad': 'sphere();' }, 'after a merge');
   expect(modes()).toEqual(expect.arrayContaining([...recorded]));
 });
+
+test('a file that only some revisions ignore stays in the folder, whichever of them is there', async () => {
+  const project = await openWorkedProject(undefined, { 'a.scad': '1\n' });
+  const { write, read, git } = project;
+  const start = git('rev-parse', 'HEAD');
+  await project.verb('createBranch', 'side');
+  write('.gitignore', '*.log\n');
+  write('out/run.log', 'mine');
+  await project.save();
+  const expectIgnored = () => {
+    expect(read('out/run.log')).toBe('mine');
+    expect(git('status', '--porcelain', '--ignored')).toBe('!! out/');
+  };
+
+  expect(await project.do({ type: 'restore', revisionId: start })).toMatchObject({
+    type: 'toast.restored',
+  });
+  expect(await project.do({ type: 'undoRestore' })).toMatchObject({ type: 'toast.restored' });
+  expectIgnored();
+  for (const branch of ['side', 'main', 'side', 'main']) {
+    expect(await project.verb('switch', branch)).toMatchObject({ type: 'toast.branch' });
+  }
+  expectIgnored();
+  expect(git('ls-tree', '-r', '--name-only', 'side')).toContain('out/run.log');
+
+  write('out/run.log', 'newer');
+  expect(await project.verb('switch', 'side')).toMatchObject({
+    message: expect.stringContaining('out/run.log is left out of the history here'),
+  });
+  expect(read('out/run.log')).toBe('newer');
+});

@@ -1,0 +1,62 @@
+// Files that one revision has and the rules of another leave out. On the disk there is one file for both, so it stays.
+
+import { parentPathOf } from '@zorlen/core';
+import { RevisionPortError } from '../contract/errors.ts';
+import type { RevisionPort } from '../contract/port.ts';
+import { isKept, type ImmutableRevisionTree, type TreeItem } from '../contract/tree.ts';
+import { itemAt, type CheckoutFolder } from '../materialize/materialize.ts';
+import { isSameItem } from '../merge/compare.ts';
+import { isIgnoreRules, type Captures } from './captures.ts';
+import type { SavedCheckout } from './tree-writes.ts';
+
+type Changes = ReadonlyMap<string, TreeItem | undefined>;
+
+export interface IgnoredFilesOptions {
+  readonly port: Pick<RevisionPort, 'ignoredWith'>;
+  readonly captures: Pick<Captures, 'isIgnored'>;
+  readonly folder: CheckoutFolder;
+  readonly saved: SavedCheckout;
+  readonly target: ImmutableRevisionTree;
+}
+
+/** The changes that need nothing done on the disk. Fails where an ignored file would be replaced by another. */
+export async function ignoredAmong(
+  changes: Changes,
+  { port, captures, folder, saved, target }: IgnoredFilesOptions,
+): Promise<Changes> {
+  const settled = new Map<string, TreeItem | undefined>();
+  for (const [path, item] of changes) {
+    const isNew = item && item.mode !== '160000' && !saved.tree.item(path); // a submodule's folder stays as it is
+    if (!isNew || !captures.isIgnored(saved.place.id, path)) continue;
+    if (!(await folder.files.exists(path))) continue;
+    if (!isSameItem(await itemAt(folder, path, [item]), item)) throw ignoredHere(path);
+    settled.set(path, item);
+  }
+  if (![...changes.keys()].some(isIgnoreRules)) return settled;
+
+  const isLeft = (path: string) => {
+    const before = saved.tree.item(path);
+    return before !== undefined && !isKept(before) && isFreeIn(target, path);
+  };
+  const rules = Array.from(target.entries()).filter(({ path }) => isIgnoreRules(path));
+  const ignoreFiles = new Map(rules.map(({ path, content }) => [path, content]));
+  const removed = [...changes.keys()].filter(isLeft);
+  for (const path of removed.length > 0 ? await port.ignoredWith(ignoreFiles, removed) : []) {
+    settled.set(path, undefined);
+  }
+  return settled;
+}
+
+/** Whether the tree has nothing that a file at the path would be in the way of. */
+function isFreeIn(tree: ImmutableRevisionTree, path: string): boolean {
+  if (!tree.entries(path).next().done || !tree.others(path).next().done) return false;
+  for (let folder = parentPathOf(path); folder !== ''; folder = parentPathOf(folder)) {
+    if (tree.item(folder)) return false;
+  }
+  return true;
+}
+
+function ignoredHere(path: string): RevisionPortError {
+  const message = `${path} is left out of the history here, and would be replaced. Move it away first.`;
+  return new RevisionPortError('CHECKOUT_CONFLICT', message);
+}
