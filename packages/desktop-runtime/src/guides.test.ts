@@ -1,0 +1,46 @@
+import { createHash } from 'node:crypto';
+import { readFileSync } from 'node:fs';
+import type { JsonObject } from '@zorlen/core';
+import { afterAll, expect, test } from 'vitest';
+import { openDesktopRuntime } from './fixtures/start-desktop-runtime.ts';
+
+const read = (path: string) => readFileSync(new URL(`../../../${path}`, import.meta.url));
+
+/** The models in the guides to our own libraries. The first line of each is its name. */
+const models = ['docs/kestrelio.md', 'docs/granulith.md'].flatMap((guide) =>
+  Array.from(
+    read(guide)
+      .toString()
+      .matchAll(/^```ts\n(\/\/ (\S+)\n.*?)^```$/gms),
+    ([, code, path]) => ({ guide, path: path!, code: code! }),
+  ),
+);
+
+const { client, end } = await openDesktopRuntime({
+  ...Object.fromEntries(models.map(({ path, code }) => [path, code])),
+  'parts/motor.step': read('packages/metrova/src/fixtures/bracket.step'),
+  'part.stl': read('packages/metrova/src/fixtures/bracket.stl'),
+});
+afterAll(end);
+
+test.for(models)('$path of $guide builds, and each parameter changes it', async ({ path }) => {
+  const description = await client.describe({ source: { path } });
+  if (!description.success) throw new Error(description.issues[0]?.message);
+  const first = await show(path);
+  const parameters = Object.entries(description.parameters.defaults as JsonObject);
+  for (const [name, value] of parameters.filter(([name]) => name !== 'voxelSize')) {
+    const other = typeof value === 'number' ? value + 1 : `${String(value)}!`;
+    expect(await show(path, { [name]: other }), name).not.toBe(first);
+  }
+});
+
+/** Gives a digest of the picture. */
+async function show(path: string, parameters: JsonObject = {}): Promise<string> {
+  const model = client.open({ source: { path }, parameters });
+  expect(await model.evaluation()).toMatchObject({ evaluation: { success: true, issues: [] } });
+  const shown = await model.view().read();
+  if (shown.superseded || !shown.rendering.success) throw new Error(`${path} isn't shown`);
+  return createHash('sha256')
+    .update(shown.rendering.artifact.content as string | Uint8Array)
+    .digest('hex');
+}
