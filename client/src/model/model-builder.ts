@@ -178,6 +178,7 @@ export class ModelBuilder {
     if (!host?.isBuilding) return;
     setTimeout(() => {
       if (host !== this.#host || host.hasToldSince(since)) return;
+      if (host.isExporting) return this.#replaceIfDeaf(since); // the export would be lost
       this.#end();
       this.#start();
     }, PATIENCE_MILLISECONDS);

@@ -50,8 +50,9 @@ export class ModelHost {
   #sources: Readonly<Record<string, string>> = {};
   /** Changes that wait until the values before them are shown. */
   #nextChanges: DocumentChange[] = [];
-  /** When the host told last that it begins or ends a build; it can't before it is there. */
+  /** When the host told last that it begins or ends a build, or gave an export; it can't before it is there. */
   #heardAt = Infinity;
+  #exports = 0;
 
   /** `onSources` hears what each build was made from. */
   constructor(
@@ -154,11 +155,23 @@ export class ModelHost {
   }
 
   /** Exports the model that is open. */
-  export({ target, options }: Format): Promise<ExportResult> {
-    return this.#document!.export(target, options && { options });
+  async export({ target, options }: Format): Promise<ExportResult> {
+    this.#exports += 1;
+    try {
+      const result = await this.#document!.export(target, options && { options });
+      this.#heardAt = performance.now();
+      return result;
+    } finally {
+      this.#exports -= 1;
+    }
   }
 
-  /** Whether it has begun or ended a build since this time. */
+  /** Whether an export runs or waits. Meanwhile the host may hear nothing for a long time. */
+  get isExporting(): boolean {
+    return this.#exports > 0;
+  }
+
+  /** Whether it has begun or ended a build or given an export since this time. */
   hasToldSince(time: number): boolean {
     return this.#heardAt >= time;
   }
