@@ -53,8 +53,9 @@ async function stateOfCheckouts(store: GitStore): Promise<string | undefined> {
   return JSON.stringify(await Promise.all(files.map(async (path) => [path, await stateAt(path)])));
 }
 
+/** A folder from somebody else may name any file as a branch, also one that never ends. Git takes none with "..". */
 function refNamedIn(text: string | undefined): string | undefined {
-  return /^ref: (.*)$/m.exec(text ?? '')?.[1];
+  return /^ref: (refs\/(?!.*\.\.).+)$/m.exec(text ?? '')?.[1];
 }
 
 function parseWorktrees(listed: string): Worktree[] {
