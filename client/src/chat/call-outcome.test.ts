@@ -27,6 +27,7 @@ test.each([
   [{ status: 'not-started', message: 'The person did not allow it.' }, 'Couldn’t run'],
   [{ status: 'stopped', signal: 'SIGTERM', output: '' }, 'Running … interrupted'],
   [{ errorCode: 'USER_INTERRUPTED', message: 'Interrupted by user.' }, 'Running … interrupted'],
+  [{ errorCode: 'CLIENT_DISCONNECTED', message: 'Qiv stopped.' }, 'Running … interrupted'],
   [{ errorCode: 'CALL_POSTPONED', message: 'Not run yet.' }, 'Running … left for later'],
   [{}, 'Couldn’t run'],
 ])('of a command that was refused with %o, people read “%s”', (content, line) => {

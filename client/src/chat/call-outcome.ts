@@ -26,7 +26,8 @@ export function outcomeOf(
   const { errorCode, status, exitCode, signal } = content;
   if (errorCode === 'CALL_POSTPONED') return pending('postponed', 'left for later'); // it stood beside one that asks
   if (errorCode === 'APPROVAL_PENDING') return pending('asked', 'asked you first');
-  if (errorCode === 'USER_INTERRUPTED' || (result.isError && status === 'stopped')) {
+  const isCut = errorCode === 'USER_INTERRUPTED' || errorCode === 'CLIENT_DISCONNECTED'; // Qiv itself had ended
+  if (isCut || (result.isError && status === 'stopped')) {
     return pending('cut', cutNote);
   }
   if (result.isError || content.success === false) {

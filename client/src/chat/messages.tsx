@@ -226,7 +226,7 @@ function Doing({ chat, onResume }: { readonly chat: Chat; readonly onResume: () 
   if (wait && run.name === 'working') {
     return (
       <p class="doing" role="status">
-        {reasonOf(wait.reason)} Qiv asks again at {new Date(wait.until).toLocaleTimeString()}
+        {reasonOf(wait.reason)} Qiv asks again at {new Date(wait.until).toLocaleTimeString()}.
       </p>
     );
   }
