@@ -34,6 +34,11 @@ describe('a refusal', () => {
       },
     ],
     [
+      'in plain text that tells how long to wait',
+      new Response('Too many requests', { status: 429, headers: { 'retry-after': '4' } }),
+      { code: 'RATE_LIMITED', status: 429, details: { retryAfterSeconds: 4 } },
+    ],
+    [
       'that names a date to wait for',
       json(429, { type: 'error' }, { 'retry-after': 'Sat, 1 Jan' }),
       {

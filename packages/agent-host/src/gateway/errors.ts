@@ -95,13 +95,12 @@ export async function gatewayResponseError(
   const body: unknown = await response.json().catch(() => undefined);
   const reason = statusText ? ` ${statusText}` : '';
   const fallback = `Qiv model gateway returned HTTP ${status}${reason}.`;
-  const error = isPlainRecord(body)
+  const told = isPlainRecord(body)
     ? (gatewayEnvelopeError(body, status, fallback) ?? flattenedGatewayError(body, status))
     : undefined;
-  if (!error) {
-    const code = gatewayErrorCode(undefined, status);
-    return new GatewayModelTransportError({ code, message: fallback, status });
-  }
+  const code = gatewayErrorCode(undefined, status);
+  const error = told ?? new GatewayModelTransportError({ code, message: fallback, status });
+  // Servers that stand before a gateway refuse without JSON, and say all the same how long to wait.
   const wait = headers.get('retry-after')?.trim() ?? '';
   if (!/^\d+$/.test(wait)) return error;
   const details = { ...error.details, retryAfterSeconds: Number(wait) };
