@@ -15,11 +15,7 @@ import {
   type RevisionLink,
 } from '../contract/tree.ts';
 import { maximumPointerBytes, readLfsPointer } from '../large-objects/pointer.ts';
-import {
-  cleanLargeObjects,
-  largeObjectThresholdBytes,
-  type LargeObjectBasis,
-} from '../large-objects/policy.ts';
+import { cleanLargeObjects, largeObjectThresholdBytes } from '../large-objects/policy.ts';
 import { unreadable, type LargeObjectStore } from '../large-objects/store.ts';
 import { recordBlobOid } from '../objects/blob-ids.ts';
 import { decodeCommit, encodeCommit } from '../objects/commit.ts';
@@ -49,7 +45,6 @@ type RevisionOperations = Pick<
 export function createRevisionStore(parts: RevisionStoreParts): RevisionOperations {
   const { store, largeObjects } = parts;
   const trees = createTreeWriter(store);
-  const basisOf = createBasisMemo(store);
 
   /** The files as they are recorded. What the parents have matters only to files that could be large objects. */
   const recordLargeObjects = async (
@@ -59,7 +54,8 @@ export function createRevisionStore(parts: RevisionStoreParts): RevisionOperatio
     const options = { ignoreCase: await parts.ignoresCase(), format: await store.format() };
     let recorded = cleanLargeObjects(tree, options);
     if (recorded.objects.size > 0 && parents.length > 0) {
-      recorded = cleanLargeObjects(tree, { ...options, basis: await basisOf(parents) });
+      const basis = await Promise.all(parents.map((parent) => listTreeOf(store, parent)));
+      recorded = cleanLargeObjects(tree, { ...options, basis });
     }
     if (recorded.hasLargeObjects) await parts.onLargeObjects();
     await storeAll(recorded.objects, largeObjects);
@@ -176,21 +172,4 @@ async function holdLargeObject(
   const content = await largeObjects.read(pointer);
   if (!content) throw unreadable(undefined);
   return { content };
-}
-
-const maximumBases = 4;
-
-/** What the parents of recent revisions recorded. Most saves have the same parent as the comparison before them. */
-function createBasisMemo(store: GitStore) {
-  const bases = new Map<string, Promise<LargeObjectBasis>>();
-  return (parents: readonly string[]): Promise<LargeObjectBasis> => {
-    const key = parents.join(' ');
-    const known = bases.get(key);
-    if (known) return known;
-    const basis = Promise.all(parents.map((parent) => listTreeOf(store, parent)));
-    basis.catch(() => bases.delete(key));
-    bases.set(key, basis);
-    if (bases.size > maximumBases) bases.delete(bases.keys().next().value!);
-    return basis;
-  };
 }

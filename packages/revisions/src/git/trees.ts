@@ -3,6 +3,7 @@ import { RevisionPortError } from '../contract/errors.ts';
 import type { TreeListingEntry } from '../contract/port.ts';
 import { isUnnameable, type KeptEntry } from '../contract/tree.ts';
 import { treeBody, type TreeObjectNode } from '../objects/tree-ids.ts';
+import { isRevisionId } from './commits.ts';
 import { writeLooseObject } from './loose-objects.ts';
 import { presentObjects } from './object-batch.ts';
 import { decodePath, recordsOf } from './output.ts';
@@ -22,11 +23,34 @@ export async function listTreeOf(store: GitStore, id: string): Promise<TreeListi
   return (await listWholeTreeOf(store, id)).files;
 }
 
+/** What belongs together asks for the same ones: a merge and its preview, or a save and the one before it. */
+const keptListings = 4;
+
+const lastListings = new WeakMap<GitStore, Map<string, Promise<WholeTreeListing>>>();
+
 /** Git looks at each file for its size, which takes most of the time. Without sizes, all are 0. */
 export async function listWholeTreeOf(
   store: GitStore,
   id: string,
   { hasSizes = true } = {},
+): Promise<WholeTreeListing> {
+  if (!hasSizes || !isRevisionId(id)) return readListing(store, id, hasSizes);
+  const listings = lastListings.getOrInsertComputed(
+    store,
+    () => new Map<string, Promise<WholeTreeListing>>(),
+  );
+  const listing = listings.get(id) ?? readListing(store, id, hasSizes);
+  listings.delete(id);
+  listings.set(id, listing); // as the latest
+  listing.catch(() => listings.delete(id));
+  if (listings.size > keptListings) listings.delete(listings.keys().next().value!);
+  return listing;
+}
+
+async function readListing(
+  store: GitStore,
+  id: string,
+  hasSizes: boolean,
 ): Promise<WholeTreeListing> {
   const output = await store.output(['ls-tree', hasSizes ? '-rlz' : '-rz', '--full-tree', id]);
   const files = new Map<string, TreeListingEntry>();
