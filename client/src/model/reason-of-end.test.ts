@@ -5,6 +5,7 @@ import { reasonOfEnd } from './reason-of-end.ts';
 const exit = { cause: 'host-exit', phase: 'session', exitCode: 134 } as const;
 
 test.each([
+  [undefined, /was stopped/],
   [{ ...exit, exceeded: { limit: 'host.utility.resident' } }, /more memory/],
   [{ ...exit, stderrTail: 'FATAL ERROR: JavaScript heap out of memory' }, /more memory/],
   [{ ...exit, stderrTail: 'Segmentation fault' }, /exit code 134/],

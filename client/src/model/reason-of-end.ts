@@ -3,7 +3,9 @@ import { reasonOf } from '../reason-of.ts';
 
 /** Why a kernel host has ended: most often for want of memory, which its exit code doesn't tell people. */
 export function reasonOfEnd(error: unknown): string {
-  const exit = error instanceof RuntimeTerminatedError ? error.detail : undefined;
+  if (!(error instanceof RuntimeTerminatedError)) return reasonOf(error);
+  const { causeKind, detail: exit } = error;
+  if (causeKind === 'explicit') return 'The model was stopped.';
   const wantsMemory = exit?.exceeded || exit?.stderrTail?.includes('heap out of memory');
   return wantsMemory ? 'It needs more memory than there is for it.' : reasonOf(error);
 }

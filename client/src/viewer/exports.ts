@@ -1,8 +1,8 @@
 import type { Format } from '../model/offers.ts';
 import type { OpenModel } from '../model/open-model.ts';
+import { reasonOfEnd } from '../model/reason-of-end.ts';
 import { isPrintProgram } from '../program/names.ts';
 import { currentPlace } from '../project/place.ts';
-import { reasonOf } from '../reason-of.ts';
 import { saveExport } from './save-export.ts';
 import type { Status } from './status.ts';
 
@@ -26,7 +26,7 @@ export async function exportModel(
       path === undefined ? undefined : { title: 'Look through it', run: () => open(path) },
     );
   } catch (error) {
-    status.say(`The export failed. ${reasonOf(error)}`);
+    status.say(`The export failed. ${reasonOfEnd(error)}`);
   }
 }
 
