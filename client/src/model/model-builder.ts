@@ -74,6 +74,7 @@ export class ModelBuilder {
   }
 
   open(model: Model, listener: ModelListener): void {
+    clearTimeout(this.#sinceSave); // or a save of the model before would have this one built anew
     this.#replaceIfDeaf(performance.now());
     this.#model = model;
     this.#listener = listener;
