@@ -1,5 +1,3 @@
-import { checkAbort } from './abort-check.ts';
-
 /**
  * Keeps what each model gave when it last ran again to be shown or exported more finely or coarsely. People export one
  * model in several formats, all of which want the same fineness.
@@ -13,7 +11,6 @@ export function createLastRuns<Result>() {
     if (last?.fineness === fineness) return last.result;
     lastRuns.delete(program); // makes room for the next one
     const result = await run();
-    checkAbort(); // a model may have caught the error that should stop it, and left out what it wanted to make
     lastRuns.set(program, { fineness, result });
     return result;
   };
