@@ -26,7 +26,7 @@ export function tightBoxOfFace(data: BodyData, index: number): Box {
 
 /** Places inside the face that lie farther out than the given box. */
 function boxOfFarPlaces(face: FaceData, box: Box): Box {
-  const bulge = bulgeOf(face.surface);
+  const bulge = bulgeOf(face);
   const open = directions.filter(
     (direction) => reachOf(bulge, direction) > reachOf(box, direction),
   );
