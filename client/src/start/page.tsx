@@ -79,10 +79,33 @@ function Examples({ chosen, choose }: ExamplesProps) {
             >
               {title}
             </button>
+            <GuideButton example={name} />
           </li>
         ))}
       </ul>
     )
+  );
+}
+
+/** The guides to our own languages, by what the names of their models end in. Others have manuals on the web. */
+const guides = { '.smlib.ts': 'kestrelio', '.granulith.ts': 'granulith' };
+
+function GuideButton({ example }: { readonly example: string }) {
+  const [, language] = Object.entries(guides).find(([ending]) => example.endsWith(ending)) ?? [];
+  if (!language) return null;
+  const open = async () => {
+    const { showGuide } = await import('./guide.tsx');
+    await showGuide(language);
+  };
+  return (
+    <button
+      type="button"
+      class="guide"
+      aria-label={`Guide to ${language}`}
+      onClick={() => void open()}
+    >
+      Guide
+    </button>
   );
 }
 

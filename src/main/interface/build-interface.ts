@@ -22,7 +22,7 @@ export async function buildInterface(folder: string): Promise<BuiltInterface> {
   const common = { bundle: true, logLevel: 'silent' } as const;
   const styles = await importAllStyles();
   await Promise.all([
-    cp(sourcePath('client/public'), clientRoot, { recursive: true }),
+    copyPublicFiles(clientRoot),
     build({
       ...common,
       entryPoints: [sourcePath('client/src/index.tsx')],
@@ -54,6 +54,14 @@ export async function buildInterface(folder: string): Promise<BuiltInterface> {
     }),
   ]).finally(stop); // or its process would keep more than 100 MB until the application ends
   return { clientRoot, preload, recoveryPreload };
+}
+
+/** What the page fetches as it stands: its own files, and the guides to our languages. */
+async function copyPublicFiles(clientRoot: string): Promise<void> {
+  await cp(sourcePath('client/public'), clientRoot, { recursive: true });
+  for (const guide of ['kestrelio.md', 'granulith.md']) {
+    await cp(sourcePath(`docs/${guide}`), join(clientRoot, 'guides', guide));
+  }
 }
 
 /** One style sheet for the page: the common one, and then that of each folder. */
