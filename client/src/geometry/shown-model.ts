@@ -1,4 +1,9 @@
-import { readCadTopology, readGlbChunks, type ExactBoundsExtras } from '@zorlen/gltf/topology';
+import {
+  isFlatMesh,
+  readCadTopology,
+  readGlbChunks,
+  type ExactBoundsExtras,
+} from '@zorlen/gltf/topology';
 import {
   Box3,
   Color,
@@ -63,6 +68,8 @@ function withinFile(): LoadingManager {
 export class ShownModel {
   readonly object = new Group();
   readonly parts: readonly Part[];
+  /** Whether all surfaces lie in one plane. */
+  readonly isFlat: boolean;
   /** How the parts move, as the kernel has told. */
   readonly mechanism: unknown;
   /** The model as it is in its file, but turned: there, y points upwards. */
@@ -93,6 +100,7 @@ export class ShownModel {
       prepareMaterial(shape, material);
       useExactBounds(shape);
     }
+    this.isFlat = isFlat(shapesIn(this.#content).filter((shape) => shape instanceof Mesh));
     this.#join();
   }
 
@@ -195,6 +203,28 @@ function useExactBounds({ geometry }: Mesh | Line): void {
   if (!exact) return;
   const [min, max] = [exact.min, exact.max].map((corner) => new Vector3().fromArray(corner));
   geometry.boundingBox = new Box3(min, max);
+}
+
+/** Most models have a first shape that is not flat, and the others need no look. */
+function isFlat(surfaces: readonly Mesh[]): boolean {
+  return (
+    surfaces.length > 0 &&
+    surfaces.every((surface) => isFlatMesh([placedPositionsOf(surface)])) &&
+    isFlatMesh(surfaces.map(placedPositionsOf))
+  );
+}
+
+function placedPositionsOf({ geometry, matrixWorld }: Mesh): Float32Array {
+  const positions = geometry.getAttribute('position');
+  const placed = new Float32Array(positions.count * 3);
+  const point = new Vector3();
+  for (let index = 0; index < positions.count; index += 1) {
+    point
+      .fromBufferAttribute(positions, index)
+      .applyMatrix4(matrixWorld)
+      .toArray(placed, index * 3);
+  }
+  return placed;
 }
 
 function prepareMaterial(shape: Mesh | Line, material: Material): void {

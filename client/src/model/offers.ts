@@ -38,11 +38,16 @@ export interface Format {
   readonly target: string;
   /** Whether the format is among those that people look for first. */
   readonly isCommon: boolean;
+  /** Whether the format is of no use for a flat model. */
+  readonly needsThickness: boolean;
   readonly options?: JsonObject;
 }
 
 /** The common formats in the order in which people look for them. */
 const commonFormats = ['stl', '3mf', 'step', 'obj', 'ply', 'gltf', 'glb', 'gcode.3mf', 'gcode'];
+
+/** What goes to printers. */
+const solidFormats = ['stl', '3mf', 'gcode.3mf', 'gcode'];
 
 const titles: Readonly<Record<string, string>> = {
   gltf: 'glTF',
@@ -78,6 +83,7 @@ export function formatsOf(
     title: 'Print program by Bambu Studio',
     target: 'gcode.3mf',
     isCommon: false,
+    needsThickness: true,
     options: { engine: 'bambu-studio' },
   };
   const sorted = formats
@@ -86,6 +92,7 @@ export function formatsOf(
       title,
       target,
       isCommon: commonFormats.includes(extension),
+      needsThickness: solidFormats.includes(extension),
     }));
   const isSliced = sorted.some(({ target }) => target === byBambuStudio.target);
   return isSliced ? [...sorted, byBambuStudio] : sorted;

@@ -6,13 +6,17 @@ import type { Status } from './status.ts';
 
 interface ExportMenuProps {
   readonly model: OpenModel;
+  /** Whether the model that is seen has no thickness. */
+  readonly isFlat: boolean;
   readonly status: Status;
   readonly openPlace: (path: string, line: number) => void;
 }
 
 /** The formats that a model can be exported as. Those that few people look for come behind the others. */
-export function ExportMenu({ model, status, openPlace }: ExportMenuProps) {
-  const { formats } = model.offers.value;
+export function ExportMenu({ model, isFlat, status, openPlace }: ExportMenuProps) {
+  const formats = model.offers.value.formats.filter(
+    ({ needsThickness }) => !(isFlat && needsThickness),
+  );
   const others = formats.filter(({ isCommon }) => !isCommon);
   const entryOf = (format: Format) => (
     <MenuEntry

@@ -26,6 +26,7 @@ export interface ViewerProps {
 export function Viewer({ state, views, packages, openPlace, hint = '' }: ViewerProps) {
   const { value: model } = state.model;
   const isDrawing = typeof state.look.value?.shown.value?.content === 'string';
+  const isFlat = state.solids.value?.isFlat === true;
   return (
     <main class="viewer">
       <Solids state={state} />
@@ -36,7 +37,9 @@ export function Viewer({ state, views, packages, openPlace, hint = '' }: ViewerP
         <Pictures state={state} />
         {!isDrawing && <Toolbar state={state} views={views} />}
       </div>
-      {model && <ExportMenu model={model} status={state.status} openPlace={openPlace} />}
+      {model && (
+        <ExportMenu model={model} isFlat={isFlat} status={state.status} openPlace={openPlace} />
+      )}
       <div class="foot">
         <div class="line">
           {!isDrawing && <SizeReadout state={state} />}

@@ -51,6 +51,7 @@ export {
   type GlbSceneNode,
   type GlbScenePrimitive,
 } from './glb-scene.ts';
+export { isFlatMesh } from './flat-mesh.ts';
 export { collectGltfExtensions } from './gltf-extension-names.ts';
 export { embedGltfResources, fileNameOfUri } from './gltf-resources.ts';
 export {

@@ -5,5 +5,6 @@ export type {
   ExactBoundsExtras,
   FaceGroup,
 } from './cad-topology.ts';
+export { isFlatMesh } from './flat-mesh.ts';
 export { readGlbChunks } from './glb-chunks.ts';
 export { readCadTopology } from './topology-extension.ts';

@@ -145,6 +145,12 @@ test('an open shape is refused only when that is wanted', async () => {
   await expect(exportModel('3mf', [])).rejects.toThrow('there is nothing to export');
 });
 
+test.for(['stl', '3mf'])('a flat model is no %s, but still a mesh', async (format) => {
+  const flat = [cornerNode('Sheet', { triangles: 1 })];
+  await expect(exportModel(format, flat)).rejects.toThrow(/^This model is flat\./);
+  expect(await exportModel('obj', flat)).toHaveLength(1);
+});
+
 test('a conversion of nothing, and what went wrong in others, are told', async () => {
   const nothing = await transcodeModel({ from: 'glb', to: 'stl', files: [] }, services, { assimp });
   expect(nothing).toEqual({

@@ -246,6 +246,7 @@ describe('the built-in slicer', () => {
   test.for<[string, TriangleMesh, Partial<SlicerOptions>, RegExp]>([
     ['a model larger than the plate', box([0, 0, 0], [300, 10, 5]), {}, /300 × 10 × 5 mm.*256/],
     ['a sheet', box([0, 0, 0], [0.1, 30, 30]), {}, /thinner than 0.3 mm everywhere/],
+    ['a flat model', box([0, 0, 0], [30, 30, 0]), {}, /^This model is flat\./],
     ['a model on its tip', tip, {}, /touches the plate with less than a line/],
     ['an unknown preset', cube, { preset: 'best' }, /no quality preset "best".*standard/],
     ['high layers', cube, { layerHeight: 3 }, /layerHeight must lie between 0.04 and 0.32 mm/],

@@ -1,3 +1,4 @@
+import { FlatModelError } from '@zorlen/assimp-plugin/solid-parts';
 import { readPlateProgram, writeBambuContainer } from '@zorlen/bambu-studio-plugin/container';
 import type { BambuStudioSlicer } from '@zorlen/bambu-studio-plugin/remote';
 import { codeOf, messageOf } from '@zorlen/core';
@@ -46,7 +47,9 @@ export async function transcodeToProgram(
       return refuse('TRANSCODER_EXECUTION_FAILED', messageOf(error));
     }
     if (error instanceof SlicerSettingError) return refuse(error.code, error.message);
-    if (error instanceof UnprintableModelError) return refuse('GEOMETRY_INVALID', error.message);
+    if (error instanceof UnprintableModelError || error instanceof FlatModelError) {
+      return refuse('GEOMETRY_INVALID', error.message);
+    }
     throw error;
   }
 }

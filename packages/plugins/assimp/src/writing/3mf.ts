@@ -3,7 +3,8 @@ import { formatShapeName, isClosedTriangleMesh, weld } from '@zorlen/gltf';
 import { strToU8, zipSync } from 'fflate';
 import { colorOf, toHex } from './colors.ts';
 import type { ModelWriter } from './contract.ts';
-import { partsOf, type Part } from './parts.ts';
+import type { Part } from './parts.ts';
+import { solidPartsOf } from './solid-parts.ts';
 import { formatCoordinate, TextWriter } from './text-writer.ts';
 
 const contentTypes = `<?xml version="1.0" encoding="UTF-8"?>
@@ -20,7 +21,7 @@ const relationships = `<?xml version="1.0" encoding="UTF-8"?>
 
 /** An object with a name for each shape, in the colours of its materials. */
 export const write3mf: ModelWriter = ({ document, name, options }) => {
-  const parts = partsOf(document);
+  const parts = solidPartsOf(document);
   const materials = [
     ...new Set(parts.flatMap(({ surfaces }) => surfaces.map(({ material }) => material))),
   ];

@@ -1,13 +1,14 @@
 import { flatNormalsOf } from './flat-normals.ts';
 import type { ModelWriter } from './contract.ts';
-import { partsOf, type CoordinateSystem } from './parts.ts';
+import type { CoordinateSystem } from './parts.ts';
+import { solidPartsOf } from './solid-parts.ts';
 
 const HEADER_LENGTH = 84;
 const TRIANGLE_LENGTH = 50;
 
 /** All shapes in one binary file, which knows nothing but triangles. */
 export const writeStl: ModelWriter = ({ document, name, options }) => {
-  const parts = partsOf(document, options['coordinateSystem'] as CoordinateSystem);
+  const parts = solidPartsOf(document, options['coordinateSystem'] as CoordinateSystem);
   const surfaces = parts.flatMap((part) => part.surfaces);
   const count = surfaces.reduce((sum, { triangles }) => sum + triangles.length / 3, 0);
   const bytes = new Uint8Array(HEADER_LENGTH + count * TRIANGLE_LENGTH);

@@ -1,5 +1,6 @@
 import { colorOf, isPlain, toHex } from '@zorlen/assimp-plugin/colors';
-import { partsOf, type PartSurface } from '@zorlen/assimp-plugin/parts';
+import type { PartSurface } from '@zorlen/assimp-plugin/parts';
+import { solidPartsOf } from '@zorlen/assimp-plugin/solid-parts';
 import { concatBytes } from '@zorlen/core';
 import { weld } from '@zorlen/gltf';
 import { readModel } from '@zorlen/gltf-plugin/read-model';
@@ -25,7 +26,7 @@ export interface TriangleModel extends TriangleMesh {
 
 export async function readTriangleMesh(glb: Uint8Array): Promise<TriangleModel> {
   const { document } = await readModel({ from: 'glb', files: [{ name: 'model.glb', bytes: glb }] });
-  const parts = partsOf(document).flatMap(({ surfaces }) =>
+  const parts = solidPartsOf(document).flatMap(({ surfaces }) =>
     Array.from(Map.groupBy(surfaces, surfaceColor), ([color, ofColor]): TrianglePart => {
       return { ...joinSurfaces(ofColor), ...(color && { color }) };
     }),
