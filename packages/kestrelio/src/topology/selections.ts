@@ -3,6 +3,7 @@ import { _crashOf, _isCrash } from '../kernel/native-failures.ts';
 import { attachMethods } from '../values/attach-methods.ts';
 import type { Axis } from '../values/axis.ts';
 import { type PointLike, _direction } from '../values/vector.ts';
+import { Edge } from './edge.ts';
 import { Face } from './face.ts';
 import { _normalRange } from './normal-range.ts';
 import type { Placeable } from './placeable.ts';
@@ -15,6 +16,8 @@ declare module './shape-list.ts' {
   interface ShapeList<Member extends Placeable = Shape> {
     /** The faces that lie in a plane. */
     planar(): ShapeList<Face>;
+    /** The edges that are circles or arcs of them, such as the holes in a drawing view. */
+    circles(): ShapeList<Edge>;
     /** The faces between two cells of a merged part. */
     readonly shared: ShapeList<Face>;
     /** The faces that look in a direction all over, to within `maxAngle` degrees. */
@@ -29,6 +32,12 @@ declare module './shape-list.ts' {
 attachMethods(ShapeList<Shape>, {
   planar() {
     return facesAmong(this).filter((face) => face.isPlanar);
+  },
+
+  circles() {
+    return this.filter((shape) => shape instanceof Edge).filter(
+      (edge) => edge.geomType === 'circle',
+    );
   },
 
   get shared() {

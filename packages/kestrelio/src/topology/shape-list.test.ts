@@ -42,6 +42,16 @@ test('stays a list of shapes when it is filtered, and has all that lists have', 
   expect(() => faces.one()).toThrow('the list holds 3 shapes, not one');
 });
 
+test('finds the holes of a drawing view', () => {
+  const plate = Box(40, 30, 5).cut(Cylinder(3, 9).translate([8, 0, 0]), Cylinder(5, 9));
+  const radii = plate
+    .outline()
+    .circles()
+    .map(({ radius }) => radius);
+  expect(radii.toSorted()).toEqual([expect.closeTo(3, 9), expect.closeTo(5, 9)]);
+  expect(plate.faces().circles()).toHaveLength(0);
+});
+
 test('finds the faces that look in one direction all over', () => {
   const faces = Cylinder(5, 10).faces();
   expect(faces.facing([0, 0, 1]).one().geomType).toBe('plane');

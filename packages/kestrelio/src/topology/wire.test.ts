@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { Edge, Vector, Wire } from '../index.ts';
+import { Edge, makeFace, Vector, Wire } from '../index.ts';
 import { k } from '../kernel/module.ts';
 import { _mergedLines } from './merged-lines.ts';
 import { _fitPlane, _loopArea } from './wire.ts';
@@ -52,6 +52,15 @@ test('becomes one edge where its edges meet', () => {
   expect(edge.length).toBeCloseTo(7, 9);
   const gap = Wire._raw([line([0, 0], [1, 0]), line([1 + 2e-6, 0], [2, 0])]);
   expect(() => gap.toEdge()).toThrow('toEdge: the edges do not meet: a gap of 2e-06 at (1, 0, 0)');
+});
+
+test('closes with a line back to its start', () => {
+  const open = path([0, 0], [3, 0], [3, 4]);
+  expect(() => makeFace(open)).toThrow('use wire.close()');
+  expect(makeFace(open.close()).area).toBeCloseTo(6, 9);
+  expect(open.close().length).toBeCloseTo(12, 9);
+  const closed = open.close();
+  expect(closed.close()).toBe(closed);
 });
 
 test('judges its joints, the closing one included', () => {

@@ -1,6 +1,6 @@
 import type { CurveId } from '@zorlen/nurbs-kernel';
 import { kernelCall } from '../kernel/calls.ts';
-import { ext } from '../kernel/module.ts';
+import { ext, k } from '../kernel/module.ts';
 import { _opts, declareOptions } from '../kernel/options.ts';
 import { spread } from '../values/_linalg.ts';
 import { BoundBox } from '../values/box.ts';
@@ -66,6 +66,14 @@ export class Wire extends Shape {
   get isClosed(): boolean {
     if (this._edges.length === 1) return this._edges[0]!.isClosed;
     return this.start.distanceTo(this.end) <= 1e-6;
+  }
+
+  /** The wire with a line from its end back to its start, or as it is where it ends there. */
+  close(): Wire {
+    if (this.isClosed) return this;
+    const [from, to] = [this.end.toArray(), this.start.toArray()];
+    const line = Edge._fromCurve(kernelCall('close', () => k.create_line_segment(from, to)));
+    return Wire._raw([...this._edges, line]);
   }
 
   bbox(): BoundBox {
