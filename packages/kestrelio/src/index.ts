@@ -120,6 +120,7 @@ import './parts/section.ts';
 import './parts/shelling.ts';
 import './parts/shells.ts';
 import './parts/split.ts';
+import './parts/tangent-edges.ts';
 export { Box, Cone, Cylinder, Pyramid, Sphere, Torus } from './parts/primitives.ts';
 export { AnnularSector, Wedge } from './parts/wedges.ts';
 

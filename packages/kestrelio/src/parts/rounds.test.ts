@@ -91,6 +91,8 @@ describe('fillet and chamfer', () => {
     const all = rounded.edges().filter((edge) => Math.abs(edge.center().z - 5) < 1e-6);
     expect(all).toHaveLength(8);
     expect(rounded.fillet(side, 1).volume).toBeCloseTo(rounded.fillet(all, 1).volume, 6);
+    expect(side.tangentChain()).toHaveLength(8);
+    expect(upright[0]!.tangentChain()).toHaveLength(1);
     expect(() => rounded.fillet(side, 1, { propagate: false })).toThrow(
       /runs on tangentially into an edge that is not selected at \(10, -7, 5\) and \(10, 7, 5\)/,
     );

@@ -1,8 +1,23 @@
 import { _orElse } from '../kernel/fallback.ts';
 import { Edge } from '../topology/edge.ts';
+import { type ShapeList, _list } from '../topology/shape-list.ts';
 import type { Vertex } from '../topology/vertex.ts';
+import { attachMethods } from '../values/attach-methods.ts';
 import { _fmtPoint } from '../values/text.ts';
 import type { Vector } from '../values/vector.ts';
+
+declare module '../topology/edge.ts' {
+  interface Edge {
+    /** The edge and all that continue it smoothly, which a round or a bevel along it runs on into. */
+    tangentChain(): ShapeList<Edge>;
+  }
+}
+
+attachMethods(Edge, {
+  tangentChain() {
+    return _list(_tangentChains([this])[0]);
+  },
+});
 
 /** Degrees up to which the kernel takes two directions for one, and rounds on from one edge into the next. */
 export const _FILLET_TANGENT_DEG = (0.01 * 180) / Math.PI;
@@ -128,7 +143,7 @@ export function _runOnHint(selection: readonly Edge[], what: string): string | n
     const places = _runsOnAt(edge, selected).map(({ point }) => _fmtPoint(point));
     if (places.length === 0) continue;
     const verb = what === 'chamfer' ? 'bevel' : 'round';
-    return `the edge from ${_fmtPoint(edge.start)} to ${_fmtPoint(edge.end)} runs on tangentially into an edge that is not selected at ${places.join(' and ')}, which the kernel cannot always ${verb} alone; select the whole run (propagate=True, the default, or edge.tangent_chain())`;
+    return `the edge from ${_fmtPoint(edge.start)} to ${_fmtPoint(edge.end)} runs on tangentially into an edge that is not selected at ${places.join(' and ')}, which the kernel cannot always ${verb} alone; select the whole run (propagate: true, the default, or edge.tangentChain())`;
   }
   return null;
 }
