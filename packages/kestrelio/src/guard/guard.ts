@@ -71,7 +71,7 @@ function isolated<Value>(
     if (supervisor) _giveUpWorker('it does not start');
     return _underDeadline(operation, GUARD_SECONDS, here, drop);
   }
-  if (answer.type === 'fault') throw new _KernelFault(operation, answer.reason, hint ?? SIMPLER);
+  if (answer.type === 'fault') throw new _KernelFault(operation, answer.reason, hint || SIMPLER);
   const read = () => {
     if (answer.type === 'done') return _decoded(answer.bundle);
     throw answer.name === 'RangeError' ? new RangeError(answer.message) : new Error(answer.message);

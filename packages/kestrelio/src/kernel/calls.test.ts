@@ -39,6 +39,12 @@ describe('a failed step', () => {
     );
   });
 
+  test('is told without the hint where the kernel never builds such a thing, and says what to do', () => {
+    const refused = new Error('SM_ERR_NOT_SUPPORTED: ellipses do not lean; draw arcs');
+    const error = failureOf(throws(refused), 'lean less') as KernelError;
+    assert.deepEqual([error.message, error.hint], [`Box: ${refused.message}`, null]);
+  });
+
   test('is told so whatever the kernel calls it', () => {
     const named = Object.assign(new Error('too fine'), { name: 'TessellationError' });
     assert.ok(failureOf(throws(named)) instanceof KernelError);

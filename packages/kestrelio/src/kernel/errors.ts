@@ -30,12 +30,14 @@ export class KernelError extends ModelingError {
     status: string | null = null,
     hint: string | null = null,
   ) {
-    const advice = hint && !detail.includes(hint) ? ` (${hint})` : '';
+    // What can't be built at all says itself what to do instead.
+    const fitting = status === 'SM_ERR_NOT_SUPPORTED' ? null : hint;
+    const advice = fitting && !detail.includes(fitting) ? ` (${fitting})` : '';
     super(`${operation}: ${detail}${advice}`);
     this.operation = operation;
     this.detail = detail;
     this.status = status;
-    this.hint = hint;
+    this.hint = fitting;
   }
 }
 

@@ -108,8 +108,6 @@ export function _roundCall<Result>(
         `${note}${failed}, which says nothing about the ${size} (it fits the faces around the edges): round the edges in smaller groups to find the one it fails at`,
       );
     }
-    // What can't be built at all says itself what to do instead.
-    if (error.status === 'SM_ERR_NOT_SUPPORTED') throw _withHint(error, null);
     if (error.status !== 'SM_ERR_INVALID_INPUT') throw error;
     throw _withHint(
       error,
