@@ -6,6 +6,11 @@ const topOf = (part: Part): Face =>
   part.faces().find((face) => Math.abs(face.interiorPoint().z - part.bbox().max.z) < 1e-9)!;
 const block = () => Box(20, 20, 10);
 const rounded = () => block().fillet(block().edges(), 2);
+const housing = () => {
+  const box = Box(40, 30, 20);
+  const upright = box.edges().filter((edge) => Math.abs(edge.direction.z) > 0.5);
+  return box.fillet(upright, 2);
+};
 const drilled = () => Box(30, 30, 5).cut(Cylinder(2, 10));
 
 /** A box with rounded edges: a smaller one, grown by the radius. */
@@ -51,6 +56,16 @@ describe('shell', () => {
       () => rounded().shell(1, topOf(rounded())),
       roundedVolume(20, 20, 10, 2) - roundedVolume(18, 18, 8, 1) - 16 * 16,
     ],
+    [
+      'leaves sharp edges behind rounds as wide as the wall',
+      () => housing().shell(2, topOf(housing())),
+      40 * 30 * 20 - 36 * 26 * 18 - (4 - PI) * 2 ** 2 * 20,
+    ],
+    [
+      'leaves sharp edges behind rounds that are narrower than the wall',
+      () => rounded().shell(2.5),
+      roundedVolume(20, 20, 10, 2) - 15 * 15 * 5,
+    ],
   ];
   test.each(sound)('%s', (what, make, volume) => {
     const part = make();
@@ -84,8 +99,8 @@ describe('shell', () => {
       'has a radius of 2, less than the wall of 3, and the outer wall would close it',
     ],
     [
-      'walls inside that are thicker than the rounds',
-      () => rounded().shell(2.5),
+      'walls inside that are thicker than a pin',
+      () => Box(20, 20, 10).fuse(Cylinder(2, 30)).shell(2.5),
       'has a radius of 2, less than the wall of 2.5, which leaves no round inside',
     ],
     [

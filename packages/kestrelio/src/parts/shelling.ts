@@ -1,12 +1,14 @@
+import type { KernelFace } from '@zorlen/nurbs-kernel';
 import { _bodyBytes, _carried } from '../guard/bundle.ts';
 import { _isolated } from '../guard/guard.ts';
 import { attachMethods } from '../values/attach-methods.ts';
-import { KernelError } from '../kernel/errors.ts';
+import { KernelError, ModelingError } from '../kernel/errors.ts';
 import { scope } from '../kernel/handles.ts';
-import { _isCrash } from '../kernel/native-failures.ts';
+import { _crashOf, _isCrash } from '../kernel/native-failures.ts';
 import { ext, k } from '../kernel/module.ts';
 import { _opts, declareOptions } from '../kernel/options.ts';
 import { _offsetProblem } from '../bodies/verdicts.ts';
+import { Face } from '../topology/face.ts';
 import { BoundBox } from '../values/box.ts';
 import { _isPositive } from '../values/checks.ts';
 import { Part } from '../bodies/part.ts';
@@ -19,6 +21,7 @@ import {
   _inwardRays,
   _sharpOffsetReach,
   _shellHint,
+  _tightRounds,
 } from './wall-room.ts';
 
 /** Faces whose walls get a thickness of their own, with that thickness. */
@@ -60,6 +63,13 @@ attachMethods(Part, {
       const ownWalls = walls === null ? [] : this._wallThicknesses(walls, openings);
       const rays = outward ? [] : _inwardRays(this, openings);
       if (!outward) _checkWallFits(this, thickness, openings, rays);
+      const sharp = outward ? null : withoutTightRounds(this, thickness, openings);
+      if (sharp) {
+        const opened = openings.map((item) => new Face(this, item));
+        const result = sharp.shell(thickness, opened, options).intersect(this);
+        result._h.corners = corners;
+        return this._like(result._h);
+      }
       _checkRounds(this, thickness, openings, outward);
       const cutAfterwards = _openingsToCut(this, openings, thickness, outward);
       const left = openings.filter((item) => !cutAfterwards.some(({ _f }) => _f === item));
@@ -77,6 +87,26 @@ attachMethods(Part, {
     });
   },
 });
+
+/**
+ * The part with sharp edges in place of rounds that no wall fits behind. Hollowed, it has the same inside as the part, and
+ * what both have in common is the hollow part. It is null where there are none, or where they can't be taken off.
+ */
+function withoutTightRounds(
+  part: Part,
+  thickness: number,
+  openings: readonly KernelFace[],
+): Part | null {
+  const rounds = _tightRounds(part, thickness, openings, false).map(({ face }) => face);
+  if (rounds.length === 0) return null;
+  try {
+    return part.removeFillets(rounds);
+  } catch (error) {
+    const isExpected = error instanceof ModelingError || error instanceof RangeError;
+    if (isExpected && !_isCrash(error)) return null;
+    throw _crashOf(error);
+  }
+}
 
 interface Walls {
   readonly openings: ReturnType<Part['_ownFaces']>;

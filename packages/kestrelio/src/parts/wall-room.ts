@@ -108,8 +108,9 @@ export function _checkRounds(
   openings: readonly KernelFace[],
   outward: boolean,
 ): void {
-  const [radius, point] = _tightestRound(part, openings, outward) ?? [Infinity];
-  if (!point || radius > thickness + 1e-6 * Math.max(part._extent(), 1)) return;
+  const [tightest] = _tightRounds(part, thickness, openings, outward);
+  if (!tightest) return;
+  const { radius, point } = tightest;
   const place = placeText(point);
   const [wide, wall] = [_formatG(radius, 4), _formatG(thickness, 4)];
   const less = radius < thickness ? `less than the wall of ${wall}` : 'no more than the wall';
@@ -141,26 +142,35 @@ export function _shellHint(
   return 'the wall may be thicker than the part allows';
 }
 
-/** The smallest radius that the walls make smaller still: of holes for walls outside, of rounds for those inside. */
-export function _tightestRound(
+interface Round {
+  readonly face: Face;
+  readonly radius: number;
+  readonly point: Vector;
+}
+
+/**
+ * The rounds that the walls leave no room for, the smallest first: holes for walls outside, and outer rounds for those
+ * inside.
+ */
+export function _tightRounds(
   part: Part,
+  thickness: number,
   openings: readonly KernelFace[],
   outward: boolean,
-): readonly [radius: number, point: Vector] | null {
-  let best: readonly [number, Vector] | null = null;
-  for (const face of part.faces()) {
-    if (openings.includes(face._f)) continue;
+): Round[] {
+  const widest = thickness + 1e-6 * Math.max(part._extent(), 1);
+  const rounds = part.faces().flatMap((face): readonly Round[] => {
+    if (openings.includes(face._f)) return [];
     const round = roundOf(face);
-    if (!round || !(round.radius > 0) || round.radius >= (best?.[0] ?? Infinity)) continue;
-    const found = _orElse(null, () => {
+    if (!round || !(round.radius > 0) || round.radius > widest) return [];
+    return _orElse([], () => {
       const point = face.interiorPoint();
-      return { point, normal: face.normalAt(point) };
+      const fromCenter = point.sub(round.centerFor(point));
+      const isNarrowed = fromCenter.dot(face.normalAt(point)) > 0 !== outward;
+      return isNarrowed ? [{ face, radius: round.radius, point }] : [];
     });
-    if (!found) continue;
-    const fromCenter = found.point.sub(round.centerFor(found.point));
-    if (fromCenter.dot(found.normal) > 0 !== outward) best = [round.radius, found.point];
-  }
-  return best;
+  });
+  return rounds.toSorted((one, other) => one.radius - other.radius);
 }
 
 function roundOf(face: Face) {
