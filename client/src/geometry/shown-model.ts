@@ -68,7 +68,7 @@ function withinFile(): LoadingManager {
 export class ShownModel {
   readonly object = new Group();
   readonly parts: readonly Part[];
-  /** Whether all surfaces lie in one plane. */
+  /** Whether all surfaces lie in one plane, or the lines of a model that has nothing else. */
   readonly isFlat: boolean;
   /** How the parts move, as the kernel has told. */
   readonly mechanism: unknown;
@@ -100,7 +100,9 @@ export class ShownModel {
       prepareMaterial(shape, material);
       useExactBounds(shape);
     }
-    this.isFlat = isFlat(shapesIn(this.#content).filter((shape) => shape instanceof Mesh));
+    const shapes = shapesIn(this.#content);
+    const surfaces = shapes.filter((shape) => shape instanceof Mesh);
+    this.isFlat = isFlat(surfaces.length > 0 ? surfaces : shapes);
     this.#join();
   }
 
@@ -206,15 +208,15 @@ function useExactBounds({ geometry }: Mesh | Line): void {
 }
 
 /** Most models have a first shape that is not flat, and the others need no look. */
-function isFlat(surfaces: readonly Mesh[]): boolean {
+function isFlat(shapes: readonly (Mesh | Line)[]): boolean {
   return (
-    surfaces.length > 0 &&
-    surfaces.every((surface) => isFlatMesh([placedPositionsOf(surface)])) &&
-    isFlatMesh(surfaces.map(placedPositionsOf))
+    shapes.length > 0 &&
+    shapes.every((shape) => isFlatMesh([placedPositionsOf(shape)])) &&
+    isFlatMesh(shapes.map(placedPositionsOf))
   );
 }
 
-function placedPositionsOf({ geometry, matrixWorld }: Mesh): Float32Array {
+function placedPositionsOf({ geometry, matrixWorld }: Mesh | Line): Float32Array {
   const positions = geometry.getAttribute('position');
   const placed = new Float32Array(positions.count * 3);
   const point = new Vector3();

@@ -38,16 +38,31 @@ export interface Format {
   readonly target: string;
   /** Whether the format is among those that people look for first. */
   readonly isCommon: boolean;
-  /** Whether the format is of no use for a flat model. */
-  readonly needsThickness: boolean;
+  /** What the format is for, when it is of no use for others. */
+  readonly onlyFor: 'solids' | 'flat models' | undefined;
   readonly options?: JsonObject;
 }
 
 /** The common formats in the order in which people look for them. */
-const commonFormats = ['stl', '3mf', 'step', 'obj', 'ply', 'gltf', 'glb', 'gcode.3mf', 'gcode'];
+const commonFormats = [
+  'stl',
+  '3mf',
+  'step',
+  'svg',
+  'dxf',
+  'obj',
+  'ply',
+  'gltf',
+  'glb',
+  'gcode.3mf',
+  'gcode',
+];
 
 /** What goes to printers. */
 const solidFormats = ['stl', '3mf', 'gcode.3mf', 'gcode'];
+
+/** What laser cutters and their like take. */
+const flatFormats = ['svg', 'dxf'];
 
 const titles: Readonly<Record<string, string>> = {
   gltf: 'glTF',
@@ -83,7 +98,7 @@ export function formatsOf(
     title: 'Print program by Bambu Studio',
     target: 'gcode.3mf',
     isCommon: false,
-    needsThickness: true,
+    onlyFor: 'solids',
     options: { engine: 'bambu-studio' },
   };
   const sorted = formats
@@ -92,8 +107,18 @@ export function formatsOf(
       title,
       target,
       isCommon: commonFormats.includes(extension),
-      needsThickness: solidFormats.includes(extension),
+      onlyFor: purposeOf(extension),
     }));
   const isSliced = sorted.some(({ target }) => target === byBambuStudio.target);
   return isSliced ? [...sorted, byBambuStudio] : sorted;
+}
+
+/** The formats that are of use for a model without thickness, or for one that has it. */
+export function formatsFor(formats: readonly Format[], isFlat: boolean): Format[] {
+  return formats.filter(({ onlyFor }) => onlyFor !== (isFlat ? 'solids' : 'flat models'));
+}
+
+function purposeOf(extension: string): Format['onlyFor'] {
+  if (solidFormats.includes(extension)) return 'solids';
+  return flatFormats.includes(extension) ? 'flat models' : undefined;
 }

@@ -1,5 +1,5 @@
 import { Menu, MenuEntry } from '../menu/menu.tsx';
-import type { Format } from '../model/offers.ts';
+import { formatsFor, type Format } from '../model/offers.ts';
 import type { OpenModel } from '../model/open-model.ts';
 import { exportModel } from './exports.ts';
 import type { Status } from './status.ts';
@@ -14,9 +14,7 @@ interface ExportMenuProps {
 
 /** The formats that a model can be exported as. Those that few people look for come behind the others. */
 export function ExportMenu({ model, isFlat, status, openPlace }: ExportMenuProps) {
-  const formats = model.offers.value.formats.filter(
-    ({ needsThickness }) => !(isFlat && needsThickness),
-  );
+  const formats = formatsFor(model.offers.value.formats, isFlat);
   const others = formats.filter(({ isCommon }) => !isCommon);
   const entryOf = (format: Format) => (
     <MenuEntry

@@ -3,7 +3,7 @@ import { probeImage } from '@zorlen/core/images';
 import type { ExportFile } from '@zorlen/runtime';
 import { unzipSync } from 'fflate';
 import { afterAll, expect, test } from 'vitest';
-import { formatsOf } from '../../../client/src/model/offers.ts';
+import { formatsFor, formatsOf } from '../../../client/src/model/offers.ts';
 import { measureModel, measurePrint } from './fixtures/measure-model.ts';
 import { createRepeatedCubes } from './fixtures/repeated-cubes.ts';
 import { readExported } from './fixtures/read-exported.ts';
@@ -57,7 +57,25 @@ const kinds: Kind[] = [
   ['plate.igs', readFixture('brep/src/fixtures/plate.igs'), [50, 20, 5], 1],
   ['plate.brep', readFixture('brep/src/fixtures/plate.brep'), [50, 20, 5], 1],
 ];
-const project = Object.fromEntries(kinds.map(([path, source]) => [path, source]));
+
+/** Panels of 120 × 60 mm with a round hole. */
+const panels = {
+  'panel.scad': `difference() {
+    square([120, 60]);
+    translate([60, 30]) circle(11, $fn = 64);
+  }`,
+  'panel.jscad.js': `import { booleans, primitives } from '@jscad/modeling';
+    export const main = () => booleans.subtract(
+      primitives.rectangle({ size: [120, 60], center: [60, 30] }),
+      primitives.circle({ radius: 11, center: [60, 30], segments: 64 }),
+    );`,
+  'panel.smlib.ts': `import { Circle, Rectangle } from 'kestrelio';
+    export const main = () => Rectangle(120, 60).cut(Circle(11)).translate([60, 30, 0]);`,
+};
+const project = {
+  ...Object.fromEntries(kinds.map(([path, source]) => [path, source])),
+  ...panels,
+};
 const { client, end } = await openDesktopRuntime(project);
 afterAll(end);
 
@@ -68,7 +86,8 @@ test.for(kinds)(
     const outcome = await model.evaluation();
     if (outcome.superseded || !outcome.evaluation.success)
       throw new Error(`${path} can't be built`);
-    for (const { title, target, options } of formatsOf(outcome.evaluation, client.capabilities!)) {
+    const formats = formatsOf(outcome.evaluation, client.capabilities!);
+    for (const { title, target, options } of formatsFor(formats, false)) {
       if (options?.['engine'] === 'bambu-studio') continue; // a program that people install themselves
       const exported = await model.export(target);
       if (!exported.success) throw new Error(`${title}: ${exported.issues[0]?.message}`);
@@ -91,3 +110,40 @@ test.for(kinds)(
     }
   },
 );
+
+test.for(Object.keys(panels))('%s is cut in its true size', async (path) => {
+  const model = client.open({ source: { path } });
+  const outcome = await model.evaluation();
+  if (outcome.superseded || !outcome.evaluation.success) throw new Error(`${path} can't be built`);
+  const formats = formatsFor(formatsOf(outcome.evaluation, client.capabilities!), true);
+  const targets = formats.map(({ target }) => target);
+  expect(targets).toEqual(expect.arrayContaining(['svg', 'dxf']));
+  expect(targets).not.toContain('stl');
+  const textOf = async (target: string) => {
+    const exported = await model.export(target);
+    if (!exported.success) throw new Error(exported.issues[0]?.message);
+    return new TextDecoder().decode(exported.files[0]!.bytes);
+  };
+  const svg = await textOf('svg');
+  const [, width, height] = / width="(.+?)mm" height="(.+?)mm"/.exec(svg)!;
+  const size = [expect.closeTo(120, 3), expect.closeTo(60, 3)]; // JSCAD rounds to such steps
+  expect([width, height].map(Number)).toEqual(size);
+  expect(svg.match(/Z/g)).toHaveLength(2);
+  expect(readDxf(await textOf('dxf'))).toEqual({ outlines: 2, size });
+  const refused = await model.export('stl');
+  expect(refused.success || refused.issues[0]!.message).toMatch(/^This model is flat\./);
+});
+
+/** Each value of a drawing stands behind a line with the number that tells what it is. */
+function readDxf(text: string) {
+  const lines = text.split('\n');
+  const entities = lines.slice(lines.indexOf('ENTITIES') + 1, lines.indexOf('OBJECTS'));
+  const extentOf = (code: string) => {
+    const values = entities.flatMap((value, at) =>
+      at % 2 === 1 && entities[at - 1] === code ? Number(value) : [],
+    );
+    return Math.max(...values) - Math.min(...values);
+  };
+  const outlines = entities.filter((value) => value === 'LWPOLYLINE').length;
+  return { outlines, size: [extentOf('10'), extentOf('20')] };
+}

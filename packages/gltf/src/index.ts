@@ -70,6 +70,8 @@ export { materialInUnit } from './material-lengths.ts';
 export { exactBoundsExtras } from './exact-bounds-extras.ts';
 export { measureMeshTopology, type MeshTopology } from './mesh-topology.ts';
 export { computeMinMax, type Bounds } from './primitive-checks.ts';
+export { openBordersOf } from './open-borders.ts';
+export { joinLines, type JoinedLine } from './join-lines.ts';
 export { resolveMaterialName, resolveSceneName } from './resolved-names.ts';
 export {
   formatShapeName,

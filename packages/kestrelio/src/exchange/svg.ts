@@ -9,9 +9,10 @@ import { Face } from '../topology/face.ts';
 import { Shape } from '../topology/shape.ts';
 import { Wire } from '../topology/wire.ts';
 import { _writeFile } from '../values/files.ts';
+import { _turned } from '../values/angles.ts';
 import { _typeName } from '../values/text.ts';
 import { _vec } from '../values/vector.ts';
-import { type DxfEntity, _entity, _turned } from './dxf/entities.ts';
+import { type DxfEntity, _entity } from './dxf/entities.ts';
 import type { FileFormat } from './formats.ts';
 import { type Writable, _isList } from './items.ts';
 

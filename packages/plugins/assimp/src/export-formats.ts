@@ -35,6 +35,9 @@ export const exportFormats: Readonly<
   usdz: {},
 };
 
+/** What flat models are cut from. These formats have no settings. */
+export const outlineFormats: readonly string[] = ['svg', 'dxf'];
+
 /** Makes the field of an options schema of a described setting. */
 export function schemaFromDescriptor(
   name: string,

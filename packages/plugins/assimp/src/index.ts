@@ -8,7 +8,7 @@ import {
 import { z } from 'zod';
 import type { AssimpBackend } from './backend/contract.ts';
 import { desktopAssimpBackend } from './backend/desktop.ts';
-import { exportFormats, optionsSchemaOf } from './export-formats.ts';
+import { exportFormats, optionsSchemaOf, outlineFormats } from './export-formats.ts';
 import { modelExtensions } from './formats.ts';
 import { kernelId } from './identity.ts';
 import { modelExportOptionsSchema } from './options.ts';
@@ -39,7 +39,8 @@ const pinnedSourceOptions = meshExportOptionsSchema
   .pick({ coordinateSystem: true, unit: true })
   .parse({});
 
-const edges = Object.keys(exportFormats).map((to): TranscoderEdge => ({
+const targets = [...Object.keys(exportFormats), ...outlineFormats];
+const edges = targets.map((to): TranscoderEdge => ({
   from: 'glb',
   to,
   optionsSchema: optionsSchemaOf(to),

@@ -151,6 +151,38 @@ test.for(['stl', '3mf'])('a flat model is no %s, but still a mesh', async (forma
   expect(await exportModel('obj', flat)).toHaveLength(1);
 });
 
+test('a flat model is cut from its outlines, in its size, also when it stands', async () => {
+  // A square of 40 mm with a square hole of 20 mm in its middle, in eight triangles.
+  const outer = [0, 0, 40, 0, 40, 40, 0, 40];
+  const inner = [10, 10, 30, 10, 30, 30, 10, 30];
+  const triangles = [0, 1, 2, 3].flatMap((side) => {
+    const next = (side + 1) % 4;
+    return [side, next, side + 4, next, next + 4, side + 4];
+  });
+  const plate = (place: (x: number, y: number) => readonly number[]): GlbSceneNode => {
+    const corners = [...outer, ...inner].flatMap((x, at, all) =>
+      at % 2 === 0 ? place(x / 1000, all[at + 1]! / 1000) : [],
+    );
+    const positions = Float32Array.from(corners);
+    const indices = Uint32Array.from(triangles);
+    return { name: 'Plate', primitives: [{ mode: 4, positions, indices, material: {} }] };
+  };
+  const lying = plate((x, y) => [x, 0, -y]);
+  const standing = plate((x, y) => [x, y, 0.005]);
+  for (const node of [lying, standing]) {
+    const [svg] = await exportModel('svg', [node]);
+    const text = strFromU8(svg!.bytes);
+    expect(text).toContain('width="40mm" height="40mm" viewBox="0 -40 40 40"');
+    const [, path = ''] = / d="(.*?)"/.exec(text)!;
+    const outlines = path.split('Z').slice(0, -1);
+    expect(outlines.map((outline) => outline.match(/[ML]/g)!.length)).toEqual([4, 4]);
+    expect(outlines.map((outline) => outline.includes('10 -30'))).toEqual([false, true]);
+    const [dxf] = await exportModel('dxf', [node]);
+    expect(strFromU8(dxf!.bytes).match(/^LWPOLYLINE$/gm)).toHaveLength(2);
+  }
+  await expect(exportModel('svg', [cornerNode('Corner')])).rejects.toThrow('has a thickness');
+});
+
 test('a conversion of nothing, and what went wrong in others, are told', async () => {
   const nothing = await transcodeModel({ from: 'glb', to: 'stl', files: [] }, services, { assimp });
   expect(nothing).toEqual({

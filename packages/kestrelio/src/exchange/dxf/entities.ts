@@ -4,6 +4,7 @@ import { ext } from '../../kernel/module.ts';
 import type { Point2 } from '../../sketches/polygons.ts';
 import { _freed } from '../../topology/curves.ts';
 import type { Edge } from '../../topology/edge.ts';
+import { _turned } from '../../values/angles.ts';
 import { type PointLike, type Vector, _vec } from '../../values/vector.ts';
 
 export interface ArcData {
@@ -84,9 +85,6 @@ function _arc(
   }) as [number, number];
   return { kind: 'ARC', data: { c, r, a0, a1 } };
 }
-
-/** The angle within the range from 0 up to a whole turn. */
-export const _turned = (angle: number, turn: number) => ((angle % turn) + turn) % turn;
 
 function _ellipse(e: Edge, local: ToDrawing, n: Point | Vector): DxfEntity {
   const curve = ext.curve_data(e._curve());

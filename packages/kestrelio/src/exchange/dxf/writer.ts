@@ -1,4 +1,5 @@
 import type { Point2 } from '../../sketches/polygons.ts';
+import { _turned } from '../../values/angles.ts';
 import { _shortestText as _reprFloat } from '../../values/numbers.ts';
 import {
   type Tag,
@@ -8,9 +9,15 @@ import {
   objectsSection,
   tablesSection,
 } from './document.ts';
-import { type ArcData, type DxfEntity, _turned } from './entities.ts';
+import type { ArcData, DxfEntity } from './entities.ts';
 
-/** A drawing that is being written. */
+/** Straight lines from point to point. */
+interface Outline {
+  readonly kind: 'LWPOLYLINE';
+  readonly data: { readonly points: readonly Point2[]; readonly isClosed: boolean };
+}
+
+/** A drawing that is being written. It needs no kernel, so that others can write theirs with it. */
 export class _Writer {
   /** The last handle that was given out. Lower ones belong to what every drawing has. */
   handle = 0xff;
@@ -22,7 +29,7 @@ export class _Writer {
   lo: Point2 = [Infinity, Infinity];
   hi: Point2 = [-Infinity, -Infinity];
 
-  entity(layer: string, entity: DxfEntity, linetype = 'Continuous'): void {
+  entity(layer: string, entity: DxfEntity | Outline, linetype = 'Continuous'): void {
     if (!this.layers.has(layer)) this.layers.set(layer, linetype);
     this.handle += 1;
     const head: Tag[] = [
@@ -65,13 +72,18 @@ const hex = (handle: number) => handle.toString(16).toUpperCase();
 /** Code and value have a line each. */
 const textOf = (tags: readonly Tag[]) => tags.map((tag) => tag.replace(' ', '\n')).join('\n');
 
-function tagsOf(entity: DxfEntity): Tag[] {
+function tagsOf(entity: DxfEntity | Outline): Tag[] {
   const number = (code: number, value: number): Tag => `${code} ${_reprFloat(value)}`;
   const point = (code: number, [x, y]: Point2) => [number(code, x), number(code + 10, y)];
   const up: Tag[] = ['210 0.0', '220 0.0', '230 1.0'];
   switch (entity.kind) {
     case 'LINE':
       return ['100 AcDbLine', ...point(10, entity.data.a), ...point(11, entity.data.b)];
+    case 'LWPOLYLINE': {
+      const { points, isClosed } = entity.data;
+      const corners = points.flatMap((corner) => point(10, corner));
+      return ['100 AcDbPolyline', `90 ${points.length}`, `70 ${Number(isClosed)}`, ...corners];
+    }
     case 'CIRCLE':
     case 'ARC': {
       const { c, r } = entity.data;
@@ -113,8 +125,9 @@ function tagsOf(entity: DxfEntity): Tag[] {
 }
 
 /** Points whose box holds the entity. */
-function boundsOf(entity: DxfEntity): readonly Point2[] {
+function boundsOf(entity: DxfEntity | Outline): readonly Point2[] {
   if (entity.kind === 'LINE') return [entity.data.a, entity.data.b];
+  if (entity.kind === 'LWPOLYLINE') return entity.data.points;
   if (entity.kind === 'SPLINE') return entity.data.poles;
   if (entity.kind === 'ARC') return extremesOf(entity.data);
   const [x, y] = entity.data.c;

@@ -6,6 +6,7 @@ import { turnOver } from '../reading/polygons.ts';
 
 type Floats = Float32Array<ArrayBuffer>;
 
+const LINES = 1;
 const TRIANGLES = 4;
 const TRIANGLE_STRIP = 5;
 const TRIANGLE_FAN = 6;
@@ -29,21 +30,53 @@ export interface PartSurface {
 export type CoordinateSystem = 'z-up' | 'y-up';
 
 /** What can be made of the model: its surfaces. The lines of its edges are for looking at it. */
-export function partsOf(document: Document, coordinateSystem: CoordinateSystem = 'z-up'): Part[] {
-  const target =
-    coordinateSystem === 'y-up' ? { ...gltfFrame, metersPerUnit: 0.001 } : modelingFrame;
-  const frame = resolveCoordinateTransform({ source: gltfFrame, target }).matrix;
-  const parts: Part[] = [];
-  const scene = document.getRoot().getDefaultScene() ?? document.getRoot().listScenes()[0];
-  scene?.traverse((node) => {
-    const surfaces = surfacesOf(node, withoutNoise(multiply(frame, node.getWorldMatrix())));
-    if (surfaces.length === 0) return;
-    const name = node.getName() || node.getMesh()!.getName();
-    parts.push({ name: name.replaceAll(/[\s\p{Cc}]+/gu, ' ').trim(), surfaces });
-  });
+export function partsOf(document: Document, coordinateSystem?: CoordinateSystem): Part[] {
+  const parts = findParts(document, coordinateSystem);
   if (parts.length === 0)
     throw new Error('The model has no surfaces, so there is nothing to export.');
   return parts;
+}
+
+export function findParts(document: Document, coordinateSystem?: CoordinateSystem): Part[] {
+  return placeNodes(document, coordinateSystem, (node, placement) => {
+    const surfaces = surfacesOf(node, placement);
+    if (surfaces.length === 0) return [];
+    const name = node.getName() || node.getMesh()!.getName();
+    return [{ name: name.replaceAll(/[\s\p{Cc}]+/gu, ' ').trim(), surfaces }];
+  });
+}
+
+/** The lines of what has no surfaces, each by the positions of its two ends. */
+export function findLines(document: Document): Floats[] {
+  return placeNodes(document, 'z-up', (node, placement) => {
+    const primitives = node.getMesh()?.listPrimitives() ?? [];
+    if (primitives.some((primitive) => primitive.getMode() !== LINES)) return [];
+    return primitives.map((primitive) => {
+      const positions = transformPoints(floatsOf(primitive.getAttribute('POSITION')!), placement);
+      const ends = primitive.getIndices()?.getArray();
+      if (!ends) return positions;
+      return Float32Array.from(
+        Array.from(ends).flatMap((end) => Array.from(positions.subarray(end * 3, end * 3 + 3))),
+      );
+    });
+  });
+}
+
+/** Leads from each node of the model to what it has, with the matrix that puts it in its place. */
+function placeNodes<Found>(
+  document: Document,
+  coordinateSystem: CoordinateSystem = 'z-up',
+  find: (node: Node, placement: Matrix) => readonly Found[],
+): Found[] {
+  const target =
+    coordinateSystem === 'y-up' ? { ...gltfFrame, metersPerUnit: 0.001 } : modelingFrame;
+  const frame = resolveCoordinateTransform({ source: gltfFrame, target }).matrix;
+  const all: Found[] = [];
+  const scene = document.getRoot().getDefaultScene() ?? document.getRoot().listScenes()[0];
+  scene?.traverse((node) => {
+    all.push(...find(node, withoutNoise(multiply(frame, node.getWorldMatrix()))));
+  });
+  return all;
 }
 
 /** Turns leave traces where there should be nothing, and a file would have 1e-15 in place of 0. */

@@ -1,18 +1,19 @@
 import type { Document } from '@gltf-transform/core';
 import { isFlatMesh } from '@zorlen/gltf';
-import { partsOf, type CoordinateSystem, type Part } from './parts.ts';
+import { findLines, findParts, partsOf, type CoordinateSystem, type Part } from './parts.ts';
 
 /** Programs that print would take the file and find nothing in it. */
 export class FlatModelError extends Error {
   constructor() {
-    super('This model is flat. Give it a thickness.');
+    super('This model is flat. Export it as SVG or DXF, or give it a thickness.');
   }
 }
 
 /** The parts of a model for a format that is there for printing. */
 export function solidPartsOf(document: Document, coordinateSystem?: CoordinateSystem): Part[] {
-  const parts = partsOf(document, coordinateSystem);
-  const surfaces = parts.flatMap((part) => part.surfaces);
-  if (isFlatMesh(surfaces.map(({ positions }) => positions))) throw new FlatModelError();
-  return parts;
+  const parts = findParts(document, coordinateSystem);
+  const surfaces = parts.flatMap((part) => part.surfaces.map(({ positions }) => positions));
+  const shapes = surfaces.length > 0 ? surfaces : findLines(document);
+  if (shapes.length > 0 && isFlatMesh(shapes)) throw new FlatModelError();
+  return parts.length > 0 ? parts : partsOf(document);
 }
