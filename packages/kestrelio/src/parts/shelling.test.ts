@@ -11,6 +11,7 @@ const housing = () => {
   const upright = box.edges().filter((edge) => Math.abs(edge.direction.z) > 0.5);
   return box.fillet(upright, 2);
 };
+const pair = () => Box(10, 10, 10).fuse(Box(10, 10, 10).translate([30, 0, 0]));
 const drilled = () => Box(30, 30, 5).cut(Cylinder(2, 10));
 
 /** A box with rounded edges: a smaller one, grown by the radius. */
@@ -55,6 +56,21 @@ describe('shell', () => {
       'opens a face whose rim runs smoothly into rounds',
       () => rounded().shell(1, topOf(rounded())),
       roundedVolume(20, 20, 10, 2) - roundedVolume(18, 18, 8, 1) - 16 * 16,
+    ],
+    ['hollows each piece', () => pair().shell(1), 2 * (1000 - 8 ** 3)],
+    [
+      'opens each piece where it has openings',
+      () => pair().shell(1, pair().faces().facing([0, 0, 1])),
+      2 * (1000 - 8 * 8 * 9),
+    ],
+    [
+      'gives each piece the walls of its own faces',
+      () => {
+        const part = pair();
+        const [, right] = part.faces().facing([1, 0, 0]).sortBy('x');
+        return part.shell(1, [], { walls: [[right!, 2]] });
+      },
+      1000 - 8 ** 3 + 1000 - 7 * 8 * 8,
     ],
     [
       'leaves sharp edges behind rounds as wide as the wall',

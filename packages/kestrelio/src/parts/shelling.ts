@@ -1,6 +1,7 @@
 import type { KernelFace } from '@zorlen/nurbs-kernel';
 import { _bodyBytes, _carried } from '../guard/bundle.ts';
 import { _isolated } from '../guard/guard.ts';
+import '../booleans/booleans.ts';
 import { attachMethods } from '../values/attach-methods.ts';
 import { KernelError, ModelingError } from '../kernel/errors.ts';
 import { scope } from '../kernel/handles.ts';
@@ -61,6 +62,12 @@ attachMethods(Part, {
         throw new RangeError('shell: leave at least one face closed');
       }
       const ownWalls = walls === null ? [] : this._wallThicknesses(walls, openings);
+      const pieces = this.solids();
+      if (pieces.length > 1) {
+        const result = shellEach(this, pieces, openings, ownWalls, thickness, { outward, corners });
+        result._h.corners = corners;
+        return this._like(result._h);
+      }
       const rays = outward ? [] : _inwardRays(this, openings);
       if (!outward) _checkWallFits(this, thickness, openings, rays);
       const sharp = outward ? null : withoutTightRounds(this, thickness, openings);
@@ -87,6 +94,36 @@ attachMethods(Part, {
     });
   },
 });
+
+/** The pieces of a part, each hollowed with its own openings and walls. */
+function shellEach(
+  part: Part,
+  pieces: readonly Part[],
+  openings: readonly KernelFace[],
+  walls: ReturnType<Part['_wallThicknesses']>,
+  thickness: number,
+  options: ShellOptions,
+): Part {
+  const [first, ...others] = pieces.map((piece) =>
+    piece.shell(thickness, facesIn(part, piece, openings), {
+      ...options,
+      walls: walls.flatMap(({ face, thickness: own }) => {
+        const faces = facesIn(part, piece, [face._f]);
+        return faces.length > 0 ? [[faces, own] as const] : [];
+      }),
+    }),
+  );
+  return first!.fuse(others);
+}
+
+/** The faces of one piece of a part that lie where some of the part's own do. */
+function facesIn(part: Part, piece: Part, items: readonly KernelFace[]): Face[] {
+  const tolerance = 1e-7 * Math.max(part._extent(), 1);
+  const places = items.map((item) => new Face(part, item).interiorPoint());
+  return piece
+    .faces()
+    .filter((face) => places.some((place) => face.distanceTo(place) <= tolerance));
+}
 
 /**
  * The part with sharp edges in place of rounds that no wall fits behind. Hollowed, it has the same inside as the part, and
