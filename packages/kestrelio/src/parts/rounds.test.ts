@@ -279,6 +279,15 @@ describe('fillet and chamfer', () => {
     }
   });
 
+  test('a preview shows each round whole, also where they have no room together', () => {
+    const part = block();
+    expect(() => part.fillet(part.edges(), 6)).toThrow('fillet');
+    const sheets = part.filletPreview(part.edges(), 6);
+    expect(sheets.map(({ area }) => area)).toEqual(
+      part.edges().map(({ length }) => expect.closeTo(3 * PI * length, 6)),
+    );
+  });
+
   test('imported parts are rounded in a worker, with their marks', () => {
     const part = fromSmb(toSmb(block())) as Part;
     const edge = edgeAt(part, 10, 0, 5);

@@ -86,19 +86,41 @@ export function roundCalls(kernel: Kernel): RoundCalls {
       const source = createBody(oc, oc.BRepToolsWrapper.Read(prototype.text));
       try {
         const edges = items.map(({ index }) => index);
-        const sheets = round(oc, source, edges, { radii: [radius] }, (maker) =>
-          edges.map((edge) => roundOf(source, maker, edge)),
-        );
-        if (!('status' in sheets)) {
-          return sheets.map((sheet) => bodies.add(new Body(sheet.prototype, placement)));
+        // Each run by itself: corners would cut the rounds off, and fail where the rounds have no room together.
+        const sheets = new Map<number, Body>();
+        for (const run of runsAmong(oc, source, edges, radius)) {
+          const failure = round(oc, source, run, { radii: [radius] }, (maker) => {
+            for (const edge of run) sheets.set(edge, roundOf(source, maker, edge));
+          });
+          if (!failure) continue;
+          for (const sheet of sheets.values()) sheet.release();
+          const { status, comment = 'the rounds do not close' } = failure;
+          throw (status === 'SM_ERR_INVALID_INPUT' ? invalidInput : noResult)(comment);
         }
-        const { status, comment = 'the rounds do not close' } = sheets;
-        throw (status === 'SM_ERR_INVALID_INPUT' ? invalidInput : noResult)(comment);
+        return edges.map((edge) => bodies.add(new Body(sheets.get(edge)!.prototype, placement)));
       } finally {
         source.release();
       }
     },
   };
+}
+
+/** The edges in groups that run on into each other. */
+function runsAmong(
+  oc: OpenCascadeInstance,
+  source: Body,
+  edges: readonly number[],
+  radius: number,
+): Iterable<readonly number[]> {
+  using maker = new oc.BRepFilletAPI_MakeFillet(source.prototype.shape);
+  const contours = new Contours(source, maker);
+  for (const index of edges) {
+    if (contours.of(index) !== undefined) continue;
+    using edge = nativeEdge(source, index);
+    maker.Add(radius, edge);
+    contours.update();
+  }
+  return Map.groupBy(edges, (edge) => contours.of(edge) ?? `${edge} alone`).values();
 }
 
 /** The sheet that rounds one edge. */
