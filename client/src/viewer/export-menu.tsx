@@ -1,19 +1,21 @@
 import { Menu, MenuEntry } from '../menu/menu.tsx';
 import { formatsFor, type Format } from '../model/offers.ts';
 import type { OpenModel } from '../model/open-model.ts';
-import { exportModel } from './exports.ts';
+import { exportDrawing, exportModel } from './exports.ts';
 import type { Status } from './status.ts';
 
 interface ExportMenuProps {
   readonly model: OpenModel;
   /** Whether the model that is seen has no thickness. */
   readonly isFlat: boolean;
+  /** The drawing that is seen in place of solids. */
+  readonly drawing: string | undefined;
   readonly status: Status;
   readonly openPlace: (path: string, line: number) => void;
 }
 
 /** The formats that a model can be exported as. Those that few people look for come behind the others. */
-export function ExportMenu({ model, isFlat, status, openPlace }: ExportMenuProps) {
+export function ExportMenu({ model, isFlat, drawing, status, openPlace }: ExportMenuProps) {
   const formats = formatsFor(model.offers.value.formats, isFlat);
   const others = formats.filter(({ isCommon }) => !isCommon);
   const entryOf = (format: Format) => (
@@ -29,6 +31,11 @@ export function ExportMenu({ model, isFlat, status, openPlace }: ExportMenuProps
   return (
     formats.length > 0 && (
       <Menu label="Export …" buttonProps={{ class: 'export' }} class="formats">
+        {drawing !== undefined && (
+          <MenuEntry onChoose={() => void exportDrawing(model, drawing, status)}>
+            Drawing (SVG)
+          </MenuEntry>
+        )}
         {formats.filter(({ isCommon }) => isCommon).map(entryOf)}
         {others.length > 0 && (
           <details>

@@ -3,6 +3,7 @@ import type { OpenModel } from '../model/open-model.ts';
 import { reasonOfEnd } from '../model/reason-of-end.ts';
 import { isPrintProgram } from '../program/names.ts';
 import { currentPlace } from '../project/place.ts';
+import { drawingFile } from './drawing-file.ts';
 import { saveExport } from './save-export.ts';
 import type { Status } from './status.ts';
 
@@ -25,6 +26,16 @@ export async function exportModel(
       saved.message + warnings.join(''),
       path === undefined ? undefined : { title: 'Look through it', run: () => open(path) },
     );
+  } catch (error) {
+    status.say(`The export failed. ${reasonOfEnd(error)}`);
+  }
+}
+
+/** Has the person choose where the drawing goes that they see. */
+export async function exportDrawing(model: OpenModel, svg: string, status: Status): Promise<void> {
+  try {
+    const saved = await saveExport(model.path, [drawingFile(svg)]);
+    status.say(saved?.message ?? '');
   } catch (error) {
     status.say(`The export failed. ${reasonOfEnd(error)}`);
   }

@@ -25,8 +25,10 @@ export interface ViewerProps {
 /** A model's picture, and what can be said and done about it. */
 export function Viewer({ state, views, packages, openPlace, hint = '' }: ViewerProps) {
   const { value: model } = state.model;
-  const isDrawing = typeof state.look.value?.shown.value?.content === 'string';
-  const isFlat = state.solids.value?.isFlat === true;
+  const content = state.look.value?.shown.value?.content;
+  const drawing = typeof content === 'string' ? content : undefined;
+  const isDrawing = drawing !== undefined;
+  const isFlat = !isDrawing && state.solids.value?.isFlat === true;
   return (
     <main class="viewer">
       <Solids state={state} />
@@ -38,7 +40,13 @@ export function Viewer({ state, views, packages, openPlace, hint = '' }: ViewerP
         {!isDrawing && <Toolbar state={state} views={views} />}
       </div>
       {model && (
-        <ExportMenu model={model} isFlat={isFlat} status={state.status} openPlace={openPlace} />
+        <ExportMenu
+          model={model}
+          isFlat={isFlat}
+          drawing={drawing}
+          status={state.status}
+          openPlace={openPlace}
+        />
       )}
       <div class="foot">
         <div class="line">
