@@ -279,6 +279,25 @@ describe('fillet and chamfer', () => {
     }
   });
 
+  test('mitred rounds run on until they cut each other', () => {
+    const part = block();
+    const upper = part.edges().filter((edge) => edge.center().z > 4.9);
+    const mitred = part.fillet(upper, 2, { mitre: true });
+    // What two rounds both take away at a corner counts once.
+    expect(removed(part, mitred)).toBeCloseTo(4 * ROUND * 80 - 4 * 8 * (5 / 3 - PI / 2), 5);
+    expect(mitred.check()).toEqual([]);
+    expect(mitred.faces()).toHaveLength(10);
+    expect(
+      part
+        .fillet(
+          part.edges(),
+          [...part.edges()].map(() => 1),
+          { mitre: true },
+        )
+        .faces(),
+    ).toHaveLength(18);
+  });
+
   test('a preview shows each round whole, also where they have no room together', () => {
     const part = block();
     expect(() => part.fillet(part.edges(), 6)).toThrow('fillet');

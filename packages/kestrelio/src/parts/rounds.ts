@@ -18,6 +18,7 @@ import { _fmtPoint, _formatG } from '../values/text.ts';
 import { _appliedBevels, _orNull, _prismBevel } from './bevels.ts';
 import { _conicalBevel } from './conical-bevels.ts';
 import { Part } from '../bodies/part.ts';
+import { _mitredRounds } from './mitred-rounds.ts';
 import { type RadiiByPlace, _checkRadiusLaw, _radiusLaw } from './radius-laws.ts';
 import {
   type RoundOperation,
@@ -40,13 +41,13 @@ declareOptions<RunOptions>('Part.filletPreview', 2, ['propagate']);
 export interface FilletOptions extends RunOptions {
   /** The radius at the end of each run of edges, `radius` being the one at its start. */
   radius2?: number | null;
-  /** 1 for rounds that meet the faces tangentially. */
+  /** 1, for rounds that meet the faces tangentially. Others can't be made. */
   continuity?: number | null;
-  /** How full the round's section is: 1 for a circular one. */
+  /** How full the round's section is: 1, for a circular one. Others can't be made. */
   fullness?: number;
-  /** Whether rounds meet in mitred corners. */
+  /** Whether rounds run on into corners until they cut each other, instead of being blended there. */
   mitre?: boolean;
-  /** How far the rounds end before a corner. */
+  /** How far the rounds end before a corner: 0. Others can't be made. */
   setback?: number;
 }
 declareOptions<FilletOptions>('Part.fillet', 2, [
@@ -135,6 +136,13 @@ attachMethods(Part, {
       const angles = normalAngles(edges);
       const setbacks = largest.map((size, at) => size * Math.tan(angles[at]! / 2));
       const used = _checkRoundSizes(edges, setbacks, 'fillet', 'radius');
+      if (mitre) {
+        return _mitredRounds(this, edges, (places) => {
+          const own = places.map((place) => edges[place]!);
+          const radii = law ? radius : places.map((place) => sizes[place]!);
+          return this.fillet(own, radii, { ...options, mitre: false });
+        });
+      }
       const attempt: RoundAttempt = {
         operation: 'fillet',
         edges,
@@ -145,7 +153,6 @@ attachMethods(Part, {
           ...(law && { law }),
           continuity: continuity ?? 1,
           thumbweight: fullness ?? 1,
-          mitre: mitre ?? false,
           setback: setback ?? 0,
         },
         hint: `the radius may be too large for the selected edges (it is up to ${_formatG(Math.max(...largest), 4)})`,
