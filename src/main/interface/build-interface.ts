@@ -1,4 +1,4 @@
-import { cp, glob } from 'node:fs/promises';
+import { cp, glob, mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -21,6 +21,7 @@ export async function buildInterface(folder: string): Promise<BuiltInterface> {
   const recoveryPreload = join(folder, 'recovery-preload.js');
   const common = { bundle: true, logLevel: 'silent' } as const;
   const styles = await importAllStyles();
+  await mkdir(clientRoot, { recursive: true }); // copying fails where a bundle makes it at the same moment
   await Promise.all([
     copyPublicFiles(clientRoot),
     build({
