@@ -49,7 +49,7 @@ test.runIf(process.platform === 'linux')('the application becomes the next relea
 function packProgram(folder: string, version: string): string {
   mkdirSync(folder);
   cpSync(join(programFolder, 'src'), join(folder, 'src'), { recursive: true });
-  for (const name of ['client', 'libs', 'node_modules', 'packages', 'tsconfig.json']) {
+  for (const name of ['client', 'docs', 'libs', 'node_modules', 'packages', 'tsconfig.json']) {
     symlinkSync(join(programFolder, name), join(folder, name));
   }
   const record = JSON.parse(readFileSync(join(programFolder, 'package.json'), 'utf8')) as object;
