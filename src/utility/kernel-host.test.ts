@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { contentDigestOf } from '@zorlen/core';
 import { probeImage } from '@zorlen/core/images';
 import { openShell } from '@zorlen/desktop-shell';
 import { readGlbJson } from '@zorlen/gltf';
@@ -38,6 +39,7 @@ function startHosts({ connection }: ComputeStore) {
   });
   onTestFinished(() => broker.dispose());
   broker.post({ type: 'native-kernels', store: '', kernels: [] });
+  broker.post({ type: 'program', digest: contentDigestOf(Buffer.from('the same program')) });
 
   return function openPage() {
     const { port, closed, dispose } = broker.connect({
