@@ -21,11 +21,8 @@ export type { JobsHost, MachineJobs } from './jobs/contract.ts';
 export type { BindingCompletion, BindingOutcome } from './machines/bindings.ts';
 export type { AdmittedOperation, OperationReport, RunOperation } from './operations/run.ts';
 export { openMachineHostIdentity, type MachineHostIdentity } from './secrets/identity.ts';
-export {
-  createMachineSecretStore,
-  openSecretVault,
-  type MachineSecretStore,
-} from './secrets/secret-store.ts';
+export { openSecretVault } from './secrets/open-vault.ts';
+export { createMachineSecretStore, type MachineSecretStore } from './secrets/secret-store.ts';
 export {
   createNodeMachineRuntime,
   type MachineRuntime,

@@ -1,7 +1,6 @@
 import { sha256Hex } from '@zorlen/core';
 import { MachineError } from '../machine-error.ts';
 import { createFileSecretVault } from './file-vault.ts';
-import { createKeychainSecretVaultWith, runSecurityTool } from './keychain-vault.ts';
 import type { SecretDescription, SecretFacts, SecretVault } from './vault.ts';
 
 /** The access codes of machines, by reference. They go to the driver that connects, and nowhere else. */
@@ -69,19 +68,4 @@ export function createMachineSecretStore({
 export function secretReferenceOf(providerId: string, serial: string): string {
   const isPlain = /^[A-Za-z0-9._-]{1,64}$/.test(serial);
   return `${VAULT}${providerId}/${isPlain ? serial : sha256Hex(Buffer.from(serial))}`;
-}
-
-/** The keychain where there is one; else a file that only its owner can read. */
-export function openSecretVault({
-  directory,
-  env,
-}: {
-  readonly directory: string;
-  readonly env: NodeJS.ProcessEnv;
-}): SecretVault {
-  // A keychain asks its person, whom a test or a server doesn't have.
-  const wantsFile = env['QIV_SECRETS'] === 'file';
-  return process.platform === 'darwin' && !wantsFile
-    ? createKeychainSecretVaultWith(runSecurityTool)
-    : createFileSecretVault(directory);
 }
