@@ -1,6 +1,8 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { offeredKernelIds, offeredModelExtensions } from '@zorlen/desktop-runtime/offered-kernels';
+import { openSecretVault } from '@zorlen/machine-host/secret-vault';
+import type { SecretVault } from '@zorlen/machine-host/secret-vault';
 import { programFolder, version } from '../../version.ts';
 import { createImportGrants } from '../admission/import-grants.ts';
 import type { ImportGrants } from '../admission/import-grants.ts';
@@ -38,13 +40,18 @@ export async function openApplication(app: Foundation): Promise<void> {
   const { settings, health, log, shell, atStep } = app;
   atStep('open-stores');
   const { firstRun, ...roots } = openRoots(app);
+  const vault = openSecretVault({
+    directory: join(settings.userData, 'secrets'),
+    env: process.env,
+  });
   const signIn = createSignIn({ credentialPath: join(settings.userData, 'credential'), log });
   health.advance('stores-open');
 
   atStep('start-hosts');
   const hosts = startHosts(app, roots); // first, so that a host starts while the browser does
   publishRoots(hosts, roots);
-  void publishConfiguration(hosts, signIn, settings);
+  const publishConfiguration = () => publishAgentConfiguration(hosts, signIn, settings);
+  void publishConfiguration();
   void publishEngineCredential(app, hosts, signIn);
   const programsReady = shareLoginEnvironment(hosts.services, log);
   keepAwakeWhileStreaming({
@@ -66,7 +73,15 @@ export async function openApplication(app: Foundation): Promise<void> {
     runtimeKernelIds: offeredKernelIds,
     ...(safeMode && { safeMode: { reason: safeMode } }),
   };
-  const surroundings = { hosts, roots, signIn, programsReady, recoveryPreload };
+  const surroundings = {
+    hosts,
+    roots,
+    signIn,
+    vault,
+    publishConfiguration,
+    programsReady,
+    recoveryPreload,
+  };
   await openMainWindow(app, surroundings, { preload, bootstrap });
   health.advance('window-open');
 }
@@ -87,8 +102,11 @@ function publishRoots({ services }: Hosts, { registry }: ProjectRoots): void {
   services.post({ type: 'trusted-roots', roots: registry.roots() });
 }
 
-/** Publishes who answers the agents' model calls. Project hosts wait for it, also when nobody is signed in. */
-async function publishConfiguration(
+/**
+ * Publishes who answers the agents' model calls, and again after each change. Project hosts wait for it, also
+ * when nobody is signed in.
+ */
+async function publishAgentConfiguration(
   { services }: Hosts,
   signIn: SignIn,
   { apiOrigin = '', modelGateway, modelKey }: Settings,
@@ -159,16 +177,22 @@ interface Surroundings {
   readonly hosts: Hosts;
   readonly roots: ProjectRoots;
   readonly signIn: SignIn;
+  /** Keeps the person's keys. */
+  readonly vault: SecretVault;
+  /** Has the agents' hosts hear of a change of who answers model calls. */
+  readonly publishConfiguration: () => Promise<void>;
   readonly programsReady: Promise<void>;
   readonly recoveryPreload: string;
 }
 
 async function openMainWindow(
   app: Foundation,
-  { hosts, roots, signIn, programsReady, recoveryPreload }: Surroundings,
+  surroundings: Surroundings,
   page: MainPage,
 ): Promise<void> {
   const { settings, health, log, shell } = app;
+  const { hosts, roots, signIn, vault, publishConfiguration } = surroundings;
+  const { programsReady, recoveryPreload } = surroundings;
   const watchdog = startBootWatchdog(health);
   const connected = connectMainWindow(app, hosts, page, {
     recoveryPage: {
@@ -206,6 +230,8 @@ async function openMainWindow(
       settings.modelGateway !== undefined ||
       (settings.apiOrigin !== undefined && signIn.token() !== undefined),
     apiOrigin: settings.apiOrigin,
+    vault,
+    publishConfiguration,
     programsReady,
     publishRoots: () => publishRoots(hosts, roots),
     pages: () => mainWindow.pagesThatCanSave(),

@@ -2,6 +2,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { Shell } from '@zorlen/desktop-shell';
 import type { DiagnosticsLog } from '@zorlen/diagnostics-log';
+import type { SecretVault } from '@zorlen/machine-host/secret-vault';
 import { generatedImageChannel, modelsChannel, outsideAgentsChannel } from '@zorlen/page-channels';
 import { readGeneratedImage } from '../admission/generated-images.ts';
 import type { ImportGrants } from '../admission/import-grants.ts';
@@ -42,6 +43,10 @@ export interface PageRequestOptions
   readonly hasGateway: () => boolean;
   /** The maker's services, if there are any. */
   readonly apiOrigin?: string | undefined;
+  /** Keeps the person's keys. */
+  readonly vault: SecretVault;
+  /** Has the agents' hosts hear of a change of who answers model calls. */
+  readonly publishConfiguration: () => Promise<void>;
   /** Settles once programs are found as in the person's terminal. */
   readonly programsReady: Promise<void>;
 }
