@@ -9,6 +9,8 @@ export interface PanelKind {
   readonly title: string;
   /** Where it opens: beside the model, below it, as suits what is wide, or over it. The person may move it. */
   readonly place?: 'beside' | 'below' | 'over';
+  /** Nobody remembers what it showed, so the next window begins without it. */
+  readonly endsWithWindow?: true;
   /** Called when it is first opened. */
   load(): Promise<{ readonly Panel: ComponentType<PanelProps> }>;
 }
@@ -28,6 +30,7 @@ export const panels: readonly PanelKind[] = [
     id: 'earlier',
     title: 'Earlier point',
     place: 'over',
+    endsWithWindow: true,
     load: () => import('./earlier/panel.tsx'),
   },
   { id: 'branches', title: 'Branches', load: () => import('./branches/panel.tsx') },

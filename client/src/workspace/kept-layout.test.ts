@@ -47,5 +47,17 @@ test('tabs stay where they are when we hear of our own arrangement before its wr
 
   onDisk = new TextEncoder().encode(JSON.stringify({ version: 1, root: layoutOf('three.ts') }));
   await hear();
-  expect(dock.arrange).toHaveBeenCalledExactlyOnceWith(layoutOf('three.ts'));
+  expect(dock.arrange).toHaveBeenCalledExactlyOnceWith(layoutOf('three.ts'), []);
+});
+
+test('a tab that has nothing to show in the next window is left out, and the one beside it is seen', async () => {
+  const scope = new Scope();
+  onTestFinished(() => scope.close());
+  const earlier = { kind: 'panel', id: 'earlier' } as const;
+  const tabs = [{ kind: 'model' }, earlier] as const;
+  const record = JSON.stringify({ version: 1, root: { tabs, active: 1 } });
+  const files = { readFile: async () => new TextEncoder().encode(record) };
+  const project = { files: Promise.resolve(files) } as unknown as Project;
+  const layout = await new KeptLayout(project, scope).read();
+  expect(layout).toEqual({ tabs: [{ kind: 'model' }], active: 0 });
 });

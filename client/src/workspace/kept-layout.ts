@@ -1,7 +1,15 @@
 import { createSerialQueue, isNotFoundError, sameBytes } from '@zorlen/core';
-import { workbenchLayoutCodec, workbenchPaths, type LayoutNode } from '@zorlen/workbench';
+import {
+  removeTab,
+  tabGroupsOf,
+  workbenchLayoutCodec,
+  workbenchPaths,
+  type LayoutNode,
+  type LayoutTab,
+} from '@zorlen/workbench';
 import type { Dock } from '../dock/dock.tsx';
 import { showNotice } from '../notice/state.ts';
+import { panels } from '../panels.ts';
 import type { Project } from '../project/project.ts';
 import type { Scope } from '../scope.ts';
 
@@ -35,7 +43,7 @@ export class KeptLayout {
     }
     const read = workbenchLayoutCodec.read(this.#bytes);
     this.#mayWrite = read.status === 'current';
-    if (read.status === 'current') return read.record.root;
+    if (read.status === 'current') return lastingPartOf(read.record.root);
     showNotice(`${read.message} Until then, the tabs are arranged as at first.`);
     return undefined;
   }
@@ -46,13 +54,14 @@ export class KeptLayout {
     let kept: string | undefined;
     let pause: ReturnType<typeof setTimeout> | undefined;
     // Nothing is written into a folder that somebody only looks at.
-    const begin = () => (kept ??= JSON.stringify(dock.layout.value));
+    const begin = () => (kept ??= JSON.stringify(lastingPartOf(dock.layout.value)));
     for (const event of ['pointerdown', 'keydown'] as const) {
       dock.element.addEventListener(event, begin, { capture: true, signal });
     }
     this.#scope.own(
-      dock.layout.subscribe((layout) => {
+      dock.layout.subscribe((shown) => {
         clearTimeout(pause);
+        const layout = lastingPartOf(shown);
         if (kept === undefined || kept === JSON.stringify(layout)) return;
         pause = setTimeout(() => {
           kept = JSON.stringify(layout);
@@ -66,7 +75,7 @@ export class KeptLayout {
       const layout = await this.read();
       if (!layout || isSame(before, this.#bytes)) return;
       kept = JSON.stringify(layout);
-      dock.arrange(layout);
+      dock.arrange(layout, passingTabsOf(dock.layout.value));
     };
     this.#project.follow(workbenchPaths.layout, () => this.#inOrder(readAgain));
   }
@@ -84,6 +93,17 @@ export class KeptLayout {
       // The folder may be read-only. The arrangement lasts as long as the window.
     }
   }
+}
+
+/** The layout without the tabs that end with the window. */
+function lastingPartOf(layout: LayoutNode): LayoutNode {
+  return passingTabsOf(layout).reduce((rest, tab) => removeTab(rest, tab) ?? rest, layout);
+}
+
+function passingTabsOf(layout: LayoutNode): readonly LayoutTab[] {
+  const passing = new Set(panels.flatMap(({ id, endsWithWindow }) => (endsWithWindow ? id : [])));
+  const tabs = tabGroupsOf(layout).flatMap((group) => group.tabs);
+  return tabs.filter((tab) => tab.kind === 'panel' && passing.has(tab.id));
 }
 
 function isSame(one: Uint8Array | null, other: Uint8Array | null): boolean {
