@@ -115,6 +115,11 @@ describe('toArcs', () => {
     expect(Bezier([0, 0], [1, 1], [5, 5]).toArcs().edges()[0]!.geomType).toBe('line');
     const path = Polyline([0, 0], [10, 0], [10, 10]).toEdge().toArcs();
     expect(path.edges().map((edge) => edge.length)).toEqual([10, 10]);
+    const spike = Bezier([0, 0], [10, 10], [0, 10], [10, 0]); // stands still in its middle and goes back
+    const arcs = spike.toArcs(0.001);
+    expect(arcs.distanceTo(spike.pointAt(0.5))).toBeLessThan(1e-9);
+    expect(corners(arcs).filter((angle) => angle > 179)).toHaveLength(1);
+    expect(arcs.length).toBeCloseTo(spike.length, 2);
     expect(() => wave().toArcs(0)).toThrow('toArcs: the tolerance must be positive, got 0');
     expect(() => wave().toArcs(1e-14)).toThrow('toArcs: the lines and arcs come no closer than');
   });

@@ -10,12 +10,12 @@ import {
   type Vector,
 } from '../vectors.ts';
 import { closestOnCurve } from './closest.ts';
-import { breaksBetween } from './breaks.ts';
 import type { BsplineCurve, Circle, Curve } from './data.ts';
-import { derivativesOn, pointOn } from './evaluate.ts';
+import { pointOn } from './evaluate.ts';
 import { lineBetween } from './make.ts';
 import { nurbsFormOf } from './nurbs-form.ts';
-import { clampToRange } from './refine.ts';
+import { isStraight, smoothStretches } from './smooth-stretches.ts';
+import { directionAt } from './standstill.ts';
 
 /** A straight piece, or an arc through its middle. */
 export interface ArcPiece {
@@ -162,36 +162,6 @@ function curveOf({ kind, start, mid, end }: ArcPiece): Curve {
   const y = unit(cross(cross(x, subtract(end, start)), x));
   const turn = 4 * Math.atan2(rise, half);
   return { kind: 'circle', centre, x, y, radius, from: 0, to: turn } satisfies Circle;
-}
-
-const directionAt = (curve: Curve, t: number): Vector => unit(derivativesOn(curve, t, 1)[1]!);
-
-/** The curve cut at its corners, and where straight pieces begin and end. */
-function smoothStretches(curve: BsplineCurve): BsplineCurve[] {
-  const breaks = breaksBetween(curve, curve.from, curve.to);
-  const pieces = breaks.slice(1).map((to, at) => clampToRange({ ...curve, from: breaks[at]!, to }));
-  const stretches: BsplineCurve[] = [];
-  let first = 0;
-  for (const [at, piece] of pieces.entries()) {
-    const next = pieces[at + 1];
-    const goesOn =
-      next &&
-      dot(directionAt(piece, piece.to), directionAt(next, next.from)) > 1 - 1e-12 &&
-      isStraight(piece) === isStraight(next);
-    if (goesOn) continue;
-    stretches.push(clampToRange({ ...curve, from: breaks[first]!, to: breaks[at + 1]! }));
-    first = at + 1;
-  }
-  return stretches;
-}
-
-function isStraight({ poles }: BsplineCurve): boolean {
-  const chord = subtract(poles.at(-1)!, poles[0]!);
-  const length = norm(chord);
-  return (
-    length > 0 &&
-    poles.every((pole) => norm(cross(subtract(pole, poles[0]!), chord)) <= 1e-9 * length ** 2)
-  );
 }
 
 /** Lines that go on straight are one. */

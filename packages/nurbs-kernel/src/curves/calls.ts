@@ -18,6 +18,7 @@ import { linesAndArcs } from './biarcs.ts';
 import { boxOfCurve } from './box.ts';
 import { closestOnCurve } from './closest.ts';
 import { makeCompatible } from './compatible.ts';
+import { cubicAlong } from './cubic.ts';
 import type { Circle, Curve, Ellipse } from './data.ts';
 import { missOf, withEnds } from './deform-ends.ts';
 import { reversed, trimmed } from './ends.ts';
@@ -107,6 +108,8 @@ export interface CurveCalls {
   offset_curve_3d(curve: CurveId, distance: number, reference: Point, tolerance: number): CurveId;
   /** The same curve as a B-spline of at least this degree. */
   elevated_curve(curve: CurveId, degree: number): CurveId;
+  /** A B-spline of degree 3 without weights that follows the curve within the tolerance. */
+  cubic_curve(curve: CurveId, tolerance: number): CurveId;
   /** Turns the curves in place into B-splines of one degree over the same knots. */
   make_curves_compatible(curves: readonly CurveId[]): void;
   /** The curve through points, given as x, y and z one after the other, with a direction at each. */
@@ -231,6 +234,7 @@ export function curveCalls({
     offset_curve_3d: (id, aside, reference, tolerance) =>
       curves.add(offsetInSpace(curves.get(id), aside, reference, tolerance)),
     elevated_curve: (id, degree) => curves.add(elevate(nurbsFormOf(curves.get(id)), degree)),
+    cubic_curve: (id, tolerance) => curves.add(cubicAlong(curves.get(id), tolerance)),
     make_curves_compatible(ids) {
       for (const [at, curve] of makeCompatible(ids.map(curves.get)).entries()) {
         curves.replace(ids[at]!, curve);

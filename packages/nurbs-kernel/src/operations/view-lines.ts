@@ -7,6 +7,7 @@ import { turningPlaces } from '../bodies/uv-region.ts';
 import type { BsplineCurve, Circle, Curve, Ellipse, Line } from '../curves/data.ts';
 import { pointOn } from '../curves/evaluate.ts';
 import { nurbsFormOf } from '../curves/nurbs-form.ts';
+import { turningBacks } from '../curves/standstill.ts';
 import { type Matrix, movePoint, moveVector } from '../placements.ts';
 import { cross, dot, norm, scaled, subtract, unit, type Vector } from '../vectors.ts';
 import { contourEdgesOf } from './contour.ts';
@@ -103,7 +104,19 @@ function linesOf(source: Curve, { flatten, size }: View, isContour: boolean): Vi
   );
   return isStraight
     ? splineOnLines(spline, image, direction, isContour)
-    : [{ source: spline, image, toSource: (t) => t, isContour }];
+    : oneWayImages(spline, image, isContour);
+}
+
+/** Where somebody looks along an edge, its image may turn back, and lie on itself from there on. */
+function oneWayImages(source: BsplineCurve, image: BsplineCurve, isContour: boolean): ViewLine[] {
+  const least = 1e-6 * (image.to - image.from);
+  const inner = turningBacks(image).filter((t) => t - image.from > least && image.to - t > least);
+  const ends = [image.from, ...inner, image.to];
+  return ends.slice(1).map((to, at) => {
+    const range = { from: ends[at]!, to };
+    const [own, seen] = [source, image].map((curve) => ({ ...curve, ...range })) as [Curve, Curve];
+    return { source: own, image: seen, toSource: (t) => t, isContour };
+  });
 }
 
 function halfAxesOf(curve: Circle | Ellipse): [Vector, Vector] {

@@ -1,4 +1,4 @@
-import type { Point } from '@zorlen/nurbs-kernel';
+import type { NurbsCurveRecord, Point } from '@zorlen/nurbs-kernel';
 import { _circleOf } from '../../curves/circle-of.ts';
 import { ext } from '../../kernel/module.ts';
 import type { Point2 } from '../../sketches/polygons.ts';
@@ -58,10 +58,35 @@ export function _entity(e: Edge, local: ToDrawing, n: Point | Vector, f: number)
   if (kind === 'ellipse') return _ellipse(e, local, n);
   const circle = _circleOf(e);
   if (circle) return _arc(e, circle, local, n, f);
-  const { degree, knots, poles, weights } = _freed([e._copyCurve()], ([copy]) =>
-    ext.curve_data(copy!, true),
+  const curve = _freed([e._copyCurve()], ([copy]) => ext.curve_data(copy!, true));
+  return _straight(curve.poles) ? line() : splineEntity(curve, local);
+}
+
+const FINE = 0.01; // of the tolerance: such drawings are also read back
+
+/**
+ * The entity, or in place of a spline with weights or of a degree above 3 a plain cubic one within the tolerance: common
+ * programs draw no others, or draw them wrongly.
+ */
+export function _plainEntity(
+  entity: DxfEntity,
+  e: Edge,
+  local: ToDrawing,
+  tolerance: number,
+): DxfEntity {
+  if (entity.kind !== 'SPLINE') return entity;
+  if (entity.data.degree <= 3 && !entity.data.weights) return entity;
+  return _freed([e._copyCurve()], ([copy]) =>
+    _freed([ext.cubic_curve(copy!, FINE * tolerance)], ([cubic]) =>
+      splineEntity(ext.curve_data(cubic!, true), local),
+    ),
   );
-  if (_straight(poles)) return line();
+}
+
+function splineEntity(
+  { degree, knots, poles, weights }: NurbsCurveRecord,
+  local: ToDrawing,
+): DxfEntity {
   const data = { degree: Math.trunc(degree), knots, poles: poles.map(local), weights };
   return { kind: 'SPLINE', data };
 }

@@ -9,7 +9,7 @@ import { type PointLike, _vec } from '../../values/vector.ts';
 import '../../curves/edge-arcs.ts';
 import type { Writable } from '../items.ts';
 import { _drawable, _frame } from './drawable.ts';
-import { _entity } from './entities.ts';
+import { _entity, _plainEntity } from './entities.ts';
 import { _mergeArcs } from './merge-arcs.ts';
 import { _UNITS, _UNIT_NAMES } from './units.ts';
 import { _Writer } from './writer.ts';
@@ -17,9 +17,12 @@ import { _Writer } from './writer.ts';
 export interface DxfOptions {
   /** What the drawing is drawn in: "mm", unless given. */
   unit?: string;
-  /** Whether each curve is written as it is ("exact", unless given) or as lines and arcs ("arcs"), for machines that take no others. */
+  /** Whether curves are written as such ("exact", unless given) or as lines and arcs ("arcs"), for machines that take no others. */
   curves?: 'exact' | 'arcs';
-  /** How far the lines and arcs may lie off a curve, in millimetres: 0.01, unless given. */
+  /**
+   * How far the lines and arcs may lie off a curve, in millimetres: 0.01, unless given. Splines that few programs know
+   * are written as plain cubic ones, which keep to a hundredth of it.
+   */
   tolerance?: number;
   /** The plane to draw in, where it can't be told from the shapes. */
   plane?: Plane;
@@ -69,7 +72,9 @@ export function _dxf(shapes: unknown, options: DxfOptions, what: string): string
       for (const loop of loops) {
         const edges =
           curves === 'arcs' ? loop.flatMap((edge) => edge.toArcs(tolerance)._edges) : loop;
-        const entities = edges.map((edge) => _entity(edge, local, zDir, f));
+        const entities = edges.map((edge) =>
+          _plainEntity(_entity(edge, local, zDir, f), edge, local, tolerance),
+        );
         for (const entity of _mergeArcs(entities)) writer.entity(layer, entity, linetype);
       }
     }

@@ -16,7 +16,10 @@ import {
   Spline,
   ThreePointArc,
   Vertex,
+  Y,
+  drawingViews,
   fromDxf,
+  fromDxfWires,
   toDxf,
   toFile,
 } from '../../index.ts';
@@ -104,6 +107,41 @@ test('a region is read back as it was, in every unit and from every plane', () =
   const arcs = toDxf(region, { curves: 'arcs', tolerance: 0.001 });
   expect(new Set(kindsIn(arcs))).toEqual(new Set(['LINE', 'CIRCLE', 'ARC']));
   expect(fromDxf(arcs).area).toBeCloseTo(region.area, 1);
+});
+
+test('the curves of holes that cross are plain cubic splines, or arcs that no program leaves out', () => {
+  const block = Box(60, 40, 20).cut(Cylinder(6, 30)).cut(Cylinder(4, 80).rotate(Y, 90));
+  const front = drawingViews(block).find(({ name }) => name === 'front')!;
+  for (const [curves, kind] of [
+    ['exact', 'SPLINE'],
+    ['arcs', 'ARC'],
+  ] as const) {
+    const text = toDxf(front, { curves });
+    const curved = entitiesIn(text).filter((entity) => entity.kind !== 'LINE');
+    for (const entity of curved) {
+      expect(entity.kind).toBe(kind);
+      if (kind === 'SPLINE') expect([entity.get(71), entity.get(41)]).toEqual(['3', undefined]);
+      else expect(entity.get(6)).toBe('Continuous'); // LibreCAD leaves out short arcs that are dashed
+    }
+    // From the front, the two walls meet in the hyperbola x² - z² = 6² - 4², which is drawn once on each side.
+    const edges = fromDxfWires(text)
+      .flatMap((wire) => [...wire.edges()])
+      .filter((edge) => edge.geomType !== 'line');
+    for (const { x, y } of edges.flatMap((edge) => [0, 0.3, 0.8].map((at) => edge.pointAt(at)))) {
+      expect(Math.abs(Math.abs(x) - Math.hypot(y, Math.sqrt(20)))).toBeLessThan(0.014);
+    }
+    expect(edges.reduce((sum, edge) => sum + edge.length, 0)).toBeCloseTo(2 * 8.69, 2);
+  }
+});
+
+test('curves with weights are written without, as they run', () => {
+  const edge = Bezier([0, 0], [5, 10], [10, 0], { weights: [1, 4, 1] });
+  const [read] = fromDxfWires(toDxf(edge)).flatMap((wire) => [...wire.edges()]);
+  for (const at of [0, 0.2, 0.5, 0.9, 1]) {
+    expect(edge.distanceTo(read!.pointAt(at))).toBeLessThan(2e-4);
+    expect(read!.distanceTo(edge.pointAt(at))).toBeLessThan(2e-4);
+  }
+  expect(entitiesIn(toDxf(edge))[0]!.get(41)).toBeUndefined();
 });
 
 test('shapes are on the layers of their names, and hidden lines are dashed', () => {

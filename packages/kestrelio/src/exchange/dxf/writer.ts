@@ -39,6 +39,14 @@ export class _Writer {
       '100 AcDbEntity',
       `8 ${layer}`,
     ];
+    // An arc that is shorter than a dash is all dash, but some programs leave it out unless it is told to be solid.
+    if (
+      linetype !== 'Continuous' &&
+      entity.kind === 'ARC' &&
+      lengthOf(entity.data) < this.dash[0]
+    ) {
+      head.push('6 Continuous');
+    }
     this.entities.push(textOf([...head, ...tagsOf(entity)]));
     for (const [x, y] of boundsOf(entity)) {
       this.lo = [Math.min(this.lo[0], x), Math.min(this.lo[1], y)];
@@ -137,6 +145,8 @@ function boundsOf(entity: DxfEntity | Outline): readonly Point2[] {
     [x + r, y + r],
   ];
 }
+
+const lengthOf = ({ r, a0, a1 }: ArcData) => (r * _turned(a1 - a0, 360) * Math.PI) / 180;
 
 /** The corners of the box around an arc alone: the circle of one that is nearly straight reaches metres beyond it. */
 function extremesOf({ c: [x, y], r, a0, a1 }: ArcData): Point2[] {
