@@ -8,6 +8,7 @@ import type { Workspace } from '../workspace/workspace.ts';
 import { Command } from './agent-settings.tsx';
 import { SentFile } from './attachments.tsx';
 import type { Chat } from './chat.ts';
+import { EndInView } from './end-in-view.ts';
 import { laidOver } from './live-answer.ts';
 import { isWebAddress, Markdown } from './markdown.tsx';
 import { SavedTurn } from './saved-turn.tsx';
@@ -15,7 +16,6 @@ import { ToolCall } from './tool-call.tsx';
 import type { Entry } from './transcript.ts';
 
 const SHOWN_AT_ONCE = 80; // entries; who wants to see more asks for them
-const NEAR_PIXELS = 40;
 
 interface MessagesProps {
   readonly chat: Chat;
@@ -26,37 +26,25 @@ interface MessagesProps {
 /** What was said, with the newest in view as long as the person hasn't scrolled away from it. */
 export function Messages({ chat, workspace, onResume }: MessagesProps) {
   const place = useRef<HTMLDivElement>(null);
-  const isAtEnd = useRef(true);
-  const lastTop = useRef(0);
+  const end = useMemo(() => new EndInView(), []);
   const shown = useSignal(SHOWN_AT_ONCE);
+  const earlierBefore = useRef(0);
   useEffect(() => {
-    const { current: list } = place;
-    const observer = new ResizeObserver(() => {
-      if (isAtEnd.current) list!.scrollTop = list!.scrollHeight;
-    });
-    for (const part of [list!, list!.firstElementChild!]) observer.observe(part);
-    return () => observer.disconnect();
-  }, [chat]);
+    const ending = new AbortController();
+    end.follow(place.current!, ending.signal);
+    return () => ending.abort();
+  }, [end]);
 
   const { value: entries = [] } = chat.entries;
   const { value: run } = chat.run;
   const last = entries.findLast(({ kind }) => kind !== 'saved');
-  const earlier = Math.max(0, entries.length - shown.value);
+  const beyondShown = Math.max(0, entries.length - shown.value);
+  // Whoever reads further up keeps what they read.
+  const earlier = end.isKept ? beyondShown : Math.min(earlierBefore.current, beyondShown);
+  earlierBefore.current = earlier;
   const isRunning = run.name === 'working' || run.name === 'stopping';
   return (
-    <div
-      class="messages"
-      ref={place}
-      role="log"
-      aria-label="Messages"
-      tabIndex={0}
-      onScroll={({ currentTarget: { scrollHeight, scrollTop, clientHeight } }) => {
-        // More may have come since the list was scrolled to its end: only a person scrolls upwards.
-        const isNear = scrollHeight - scrollTop - clientHeight < NEAR_PIXELS;
-        isAtEnd.current = isNear || (isAtEnd.current && scrollTop >= lastTop.current);
-        lastTop.current = scrollTop;
-      }}
-    >
+    <div class="messages" ref={place} role="log" aria-label="Messages" tabIndex={0}>
       <div class="all">
         {chat.entries.value?.length === 0 && chat.waitingWords.value.length === 0 && (
           <p class="hint">
@@ -65,7 +53,10 @@ export function Messages({ chat, workspace, onResume }: MessagesProps) {
           </p>
         )}
         {earlier > 0 && (
-          <button type="button" onClick={() => (shown.value += SHOWN_AT_ONCE)}>
+          <button
+            type="button"
+            onClick={() => (shown.value = entries.length - earlier + SHOWN_AT_ONCE)}
+          >
             Show earlier messages
           </button>
         )}
