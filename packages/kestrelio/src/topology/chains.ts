@@ -15,16 +15,20 @@ export type Ends = ReadonlyMap<number, readonly CurveEnd[]>;
 /** Where a curve starts and ends, or null for a whole circle or ellipse, which meets no other. */
 export type CurveSpan = readonly [start: Point, end: Point] | null;
 
-/** Joins curves whose ends lie within the tolerance of each other, but never past a place where more than two meet. */
+/**
+ * Joins curves whose ends lie within the tolerance of each other, but never past a place where more than two meet. Curves
+ * of different groups never meet.
+ */
 export function _chains(
   spans: readonly CurveSpan[],
   tolerance: number,
+  groups: readonly unknown[] = [],
 ): [chains: Chain[], nodes: readonly Point[], ends: Ends] {
   const grid = new NodeGrid(tolerance);
   const ends = new Map<number, CurveEnd[]>();
   const nodesOf = spans.map((span, at) => {
     if (!span) return null;
-    const nodes = [grid.nodeAt(span[0]), grid.nodeAt(span[1])] as const;
+    const nodes = [grid.nodeAt(span[0], groups[at]), grid.nodeAt(span[1], groups[at])] as const;
     for (const side of [0, 1] as const) {
       ends.getOrInsertComputed(nodes[side], () => []).push([at, side]);
     }

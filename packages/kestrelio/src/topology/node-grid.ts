@@ -6,6 +6,7 @@ interface Entry {
   readonly x: number;
   readonly y: number;
   readonly z: number;
+  readonly group: unknown;
 }
 
 /**
@@ -26,8 +27,8 @@ export class NodeGrid {
     this.#size = Math.max(tolerance, 1e-12);
   }
 
-  /** The number of the first node within the tolerance, or of a new one at this very point. */
-  nodeAt(point: Point): number {
+  /** The number of the group's first node within the tolerance, or of a new one at this very point. */
+  nodeAt(point: Point, group?: unknown): number {
     const x = Math.floor(point[0] / this.#size);
     const y = Math.floor(point[1] / this.#size);
     const z = Math.floor(point[2] / this.#size);
@@ -35,7 +36,7 @@ export class NodeGrid {
       for (let dy = -1; dy <= 1; dy += 1) {
         for (let dz = -1; dz <= 1; dz += 1) {
           if (!this.#heights.has(z + dz)) continue;
-          const found = this.#findIn(x + dx, y + dy, z + dz, point);
+          const found = this.#findIn(x + dx, y + dy, z + dz, point, group);
           if (found !== undefined) return found;
         }
       }
@@ -43,17 +44,18 @@ export class NodeGrid {
     this.nodes.push(point);
     const node = this.nodes.length - 1;
     this.#heights.add(z);
-    this.#cells.getOrInsertComputed(_cellHash(x, y, z), () => []).push({ node, x, y, z });
+    this.#cells.getOrInsertComputed(_cellHash(x, y, z), () => []).push({ node, x, y, z, group });
     return node;
   }
 
-  #findIn(x: number, y: number, z: number, point: Point): number | undefined {
+  #findIn(x: number, y: number, z: number, point: Point, group: unknown): number | undefined {
     const entries = this.#cells.get(_cellHash(x, y, z));
     return entries?.find(
       (entry) =>
         entry.x === x &&
         entry.y === y &&
         entry.z === z &&
+        entry.group === group &&
         this.#isNear(this.nodes[entry.node]!, point),
     )?.node;
   }

@@ -19,8 +19,8 @@ type CurveShape =
       ];
     };
 
-/** A curve of a drawing. */
-export type _Curve = CurveShape & { readonly layer: string };
+/** A curve of a drawing. Those of one polyline have its number. */
+export type _Curve = CurveShape & { readonly layer: string; readonly polyline?: number };
 export type ConicData = Extract<_Curve, { kind: 'conic' }>['data'];
 
 export function startOf(curve: _Curve): Point {
@@ -48,21 +48,19 @@ export function isWhole(curve: _Curve): boolean {
 }
 
 export function transformed(curve: _Curve, m: Matrix): _Curve {
-  const { layer } = curve;
   switch (curve.kind) {
     case 'line': {
       const [start, end] = curve.data;
-      return { kind: 'line', data: [mapPoint(m, start), mapPoint(m, end)], layer };
+      return { ...curve, data: [mapPoint(m, start), mapPoint(m, end)] };
     }
     case 'conic': {
       const [centre, u, v, t0, t1] = curve.data;
       const data = [mapPoint(m, centre), mapDirection(m, u), mapDirection(m, v), t0, t1] as const;
-      return { kind: 'conic', data, layer };
+      return { ...curve, data };
     }
     case 'spline': {
       const [degree, knots, poles, weights] = curve.data;
-      const data = [degree, knots, poles.map((pole) => mapPoint(m, pole)), weights] as const;
-      return { kind: 'spline', data, layer };
+      return { ...curve, data: [degree, knots, poles.map((pole) => mapPoint(m, pole)), weights] };
     }
   }
 }

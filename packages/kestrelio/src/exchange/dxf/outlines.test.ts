@@ -99,9 +99,32 @@ test('what was drawn twice counts once, but not what only shares its ends', () =
   const twice = entities(
     'LINE 11=4',
     'LINE 10=4 11=0',
-    'LWPOLYLINE 10=0 20=0 42=1 10=4 20=0 42=1 10=0 20=0',
+    'ARC 10=2 40=2 50=0 51=180',
+    'ARC 10=2 40=2 50=180 51=0',
   );
   expect(fromDxfWires(twice).map((wire) => wire.edges().length)).toEqual([1, 1, 1]);
+});
+
+test('outlines that share a cut stay whole, and one that was drawn twice counts once', () => {
+  const panel = (x: number) =>
+    `LWPOLYLINE 70=1 10=${x} 20=0 10=${x + 10} 20=0 10=${x + 10} 20=10 10=${x} 20=10`;
+  const returning = 'LWPOLYLINE 10=30 20=0 10=40 20=0 10=40 20=10 10=30 20=10 10=30 20=0';
+  const nested = entities(
+    panel(0),
+    panel(10),
+    panel(20),
+    returning,
+    panel(10),
+    'LINE 10=10 11=10 21=10',
+  );
+  warnings.length = 0;
+  const sketch = fromDxf(nested);
+  expect(sketch.area).toBeCloseTo(400, 9);
+  expect(fromDxfWires(nested).map((wire) => [wire.isClosed, wire.length])).toEqual([
+    ...Array.from({ length: 4 }, () => [true, expect.closeTo(40, 9)]),
+    [false, 10],
+  ]);
+  expect(warnings).toEqual(['fromDxf: left out 1 outline that is not closed']);
 });
 
 test('curves are joined up to a branch, and closed wires come first', () => {

@@ -32,16 +32,32 @@ export function _prepared(data: unknown, options: ReadDxfOptions, what: string):
   const drawn = _layered(drawing, options.layers, what);
   const tolerance = Number(options.tolerance ?? defaultTolerance(drawn));
   if (!(tolerance > 0)) throw new RangeError(`${what}: tolerance must be positive`);
+  const outlines = closedPolylines(drawn, tolerance);
+  const outlineOf = ({ polyline }: _Curve) =>
+    polyline !== undefined && outlines.has(polyline) ? polyline : undefined;
   let curves = _dedupe(
     drawn.filter((curve) => !isSpeck(curve, tolerance)),
     tolerance,
+    outlineOf,
   );
   while (true) {
-    const [chains, nodes, ends] = _chains(curves.map(spanOf), tolerance);
+    const [chains, nodes, ends] = _chains(curves.map(spanOf), tolerance, curves.map(outlineOf));
     const vanishing = vanishingIn(curves, nodes, ends, tolerance);
     if (vanishing.size === 0) return [_snap(curves, ends), chains, nodes, ends, tolerance];
     curves = curves.filter((_, at) => !vanishing.has(at));
   }
+}
+
+/** The polylines that end where they start, other than lines to and fro. */
+function closedPolylines(drawn: readonly _Curve[], tolerance: number): ReadonlySet<number> {
+  const closed = new Set<number>();
+  for (const [polyline, curves] of Map.groupBy(drawn, (curve) => curve.polyline)) {
+    if (polyline === undefined) continue;
+    const isOutline = curves.length > 2 || curves.some(({ kind }) => kind === 'conic');
+    const gap = distance(startOf(curves[0]!), endOf(curves.at(-1)!));
+    if (isOutline && gap <= tolerance) closed.add(polyline);
+  }
+  return closed;
 }
 
 /** Curves that nothing is left of when both their ends come to one place. */

@@ -72,6 +72,7 @@ class Collector {
   readonly #blocks: ReadonlyMap<string, Block>;
   readonly #what: string;
   #placed = 0;
+  #polylines = 0;
 
   constructor(blocks: ReadonlyMap<string, Block>, layers: Iterable<string>, what: string) {
     this.#blocks = blocks;
@@ -93,8 +94,9 @@ class Collector {
       const curves = _curvesOf(entity);
       if (curves) {
         this.#count(curves.length);
+        const polyline = curves.length > 1 ? { polyline: (this.#polylines += 1) } : null;
         for (const bare of curves) {
-          const curve: _Curve = { ...bare, layer };
+          const curve: _Curve = { ...bare, layer, ...polyline };
           this.curves.push(placement ? transformed(curve, placement) : curve);
         }
       } else if (entity.kind === 'INSERT') {

@@ -2,34 +2,55 @@ import type { Point } from '@zorlen/nurbs-kernel';
 import { _cellHash } from '../../topology/node-grid.ts';
 import { type _Curve, endOf, pointOfConic, startOf } from './curve-record.ts';
 
-/** The curves without those that were drawn twice, in whichever direction. */
-export function _dedupe(curves: readonly _Curve[], tolerance: number): _Curve[] {
+/**
+ * The curves without what was drawn twice, in whichever direction. An outline counts as a whole: parts that lie side by
+ * side for one cut have a side in common, and both need it.
+ */
+export function _dedupe(
+  curves: readonly _Curve[],
+  tolerance: number,
+  outlineOf: (curve: _Curve) => number | undefined,
+): _Curve[] {
   const cellOf = (point: Point): Point =>
     point.map((part) => Math.round(part / (10 * tolerance))) as unknown as Point;
   const taken = new Map<number, Known[]>();
-  return curves.filter((curve) => {
-    const start = cellOf(startOf(curve));
-    const end = cellOf(endOf(curve));
-    const middle = _middle(curve);
-    const near = taken.getOrInsertComputed(_cellHash(...start) + _cellHash(...end), () => []);
-    const isTwin = near.some(
-      (other) =>
-        other.kind === curve.kind &&
-        ((isSameCell(start, other.start) && isSameCell(end, other.end)) ||
-          (isSameCell(start, other.end) && isSameCell(end, other.start))) &&
-        distance(middle, other.middle) <= tolerance,
+  const groups = Map.groupBy(curves, (curve) => outlineOf(curve) ?? curve);
+  return [...groups.values()].flatMap((group) => {
+    const places = group.map((curve): Known => {
+      const [start, end] = [cellOf(startOf(curve)), cellOf(endOf(curve))];
+      return { kind: curve.kind, start, end, middle: _middle(curve), group };
+    });
+    const near = places.map(({ start, end }) =>
+      taken.getOrInsertComputed(_cellHash(...start) + _cellHash(...end), () => []),
     );
-    if (!isTwin) near.push({ kind: curve.kind, start, end, middle });
-    return !isTwin;
+    const twinsOf = (at: number) =>
+      near[at]!.filter((other) => isTwin(places[at]!, other, tolerance)).map((twin) => twin.group);
+    const isDrawn = twinsOf(0).some(
+      (other) =>
+        other.length === group.length && group.every((_, at) => twinsOf(at).includes(other)),
+    );
+    if (isDrawn) return [];
+    for (const [at, place] of places.entries()) near[at]!.push(place);
+    return group;
   });
 }
 
-/** The cells that a curve starts and ends in, and its middle. */
+/** The cells that a curve starts and ends in, its middle, and the outline that it belongs to. */
 interface Known {
   readonly kind: _Curve['kind'];
   readonly start: Point;
   readonly end: Point;
   readonly middle: Point;
+  readonly group: readonly _Curve[];
+}
+
+function isTwin(one: Known, other: Known, tolerance: number): boolean {
+  return (
+    one.kind === other.kind &&
+    ((isSameCell(one.start, other.start) && isSameCell(one.end, other.end)) ||
+      (isSameCell(one.start, other.end) && isSameCell(one.end, other.start))) &&
+    distance(one.middle, other.middle) <= tolerance
+  );
 }
 
 const isSameCell = (a: Point, b: Point) => a[0] === b[0] && a[1] === b[1] && a[2] === b[2];
