@@ -75,6 +75,8 @@ const panels = {
 const project = {
   ...Object.fromEntries(kinds.map(([path, source]) => [path, source])),
   ...panels,
+  'panel.replicad.js': `export default () =>
+    replicad.drawRoundedRectangle(120, 60, 6).cut(replicad.drawCircle(11));`,
 };
 const { client, end } = await openDesktopRuntime(project);
 afterAll(end);
@@ -129,21 +131,37 @@ test.for(Object.keys(panels))('%s is cut in its true size', async (path) => {
   const size = [expect.closeTo(120, 3), expect.closeTo(60, 3)]; // JSCAD rounds to such steps
   expect([width, height].map(Number)).toEqual(size);
   expect(svg.match(/Z/g)).toHaveLength(2);
-  expect(readDxf(await textOf('dxf'))).toEqual({ outlines: 2, size });
+  expect(readDxf(await textOf('dxf'))).toEqual({
+    kinds: ['LWPOLYLINE', 'LWPOLYLINE'],
+    size,
+  });
   const refused = await model.export('stl');
   expect(refused.success || refused.issues[0]!.message).toMatch(/^This model is flat\./);
+});
+
+test('a drawing is cut in its true size, with arcs for arcs', async () => {
+  const view = client.open({ source: { path: 'panel.replicad.js' } }).view({ view: 'drawing' });
+  const outcome = await view.read();
+  if (outcome.superseded || !outcome.rendering.success) throw new Error('it has no drawing');
+  const bytes = new TextEncoder().encode(outcome.rendering.artifact.content as string);
+  const files = [{ name: 'drawing.svg', mimeType: 'image/svg+xml', bytes }];
+  const result = await client.transcode({ from: 'svg', to: 'dxf', files });
+  if (!result.success) throw new Error(result.issues[0]?.message);
+  const { kinds, size } = readDxf(new TextDecoder().decode(result.data[0]!.bytes));
+  expect(kinds.toSorted()).toEqual([...Array(4).fill('ARC'), 'CIRCLE', ...Array(4).fill('LINE')]);
+  expect(size).toEqual([120, 60]);
 });
 
 /** Each value of a drawing stands behind a line with the number that tells what it is. */
 function readDxf(text: string) {
   const lines = text.split('\n');
-  const entities = lines.slice(lines.indexOf('ENTITIES') + 1, lines.indexOf('OBJECTS'));
+  const start = lines.indexOf('ENTITIES') + 1;
+  const entities = lines.slice(start, lines.indexOf('ENDSEC', start) - 1);
+  const valuesOf = (code: string) =>
+    entities.filter((_, at) => at % 2 === 1 && entities[at - 1]!.trim() === code);
   const extentOf = (code: string) => {
-    const values = entities.flatMap((value, at) =>
-      at % 2 === 1 && entities[at - 1] === code ? Number(value) : [],
-    );
+    const values = valuesOf(code).map(Number);
     return Math.max(...values) - Math.min(...values);
   };
-  const outlines = entities.filter((value) => value === 'LWPOLYLINE').length;
-  return { outlines, size: [extentOf('10'), extentOf('20')] };
+  return { kinds: valuesOf('0'), size: [extentOf('10'), extentOf('20')] };
 }

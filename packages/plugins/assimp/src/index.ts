@@ -61,13 +61,23 @@ const assimpTranscoder = defineTranscoder({
   },
 });
 
+/** Drawings are SVG already, and some machines take only DXF. */
+const drawingTranscoder = defineTranscoder({
+  id: 'drawing',
+  edges: [{ from: 'svg', to: 'dxf', optionsSchema: optionsSchemaOf('dxf') }],
+  async transcode(request) {
+    const { transcodeDrawing } = await import('./drawings/transcode-drawing.ts');
+    return transcodeDrawing(request);
+  },
+});
+
 /** Shows mesh files of other programs, and exports models to them. */
 export const assimp = definePlugin({
   meta: { name: '@zorlen/assimp-plugin' },
   presets: {
     default: ['kernels.default'],
-    all: ['kernels.default', 'transcoders.export'],
+    all: ['kernels.default', 'transcoders.export', 'transcoders.drawings'],
   },
   kernels: { default: assimpKernel },
-  transcoders: { export: assimpTranscoder },
+  transcoders: { export: assimpTranscoder, drawings: drawingTranscoder },
 });

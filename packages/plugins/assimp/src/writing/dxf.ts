@@ -2,7 +2,9 @@ import { _Writer as DxfWriter } from '@zorlen/kestrelio/dxf-writer';
 import type { ModelWriter } from './contract.ts';
 import { outlinesOf } from './outlines.ts';
 
-const MILLIMETRES = 4; // as drawings number their units
+export type DxfEntity = Parameters<DxfWriter['entity']>[1];
+
+export const MILLIMETRES = 4; // as drawings number their units
 
 /** The outlines of a flat model, each in one piece. */
 export const writeDxf: ModelWriter = ({ document, name }) => {

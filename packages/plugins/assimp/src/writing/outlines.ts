@@ -3,7 +3,7 @@ import { isFlatMesh, joinLines, openBordersOf } from '@zorlen/gltf';
 import { cross, dot, normalize, type Vector } from '@zorlen/kinematics/vectors';
 import { findLines, findParts } from './parts.ts';
 
-export type Point2 = [x: number, y: number];
+export type Point2 = readonly [x: number, y: number];
 
 /** In millimetres. */
 export interface Outline {
