@@ -9,6 +9,7 @@ import { Command } from './agent-settings.tsx';
 import { SentFile } from './attachments.tsx';
 import type { Chat } from './chat.ts';
 import { EndInView } from './end-in-view.ts';
+import { wordsOfFailure } from './failure-words.ts';
 import { laidOver } from './live-answer.ts';
 import { isWebAddress, Markdown } from './markdown.tsx';
 import { SavedTurn } from './saved-turn.tsx';
@@ -104,14 +105,10 @@ function Message({ entry, chat, workspace, isRunning, onResume }: MessageProps) 
   if (entry.kind === 'saved') return <SavedTurn turn={entry} workspace={workspace} />;
   const { state, failure } = entry;
   const { value: run } = chat.run;
-  const wait = failure?.details?.['retryAfterSeconds'];
   const canResume = onResume && run.name === 'over' && run.canResume;
   return (
     <div class={`end ${state}`}>
-      <p>
-        {failure ? reasonOf(failure.message) : 'You stopped this turn.'}
-        {typeof wait === 'number' && ` Wait ${wait} s before you go on.`}
-      </p>
+      <p>{failure ? wordsOfFailure(failure) : wordsOfEnd[state]}</p>
       <SignInCommands offer={failure?.details?.['login']} />
       {canResume && (
         <button type="button" onClick={onResume}>
@@ -121,6 +118,12 @@ function Message({ entry, chat, workspace, isRunning, onResume }: MessageProps) 
     </div>
   );
 }
+
+const wordsOfEnd = {
+  failed: 'The agent couldn’t go on.',
+  cancelled: 'You stopped this turn.',
+  cut: 'The answer ends here because the model writes no longer ones. Ask it to go on.',
+} as const;
 
 /** How to sign in to the service of an outside agent. */
 function SignInCommands({ offer }: { readonly offer: unknown }) {
@@ -216,8 +219,8 @@ function Doing({ chat, onResume }: { readonly chat: Chat; readonly onResume: () 
   const { value: wait } = chat.wait;
   if (wait && run.name === 'working') {
     return (
-      <p class="doing" role="status">
-        {reasonOf(wait.reason)} Qiv asks again at {new Date(wait.until).toLocaleTimeString()}.
+      <p class="doing" role="status" title={reasonOf(wait.reason)}>
+        The model’s server is busy. Qiv asks again at {new Date(wait.until).toLocaleTimeString()}.
       </p>
     );
   }

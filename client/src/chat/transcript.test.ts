@@ -70,3 +70,14 @@ test('what was taken back is gone, and a run that goes on hasn’t ended', () =>
   expect(idsOf(read(...rows, state('running')))).toEqual(['a', 'b']);
   expect(idsOf(read(...rows, admitted('c'), rewound))).toEqual(['a', 'c']);
 });
+
+test('an answer that reached the longest of its model doesn’t look complete', () => {
+  for (const [stopReason, states] of [
+    ['length', ['cut']],
+    ['max_tokens', ['cut']],
+    ['stop', []],
+  ] as const) {
+    const { entries } = read({ type: 'run.lifecycle', state: 'completed', stopReason });
+    expect(entries.map((entry) => entry.kind === 'end' && entry.state)).toEqual(states);
+  }
+});

@@ -32,12 +32,12 @@ export interface AgentSession {
 export type Entry =
   | { readonly kind: 'words'; readonly id: string; readonly message: UserMessage }
   | { readonly kind: 'answer'; readonly id: string; readonly message: AssistantMessage }
-  /** A run ended before its work was done. */
+  /** A run ended before its work was done. One that was cut has reached the longest answer of its model. */
   | {
       readonly kind: 'end';
       readonly id: string;
       readonly runId: string;
-      readonly state: 'failed' | 'cancelled';
+      readonly state: 'failed' | 'cancelled' | 'cut';
       readonly failure?: FailureDetail;
     }
   /** What a turn has changed, as the history keeps it. */
@@ -58,6 +58,9 @@ export function isWholeAnswer({ metadata }: AssistantMessage): boolean {
 function isCleared(message: ProviderMessage): boolean {
   return message.role === 'tool-output' && isClearedContent(message.content);
 }
+
+/** How Qiv's own agent and those of others call it. */
+const cutReasons: ReadonlySet<string | undefined> = new Set(['length', 'max_tokens']);
 
 /** Folds the rows of a chat's log. */
 export class Transcript {
@@ -121,6 +124,8 @@ export class Transcript {
     } else if (state === 'failed' || state === 'cancelled') {
       const { detail: failure } = row;
       this.#entries.set(id, { kind: 'end', id, runId, state, ...(failure && { failure }) });
+    } else if (state === 'completed' && cutReasons.has(row.stopReason)) {
+      this.#entries.set(id, { kind: 'end', id, runId, state: 'cut' });
     } else {
       this.#entries.delete(id); // the run was taken up again
     }

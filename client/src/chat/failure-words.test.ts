@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest';
+import { wordsOfFailure } from './failure-words.ts';
+
+const now = new Date(2026, 2, 9, 14, 0);
+const limit = { code: 'EXTERNAL_AGENT_LIMIT_REACHED', message: 'Usage limit reached' };
+const secondsOf = (day: number, hour: number) => new Date(2026, 2, day, hour, 30).getTime() / 1000;
+
+for (const [name, failure, words] of [
+  [
+    'what people can’t use is told in other words',
+    { code: 'MALFORMED_RESPONSE', message: 'Stream ended without finish_reason.' },
+    /^The connection to the model broke off/,
+  ],
+  [
+    'a reason for which there are no other words stays',
+    { code: 'ENOSPC', message: 'ENOSPC: no space left on device' },
+    /^No space left on device\.$/,
+  ],
+  [
+    'a run that ended with a question says so',
+    {
+      code: 'RUN_ABANDONED',
+      message: 'Qiv closed while the agent waited for your approval.',
+      details: { cause: 'awaiting-approval' },
+    },
+    /waited for your approval\.$/,
+  ],
+  [
+    'a limit that ends today has a time',
+    { ...limit, details: { resetsAt: secondsOf(9, 16) } },
+    /^Usage limit reached\. The limit ends at (?!.*2026).*30/,
+  ],
+  [
+    'a limit that ends later has a day, too',
+    { ...limit, details: { resetsAt: secondsOf(11, 9) } },
+    /The limit ends at .*2026.*30/,
+  ],
+  ['a limit that has ended', { ...limit, details: { resetsAt: 1 } }, /^Usage limit reached\.$/],
+] as const) {
+  test(name, () => expect(wordsOfFailure(failure, now)).toMatch(words));
+}

@@ -1,0 +1,44 @@
+import type { FailureDetail } from '@zorlen/agent-host/contract';
+import { getOwn } from '@zorlen/core';
+import { reasonOf } from '../reason-of.ts';
+
+/** What happened, and what to do about it. The chat's log keeps the words of those who failed. */
+const words: Readonly<Record<string, string>> = {
+  HOST_FAULT: 'Something went wrong in Qiv. Try it once more.',
+  INSUFFICIENT_CREDIT: 'Your account with the model’s provider has no credit left. Add some there.',
+  ACCOUNT_SUSPENDED: 'The model’s provider has closed your account. Ask them why.',
+  LEADERSHIP_LOST: 'Another window of Qiv goes on with this chat.',
+  LOG_FENCED: 'Another window of Qiv goes on with this chat.',
+  MALFORMED_RESPONSE: 'The connection to the model broke off before the answer was complete.',
+  MODEL_STREAM_STALLED: 'The model has fallen silent in the middle of its work.',
+  MODEL_UNAVAILABLE: 'The provider doesn’t offer this model now. Choose another one.',
+  PROVIDER_UNAVAILABLE:
+    'The model’s server can’t be reached, or has a fault. Look whether you are online and the server runs.',
+  RATE_LIMITED: 'The model’s provider takes no more requests from you for now.',
+  REQUEST_TOO_LARGE:
+    'This is more than the model’s server takes at once. Attach less, or begin a new chat.',
+  RUN_ABANDONED: 'Qiv ended while the agent worked.',
+  UNAUTHENTICATED: 'The model’s provider refuses your key. Enter another one.',
+};
+
+const times = new Intl.DateTimeFormat(undefined, { timeStyle: 'short' });
+const daysAndTimes = new Intl.DateTimeFormat(undefined, {
+  dateStyle: 'medium',
+  timeStyle: 'short',
+});
+
+/** Tells people why a turn has failed. */
+export function wordsOfFailure({ code, message, details = {} }: FailureDetail, now = new Date()) {
+  const { retryAfterSeconds, resetsAt, cause } = details;
+  const isToldWell = cause === 'awaiting-approval';
+  const parts = [(!isToldWell && getOwn(words, code)) || reasonOf(message)];
+  if (typeof retryAfterSeconds === 'number') {
+    parts.push(`Wait ${retryAfterSeconds} s before you go on.`);
+  }
+  if (typeof resetsAt === 'number') {
+    const end = new Date(resetsAt * 1000);
+    const isToday = end.toDateString() === now.toDateString();
+    if (end > now) parts.push(`The limit ends at ${(isToday ? times : daysAndTimes).format(end)}.`);
+  }
+  return parts.join(' ');
+}
