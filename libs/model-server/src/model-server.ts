@@ -32,6 +32,12 @@ const CHARACTERS_OF_A_FILE = 6000; // providers count the pixels of an image, no
 
 export interface ModelServerOptions {
   readonly port?: number;
+  /** The path below which calls are taken, in place of "/v1". */
+  readonly path?: string;
+  /** The only key that is taken. */
+  readonly key?: string;
+  /** The models as the provider lists them. Without them there is no list. */
+  readonly models?: readonly object[];
   /** The most tokens of a request. Longer ones are refused in the provider's words. */
   readonly contextWindow?: number;
   /** Without it there is no web research. */
@@ -43,7 +49,15 @@ export interface ModelServerOptions {
 /** Starts a server that listens on this computer alone. */
 export async function startModelServer(
   rules: readonly Rule[],
-  { port = 0, contextWindow = Infinity, web, billing }: ModelServerOptions = {},
+  {
+    port = 0,
+    path: root = '/v1',
+    key,
+    models,
+    contextWindow = Infinity,
+    web,
+    billing,
+  }: ModelServerOptions = {},
 ): Promise<ModelServer> {
   const requests: ModelRequest[] = [];
   const answering = new Set<ServerResponse>();
@@ -117,9 +131,16 @@ export async function startModelServer(
 
   const server = createServer((message, response) => {
     const path = new URL(message.url!, 'http://localhost').pathname;
-    const wire = wires.find((one) => one.path === path);
+    const wire = wires.find((one) => one.path.replace(/^\/v1/, root) === path);
     answering.add(response);
     response.once('close', () => answering.delete(response));
+    if (key !== undefined && keyOf(message) !== key) {
+      const error = { type: 'invalid_request_error', message: 'Incorrect API key provided.' };
+      return respond({ status: 401, body: { error } }, response);
+    }
+    if (models && path === `${root}/models`) {
+      return respond({ status: 200, body: { object: 'list', data: models } }, response);
+    }
     const answered = wire ? answer(wire, message, response) : answerOthers(path, message, response);
     answered.catch((error: unknown) => response.destroy(error as Error));
   });
@@ -138,6 +159,10 @@ export async function startModelServer(
       await closed;
     },
   };
+}
+
+function keyOf({ headers }: IncomingMessage): unknown {
+  return headers['x-api-key'] ?? headers.authorization?.replace('Bearer ', '');
 }
 
 function respond({ status, headers, body }: Refusal, response: ServerResponse): void {

@@ -103,9 +103,13 @@ export {
   type RunState,
 } from './rows.ts';
 export {
+  completeLimits,
+  leastContextWindow,
   modelSelectionSchema,
   runConfigurationSchema,
   type BillingMode,
+  type KnownLimits,
+  type ModelLimits,
   type ModelSelection,
   type OutsideAgentConfiguration,
   type OwnAgentConfiguration,

@@ -23,6 +23,29 @@ export const modelSelectionSchema = z.object({
 
 export type ModelSelection = z.infer<typeof modelSelectionSchema>;
 
+/** What a model can take. */
+export type ModelLimits = Pick<ModelSelection, 'contextWindow' | 'maxTokens' | 'input'>;
+
+export interface KnownLimits extends ModelLimits {
+  contextWindow: number;
+  maxTokens: number;
+  input: string[];
+}
+
+/** With fewer tokens, the agent's instructions and tools leave no room for its work. */
+export const leastContextWindow = 32_768;
+
+/** Takes something for granted where nobody tells what a model can take. */
+export function completeLimits({
+  contextWindow = 128_000,
+  maxTokens = 32_000,
+  input = ['text'],
+}: ModelLimits): KnownLimits {
+  // Room for the longest answer is kept free in the window, and the chat needs the rest.
+  const mostForAnswer = Math.floor(contextWindow / 4);
+  return { contextWindow, maxTokens: Math.min(maxTokens, mostForAnswer), input };
+}
+
 /**
  * What the page chooses for a run. It is kept with the run's admission, so that the run can be resumed after a
  * restart as it was started.

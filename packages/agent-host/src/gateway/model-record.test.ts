@@ -26,6 +26,17 @@ test.each([
   }).toMatchObject(expected);
 });
 
+test.each([
+  ['https://a.example/v1', 'https://a.example/v1', 'https://a.example'],
+  ['https://a.example/openai/v1beta', 'https://a.example/openai/v1beta', undefined],
+])('calls go below %s as it stands', (baseUrl, openAi, anthropic = baseUrl) => {
+  const urls = ['openai', 'other', 'anthropic'].map(
+    (providerKind) =>
+      gatewayModelFor({ request: { ...request, providerKind }, transport: { baseUrl } }).baseUrl,
+  );
+  expect(urls).toEqual([openAi, openAi, anthropic]);
+});
+
 test('a request must name a context window, unless the gateway has one for it', () => {
   const { contextWindow: _, ...unbounded } = request;
   expect(() => gatewayModelFor({ request: unbounded, transport })).toThrow(/no context window/);

@@ -5,10 +5,6 @@ import { getOwn } from '@zorlen/core';
 import { GatewayModelTransportError } from './errors.ts';
 import type { ModelGatewayTransport, ModelRequest } from './model-request.ts';
 
-// Providers' clients add the rest of the address, so any server with their usual ones can be the gateway.
-const anthropicGatewayPath = '';
-const openAiGatewayPath = 'v1';
-
 interface KnownModel {
   readonly compat?: { readonly supportsMidConvoEffort?: boolean };
 }
@@ -54,33 +50,33 @@ export function gatewayModelFor({
     maxTokens: request.maxTokens ?? defaults?.maxTokens ?? DEFAULT_MAX_TOKENS,
     // Says nothing of thinking to models that aren't asked for it, and passes every effort on as it is.
     thinkingLevelMap: { off: null, ...(effort !== undefined && { [effort]: effort }) },
-    ...wireOf(request, transport.baseUrl),
+    ...wireOf(request, transport),
   };
 }
 
 function wireOf(
   request: SelectedModel,
-  baseUrl: string,
+  transport: ModelGatewayTransport,
 ): Pick<Model<Api>, 'api' | 'baseUrl'> & { readonly compat?: object } {
   const { providerKind, reasoning } = request;
+  const callsUrl = callsUrlOf(transport);
   const effortInTranscript = carriesEffortInTranscript(request) && { supportsMidConvoEffort: true };
   if (providerKind === 'anthropic') {
     const isAdaptive = reasoning && reasoning.budgetTokens === undefined;
     return {
       api: 'anthropic-messages',
-      baseUrl: baseUrlFor(baseUrl, anthropicGatewayPath),
+      baseUrl: callsUrl.replace(/\/v1$/, ''), // its client adds that by itself
       ...(isAdaptive && { compat: { forceAdaptiveThinking: true, ...effortInTranscript } }),
     };
   }
-  const openAiUrl = baseUrlFor(baseUrl, openAiGatewayPath);
   if (isOpenAiResponsesProviderKind(providerKind)) {
     return {
       api: 'openai-responses',
-      baseUrl: openAiUrl,
+      baseUrl: callsUrl,
       ...(effortInTranscript && { compat: effortInTranscript }),
     };
   }
-  const completions = { api: 'openai-completions', baseUrl: openAiUrl };
+  const completions = { api: 'openai-completions', baseUrl: callsUrl };
   if (providerKind === 'vertexai') {
     return { ...completions, compat: { supportsDeveloperRole: false } };
   }
@@ -103,7 +99,9 @@ export function carriesEffortInTranscript({
   return model?.compat?.supportsMidConvoEffort === true;
 }
 
-function baseUrlFor(baseUrl: string, path: string): string {
+/** The address to which providers' clients add the names of their calls. */
+function callsUrlOf({ baseUrl, callsAtRoot }: ModelGatewayTransport): string {
   const base = baseUrl.replace(/\/+$/, '');
-  return path ? `${base}/${path}` : base;
+  const hasPath = URL.parse(base)?.pathname !== '/';
+  return hasPath || callsAtRoot ? base : `${base}/v1`;
 }

@@ -27,8 +27,13 @@ export interface ToolDeclaration {
 
 /** Where model calls go, and who pays. */
 export interface ModelGatewayTransport {
-  /** The address of the gateway, or of any server with the usual addresses of the providers. */
+  /**
+   * The address of the gateway, or of a provider's server. Calls go right below its path, and below "/v1" where it
+   * has none.
+   */
   readonly baseUrl: string;
+  /** Calls go right below an address without a path, too. */
+  readonly callsAtRoot?: true | undefined;
   readonly auth?: GatewayCredential | undefined;
   /** Who pays. Nobody keeps accounts where it is absent. */
   readonly funding?: ModelFunding;

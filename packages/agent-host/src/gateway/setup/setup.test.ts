@@ -1,0 +1,97 @@
+import { startModelServer, type ModelServerOptions, type Rule } from '@zorlen/model-server';
+import { expect, onTestFinished, test } from 'vitest';
+import { findModels, tryModel } from './index.ts';
+
+async function startProvider(options: ModelServerOptions, ...rules: readonly Rule[]) {
+  const server = await startModelServer(rules, options);
+  onTestFinished(server.close);
+  return server;
+}
+
+const limits = { contextWindow: 100_000, maxTokens: 4000, input: ['text'] };
+
+test.each([
+  // Where the server takes calls, what a person pastes, and where calls go then.
+  ['/v1', '', '/v1'],
+  ['/v1', '/', '/v1'],
+  ['/v1', '/v1/', '/v1'],
+  ['/team/v1', '/team', '/team/v1'],
+  ['/api/v3', '/api/v3', '/api/v3'],
+  ['', '', ''],
+])('a server that takes calls below "%s" is found by "%s"', async (path, pasted, found) => {
+  const { url, requests } = await startProvider({ path, models: [{ id: 'm' }] });
+  const provider = { providerKind: 'other', address: url + pasted };
+  const server = await findModels(provider);
+  if ('at' in server) throw new Error(server.message);
+  expect(server).toMatchObject({ baseUrl: url + found, models: [{ modelId: 'm' }] });
+  for (const providerKind of ['other', 'openai', 'anthropic']) {
+    if (providerKind === 'anthropic' && !path.endsWith('/v1')) continue; // its client insists on that
+    const model = { modelId: 'm', providerKind, ...limits };
+    expect(await tryModel({ transport: server, model, release: '1.0.0' })).toBeUndefined();
+  }
+  expect(requests.length).toBeGreaterThan(1);
+});
+
+test('each list tells in words of its own what a model can take', async () => {
+  const models = [
+    { id: 'embedder', type: 'embedding' },
+    { id: 'a', context_length: 9, architecture: { input_modalities: ['text', 'image'] } },
+    { id: 'b', max_model_len: 8 },
+    {
+      id: 'c',
+      max_input_tokens: 7,
+      max_tokens: 6,
+      capabilities: { image_input: { supported: false } },
+    },
+    { id: 'claude-opus-5', display_name: 'Known' },
+  ];
+  const { url: address } = await startProvider({ models });
+  expect(await findModels({ providerKind: 'anthropic', address })).toMatchObject({
+    models: [
+      { modelId: 'claude-opus-5', contextWindow: 1_000_000, input: ['text', 'image'] },
+      { modelId: 'a', contextWindow: 9, input: ['text', 'image'] },
+      { modelId: 'b', contextWindow: 8 },
+      { modelId: 'c', contextWindow: 7, maxTokens: 6, input: ['text'] },
+    ],
+  });
+});
+
+test('says whether the address, the key or the model is wrong', async () => {
+  const find = (address: string, key?: string) =>
+    findModels({ providerKind: 'other', address, key });
+  const listing = await startProvider({ key: 'right', models: [{ id: 'm' }] });
+  expect(await find(listing.url)).toMatchObject({
+    at: 'key',
+    message: expect.stringMatching(/wants a key/),
+  });
+  expect(await find(listing.url, 'wrong')).toMatchObject({
+    at: 'key',
+    message: expect.stringMatching(/refuses/),
+  });
+  expect(await find(listing.url, 'right')).toMatchObject({ models: [{ modelId: 'm' }] });
+  for (const address of ['', 'localhost:8080', 'ftp://a.example', 'https://me:key@a.example']) {
+    expect(await find(address)).toMatchObject({ at: 'address' });
+  }
+  await listing.close();
+  expect(await find(listing.url, 'right')).toMatchObject({
+    at: 'address',
+    message: expect.stringMatching(/Nothing/),
+  });
+
+  const refuse = (status: number, message: string) => () => ({
+    status,
+    body: { error: { message } },
+  });
+  for (const [rule, key, problem] of [
+    [refuse(404, 'No such model.'), 'right', { at: 'model', message: /“m” isn’t found.*No such/ }],
+    [refuse(400, 'm does not support tools'), 'right', { at: 'model', message: /support tools/ }],
+    [() => ({ text: 'Hi.' }), 'wrong-key', { at: 'key', message: /isn’t taken/ }],
+  ] as const) {
+    const { url: baseUrl } = await startProvider({ key: 'right' }, rule);
+    const transport = { baseUrl, auth: { type: 'key', value: key } } as const;
+    const model = { modelId: 'm', providerKind: 'other', ...limits };
+    const told = await tryModel({ transport, model, release: '1.0.0' });
+    expect(told).toEqual({ at: problem.at, message: expect.stringMatching(problem.message) });
+    expect(told!.message).not.toContain('wrong-key');
+  }
+});
