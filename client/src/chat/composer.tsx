@@ -8,6 +8,8 @@ import type { ChatState } from './state.ts';
 
 /** Tells agents from models among the choices. */
 const agentPrefix = 'agent:';
+/** Chooses nobody, but opens the form for it. */
+const setUpChoice = 'set-up:';
 
 interface ComposerProps {
   readonly state: ChatState;
@@ -29,6 +31,7 @@ export function Composer({ state, history }: ComposerProps) {
   const runName = chat?.run.value.name;
   const isWorking = runName === 'working' || runName === 'stopping';
   useEffect(() => field.current!.focus({ preventScroll: true }), [chat]);
+  const answererName = agent ? agentPrefix + agent.id : model ? nameOfModel(model) : '';
   const send = () => void state.send();
   const give = (given: FileList | undefined) => {
     if (!given?.length) return false;
@@ -89,8 +92,14 @@ export function Composer({ state, history }: ComposerProps) {
           <select
             aria-label="Who answers"
             title="Who answers"
-            value={agent ? agentPrefix + agent.id : model ? nameOfModel(model) : ''}
-            onChange={({ currentTarget: { value } }) => {
+            value={answererName}
+            onChange={({ currentTarget }) => {
+              const { value } = currentTarget;
+              if (value === setUpChoice) {
+                currentTarget.value = answererName;
+                state.models.isSettingUp.value = true;
+                return;
+              }
               const isAgent = value.startsWith(agentPrefix);
               state.agents.choose(isAgent ? value.slice(agentPrefix.length) : undefined);
               if (!isAgent) state.models.choose(value);
@@ -110,6 +119,7 @@ export function Composer({ state, history }: ComposerProps) {
                 ))}
               </optgroup>
             )}
+            <option value={setUpChoice}>Provider …</option>
           </select>
         )}
         <BranchChoice state={state} history={history} isWorking={isWorking} />

@@ -12,11 +12,19 @@ export class Models {
     const models = this.list.value?.models ?? [];
     return models.find((model) => nameOfModel(model) === this.#name.value) ?? models[0];
   });
+  /** Whether the person changes who answers, though somebody can. */
+  readonly isSettingUp = signal(false);
   readonly #name = signal(localStorage.getItem(chosenKey));
 
   /** Reads the list again, which the person may have changed. */
   async read(): Promise<void> {
     this.list.value = await qivPage.listModels();
+  }
+
+  /** Chooses the first entry of a model. */
+  chooseModel(modelId: string): void {
+    const model = this.list.value?.models.find((one) => one.modelId === modelId);
+    if (model) this.choose(nameOfModel(model));
   }
 
   choose(name: string): void {

@@ -57,7 +57,6 @@ export function Panel(props: PanelProps) {
 function Chats({ workspace, scope }: PanelProps) {
   const state = stateOf(workspace);
   const { value: chat } = state.chat;
-  const { value: models } = state.models.list;
   const { value: agent } = state.agents.chosen;
   useEffect(() => {
     const read = () => {
@@ -89,9 +88,11 @@ function Chats({ workspace, scope }: PanelProps) {
       {chat && (
         <Questions key={`questions of ${chat.id}`} chat={chat} project={workspace.project} />
       )}
-      {agent
-        ? chat?.session.value?.agentId !== agent.id && <AgentNotice agent={agent} />
-        : models && <Setup list={models} />}
+      {agent && !state.models.isSettingUp.value ? (
+        chat?.session.value?.agentId !== agent.id && <AgentNotice agent={agent} />
+      ) : (
+        <Setup models={state.models} onSaved={() => state.agents.choose(undefined)} />
+      )}
       <p class="problem" role="alert">
         {state.problem.value ?? chat?.problem.value}
       </p>

@@ -1,33 +1,32 @@
-import type { ModelList } from '@zorlen/page-channels';
+import type { Models } from './models.ts';
+import { ProviderForm } from './provider-form.tsx';
 
-const example = `[{
-  "modelId": "its-name",
-  "providerKind": "anthropic",
-  "contextWindow": 200000
-}]`;
+interface SetupProps {
+  readonly models: Models;
+  readonly onSaved: () => void;
+}
 
-/** What is missing before anybody can answer. */
-export function Setup({ list }: { readonly list: ModelList }) {
-  const { hasGateway, models, path, problem } = list;
-  if (hasGateway && models.length > 0) return null;
+/** Has the person choose who answers, before anybody can and whenever they want to. */
+export function Setup({ models, onSaved }: SetupProps) {
+  const { value: list } = models.list;
+  if (!list) return null;
+  const canAnswer = list.hasGateway && list.models.length > 0;
+  if (canAnswer && !models.isSettingUp.value) return null;
+  const close = () => {
+    models.isSettingUp.value = false;
+  };
   return (
     <section class="setup">
-      <h3>No model can answer yet</h3>
-      <ol>
-        {!hasGateway && (
-          <li>
-            Set <code>QIV_MODEL_GATEWAY</code> to the address of your provider or of a model server,
-            and <code>QIV_MODEL_KEY</code> to your key. Then start Qiv again.
-          </li>
-        )}
-        {models.length === 0 && (
-          <li>
-            {problem ? <span class="problem">{problem}</span> : 'List the models that you use in'}{' '}
-            <code>{path}</code>:<pre tabIndex={0}>{example}</pre>A model that can’t see pictures
-            also gets <code>"input": ["text"]</code>.
-          </li>
-        )}
-      </ol>
+      <h3>{canAnswer ? 'Provider' : 'No model can answer yet'}</h3>
+      {list.problem && <p class="problem">{list.problem}</p>}
+      <ProviderForm
+        models={models}
+        onSaved={() => {
+          close();
+          onSaved();
+        }}
+        {...(canAnswer && { onCancel: close })}
+      />
     </section>
   );
 }

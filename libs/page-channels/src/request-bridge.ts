@@ -15,6 +15,7 @@ import {
   chooseImportChannel,
   computeControlChannel,
   directoryGrantsChannel,
+  findModelsChannel,
   generatedImageChannel,
   hostHandOffChannel,
   kernelPreparationChannel,
@@ -26,9 +27,11 @@ import {
   permissionsChannel,
   prepareKernelChannel,
   quickLookChannel,
+  readProviderChannel,
   releaseImportsChannel,
   reportsChannel,
   saveFilesChannel,
+  saveProviderChannel,
   servicesConnectChannel,
   servicesPortTag,
   terminalOpenChannel,
@@ -38,6 +41,7 @@ import type {
   AgentHostOwnership,
   ComputeControlRequest,
   DirectoryRequest,
+  FoundModels,
   GeneratedImage,
   HostHandOff,
   ImportChoice,
@@ -45,11 +49,15 @@ import type {
   ModelList,
   OpenedFiles,
   OutsideAgent,
+  ProviderProblem,
+  ProviderRequest,
+  ProviderSetup,
   QuickLookAnswer,
   QuickLookRequest,
   RendererServicesConcern,
   ReportsAnswer,
   SaveFilesRequest,
+  SaveProviderRequest,
   ServicesPortAnswer,
   ServicesPortRequest,
   TerminalAnswer,
@@ -78,6 +86,11 @@ export interface PageRequests {
   /** Answers the mode that holds now. */
   askPermissions(request: PermissionRequest): Promise<string | undefined>;
   listModels(): Promise<ModelList>;
+  /** Who answers the agent's model calls. */
+  readProvider(): Promise<ProviderSetup>;
+  findModels(provider: ProviderRequest): Promise<FoundModels>;
+  /** Tries the provider, and keeps it with the model if that answers. Returns why it doesn't. */
+  saveProvider(request: SaveProviderRequest): Promise<ProviderProblem | undefined>;
   /** The first answer takes some seconds: agents are asked for their models. */
   listOutsideAgents(): Promise<readonly OutsideAgent[]>;
   controlComputeStore<Operation extends keyof ComputeStoreControl>(
@@ -125,6 +138,9 @@ export function createPageRequests(bridge: PageBridge): PageRequests {
     completeMachineBinding: asking(machineBindingChannel),
     askPermissions: asking(permissionsChannel),
     listModels: asking(modelsChannel),
+    readProvider: asking(readProviderChannel),
+    findModels: asking(findModelsChannel),
+    saveProvider: asking(saveProviderChannel),
     listOutsideAgents: asking(outsideAgentsChannel),
     controlComputeStore: asking<never>(computeControlChannel),
     prepareKernel: asking(prepareKernelChannel),

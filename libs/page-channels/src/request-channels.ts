@@ -1,6 +1,7 @@
 // What pages may ask the main process to do for them, and what it tells them by itself.
 
-import type { ModelSelection } from '@zorlen/agent-host/contract';
+import type { KnownLimits, ModelSelection } from '@zorlen/agent-host/contract';
+import type { OfferedModel, Provider, ProviderProblem } from '@zorlen/agent-host/provider-setup';
 import type { ExternalAgentDescriptor } from '@zorlen/external-agents/descriptors';
 import type { ComputeStoreControl } from '@zorlen/runtime';
 import type { NativeKernelPreparation, ServicesConcern } from '@zorlen/services-frames';
@@ -123,6 +124,38 @@ export interface ModelList {
   readonly problem?: string;
   /** Whether there is a server that answers for them. */
   readonly hasGateway: boolean;
+}
+
+export type { OfferedModel, ProviderProblem };
+export const readProviderChannel = 'qiv:read-provider';
+/** Who answers the agent's model calls. Pages never get the key. */
+export interface ProviderSetup {
+  readonly providerKind?: string;
+  /** Empty before there is a provider. */
+  readonly address: string;
+  readonly hasKey: boolean;
+  /** The environment names the address and the key, so that they can't be changed here. */
+  readonly isFixed: boolean;
+  /** The addresses of providers that have the same one for everybody, by their kinds. */
+  readonly usualAddresses: Readonly<Record<string, string>>;
+}
+
+export const findModelsChannel = 'qiv:find-models';
+/** Without a key, the one counts that is kept for the server. */
+export type ProviderRequest = Provider;
+export type FoundModels =
+  | { readonly problem: ProviderProblem }
+  | {
+      /** None where the provider lists nothing. */
+      readonly models: readonly OfferedModel[];
+      /** What is known of the provider's models, also of those that it doesn't list. */
+      readonly known: readonly OfferedModel[];
+    };
+
+/** Tries the provider, and keeps it with the model if that answers. */
+export const saveProviderChannel = 'qiv:save-provider';
+export interface SaveProviderRequest extends ProviderRequest {
+  readonly model: Pick<ModelSelection, 'modelId'> & KnownLimits;
 }
 
 /** This channel lists the coding agents of other makers on this computer, and why some can't be started. */

@@ -21,9 +21,10 @@ import type { BuiltInterface } from '../interface/build-interface.ts';
 import { contentSecurityPolicy } from '../interface/content-security-policy.ts';
 import { packageRegistryOrigin } from '../interface/package-registry.ts';
 import { installQivHeaderInjection } from '../interface/request-headers.ts';
+import { openModelProvider } from '../model-provider.ts';
+import type { ModelProvider } from '../model-provider.ts';
 import { recoveryUpdatesOf } from '../recovery/recovery-updates.ts';
 import { answerPages } from '../requests/answer-pages.ts';
-import type { Settings } from '../settings.ts';
 import { createSignIn } from '../sign-in.ts';
 import type { SignIn } from '../sign-in.ts';
 import { packagedChannel } from '../updates/identity/packaged-channel.ts';
@@ -50,7 +51,14 @@ export async function openApplication(app: Foundation): Promise<void> {
   atStep('start-hosts');
   const hosts = startHosts(app, roots); // first, so that a host starts while the browser does
   publishRoots(hosts, roots);
-  const publishConfiguration = () => publishAgentConfiguration(hosts, signIn, settings);
+  const publishConfiguration = () =>
+    publishAgentConfiguration(hosts, signIn, provider, settings.apiOrigin);
+  const provider = openModelProvider({
+    settings,
+    vault,
+    log,
+    onFound: () => void publishConfiguration(),
+  });
   void publishConfiguration();
   void publishEngineCredential(app, hosts, signIn);
   const programsReady = shareLoginEnvironment(hosts.services, log);
@@ -77,6 +85,7 @@ export async function openApplication(app: Foundation): Promise<void> {
     hosts,
     roots,
     signIn,
+    provider,
     vault,
     publishConfiguration,
     programsReady,
@@ -109,18 +118,21 @@ function publishRoots({ services }: Hosts, { registry }: ProjectRoots): void {
 async function publishAgentConfiguration(
   { services }: Hosts,
   signIn: SignIn,
-  { apiOrigin = '', modelGateway, modelKey }: Settings,
+  provider: ModelProvider,
+  apiOrigin = '',
 ): Promise<void> {
-  await signIn.ready;
+  await Promise.all([signIn.ready, provider.ready]);
+  const own = provider.gateway();
   const token = signIn.token();
   services.post({
     type: 'agent-host-configuration',
     ...(apiOrigin && { cloud: { origin: apiOrigin, ...(token && { token }) } }),
-    ...(modelGateway
+    ...(own
       ? {
-          gateway: modelGateway,
+          gateway: own.baseUrl,
+          ...(own.callsAtRoot && { callsAtRoot: true }),
           funding: 'unfunded',
-          ...(modelKey && { credential: { type: 'key', value: modelKey } }),
+          ...(own.key && { credential: { type: 'key', value: own.key } }),
         }
       : {
           gateway: apiOrigin,
@@ -177,6 +189,7 @@ interface Surroundings {
   readonly hosts: Hosts;
   readonly roots: ProjectRoots;
   readonly signIn: SignIn;
+  readonly provider: ModelProvider;
   /** Keeps the person's keys. */
   readonly vault: SecretVault;
   /** Has the agents' hosts hear of a change of who answers model calls. */
@@ -191,7 +204,7 @@ async function openMainWindow(
   page: MainPage,
 ): Promise<void> {
   const { settings, health, log, shell } = app;
-  const { hosts, roots, signIn, vault, publishConfiguration } = surroundings;
+  const { hosts, roots, signIn, provider, vault, publishConfiguration } = surroundings;
   const { programsReady, recoveryPreload } = surroundings;
   const watchdog = startBootWatchdog(health);
   const connected = connectMainWindow(app, hosts, page, {
@@ -227,9 +240,10 @@ async function openMainWindow(
     ...imports,
     authorityDirectory: settings.userData,
     hasGateway: () =>
-      settings.modelGateway !== undefined ||
+      provider.gateway() !== undefined ||
       (settings.apiOrigin !== undefined && signIn.token() !== undefined),
     apiOrigin: settings.apiOrigin,
+    provider,
     vault,
     publishConfiguration,
     programsReady,

@@ -10,6 +10,7 @@ import type { ProjectRootRegistry } from '../admission/roots.ts';
 import type { GeometryBroker } from '../brokers/geometry/geometry-broker.ts';
 import type { ServicesBroker } from '../brokers/services/services.ts';
 import { installBrowserHost } from '../browser/browser-host.ts';
+import type { ModelProvider } from '../model-provider.ts';
 import type { NativeKernels } from '../native-kernels/native-kernels.ts';
 import { answerAgentHostAttachments } from './agent-host-attachments.ts';
 import { answerDirectoryRequests } from './choose-directory.ts';
@@ -22,6 +23,7 @@ import type { ImportRequestOptions } from './imports.ts';
 import { listModels } from './list-models.ts';
 import { answerKernelPreparations } from './kernel-preparations.ts';
 import { answerMachineBindings } from './machine-binding.ts';
+import { answerModelProviderRequests } from './model-provider.ts';
 import { answerPermissionRequests } from './permissions.ts';
 import { answerQuickLook } from './quick-look.ts';
 import { answerReportRequests } from './reports.ts';
@@ -43,6 +45,8 @@ export interface PageRequestOptions
   readonly hasGateway: () => boolean;
   /** The maker's services, if there are any. */
   readonly apiOrigin?: string | undefined;
+  /** Who answers the agent's model calls, if that isn't the person's account. */
+  readonly provider: ModelProvider;
   /** Keeps the person's keys. */
   readonly vault: SecretVault;
   /** Has the agents' hosts hear of a change of who answers model calls. */
@@ -74,7 +78,13 @@ export function answerPages(options: PageRequestOptions): void {
   answerReportRequests(shell, options.apiOrigin);
   const profilePath = join(options.authorityDirectory, 'in-app-browser.json');
   installBrowserHost({ ...options, profilePath });
-  shell.handle(modelsChannel, () => listModels(options.authorityDirectory, options.hasGateway()));
+  answerModelProviderRequests(options);
+  shell.handle(modelsChannel, async () => {
+    await options.provider.ready;
+    const { baseUrl } = options.provider.gateway() ?? {};
+    const server = baseUrl && URL.parse(baseUrl)?.origin;
+    return listModels(options.authorityDirectory, options.hasGateway(), server);
+  });
   const outsideAgents = createExternalAgentDiscovery({
     ...options,
     resolveFrom: adapterPackages,

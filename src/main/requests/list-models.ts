@@ -1,24 +1,74 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { codeOf, messageOf } from '@zorlen/core';
+import type { ModelSelection } from '@zorlen/agent-host/contract';
+import { codeOf, createKeyedQueue, isPlainRecord, messageOf } from '@zorlen/core';
+import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
 import type { ModelList } from '@zorlen/page-channels';
 
+/** An entry that the person has saved with a provider counts only there. Others were written by hand. */
+type StoredModel = ModelSelection & { readonly server?: unknown };
+
 /** The models that the person has listed, read anew each time. */
-export async function listModels(userData: string, hasGateway: boolean): Promise<ModelList> {
+export async function listModels(
+  userData: string,
+  hasGateway: boolean,
+  server?: string,
+): Promise<ModelList> {
   const path = join(userData, 'models.json');
   try {
-    const [{ modelSelectionSchema }, text] = await Promise.all([
-      import('@zorlen/agent-host/contract'),
-      readFile(path, 'utf8'),
-    ]);
-    const { data: models, error } = modelSelectionSchema.array().safeParse(JSON.parse(text));
-    if (models) return { models, path, hasGateway };
-    const [{ path: place, message }] = error.issues as [(typeof error.issues)[0]];
-    const fault = [place.join('.'), message].filter(Boolean).join(': ');
-    const problem = `${path} isn’t a list of models: ${fault}`;
-    return { models: [], path, problem, hasGateway };
+    const stored = await readStored(path);
+    const own = stored.filter((model) => model.server === undefined || model.server === server);
+    const models = await Promise.all(own.map(completed));
+    return { models, path, hasGateway };
   } catch (error) {
-    if (codeOf(error) === 'ENOENT') return { models: [], path, hasGateway };
-    return { models: [], path, problem: `${path} can’t be read: ${messageOf(error)}`, hasGateway };
+    return { models: [], path, problem: messageOf(error), hasGateway };
   }
+}
+
+const alone = createKeyedQueue();
+
+/** Adds a model to the list, or changes what is said of it there. */
+export function keepModel(userData: string, model: ModelSelection, server: string): Promise<void> {
+  const path = join(userData, 'models.json');
+  return alone(path, async () => {
+    const stored = await readStored(path);
+    const isSame = (one: StoredModel) =>
+      one.modelId === model.modelId && (one.server === undefined || one.server === server);
+    const next = stored.some(isSame)
+      ? stored.map((one) => (isSame(one) ? { ...one, ...model } : one))
+      : [...stored, { ...model, server }];
+    await writeFileAtomic(path, `${JSON.stringify(next, null, 2)}\n`);
+  });
+}
+
+/** Returns the entries with all that they hold. An error tells people what is wrong with the file. */
+async function readStored(path: string): Promise<readonly StoredModel[]> {
+  let entries: unknown;
+  try {
+    entries = JSON.parse(await readFile(path, 'utf8'));
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return [];
+    throw new Error(`${path} can’t be read: ${messageOf(error)}`, { cause: error });
+  }
+  const { modelSelectionSchema } = await import('@zorlen/agent-host/contract');
+  const { error } = modelSelectionSchema.array().safeParse(entries);
+  if (!error) return (entries as readonly unknown[]).filter(isPlainRecord) as never;
+  const [{ path: place, message }] = error.issues as [(typeof error.issues)[0]];
+  const fault = [place.join('.'), message].filter(Boolean).join(': ');
+  throw new Error(`${path} isn’t a list of models: ${fault}`);
+}
+
+/** Tells what a model can take where the person doesn't: without its window, nothing can be asked of it. */
+async function completed(stored: StoredModel): Promise<ModelSelection> {
+  const { server: _, ...model } = stored;
+  if (model.contextWindow !== undefined && model.maxTokens !== undefined) return model;
+  const [{ completeLimits }, { knownModelsOf }] = await Promise.all([
+    import('@zorlen/agent-host/contract'),
+    import('@zorlen/agent-host/provider-setup'),
+  ]);
+  const models = await knownModelsOf(model.providerKind, '');
+  const known = models.find(({ modelId }) => modelId === model.modelId);
+  const { contextWindow, maxTokens } = completeLimits({ ...known, ...model });
+  // A longer answer than usual may be refused, so it is only asked for where the model is known.
+  return { ...model, contextWindow, ...(known && { maxTokens }) };
 }

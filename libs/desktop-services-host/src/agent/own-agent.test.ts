@@ -42,7 +42,7 @@ test('the agent changes a model of the project when a page asks for it', async (
     });
   expect(await start('too soon')).toMatchObject({
     status: 'refused',
-    message: expect.stringContaining('QIV_MODEL_GATEWAY'),
+    message: expect.stringContaining('No model can be asked'),
   });
 
   const credential = { type: 'token', value: 'mine', account: 'me' } as const;

@@ -161,9 +161,9 @@ function transportOf(
   configuration: AgentConfiguration | undefined,
   fundedCallsOf: typeof fundedCalls,
 ): ModelGatewayTransport | undefined {
-  const { gateway, credential, funding } = configuration ?? {};
+  const { gateway, callsAtRoot, credential, funding } = configuration ?? {};
   if (!gateway) return undefined;
-  const transport = { baseUrl: gateway, auth: credential };
+  const transport = { baseUrl: gateway, callsAtRoot, auth: credential };
   if (funding === 'unfunded') return transport;
   if (funding !== 'funded' || !credential) return undefined;
   const { value: token, account } = credential;

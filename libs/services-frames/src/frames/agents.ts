@@ -6,6 +6,8 @@ export interface AgentHostConfiguration {
   readonly type: 'agent-host-configuration';
   /** Where the agents' model calls go. "" when there is nowhere. */
   readonly gateway: string;
+  /** Calls go right below the gateway's address, though it has no path. */
+  readonly callsAtRoot?: true;
   /** A token of the maker's account, or a key of the person's own. */
   readonly credential?: {
     readonly type: 'token' | 'key';

@@ -40,8 +40,7 @@ export function createAgentEngine(options: AgentEngineOptions): TurnEngine<ToolR
   const requireTransport = (): ModelGatewayTransport => {
     const transport = currentTransport();
     if (transport) return transport;
-    const message =
-      'No model can be asked yet. Set QIV_MODEL_GATEWAY to the address of a model server and QIV_MODEL_KEY to your key, then start Qiv again.';
+    const message = 'No model can be asked yet. Choose “Provider …” below your message.';
     throw new CodedError('MODEL_GATEWAY_MISSING', message);
   };
   const approvals = new ApprovalNotes(options.decisions);

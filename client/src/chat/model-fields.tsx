@@ -1,0 +1,111 @@
+import { completeLimits } from '@zorlen/agent-host/contract';
+import type { OfferedModel } from '@zorlen/page-channels';
+import { useState } from 'preact/hooks';
+
+/** A model with what it can take, as the person sees and changes it. */
+export interface ChosenModel {
+  readonly modelId: string;
+  readonly contextWindow: number;
+  readonly maxTokens: number;
+  readonly seesPictures: boolean;
+}
+
+/** What the provider offers, and what is known of its models beyond its list. */
+interface Offer {
+  readonly models: readonly OfferedModel[];
+  readonly known: readonly OfferedModel[];
+}
+
+/** The model with what is known of it. */
+export function modelNamed(modelId: string, { models, known }: Offer): ChosenModel {
+  const facts = [...models, ...known].find((model) => model.modelId === modelId.trim());
+  const { contextWindow, maxTokens, input } = completeLimits(facts ?? {});
+  return { modelId, contextWindow, maxTokens, seesPictures: input.includes('image') };
+}
+
+interface ModelFieldsProps {
+  readonly offer: Offer;
+  readonly model: ChosenModel;
+  readonly onChange: (model: ChosenModel) => void;
+}
+
+/** Not every provider lists all that it has, so a name can also be typed. */
+export function ModelFields({ offer, model, onChange }: ModelFieldsProps) {
+  const { models } = offer;
+  const [isTyped, setTyped] = useState(models.length === 0);
+  const choose = (modelId: string) => onChange(modelNamed(modelId, offer));
+  return (
+    <>
+      {models.length > 0 && (
+        <label>
+          Model
+          <select
+            value={isTyped ? '' : model.modelId}
+            onChange={({ currentTarget: { value } }) => {
+              setTyped(value === '');
+              choose(value);
+            }}
+          >
+            {models.map(({ modelId }) => (
+              <option key={modelId}>{modelId}</option>
+            ))}
+            <option value="">Another one …</option>
+          </select>
+        </label>
+      )}
+      {isTyped && (
+        <label>
+          Name of the model
+          <input
+            type="text"
+            required
+            spellcheck={false}
+            value={model.modelId}
+            onInput={({ currentTarget: { value } }) => choose(value)}
+          />
+        </label>
+      )}
+      <TokenField
+        label="Reads at most, in tokens"
+        value={model.contextWindow}
+        onChange={(contextWindow) => onChange({ ...model, contextWindow })}
+      />
+      <TokenField
+        label="Answers with at most, in tokens"
+        value={model.maxTokens}
+        onChange={(maxTokens) => onChange({ ...model, maxTokens })}
+      />
+      <label class="tick">
+        <input
+          type="checkbox"
+          checked={model.seesPictures}
+          onChange={({ currentTarget }) =>
+            onChange({ ...model, seesPictures: currentTarget.checked })
+          }
+        />
+        Sees pictures
+      </label>
+    </>
+  );
+}
+
+interface TokenFieldProps {
+  readonly label: string;
+  readonly value: number;
+  readonly onChange: (value: number) => void;
+}
+
+function TokenField({ label, value, onChange }: TokenFieldProps) {
+  return (
+    <label>
+      {label}
+      <input
+        type="number"
+        required
+        min={1}
+        value={value || ''}
+        onInput={({ currentTarget }) => onChange(currentTarget.valueAsNumber || 0)}
+      />
+    </label>
+  );
+}

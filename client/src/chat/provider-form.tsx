@@ -1,0 +1,170 @@
+import { leastContextWindow } from '@zorlen/agent-host/contract';
+import type { FoundModels, ProviderProblem, ProviderSetup } from '@zorlen/page-channels';
+import { useEffect, useState } from 'preact/hooks';
+import { reasonOf } from '../reason-of.ts';
+import { ModelFields, modelNamed, type ChosenModel } from './model-fields.tsx';
+import type { Models } from './models.ts';
+
+/** The kinds of providers, by the form of requests that each takes. */
+const kinds = {
+  anthropic: 'Anthropic',
+  openai: 'OpenAI',
+  azure: 'Azure',
+  vertexai: 'Vertex AI',
+  together: 'Together',
+  other: 'Another server',
+} as const;
+
+type Found = Exclude<FoundModels, { readonly problem: unknown }>;
+
+interface ProviderFormProps {
+  readonly models: Models;
+  readonly onSaved: () => void;
+  readonly onCancel?: () => void;
+}
+
+/** Asks first for the provider, and then which of its models answers. */
+export function ProviderForm(props: ProviderFormProps) {
+  const [setup, setSetup] = useState<ProviderSetup>();
+  useEffect(() => void qivPage.readProvider().then(setSetup), []);
+  return setup ? <Form setup={setup} {...props} /> : null;
+}
+
+function Form({
+  setup: { providerKind, usualAddresses, isFixed, hasKey, ...setup },
+  models,
+  onSaved,
+  onCancel,
+}: ProviderFormProps & { readonly setup: ProviderSetup }) {
+  const [kind, setKind] = useState(
+    providerKind ?? models.chosen.value?.providerKind ?? 'anthropic',
+  );
+  const [address, setAddress] = useState(setup.address || (usualAddresses[kind] ?? ''));
+  const [key, setKey] = useState('');
+  const [found, setFound] = useState<Found>();
+  const [model, setModel] = useState<ChosenModel>();
+  const [problem, setProblem] = useState<ProviderProblem>();
+  const [isBusy, setBusy] = useState(false);
+  const provider = { providerKind: kind, address, ...(key.trim() && { key: key.trim() }) };
+
+  /** What was found belongs to the provider as it was. */
+  const change = (work: () => void) => {
+    work();
+    setFound(undefined);
+    setProblem(undefined);
+  };
+  const find = async () => {
+    const answer = await qivPage.findModels(provider);
+    if ('problem' in answer) return answer.problem;
+    setFound(answer);
+    const before = models.chosen.value?.modelId;
+    const isListed = answer.models.some(({ modelId }) => modelId === before);
+    const first = isListed ? before : answer.models[0]?.modelId;
+    setModel(modelNamed(first ?? '', answer));
+    return undefined;
+  };
+  const save = async () => {
+    const { modelId, contextWindow, maxTokens, seesPictures } = model!;
+    if (contextWindow < leastContextWindow) {
+      const least = leastContextWindow.toLocaleString('en');
+      const message = `The agent needs a model that reads at least ${least} tokens at once.`;
+      return { at: 'model', message } as const;
+    }
+    const input = seesPictures ? ['text', 'image'] : ['text'];
+    const limits = { modelId: modelId.trim(), contextWindow, maxTokens, input };
+    const refusal = await qivPage.saveProvider({ ...provider, model: limits });
+    if (refusal) return refusal;
+    await models.read();
+    models.chooseModel(limits.modelId);
+    onSaved();
+    return undefined;
+  };
+  const submit = async () => {
+    setProblem(undefined);
+    setBusy(true);
+    try {
+      setProblem(await (found ? save() : find()));
+    } catch (error) {
+      setProblem({ at: found ? 'model' : 'address', message: reasonOf(error) });
+    }
+    setBusy(false);
+  };
+  const told = (at: ProviderProblem['at']) =>
+    problem?.at === at && (
+      <p class="problem" role="alert">
+        {problem.message}
+      </p>
+    );
+
+  return (
+    <form
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (!isBusy) void submit();
+      }}
+    >
+      <label>
+        Kind
+        <select
+          value={kind}
+          onChange={({ currentTarget: { value } }) =>
+            change(() => {
+              setKind(value);
+              if (!isFixed) setAddress(usualAddresses[value] ?? '');
+            })
+          }
+        >
+          {Object.entries(kinds).map(([id, name]) => (
+            <option key={id} value={id}>
+              {name}
+            </option>
+          ))}
+          {!Object.hasOwn(kinds, kind) && <option>{kind}</option>}
+        </select>
+      </label>
+      <label>
+        Address
+        <input
+          type="text"
+          required
+          disabled={isFixed}
+          spellcheck={false}
+          placeholder="http://localhost:8080/v1"
+          value={address}
+          onInput={({ currentTarget: { value } }) => change(() => setAddress(value))}
+        />
+      </label>
+      {told('address')}
+      {isFixed ? (
+        <p class="hint">
+          Qiv was started with <code>QIV_MODEL_GATEWAY</code>, so the address and the key come from
+          there.
+        </p>
+      ) : (
+        <label>
+          Key
+          <input
+            type="password"
+            autoComplete="off"
+            placeholder={hasKey && address === setup.address ? 'Saved' : 'None'}
+            value={key}
+            onInput={({ currentTarget: { value } }) => change(() => setKey(value))}
+          />
+        </label>
+      )}
+      {told('key')}
+      {found && model && <ModelFields offer={found} model={model} onChange={setModel} />}
+      {told('model')}
+      <p class="buttons">
+        <button type="submit" class="main" disabled={isBusy}>
+          {found ? (isBusy ? 'Trying it …' : 'Save') : isBusy ? 'Asking …' : 'Show its models'}
+        </button>
+        {onCancel && (
+          <button type="button" onClick={onCancel}>
+            Cancel
+          </button>
+        )}
+      </p>
+    </form>
+  );
+}

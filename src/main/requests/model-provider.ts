@@ -1,0 +1,93 @@
+import type { Shell } from '@zorlen/desktop-shell';
+import {
+  findModelsChannel,
+  readProviderChannel,
+  saveProviderChannel,
+  type FoundModels,
+  type ProviderProblem,
+  type ProviderSetup,
+} from '@zorlen/page-channels';
+import { z } from 'zod';
+import { version } from '../../version.ts';
+import type { ModelProvider } from '../model-provider.ts';
+import { keepModel } from './list-models.ts';
+
+const MAX_CHARACTERS = 4096; // of an address or a key
+
+const text = z.string().trim().min(1).max(MAX_CHARACTERS);
+const providerRequest = z.object({ providerKind: text, address: z.string(), key: text.optional() });
+const tokens = z.int().positive();
+const saveRequest = providerRequest.extend({
+  model: z.object({
+    modelId: text,
+    contextWindow: tokens,
+    maxTokens: tokens,
+    input: z.array(z.enum(['text', 'image'])),
+  }),
+});
+
+export interface ModelProviderRequestOptions {
+  readonly shell: Pick<Shell, 'handle'>;
+  readonly provider: ModelProvider;
+  /** The folder with the list of models. */
+  readonly authorityDirectory: string;
+  readonly publishConfiguration: () => Promise<void>;
+}
+
+/** Has the person set up who answers the agent's model calls. Keys come from the page, and none goes back there. */
+export function answerModelProviderRequests({
+  shell,
+  provider,
+  authorityDirectory,
+  publishConfiguration,
+}: ModelProviderRequestOptions): void {
+  /** The provider as the page names it, with the key that is kept for its server unless there is a new one. */
+  const complete = async ({ key, ...asked }: z.infer<typeof providerRequest>) => {
+    const { address = asked.address } = provider.isFixed ? provider.described()! : {};
+    return {
+      ...asked,
+      address,
+      key: (!provider.isFixed && key) || (await provider.keyFor(address)),
+    };
+  };
+
+  shell.handle(readProviderChannel, async (): Promise<ProviderSetup> => {
+    await provider.ready;
+    const { usualAddresses } = await import('@zorlen/agent-host/provider-setup');
+    const { providerKind, address = '' } = provider.described() ?? {};
+    return {
+      address,
+      isFixed: provider.isFixed,
+      hasKey: provider.gateway()?.key !== undefined,
+      usualAddresses: await usualAddresses(),
+      ...(providerKind !== undefined && { providerKind }),
+    };
+  });
+
+  shell.handle(findModelsChannel, async (_page, payload): Promise<FoundModels> => {
+    const { findModels } = await import('@zorlen/agent-host/provider-setup');
+    const found = await findModels(await complete(providerRequest.parse(payload)));
+    return 'at' in found ? { problem: found } : { models: found.models, known: found.known };
+  });
+
+  shell.handle(
+    saveProviderChannel,
+    async (_page, payload): Promise<ProviderProblem | undefined> => {
+      const { findModels, tryModel } = await import('@zorlen/agent-host/provider-setup');
+      const { model: limits, ...asked } = saveRequest.parse(payload);
+      const { key, ...named } = await complete(asked);
+      const found = await findModels({ ...named, key });
+      if ('at' in found) return found;
+      const { baseUrl, callsAtRoot } = found;
+      const place = { baseUrl, ...(callsAtRoot && { callsAtRoot }) };
+      const model = { ...limits, providerKind: named.providerKind };
+      const auth = key === undefined ? undefined : ({ type: 'key', value: key } as const);
+      const problem = await tryModel({ transport: { ...place, auth }, model, release: version });
+      if (problem) return problem;
+      await keepModel(authorityDirectory, model, new URL(baseUrl).origin);
+      await provider.save({ ...named, ...place, key });
+      await publishConfiguration();
+      return undefined;
+    },
+  );
+}
