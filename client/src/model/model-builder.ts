@@ -1,4 +1,5 @@
 import type { JsonObject } from '@zorlen/core';
+import type { ExportFile, TranscodeResult } from '@zorlen/runtime';
 import {
   requestRuntimePort,
   type RuntimeClientEvents,
@@ -130,6 +131,11 @@ export class ModelBuilder {
   async export(format: Format): Promise<ExportResult> {
     if (!this.#host) throw new Error('The model isn’t being built.');
     return this.#host.export(format);
+  }
+
+  async convertDrawing(file: ExportFile, to: string): Promise<TranscodeResult> {
+    if (!this.#host) throw new Error('The model isn’t being built.');
+    return this.#host.convertDrawing(file, to);
   }
 
   stop(): void {

@@ -1,4 +1,5 @@
 import { isEqual, type JsonObject } from '@zorlen/core';
+import type { ExportFile, TranscodeResult } from '@zorlen/runtime';
 import {
   utilityRuntimeClient,
   type DocumentChange,
@@ -164,6 +165,11 @@ export class ModelHost {
     } finally {
       this.#exports -= 1;
     }
+  }
+
+  /** Makes another format of a drawing. */
+  convertDrawing(file: ExportFile, to: string): Promise<TranscodeResult> {
+    return this.#client.transcode({ from: 'svg', to, files: [file] });
   }
 
   /** Whether an export runs or waits. Meanwhile the host may hear nothing for a long time. */

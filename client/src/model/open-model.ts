@@ -1,6 +1,7 @@
 import { signal } from '@preact/signals';
 import type { JsonObject, Unsubscribe } from '@zorlen/core';
 import type { ParameterOperation } from '@zorlen/parameters';
+import type { ExportFile, TranscodeResult } from '@zorlen/runtime';
 import type { RuntimeClientEvents } from '@zorlen/runtime/client';
 import type { KernelIssue, ParameterManifest, ParameterRecord } from '@zorlen/types';
 import { untilCalm } from '../editor/typing.ts';
@@ -88,6 +89,11 @@ export class OpenModel implements ModelListener {
 
   export(format: Format): Promise<ExportResult> {
     return this.#builder.export(format);
+  }
+
+  /** Makes another format of a drawing. */
+  convertDrawing(file: ExportFile, to: string): Promise<TranscodeResult> {
+    return this.#builder.convertDrawing(file, to);
   }
 
   stop(): void {

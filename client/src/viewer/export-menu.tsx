@@ -29,13 +29,14 @@ export function ExportMenu({ model, isFlat, drawing, status, openPlace }: Export
     </MenuEntry>
   );
   return (
-    formats.length > 0 && (
+    (drawing !== undefined || formats.length > 0) && (
       <Menu label="Export …" buttonProps={{ class: 'export' }} class="formats">
-        {drawing !== undefined && (
-          <MenuEntry onChoose={() => void exportDrawing(model, drawing, status)}>
-            Drawing (SVG)
-          </MenuEntry>
-        )}
+        {drawing !== undefined &&
+          (['svg', 'dxf'] as const).map((to) => (
+            <MenuEntry key={to} onChoose={() => void exportDrawing(model, drawing, { to, status })}>
+              Drawing ({to.toUpperCase()})
+            </MenuEntry>
+          ))}
         {formats.filter(({ isCommon }) => isCommon).map(entryOf)}
         {others.length > 0 && (
           <details>

@@ -1,3 +1,4 @@
+import type { ExportFile } from '@zorlen/runtime';
 import type { Format } from '../model/offers.ts';
 import type { OpenModel } from '../model/open-model.ts';
 import { reasonOfEnd } from '../model/reason-of-end.ts';
@@ -32,13 +33,29 @@ export async function exportModel(
 }
 
 /** Has the person choose where the drawing goes that they see. */
-export async function exportDrawing(model: OpenModel, svg: string, status: Status): Promise<void> {
+export async function exportDrawing(
+  model: OpenModel,
+  svg: string,
+  { to, status }: { readonly to: 'svg' | 'dxf'; readonly status: Status },
+): Promise<void> {
   try {
-    const saved = await saveExport(model.path, [drawingFile(svg)]);
+    const file = drawingFile(svg);
+    const files = to === 'svg' ? [file] : await convertDrawing(model, file, to);
+    const saved = await saveExport(model.path, files);
     status.say(saved?.message ?? '');
   } catch (error) {
     status.say(`The export failed. ${reasonOfEnd(error)}`);
   }
+}
+
+async function convertDrawing(
+  model: OpenModel,
+  file: ExportFile,
+  to: string,
+): Promise<readonly ExportFile[]> {
+  const result = await model.convertDrawing(file, to);
+  if (result.success) return result.data;
+  throw new Error(result.issues.map(({ message }) => message).join(' '));
 }
 
 function pathInProject(path: string, root: string | undefined): string | undefined {
