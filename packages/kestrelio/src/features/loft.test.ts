@@ -8,11 +8,13 @@ import {
   Line,
   loft,
   type LoftOptions,
+  makeFace,
   Part,
   Plane,
   Polyline,
   Rectangle,
   Shell,
+  Sphere,
   Spline,
   ThreePointArc,
   Z,
@@ -36,6 +38,46 @@ test('regions loft to a solid', () => {
   const spout = loft([square(2, 0), disc(Math.SQRT2, 3)]);
   assert.ok(spout.isValid());
   assert.equal(spout.faces().length, 6);
+});
+
+test('sections that lie in no plane make solids with curved ends', () => {
+  const wavy = (size: number, z: number) =>
+    Spline(
+      Array.from({ length: 8 }, (_, i) => {
+        const angle = (i * Math.PI) / 4;
+        return [size * Math.cos(angle), size * Math.sin(angle), z + (i % 2) * 0.2 * size];
+      }),
+      { closed: true },
+    );
+  for (const size of [0.1, 10, 1000]) {
+    const prism = loft([wavy(size, 0), wavy(size, 2 * size)]) as Part;
+    const shadow = Spline(
+      Array.from({ length: 720 }, (_, i) => {
+        const { x, y } = wavy(size, 0).pointAt(i / 720);
+        return [x, y];
+      }),
+      { closed: true },
+    );
+    near(prism.volume / (makeFace(shadow).area * 2 * size), 1, 1e-5);
+    assert.ok(prism.isValid());
+    assert.equal(prism.faces().length, 3);
+  }
+  const mixed = loft([wavy(10, 0), disc(9, 20)]) as Part;
+  assert.ok(mixed.isValid());
+  assert.equal(mixed.faces().filter((face) => face.isPlanar).length, 1);
+  const bowl = Sphere(30).cut(mixed);
+  near(bowl.volume, Sphere(30).volume - mixed.volume, 0.01);
+});
+
+test('a smooth loft that swings out past an end says what helps', () => {
+  const flaring = [disc(10, 0), disc(4, 2), disc(4, 30)] as const;
+  assert.throws(
+    () => loft(flaring),
+    /swings out past section 1 and .*; add a section close to that one, or use ruled: true$/,
+  );
+  assert.ok(loft(flaring, { ruled: true }).isValid());
+  assert.ok(loft([flaring[0], disc(9.4, 0.2), ...flaring.slice(1)]).isValid());
+  assert.throws(() => loft([disc(5, 0), disc(5, 20), disc(5, 10)]), /follow in another order/);
 });
 
 test('holes go through, each with the nearest one', () => {

@@ -29,16 +29,7 @@ const TOLERANCE = 1e-7;
  */
 export function planPlanarFaces(given: readonly Curve[], normal?: Vector): BodyPlan {
   const curves = given.map(longestAxisFirst);
-  if (curves.length === 0) throw invalidInput('an outline needs at least one curve');
-  const points = curves.flatMap(pointsAlong);
-  // Drawings may have more points than a call takes arguments.
-  const size = points.reduce((most, point) => Math.max(most, distance(points[0]!, point)), 1);
-  const frame = frameOf(points, normal);
-  const toPlane = placementInverse(frame);
-  const flat = curves.map((curve) => movedCurve(curve, toPlane));
-  const height = flat
-    .flatMap(pointsAlong)
-    .reduce((most, [, , z]) => Math.max(most, Math.abs(z)), 0);
+  const { flat, frame, height, size } = flattened(curves, normal);
   if (!(height <= 1e-6 * size)) throw invalidInput(`the outline leaves its plane by ${height}`);
 
   const loops = splitIntoLoops(flat, 1e-6 * size);
@@ -51,6 +42,27 @@ export function planPlanarFaces(given: readonly Curve[], normal?: Vector): BodyP
     throw invalidInput('the outline encloses no area');
   }
   return planOf(curves, loops, frame);
+}
+
+/** Whether `planPlanarFaces` finds a plane for the outlines. */
+export function liesInPlane(outlines: readonly Curve[]): boolean {
+  const { height, size } = flattened(outlines);
+  return height <= 1e-6 * size;
+}
+
+/** The curves as they lie in a frame of their own, and how far they leave its plane. */
+function flattened(curves: readonly Curve[], normal?: Vector) {
+  if (curves.length === 0) throw invalidInput('an outline needs at least one curve');
+  const points = curves.flatMap(pointsAlong);
+  // Drawings may have more points than a call takes arguments.
+  const size = points.reduce((most, point) => Math.max(most, distance(points[0]!, point)), 1);
+  const frame = frameOf(points, normal);
+  const toPlane = placementInverse(frame);
+  const flat = curves.map((curve) => movedCurve(curve, toPlane));
+  const height = flat
+    .flatMap(pointsAlong)
+    .reduce((most, [, , z]) => Math.max(most, Math.abs(z)), 0);
+  return { flat, frame, height, size };
 }
 
 /** OpenCascade's ellipses count their parameter from the longer axis. */

@@ -1,17 +1,19 @@
 import type { OpenCascadeInstance } from '@zorlen/opencascade';
-import type { Body } from '../bodies/body.ts';
+import { type Body, createBody } from '../bodies/body.ts';
 import { buildBody, type BodyPlan } from '../bodies/build.ts';
 import type { CoEdgePlan } from '../bodies/text/write-shape.ts';
-import { enclose } from '../bodies/sew.ts';
+import { compoundOf } from '../bodies/native-shapes.ts';
+import { enclose, sew } from '../bodies/sew.ts';
 import type { BsplineCurve, Curve } from '../curves/data.ts';
 import { lineBetween } from '../curves/make.ts';
 import { fromWeighted, type Weighted } from '../curves/refine.ts';
 import { noResult } from '../runtime/failures.ts';
 import type { BsplineSurface, Plane } from '../surfaces/data.ts';
 import { cross, distance, dot, norm, perpendicular, subtract, unit } from '../vectors.ts';
-import { planPlanarFaces } from './planar-faces.ts';
+import { liesInPlane, planPlanarFaces } from './planar-faces.ts';
 import { roundWall } from './skin-cones.ts';
 import { evenly, type SectionEdge, sectionEdge } from './skin-edges.ts';
+import { sizeOf, spanGapOf, spanOutline } from './span-outline.ts';
 
 /** A section that bounds faces. Each curve has the spline that the surfaces have there, over 0 to 1. */
 export interface Level {
@@ -38,8 +40,8 @@ const TOLERANCE = 1e-7;
 const MAX_GAP = 1e-5; // between curves that belong together
 
 /**
- * The sheet of all bands, or with `cap` a solid with flat ends. Without a last level of their own, the bands run on to
- * the first one.
+ * The sheet of all bands, or with `cap` a solid, with flat ends where the sections are. Without a last level of their
+ * own, the bands run on to the first one.
  */
 export function bodyOfBands(
   oc: OpenCascadeInstance,
@@ -48,14 +50,31 @@ export function bodyOfBands(
   nodes: readonly Ends[],
   cap: boolean,
 ): Body {
-  const plan = planBands(levels, bands, nodes, cap);
-  const sheet = buildBody(oc, plan);
+  const ends = levels.length > bands.length ? [levels[0]!, levels.at(-1)!] : [];
+  if (cap && !ends.every(({ curves }) => liesInPlane(curves))) {
+    return closedUp(oc, buildBody(oc, planBands(levels, bands, nodes, false)), ends);
+  }
+  const sheet = buildBody(oc, planBands(levels, bands, nodes, cap));
   if (!cap) return sheet;
   try {
     return enclose(oc, sheet);
   } finally {
     sheet.release();
   }
+}
+
+/** The solid of a skin, which it takes over, and of faces that span its ends. */
+function closedUp(oc: OpenCascadeInstance, skin: Body, ends: readonly Level[]): Body {
+  using stack = new DisposableStack();
+  const owned = (body: Body) => stack.adopt(body, (made) => made.release());
+  owned(skin);
+  const caps = ends.map(({ curves }) =>
+    owned(liesInPlane(curves) ? buildBody(oc, planPlanarFaces(curves)) : spanOutline(oc, curves)),
+  );
+  const shapes = [skin, ...caps].map(({ shape }) => shape);
+  const size = Math.max(...ends.map(({ curves }) => sizeOf(curves)));
+  const pieces = owned(createBody(oc, compoundOf(oc, shapes)));
+  return enclose(oc, owned(sew(oc, pieces, spanGapOf(size)).body));
 }
 
 /** Finds curves that run end to end in all sections, and lets them do so exactly. */

@@ -2,7 +2,6 @@ import type { Body } from '../bodies/body.ts';
 import { boxOfBody } from '../bodies/boxes.ts';
 import { pointOf } from '../meshes/triangles.ts';
 import { tessellate } from '../meshes/tessellate.ts';
-import { noResult } from '../runtime/failures.ts';
 import { surfaceBreaks } from '../surfaces/breaks.ts';
 import type { BsplineSurface } from '../surfaces/data.ts';
 import { evaluateSurface } from '../surfaces/evaluate.ts';
@@ -19,8 +18,11 @@ import {
 } from '../vectors.ts';
 import { windingOf } from './planar-faces.ts';
 
-/** Whether a skin turns back somewhere: part of its wall then moves against the others, as seen from its cross section. */
-export function turnsBack(bands: readonly (readonly BsplineSurface[])[]): boolean {
+/**
+ * Where a skin turns back, by its surfaces' v: part of its wall moves against the others there, as seen from its cross
+ * section. Null where it does so nowhere.
+ */
+export function turningBack(bands: readonly (readonly BsplineSurface[])[]): number | null {
   const advances = bands.flatMap((surfaces) => {
     const breaks = surfaceBreaks(surfaces[0]!, 'v', surfaces[0]!.v);
     const places = breaks.slice(1).flatMap((end, i) => {
@@ -32,16 +34,19 @@ export function turnsBack(bands: readonly (readonly BsplineSurface[])[]): boolea
         Array.from({ length: 8 }, (_, i) => evaluateSurface(surface, i / 8, v, 1)),
       );
       const normal = unit(windingOf(wall.map(({ point }) => point)));
-      return wall.map((place) => dot(unit(place.v), normal));
+      return wall.map((place) => ({ v, advance: dot(unit(place.v), normal) }));
     });
   });
-  return Math.min(...advances) < -1e-6 && Math.max(...advances) > 1e-6;
+  const ahead = Math.sign(advances.reduce((sum, { advance }) => sum + advance, 0)) || 1;
+  const least = advances.reduce((a, b) => (ahead * b.advance < ahead * a.advance ? b : a));
+  const most = advances.reduce((a, b) => (ahead * b.advance > ahead * a.advance ? b : a));
+  return ahead * least.advance < -1e-6 && ahead * most.advance > 1e-6 ? least.v : null;
 }
 
 const SAMPLES = 150;
 
-/** Refuses a solid whose faces run through each other: right behind a face there must be material, and none before it. */
-export function requireOneSkin(body: Body): void {
+/** Whether the faces of a solid run through each other: right behind a face there must be material, and none before it. */
+export function runsThroughItself(body: Body): boolean {
   const [low, high] = boxOfBody(body.prototype.data);
   const size = distance(low, high);
   const { points, polygons } = tessellate(body.prototype, {
@@ -64,9 +69,7 @@ export function requireOneSkin(body: Body): void {
     return Math.abs(before!) > 0.5 || Math.abs(behind! - 1) > 0.5;
   });
   // Where walls are thin, a few triangles may cross although the faces don't.
-  if (wrong.length > samples.length / 20) {
-    throw noResult('the skin runs through itself: sections cross, or follow in another order');
-  }
+  return wrong.length > samples.length / 20;
 }
 
 /** How much of the view from a place a triangle covers: negative where its front is seen (Van Oosterom and Strackee). */

@@ -5,12 +5,13 @@ import { faceOf } from '../bodies/items.ts';
 import type { BrepId, CurveId, KernelFace } from '../contract.ts';
 import type { Curve } from '../curves/data.ts';
 import type { Kernel } from '../objects.ts';
+import { noResult, notSupported } from '../runtime/failures.ts';
 import type { Vector } from '../vectors.ts';
 import { gordonSurface } from './gordon.ts';
 import { longestAxisFirst } from './planar-faces.ts';
-import { bodyOfBands, linkColumns, surfaceOf } from './skin-body.ts';
+import { type Band, bodyOfBands, linkColumns, surfaceOf } from './skin-body.ts';
 import { type EndCondition, meetEnds } from './skin-ends.ts';
-import { requireOneSkin, turnsBack } from './skin-folds.ts';
+import { runsThroughItself, turningBack } from './skin-folds.ts';
 import { matchSections } from './skin-sections.ts';
 import { bandsThrough, columnOf, placesOf } from './skin-surfaces.ts';
 
@@ -65,17 +66,32 @@ function skinBody(oc: OpenCascadeInstance, plan: SkinPlan): Skin {
   const bounds = bands.length > 1 ? levels : closed ? [levels[0]!] : [levels[0]!, levels.at(-1)!];
   const body = bodyOfBands(oc, bounds, bands, linked.nodes, cap);
   if (cap) {
-    const { forms } = levels[0]!;
-    const walls = bands.map((band) => forms.map((form, at) => surfaceOf(band, form, at)));
-    try {
-      if (turnsBack(walls)) requireOneSkin(body);
-    } catch (error) {
+    const wallsOf = (own: readonly Band[]) =>
+      own.map((band) => levels[0]!.forms.map((form, at) => surfaceOf(band, form, at)));
+    const turn = turningBack(wallsOf(bands));
+    if (turn !== null && runsThroughItself(body)) {
       body.release();
-      throw error;
+      const straight = bandsThrough(columns, places, 1, closed);
+      const isInOrder = degree > 1 && turningBack(wallsOf(straight)) === null;
+      throw isInOrder ? dipsPast(nearestTo(turn, places) % levels.length) : disordered();
     }
   }
   return { body, startMiss: misses[0]!, endMiss: misses[1]! };
 }
+
+const nearestTo = (place: number, among: readonly number[]): number =>
+  among.reduce((best, at, i) => {
+    return Math.abs(at - place) < Math.abs(among[best]! - place) ? i : best;
+  }, 0);
+
+const dipsPast = (section: number) =>
+  notSupported(
+    `the smooth skin swings out past section ${section + 1} and runs through itself`,
+    'add a section close to that one, or use ruled: true',
+  );
+
+const disordered = () =>
+  noResult('the skin runs through itself: sections cross, or follow in another order');
 
 /**
  * Faces through rows of sections. Each section is a row of curves, and each face runs through the curves that stand at
