@@ -31,30 +31,30 @@ export function Viewer({ state, views, packages, openPlace, hint = '' }: ViewerP
   const isFlat = !isDrawing && state.solids.value?.isFlat === true;
   return (
     <main class="viewer">
-      <Solids state={state} />
-      <Drawing state={state} />
-      {!isDrawing && <Pins state={state} />}
-      {!model && hint && <p class="hint">{hint}</p>}
-      <div class="tools">
-        <Pictures state={state} />
-        {!isDrawing && <Toolbar state={state} views={views} />}
-      </div>
-      {model && (
-        <ExportMenu
-          model={model}
-          isFlat={isFlat}
-          drawing={drawing}
-          status={state.status}
-          openPlace={openPlace}
-        />
-      )}
-      <div class="foot">
-        <div class="line">
+      <div class="scene">
+        <Solids state={state} />
+        <Drawing state={state} />
+        {!isDrawing && <Pins state={state} />}
+        {!model && hint && <p class="hint">{hint}</p>}
+        <div class="tools">
+          <Pictures state={state} />
+          {!isDrawing && <Toolbar state={state} views={views} />}
+        </div>
+        {model && (
+          <ExportMenu
+            model={model}
+            isFlat={isFlat}
+            drawing={drawing}
+            status={state.status}
+            openPlace={openPlace}
+          />
+        )}
+        <div class="foot">
           {!isDrawing && <SizeReadout state={state} />}
           <StatusLine status={state.status} />
         </div>
-        {model && <Problems model={model} packages={packages} openPlace={openPlace} />}
       </div>
+      {model && <Problems model={model} packages={packages} openPlace={openPlace} />}
     </main>
   );
 }

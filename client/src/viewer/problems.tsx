@@ -13,46 +13,55 @@ interface ProblemsProps {
   readonly openPlace: (path: string, line: number) => void;
 }
 
-/** What is wrong with a model, and what it has printed. */
+/** What is wrong with a model, and what it has printed. The worst problem is seen, and the others on request. */
 export function Problems({ model, packages, openPlace }: ProblemsProps) {
   const [passedOver, setPassedOver] = useState<readonly string[]>([]);
+  const [unfolded, unfold] = useState<OpenModel>();
   const nameOf = ({ message }: KernelIssue) => `${model.path}: ${message}`;
   const issues = model.issues.value.filter((issue) => !passedOver.includes(nameOf(issue)));
   const { value: lines } = model.output.lines;
+  const isFolded = unfolded !== model;
+  const toggle = () => unfold(isFolded ? model : undefined);
+  const [worst] = issues; // errors come first
   return (
-    <div class="problems" hidden={issues.length === 0 && lines.length === 0}>
-      <ul class="issues" aria-label="Problems">
-        {issues.map((issue, index) => (
-          <li key={index} class={isQuestion(issue) ? 'offer' : issue.severity}>
-            <Problem issue={issue} openPlace={openPlace} />
-            {packages && packageIssueOf(issue) && (
-              <button
-                type="button"
-                class="install"
-                disabled={packages.isInstalling.value}
-                onClick={() => void packages.install(issue)}
-              >
-                {packages.isInstalling.value ? 'Installing …' : 'Install'}
-              </button>
-            )}
-            {packages && foreignCodeOf(issue) && (
-              <AllowCode code={foreignCodeOf(issue)!} packages={packages} model={model} />
-            )}
-            {preparationOffer(issue) && <PrepareKernel offer={preparationOffer(issue)!} />}
-            {issue.severity === 'warning' && (
-              <button
-                type="button"
-                class="hide"
-                aria-label="Hide this warning"
-                title="Hide"
-                onClick={() => setPassedOver([...passedOver, nameOf(issue)])}
-              >
-                ×
-              </button>
-            )}
-          </li>
-        ))}
-      </ul>
+    <div class="problems" hidden={!worst && lines.length === 0}>
+      {worst && (
+        <div class={`found ${kindOf(worst)}`}>
+          <ul class={isFolded ? 'issues folded' : 'issues'} aria-label="Problems">
+            {(isFolded ? [worst] : issues).map((issue, index) => (
+              <li key={index} class={kindOf(issue)}>
+                <Problem
+                  issue={issue}
+                  openPlace={openPlace}
+                  unfold={isFolded ? toggle : undefined}
+                />
+                <Remedy issue={issue} model={model} packages={packages} />
+                {issue.severity === 'warning' && (!isFolded || issues.length === 1) && (
+                  <button
+                    type="button"
+                    class="hide"
+                    aria-label="Hide this warning"
+                    title="Hide"
+                    onClick={() => setPassedOver([...passedOver, nameOf(issue)])}
+                  >
+                    ×
+                  </button>
+                )}
+              </li>
+            ))}
+          </ul>
+          <button
+            type="button"
+            class="fold"
+            aria-expanded={!isFolded}
+            aria-label={issues.length === 1 ? 'The whole problem' : `${issues.length} problems`}
+            onClick={toggle}
+          >
+            {isFolded && issues.length > 1 && `${issues.length} problems `}
+            {isFolded ? '▴' : '▾'}
+          </button>
+        </div>
+      )}
       {lines.length > 0 && (
         <details class="output">
           <summary>
@@ -71,28 +80,60 @@ export function Problems({ model, packages, openPlace }: ProblemsProps) {
   );
 }
 
-/** Whether the model only waits for what the person says. */
-function isQuestion(issue: KernelIssue): boolean {
-  return (preparationOffer(issue) ?? foreignCodeOf(issue)) !== undefined;
+function kindOf(issue: KernelIssue): KernelIssue['severity'] | 'offer' {
+  // The model may only wait for what the person says.
+  return (preparationOffer(issue) ?? foreignCodeOf(issue)) ? 'offer' : issue.severity;
+}
+
+interface RemedyProps extends Omit<ProblemsProps, 'openPlace'> {
+  readonly issue: KernelIssue;
+}
+
+/** The button that ends the problem, where one click can. */
+function Remedy({ issue, model, packages }: RemedyProps) {
+  const offer = preparationOffer(issue);
+  const code = foreignCodeOf(issue);
+  return (
+    <>
+      {packages && packageIssueOf(issue) && (
+        <button
+          type="button"
+          class="install"
+          disabled={packages.isInstalling.value}
+          onClick={() => void packages.install(issue)}
+        >
+          {packages.isInstalling.value ? 'Installing …' : 'Install'}
+        </button>
+      )}
+      {packages && code && <AllowCode code={code} packages={packages} model={model} />}
+      {offer && <PrepareKernel offer={offer} />}
+    </>
+  );
 }
 
 interface ProblemProps extends Pick<ProblemsProps, 'openPlace'> {
   readonly issue: KernelIssue;
+  /** Shows the problem whole, and the others. */
+  readonly unfold: (() => void) | undefined;
 }
 
-function Problem({ issue, openPlace }: ProblemProps) {
+/** A click leads to the place of the problem in the project's files, if it has one. */
+function Problem({ issue, openPlace, unfold }: ProblemProps) {
   const { location } = issue;
   const offer = preparationOffer(issue);
   const code = foreignCodeOf(issue);
   const message =
     (offer && reasonToPrepare(offer)) ?? (code ? describeForeignCode(code) : issue.message);
-  if (!location) return <p>{message}</p>;
-  const { fileName, startLineNumber } = location;
+  const open = location && (() => openPlace(location.fileName, location.startLineNumber));
+  const isWhole = !unfold || kindOf(issue) === 'offer';
+  if (!open && isWhole) return <p>{message}</p>;
   return (
-    <button type="button" onClick={() => openPlace(fileName, startLineNumber)}>
-      <span class="place">
-        {fileName}, line {startLineNumber}
-      </span>
+    <button type="button" onClick={open ?? unfold}>
+      {location && (
+        <span class="place">
+          {location.fileName}, line {location.startLineNumber}
+        </span>
+      )}
       {message}
     </button>
   );
