@@ -9,6 +9,7 @@ export type Feature =
       readonly center: Vector3;
       readonly normal: Vector3;
       readonly radius: number;
+      readonly isWhole: boolean;
     }
   | { readonly kind: 'curve'; readonly length: number; readonly at: Vector3 }
   | { readonly kind: 'plane'; readonly at: Vector3; readonly normal: Vector3 }
@@ -17,12 +18,15 @@ export type Feature =
       readonly at: Vector3;
       readonly axis: Vector3;
       readonly radius: number;
+      /** Whether it goes all the way round, as a hole does and a fillet doesn't. */
+      readonly isWhole: boolean;
     }
   | { readonly kind: 'surface'; readonly at: Vector3 };
 
 const STRAIGHT = 1e-4; // of its length: how far a straight edge may bend
 const ROUND = 0.01; // of the radius: curves are drawn as short lines, whose ends are exact
 const SAME_DIRECTION = 1e-3;
+const MOST_GAP = (75 * Math.PI) / 180; // the coarsest circles have five corners
 
 /** An edge as a row of points, each joined to the next. */
 export function describeEdge(points: readonly Vector3[]): Feature {
@@ -53,13 +57,20 @@ export function describeFace(corners: readonly Vector3[], at: Vector3): Feature 
   const flat = corners.map((corner) => corner.clone().addScaledVector(axis, -corner.dot(axis)));
   const circle = circleThrough(distinct(flat));
   if (!circle) return { kind: 'surface', at };
+  const { radius, isWhole } = circle;
   const center = circle.center.addScaledVector(axis, at.dot(axis));
-  return { kind: 'cylinder', at: center, axis, radius: circle.radius };
+  return { kind: 'cylinder', at: center, axis, radius, isWhole };
 }
 
-function circleThrough(
-  points: readonly Vector3[],
-): { center: Vector3; normal: Vector3; radius: number } | undefined {
+interface Circle {
+  readonly center: Vector3;
+  readonly normal: Vector3;
+  readonly radius: number;
+  /** Whether the points go all the way round. */
+  readonly isWhole: boolean;
+}
+
+function circleThrough(points: readonly Vector3[]): Circle | undefined {
   if (points.length < 4) return undefined; // three points always have one
   const [a, b, c] = farApart(points);
   const [ab, ac] = [b.clone().sub(a), c.clone().sub(a)];
@@ -77,7 +88,23 @@ function circleThrough(
   const isRound = points.every(
     (point) => Math.abs(point.distanceTo(center) - radius) <= radius * ROUND,
   );
-  return isRound ? { center, normal: normal.normalize(), radius } : undefined;
+  if (!isRound) return undefined;
+  normal.normalize();
+  return { center, normal, radius, isWhole: goRound(points, center, normal) };
+}
+
+/** Whether no stretch of the circle is without points. */
+function goRound(points: readonly Vector3[], center: Vector3, normal: Vector3): boolean {
+  const begin = points[0]!.clone().sub(center);
+  const side = normal.clone().cross(begin);
+  const angles = points
+    .map((point) => point.clone().sub(center))
+    .map((arm) => Math.atan2(arm.dot(side), arm.dot(begin)))
+    .toSorted((a, b) => a - b);
+  const gaps = angles.map(
+    (angle, index) => (angles[index + 1] ?? angles[0]! + 2 * Math.PI) - angle,
+  );
+  return Math.max(...gaps) < MOST_GAP;
 }
 
 /** Three points by which a circle is told most exactly. */

@@ -3,7 +3,7 @@ import type { Feature } from './features.ts';
 
 /** What a measurement tells: a length in metres, or an angle in degrees. */
 export interface Finding {
-  readonly kind: 'length' | 'radius' | 'distance' | 'angle';
+  readonly kind: 'length' | 'radius' | 'diameter' | 'distance' | 'clearance' | 'angle';
   readonly value: number;
   /** The two points between which the measurement is shown. */
   readonly points: readonly [Vector3, Vector3];
@@ -26,10 +26,14 @@ function ownOf(feature: Feature): Finding[] {
       return [{ kind: 'length', value: feature.length, points: [feature.at, feature.at] }];
     case 'arc':
     case 'cylinder': {
-      const { radius } = feature;
+      const { radius, isWhole } = feature;
       const center = feature.kind === 'arc' ? feature.center : feature.at;
       const axis = feature.kind === 'arc' ? feature.normal : feature.axis;
-      const rim = center.clone().addScaledVector(across(axis), radius);
+      const [rim, opposite] = [radius, -radius].map((way) =>
+        center.clone().addScaledVector(across(axis), way),
+      ) as [Vector3, Vector3];
+      // Drills and rods are sold by their diameters.
+      if (isWhole) return [{ kind: 'diameter', value: 2 * radius, points: [opposite, rim] }];
       return [{ kind: 'radius', value: radius, points: [center, rim] }];
     }
     default:

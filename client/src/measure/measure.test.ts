@@ -32,8 +32,14 @@ function faceOf(geometry: BufferGeometry, group: number): Feature {
 test.each<[name: string, one: Feature, other: Feature | undefined, told: string]>([
   ['an edge', edge(at(0, 0, 0), at(3, 4, 0)), undefined, 'length 5'],
   ['a quarter of a circle', arc(2, 90), undefined, 'radius 2'],
-  ['a whole circle', arc(2, 360), undefined, 'radius 2'],
-  ['a cylinder', faceOf(new CylinderGeometry(3, 3, 5, 48), 0), undefined, 'radius 3'],
+  ['a whole circle', arc(2, 360), undefined, 'diameter 4'],
+  ['a cylinder', faceOf(new CylinderGeometry(3, 3, 5, 48), 0), undefined, 'diameter 6'],
+  [
+    'half a cylinder',
+    faceOf(new CylinderGeometry(3, 3, 5, 24, 1, true, 0, Math.PI), 0),
+    undefined,
+    'radius 3',
+  ],
   ['a plane', faceOf(new BoxGeometry(1, 2, 3), 0), undefined, ''],
   ['corners', corner(0, 0, 0), corner(0, 0, 7), 'distance 7'],
   ['a corner and an edge', corner(0, 2, 0), edge(at(-1, 0, 0), at(-3, 0, 0)), 'distance 2'],

@@ -36,6 +36,7 @@ export interface Format {
   readonly title: string;
   /** The name that the kernel host has for the format. */
   readonly target: string;
+  readonly extension: string;
   /** Whether the format is among those that people look for first. */
   readonly isCommon: boolean;
   /** What the format is for, when it is of no use for others. */
@@ -97,6 +98,7 @@ export function formatsOf(
   const byBambuStudio: Format = {
     title: 'Print program by Bambu Studio',
     target: 'gcode.3mf',
+    extension: 'gcode.3mf',
     isCommon: false,
     onlyFor: 'solids',
     options: { engine: 'bambu-studio' },
@@ -106,6 +108,7 @@ export function formatsOf(
     .map(({ title, target, extension }) => ({
       title,
       target,
+      extension,
       isCommon: commonFormats.includes(extension),
       onlyFor: purposeOf(extension),
     }));

@@ -8,7 +8,9 @@ export function showFinding({ kind, value }: Finding, unit: LengthUnit): string 
   return kind === 'angle' ? showAngle(value) : showLength(unit, value);
 }
 
-const prefixes = { length: '', distance: '', angle: '', radius: 'R ' } as const;
+const prefixes: Partial<Record<Finding['kind'], string>> = { radius: 'R ', diameter: 'Ø ' };
+
+const LABEL_PIXELS = 50; // a shorter line would lie under its label
 
 interface DimensionsProps {
   readonly view: ModelView;
@@ -24,11 +26,15 @@ export function Dimensions({ view, findings, unit }: DimensionsProps) {
       view.onDraw(() => {
         for (const [index, { points }] of findings.entries()) {
           const group = drawing.current?.children[index];
-          const [line, label] = Array.from(group?.children ?? []);
+          const [line, begin, end, label] = Array.from(group?.children ?? []);
           const [from, to] = points.map((point) => view.placeOf(point));
-          if (!line || !label || !from || !to) continue;
+          if (!line || !begin || !end || !label || !from || !to) continue;
           setAll(line, { x1: from.x, y1: from.y, x2: to.x, y2: to.y });
-          setAll(label, { x: (from.x + to.x) / 2, y: (from.y + to.y) / 2 - 6 });
+          setAll(begin, { cx: from.x, cy: from.y });
+          setAll(end, { cx: to.x, cy: to.y });
+          const isShort = Math.hypot(from.x - to.x, from.y - to.y) < LABEL_PIXELS;
+          const level = isShort ? Math.min(from.y, to.y) : (from.y + to.y) / 2;
+          setAll(label, { x: (from.x + to.x) / 2, y: level - 6 });
         }
       }),
     [view, findings, unit],
@@ -38,7 +44,9 @@ export function Dimensions({ view, findings, unit }: DimensionsProps) {
       {findings.map((finding, index) => (
         <g key={index}>
           <line />
-          <text>{prefixes[finding.kind] + showFinding(finding, unit)}</text>
+          <circle r="2.5" />
+          <circle r="2.5" />
+          <text>{(prefixes[finding.kind] ?? '') + showFinding(finding, unit)}</text>
         </g>
       ))}
     </svg>

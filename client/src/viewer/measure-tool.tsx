@@ -1,17 +1,20 @@
-import { useEffect, useState } from 'preact/hooks';
+import { useEffect, useMemo, useState } from 'preact/hooks';
 import { watchPointer } from '../geometry/pointer-rest.ts';
 import { measure, type Finding } from '../measure/findings.ts';
 import { findAgain, pointAt, type Pointed } from '../measure/pointing.ts';
 import type { ToolProps } from './cut-tool.tsx';
-import { Dimensions, showFinding } from './dimensions.tsx';
+import { showFinding } from './dimensions.tsx';
 import { mark } from './marks.ts';
+import { SmallestDistance } from './smallest-distance.tsx';
 
 const CLICK_PIXELS = 4; // who goes further turns the model
 
 const titles = {
   length: 'Length',
   radius: 'Radius',
+  diameter: 'Diameter',
   distance: 'Distance',
+  clearance: 'Smallest distance',
   angle: 'Angle',
 } as const;
 const names = { corner: 'a corner', edge: 'an edge', face: 'a face' } as const;
@@ -23,6 +26,7 @@ export function MeasureTool({ state, solids }: ToolProps) {
   const unit = options.settings.value['grid.unit'];
   const [picked, pick] = useState<readonly Pointed[]>([]);
   const [pointed, point] = useState<Pointed>();
+  const [exact, setExact] = useState<{ of: typeof picked; finding: Finding }>();
 
   useEffect(() => {
     const { canvas } = view;
@@ -49,7 +53,13 @@ export function MeasureTool({ state, solids }: ToolProps) {
   useEffect(() => mark(view, [...picked, ...(pointed ? [pointed] : [])]), [view, picked, pointed]);
 
   const [one, other] = picked;
-  const findings = one ? measure(one.feature, other?.feature) : [];
+  const own = useMemo(() => (one ? measure(one.feature, other?.feature) : []), [one, other]);
+  const clearance = exact?.of === picked ? exact.finding : undefined;
+  const findings = clearance ? [...own, clearance] : own;
+  useEffect(() => {
+    state.measured.value = clearance ? [clearance] : own;
+    return () => (state.measured.value = []);
+  }, [state, own, clearance]);
   return (
     <>
       {!other && (
@@ -69,7 +79,16 @@ export function MeasureTool({ state, solids }: ToolProps) {
           ))}
         </dl>
       )}
-      {findings.length > 0 && (
+      {one && other && one.pick.part !== other.pick.part && !clearance && (
+        <SmallestDistance
+          key={`${one.pick.part} ${other.pick.part}`}
+          state={state}
+          solids={solids}
+          between={[one.pick.part, other.pick.part]}
+          onFound={(finding) => setExact({ of: picked, finding })}
+        />
+      )}
+      {own.length > 0 && !clearance && (
         <button
           type="button"
           onClick={() => {
@@ -86,7 +105,6 @@ export function MeasureTool({ state, solids }: ToolProps) {
           Take off all pins
         </button>
       )}
-      <Dimensions view={view} findings={findings} unit={unit} />
     </>
   );
 }

@@ -2,12 +2,13 @@ import { Dimensions } from './dimensions.tsx';
 import { pinnedFindings } from './measure-tool.tsx';
 import type { ViewerState } from './state.ts';
 
-/** The measurements that stay in the picture. */
+/** The measurements in the picture: those that stay, and the one that is being taken. */
 export function Pins({ state }: { readonly state: ViewerState }) {
   const { value: view } = state.view;
   const { value: solids } = state.solids;
   if (!view || !solids) return null;
-  const findings = pinnedFindings({ state, solids });
+  void state.options.coordinates.value; // parts that move take their measurements along
+  const findings = [...pinnedFindings({ state, solids }), ...state.measured.value];
   const unit = state.options.settings.value['grid.unit'];
   return findings.length > 0 && <Dimensions view={view} findings={findings} unit={unit} />;
 }

@@ -2,6 +2,7 @@ import { signal } from '@preact/signals';
 import { rootFrame, type ViewCamera, type WorkbenchView } from '@zorlen/workbench';
 import type { ModelView } from '../geometry/model-view.ts';
 import type { ShownModel } from '../geometry/shown-model.ts';
+import type { Finding } from '../measure/findings.ts';
 import type { Look } from '../model/look.ts';
 import type { PictureChoice } from '../model/offers.ts';
 import type { OpenModel } from '../model/open-model.ts';
@@ -23,6 +24,8 @@ export class ViewerState {
   /** The id of the part that the person has chosen. */
   readonly selected = signal<string | undefined>(undefined);
   readonly tool = signal<ToolName | undefined>(undefined);
+  /** What the person measures just now. */
+  readonly measured = signal<readonly Finding[]>([]);
   /** From where the model is to be seen, once it is there. */
   readonly wantedCamera = signal<ViewCamera | undefined>(undefined);
   readonly status = new Status({
