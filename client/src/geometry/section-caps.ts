@@ -21,7 +21,7 @@ import {
 import { clippingPlanesOf, type Cut } from './cuts.ts';
 import { createSectionLines, type CutFace } from './section-lines.ts';
 
-const CUT_SHADE = 0.82; // of the surface's colour, by which a cut is told from a face
+const HATCH_PIXELS = 9; // from line to line
 
 /**
  * Closes the faces that planes cut open. Where a line of sight leaves a solid more often than it enters it in front of
@@ -102,7 +102,7 @@ function createCap(
 ): Mesh {
   const { color } = surface.material as Material & { readonly color?: Color };
   const material = new MeshBasicMaterial({
-    color: color?.clone().multiplyScalar(CUT_SHADE) ?? '#999',
+    color: color ?? '#999',
     side: DoubleSide,
     clippingPlanes: clippingPlanesOf(others),
     stencilWrite: true,
@@ -112,10 +112,22 @@ function createCap(
     stencilZFail: ReplaceStencilOp,
     stencilZPass: ReplaceStencilOp,
   });
+  material.onBeforeCompile = hatch;
   const cap = new Mesh(new PlaneGeometry(2 * radius, 2 * radius), material);
   plane.projectPoint(center, cap.position);
   cap.lookAt(cap.position.clone().sub(plane.normal as Vector3));
   cap.renderOrder = order;
   cap.onAfterRender = (renderer) => (renderer as WebGLRenderer).clearStencil();
   return cap;
+}
+
+/** Draws slanting lines over what is cut, as drawings of sections have them. They are equally wide at any distance. */
+function hatch(shader: { fragmentShader: string }): void {
+  const pitch = (HATCH_PIXELS * devicePixelRatio).toFixed(1);
+  shader.fragmentShader = shader.fragmentShader.replace(
+    '#include <dithering_fragment>',
+    /* glsl */ `#include <dithering_fragment>
+    float across = mod((gl_FragCoord.x - gl_FragCoord.y) * 0.7071, ${pitch}) / ${pitch};
+    gl_FragColor.rgb *= mix(0.5, 0.92, smoothstep(0.04, 0.12, abs(across - 0.5)));`,
+  );
 }
