@@ -1,4 +1,6 @@
 import { render } from 'preact';
+import { openMachines } from './machines/page-machines.tsx';
+import { firstPicture } from './model/first-picture.ts';
 import { followPreparations } from './model/kernel-preparations.ts';
 import { showNotice } from './notice/state.ts';
 import { placeOfOpenedFiles } from './project/opened-files.ts';
@@ -31,3 +33,4 @@ answerKeys();
 currentPlace.value = place;
 render(<Window />, document.body);
 void tellOfReports();
+void firstPicture().then(openMachines);

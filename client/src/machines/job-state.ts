@@ -9,7 +9,7 @@ import type { Project } from '../project/project.ts';
 import { findPrograms, referTo, type Program } from './programs.ts';
 import type { MachineParameters } from './state.ts';
 
-type Attempt = (machineId: string, task: () => Promise<unknown>) => Promise<void>;
+type Attempt = (machineId: string, task: () => Promise<unknown>) => Promise<unknown>;
 
 /** The programs that machines were asked to run, and what the person decides of them. */
 export class MachineJobsState {
@@ -18,12 +18,12 @@ export class MachineJobsState {
   /** Machines that are just looking at a program. */
   readonly preparing = signal<ReadonlySet<string>>(new Set());
   readonly #machines: MachineOperations;
-  readonly #project: Project;
+  readonly #project: () => Project;
   readonly #attempt: Attempt;
   readonly #known = new Map<string, MachineJob>();
   #isToTell = false;
 
-  constructor(machines: MachineOperations, project: Project, attempt: Attempt) {
+  constructor(machines: MachineOperations, project: () => Project, attempt: Attempt) {
     this.#machines = machines;
     this.#project = project;
     this.#attempt = attempt;
@@ -49,8 +49,8 @@ export class MachineJobsState {
     });
   }
 
-  findPrograms(entry: MachineDirectoryEntry): Promise<readonly Program[]> {
-    return findPrograms(this.#project, entry);
+  async findPrograms(entry: MachineDirectoryEntry): Promise<readonly Program[]> {
+    return findPrograms(this.#project(), entry);
   }
 
   /** Has the machine look at a program. It runs only once the person has accepted it. */
@@ -61,7 +61,7 @@ export class MachineJobsState {
   ): Promise<void> {
     this.#mark(machineId, true);
     await this.#attempt(machineId, async () => {
-      const artifact = await referTo(this.#project, program);
+      const artifact = await referTo(this.#project(), program);
       const jobId = randomUuid();
       const job = await this.#machines.requestJob({ jobId, machineId, artifact, configuration });
       return job.failure?.message;

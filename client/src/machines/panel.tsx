@@ -1,16 +1,25 @@
-import { useMemo } from 'preact/hooks';
+import { useEffect } from 'preact/hooks';
 import type { PanelProps } from '../panels.ts';
 import { AddMachines } from './add-machines.tsx';
 import { MachineCard } from './machine-card.tsx';
-import { MachinesState } from './state.ts';
+import { openMachines, pageMachines } from './page-machines.tsx';
+import type { MachinesState } from './state.ts';
 
 /** The person's machines: how they are, what they need, and what can be done with them now. */
-export function Panel({ workspace, scope }: PanelProps) {
-  const state = useMemo(() => new MachinesState(scope, workspace.project), [scope, workspace]);
+export function Panel({ scope }: PanelProps) {
+  const { value: state } = pageMachines;
+  useEffect(() => {
+    void openMachines();
+    scope.own(() => pageMachines.value?.holds.release()); // its button is gone
+  }, [scope]);
+  return <div id="machines">{state && <Machines state={state} />}</div>;
+}
+
+function Machines({ state }: { readonly state: MachinesState }) {
   const { value: entries } = state.entries;
   const { value: problem } = state.problem;
   return (
-    <div id="machines">
+    <>
       {problem !== undefined && (
         <p class="problem" role="alert">
           {problem}
@@ -22,6 +31,6 @@ export function Panel({ workspace, scope }: PanelProps) {
         ))}
       </ul>
       {entries && <AddMachines state={state} />}
-    </div>
+    </>
   );
 }

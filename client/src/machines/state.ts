@@ -20,6 +20,8 @@ import { MachineHolds } from './holds.ts';
 import { MachineJobsState } from './job-state.ts';
 import { readPrintSettings, savePrintSettings, type PrintSettings } from './print-settings.ts';
 
+const OWNED_MILLISECONDS = 10_000;
+
 /** A machine that was found and isn't the person's yet. */
 export interface FoundMachine {
   readonly provider: MachineProviderDescriptor;
@@ -40,7 +42,7 @@ export interface NewMachine {
 
 export type MachineParameters = Parameters<MachineOperations['applyAction']>[0]['parameters'];
 
-/** The person's machines as they are now, and what is done with them. */
+/** The person's machines as they are now, and what is done with them. They are the same whatever project is open. */
 export class MachinesState {
   /** The person's machines. Undefined until the services answer. */
   readonly entries = signal<MachineDirectoryEntries | undefined>(undefined);
@@ -71,10 +73,11 @@ export class MachinesState {
     );
   });
   readonly #scope: Scope;
-  readonly #project: Project;
+  readonly #project: () => Project;
   readonly #machines: MachineOperations;
 
-  constructor(scope: Scope, project: Project) {
+  /** `project` returns the one that is open, for its programs and print settings, or throws. */
+  constructor(scope: Scope, project: () => Project) {
     this.#scope = scope;
     this.#project = project;
     const { facet, close } = createLazyMachineFacet(
@@ -93,9 +96,23 @@ export class MachinesState {
     this.jobs = new MachineJobsState(facet, project, (machineId, task) =>
       this.#attempt(machineId, task),
     );
-    const tell = (error: unknown) => (this.problem.value = problemOf(error));
-    void followService(scope.signal, (signal) => this.#watch(signal), tell);
-    void followService(scope.signal, (signal) => this.jobs.follow(signal), tell);
+    this.#follow((signal) => this.#watch(signal));
+    this.#follow((signal) => this.jobs.follow(signal));
+  }
+
+  #follow(listen: (signal: AbortSignal) => Promise<void>): void {
+    void followService(this.#scope.signal, async (signal) => {
+      try {
+        await listen(signal);
+      } catch (error) {
+        this.problem.value = problemOf(error);
+        // Another Qiv may have the machines for hours, and each try loads their drivers.
+        if (codeOf(error) !== 'MACHINE_STORE_OWNED_ELSEWHERE') return;
+        await new Promise((resolve) => {
+          setTimeout(resolve, OWNED_MILLISECONDS);
+        });
+      }
+    });
   }
 
   async #watch(signal: AbortSignal): Promise<void> {
@@ -181,8 +198,9 @@ export class MachinesState {
     });
   }
 
-  async stop({ machineId, name }: MachineDirectoryEntry): Promise<void> {
-    await this.#attempt(machineId, async () => {
+  /** Returns the reason why the machine may still be moving, if there is one. */
+  async stop({ machineId, name }: MachineDirectoryEntry): Promise<string | undefined> {
+    return this.#attempt(machineId, async () => {
       const receipt = await this.#machines.stop({ machineId });
       if (receipt.status === 'accepted') return undefined;
       const reason = receipt.status === 'rejected' ? receipt.message : receipt.reason;
@@ -222,7 +240,7 @@ export class MachinesState {
   async readPrintSettings(entry: MachineDirectoryEntry): Promise<PrintSettings> {
     const provider = this.providers.value.find(({ id }) => id === entry.providerId);
     if (!provider) throw new Error('This version of Qiv doesn’t know the printer any more.');
-    return readPrintSettings(this.#project, entry, provider);
+    return readPrintSettings(this.#project(), entry, provider);
   }
 
   async savePrintSettings(
@@ -231,7 +249,7 @@ export class MachinesState {
     entered: MachineParameters,
   ): Promise<void> {
     await this.#attempt(machineId, () =>
-      savePrintSettings(this.#project, settings, entered as JsonObject),
+      savePrintSettings(this.#project(), settings, entered as JsonObject),
     );
   }
 
@@ -242,13 +260,11 @@ export class MachinesState {
     this.attended.value = attended;
   }
 
-  async #attempt(machineId: string, task: () => Promise<unknown>): Promise<void> {
-    try {
-      const refusal = await task();
-      this.#tell(machineId, typeof refusal === 'string' ? refusal : undefined);
-    } catch (error) {
-      this.#tell(machineId, problemOf(error));
-    }
+  async #attempt(machineId: string, task: () => Promise<unknown>): Promise<string | undefined> {
+    const outcome = await task().catch(problemOf);
+    const refusal = typeof outcome === 'string' ? outcome : undefined;
+    this.#tell(machineId, refusal);
+    return refusal;
   }
 
   #tell(machineId: string, refusal: string | undefined): void {

@@ -8,6 +8,7 @@ import {
   type RuntimeDocumentView,
 } from '@zorlen/runtime/client';
 import type { KernelIssue } from '@zorlen/types';
+import { noteFirstPicture } from './first-picture.ts';
 import type { Look } from './look.ts';
 import type { Model, ModelListener } from './model-builder.ts';
 import {
@@ -214,6 +215,7 @@ export class ModelHost {
       look.hasFailed = !rendered.success;
       if (rendered.success) {
         this.hasShown = true;
+        noteFirstPicture();
         look.shown.value = { picture, content: rendered.artifact.content as Uint8Array | string };
       }
       this.#tellResult();

@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useRef, useState } from 'preact/hooks';
 import { fileNameOf } from '@zorlen/core';
 import { TextEditor } from '../editor/text-editor.ts';
+import { MachinesInBar } from '../machines/page-machines.tsx';
 import { ModelBuilder } from '../model/model-builder.ts';
 import { OpenModel } from '../model/open-model.ts';
 import { showNotice } from '../notice/state.ts';
@@ -43,6 +44,7 @@ export function StartPage() {
           </button>
           <span class="rest" />
           <UpdateState />
+          <MachinesInBar />
         </header>
         <nav id="files" aria-label="Examples and projects">
           <p>Open the folder that has your models, or begin with an example.</p>

@@ -3,11 +3,13 @@ import { BackupState } from '../backup/backup-state.tsx';
 import { createEntry } from '../files/file-actions.ts';
 import { LargeFiles } from '../history/large-files.tsx';
 import { SavedState } from '../history/saved-state.tsx';
+import { MachinesInBar } from '../machines/page-machines.tsx';
 import { Menu, MenuEntry } from '../menu/menu.tsx';
 import { NoticeBar } from '../notice/notice.tsx';
 import { panels } from '../panels.ts';
 import { openFolder } from '../project/open-folder.ts';
 import { currentPlace, replacements, type Place } from '../project/place.ts';
+import { shownProject } from '../project/shown-project.ts';
 import { StartPage } from '../start/page.tsx';
 import { UpdateState } from '../updates/update-state.tsx';
 import { Workspace } from '../workspace/workspace.ts';
@@ -45,7 +47,11 @@ function ProjectWindow({ place }: { readonly place: Place }) {
     onKey('Ctrl+o', () => void openFolder(), scope);
     onKey('Ctrl+n', () => createEntry(workspace, 'file'), scope);
     onKey('Ctrl+s', () => void texts.saveAll(), scope);
-    return () => scope.close();
+    shownProject.value = project;
+    return () => {
+      if (shownProject.value === project) shownProject.value = undefined;
+      scope.close();
+    };
   }, [workspace]);
   const [isArranged, setArranged] = useState(false);
   useEffect(() => void workspace.open(place).then(() => setArranged(true)), [workspace, place]);
@@ -67,6 +73,7 @@ function ProjectWindow({ place }: { readonly place: Place }) {
         </button>
         <ImportMenu project={project} />
         <span class="rest" />
+        <MachinesInBar />
         <UpdateState />
         <LargeFiles workspace={workspace} />
         <SavedState workspace={workspace} />
