@@ -5,6 +5,7 @@ import { Menu, MenuEntry } from '../menu/menu.tsx';
 import type { PanelProps } from '../panels.ts';
 import { changeBranches } from '../project/history-notices.ts';
 import type { ProjectHistory } from '../project/project-history.ts';
+import { wordsOfSides } from '../project/side-words.ts';
 import { ChangedFiles } from './changed-files.tsx';
 import { useAnswer } from './use-answer.ts';
 
@@ -68,10 +69,18 @@ function Waiting({ conflict }: { readonly conflict: ConflictRow }) {
   const { into, resolution } = conflict;
   const [, theirs] = resolution?.labels ?? [];
   const count = resolution?.paths.length;
+  const computers = resolution?.computers && wordsOfSides(resolution);
   return (
     <li>
-      {theirs === undefined || theirs === into ? into : `${theirs} into ${into}`}
+      {theirs === undefined || theirs === into || computers ? into : `${theirs} into ${into}`}
       {count !== undefined && `: ${count} ${count === 1 ? 'file' : 'files'}`}
+      {computers && (
+        <p>
+          {computers.ours.title}
+          <br />
+          {computers.theirs.title}
+        </p>
+      )}
     </li>
   );
 }

@@ -1,10 +1,12 @@
 import { useSignal } from '@preact/signals';
+import type { ConflictRead } from '@zorlen/revisions/channel';
 import { useMemo } from 'preact/hooks';
 import { isSurelyModelName } from '../model/model-names.ts';
 import { showNotice } from '../notice/state.ts';
 import type { PanelProps } from '../panels.ts';
+import { wordsOfSides } from '../project/side-words.ts';
 import type { Workspace } from '../workspace/workspace.ts';
-import { Decisions, type AgentTask, type Side } from './state.ts';
+import { Decisions, type AgentTask } from './state.ts';
 import { TwoShapes } from './two-shapes.tsx';
 import { TwoTexts } from './two-texts.tsx';
 
@@ -12,7 +14,7 @@ import { TwoTexts } from './two-texts.tsx';
 export function Panel({ workspace, scope }: PanelProps) {
   const { history } = workspace;
   const decisions = useMemo(
-    () => new Decisions(history, scope, (task) => void giveToAgent(workspace, task)),
+    () => new Decisions(history, scope, (task, sides) => void giveToAgent(workspace, task, sides)),
     [history, scope, workspace],
   );
   const chosenPath = useSignal<string | undefined>(undefined);
@@ -21,21 +23,21 @@ export function Panel({ workspace, scope }: PanelProps) {
   if (!conflict) return <p class="hint">Nothing waits for your decision.</p>;
   if (!resolution?.labels) return <p class="hint">Both sides are being read …</p>;
 
-  const { paths, labels, busy, finishing, ready, reason } = resolution;
+  const { paths, labels, computers, busy, finishing, ready, reason } = resolution;
   const [ours = '', theirs = ''] = labels;
+  const words = wordsOfSides(resolution);
   const shown = paths.find(({ path }) => path === chosenPath.value) ?? paths[0];
-  const names: Readonly<Record<Side, string>> = {
-    ours: `as in ${ours}`,
-    theirs: `as in ${theirs}`,
-    editor: 'as you wrote it',
-  };
+  const read = decisions.sides.value;
+  const sides = read?.revisionId === conflict.revisionId ? read : undefined; // not of the one before
   return (
     <div id="decisions">
       <header>
         <p>
-          {ours === theirs
-            ? `You edited files that changed in ${ours} meanwhile.`
-            : `${ours} and ${theirs} changed the same files, each in its way.`}{' '}
+          {computers
+            ? `Two computers changed the same files of ${ours}, each in its way.`
+            : ours === theirs
+              ? `You edited files that changed in ${ours} meanwhile.`
+              : `${ours} and ${theirs} changed the same files, each in its way.`}{' '}
           Nothing changes in {conflict.into} until you have decided about all of them.
         </p>
         <button type="button" disabled={busy} onClick={() => void decisions.askAgent()}>
@@ -66,17 +68,19 @@ export function Panel({ workspace, scope }: PanelProps) {
               }}
             >
               {path}
-              <span class="side">{side ? names[side] : 'undecided'}</span>
+              <span class="side">
+                {side === 'editor' ? 'as you wrote it' : side ? words[side].as : 'undecided'}
+              </span>
             </button>
           </li>
         ))}
       </ul>
-      {shown && isSurelyModelName(shown.path) && decisions.sides.value && (
+      {shown && isSurelyModelName(shown.path) && sides && (
         <TwoShapes
           key={shown.path}
           path={shown.path}
-          labels={ours === theirs ? { ours: 'Yours', theirs: 'Saved' } : { ours, theirs }}
-          sides={decisions.sides.value.sides}
+          words={words}
+          sides={sides.sides}
           workspace={workspace}
           scope={scope}
         />
@@ -86,8 +90,8 @@ export function Panel({ workspace, scope }: PanelProps) {
           key={`${conflict.revisionId} ${shown.path}`}
           path={shown.path}
           keys={shown.keys ?? []}
-          labels={{ ours, theirs }}
-          sides={decisions.sides.value}
+          words={words}
+          sides={sides}
           onChoose={(side, content) => void decisions.choose(shown.path, side, content)}
         />
       )}
@@ -96,10 +100,30 @@ export function Panel({ workspace, scope }: PanelProps) {
 }
 
 /** The person sends the words, and may add to them. */
-async function giveToAgent(workspace: Workspace, { branch, paths }: AgentTask): Promise<void> {
+async function giveToAgent(
+  workspace: Workspace,
+  { branch, paths }: AgentTask,
+  sides: ConflictRead | undefined,
+): Promise<void> {
   workspace.openPanel('chat');
   const { beginChat } = await import('../chat/panel.tsx');
-  const words = `Two people changed the same lines of ${paths.join(', ')}. Both versions stand there between conflict markers. Decide what fits together, and leave no markers.`;
-  beginChat(workspace, branch, words);
+  beginChat(workspace, branch, taskInWords(paths, sides?.files ?? []));
   showNotice(`Send this to the agent. Once it is done, merge ${branch} under “Branches”.`);
+}
+
+function taskInWords(paths: readonly string[], files: ConflictRead['files']): string {
+  const isLacking = (path: string) => files.some((file) => file.path === path && file.lacking);
+  const isWhole = (path: string) => files.some((file) => file.path === path && file.chooseOne);
+  const lacking = paths.filter(isLacking);
+  const whole = paths.filter((path) => isWhole(path) && !isLacking(path));
+  const marked = paths.filter((path) => !isWhole(path));
+  const sentences = [
+    marked.length > 0 &&
+      `Two people changed the same lines of ${marked.join(', ')}. Both versions stand there between conflict markers. Decide what fits together, and leave no markers.`,
+    lacking.length > 0 &&
+      `One of them deleted ${lacking.join(', ')}, and the other one changed it. It is still there. Delete it if nothing needs it any more.`,
+    whole.length > 0 &&
+      `Both have a version of their own of ${whole.join(', ')}, and one of them lies there. See whether it fits the rest.`,
+  ];
+  return sentences.filter((sentence) => sentence !== false).join(' ');
 }

@@ -29,13 +29,17 @@ export class Decisions {
   /** The conflicts that this window gave to an agent. */
   readonly #given = new Set<unknown>();
 
-  constructor(history: ProjectHistory, scope: Scope, giveToAgent: (task: AgentTask) => void) {
+  constructor(
+    history: ProjectHistory,
+    scope: Scope,
+    giveToAgent: (task: AgentTask, sides: ConflictRead | undefined) => void,
+  ) {
     this.#history = history;
     scope.own(
       effect(() => {
         const { value: event } = history.event;
         if (event?.type !== 'turnRequested' || !this.#given.delete(event['revisionId'])) return;
-        giveToAgent(event as RevisionEvent & AgentTask);
+        giveToAgent(event as RevisionEvent & AgentTask, this.sides.peek());
       }),
     );
     // The branch may move on meanwhile, and then one side is another.

@@ -1,31 +1,74 @@
+import { useSignalEffect } from '@preact/signals';
 import type { ConflictRead } from '@zorlen/revisions/channel';
+import { useMemo, useRef } from 'preact/hooks';
 import { ModelThen } from '../earlier/model-then.tsx';
 import type { PanelProps } from '../panels.ts';
+import type { SideWords } from '../project/side-words.ts';
+import { ViewerState } from '../viewer/state.ts';
+import { pairCameras } from './paired-cameras.ts';
 
 export interface TwoShapesProps extends PanelProps {
   readonly path: string;
-  readonly labels: ConflictRead['labels'];
+  readonly words: SideWords;
   readonly sides: ConflictRead['sides'];
 }
 
-/** What a model looks like on each side, with all other files as they are there. */
-export function TwoShapes({ path, labels, sides, workspace, scope }: TwoShapesProps) {
+/**
+ * What a model looks like on each side, with all other files as they are there. Both are shown in the same scale, and who
+ * turns one of them turns both.
+ */
+export function TwoShapes({ path, words, sides, workspace, scope }: TwoShapesProps) {
+  const viewers = useMemo(() => [new ViewerState(scope), new ViewerState(scope)] as const, [scope]);
+  /** The one that the person has moved last. */
+  const leader = useRef<0 | 1>(0);
+  useSignalEffect(() => {
+    const [one, other] = viewers.map(({ view, solids }) => ({
+      view: view.value,
+      solids: solids.value,
+    }));
+    if (!one?.view || !other?.view || !one.solids || !other.solids) return undefined;
+    if (one.solids.isEmpty || other.solids.isEmpty) return undefined;
+    const follow = pairCameras([
+      { orbit: one.view.orbit, bounds: one.solids.bounds },
+      { orbit: other.view.orbit, bounds: other.solids.bounds },
+    ]);
+    const ends = ([one.view, other.view] as const).map((view, index) =>
+      view.onDraw(() => {
+        if (index === leader.current) follow(leader.current);
+      }),
+    );
+    return () => {
+      for (const end of ends) end();
+    };
+  });
   return (
     <div class="shapes">
-      {(['theirs', 'ours'] as const).map((side) => (
-        <figure key={side} aria-label={`${path} of ${labels[side]}`}>
-          <figcaption>{labels[side]}</figcaption>
-          <div class="shape">
-            <ModelThen
-              history={workspace.history}
-              revisionId={sides[side]}
-              path={path}
-              openPlace={(file, line) => workspace.openFile(file, { line })}
-              scope={scope}
-            />
-          </div>
-        </figure>
-      ))}
+      {(['theirs', 'ours'] as const).map((side, index) => {
+        const lead = () => {
+          leader.current = index === 0 ? 0 : 1;
+        };
+        return (
+          <figure
+            key={side}
+            aria-label={`${path}: ${words[side].title}`}
+            onPointerDownCapture={lead}
+            onWheelCapture={lead}
+            onKeyDownCapture={lead}
+          >
+            <figcaption>{words[side].title}</figcaption>
+            <div class="shape">
+              <ModelThen
+                history={workspace.history}
+                revisionId={sides[side]}
+                path={path}
+                viewer={viewers[index]}
+                openPlace={(file, line) => workspace.openFile(file, { line })}
+                scope={scope}
+              />
+            </div>
+          </figure>
+        );
+      })}
     </div>
   );
 }

@@ -12,13 +12,16 @@ export interface ModelThenProps {
   readonly history: ProjectHistory;
   readonly revisionId: string;
   readonly path: string;
+  /** Where it is shown. Absent: in a place of its own. */
+  readonly viewer?: ViewerState | undefined;
   readonly openPlace: (path: string, line: number) => void;
   readonly scope: Scope;
 }
 
 /** A model as it was at a point of the history, with the files and the saved values of then. */
-export function ModelThen({ history, revisionId, path, openPlace, scope }: ModelThenProps) {
-  const viewer = useMemo(() => new ViewerState(scope), [scope]);
+export function ModelThen(props: ModelThenProps) {
+  const { history, revisionId, path, openPlace, scope } = props;
+  const viewer = useMemo(() => props.viewer ?? new ViewerState(scope), [props.viewer, scope]);
   const hint = useSignal('');
   useEffect(() => {
     const shown = { isWanted: true, close: () => undefined as void };

@@ -67,6 +67,7 @@ for (const [files, changed] of [
     const actors = await createRevisionActors({
       workspaceRoot: folder,
       projectId: 'bench',
+      computer: 'bench',
       cloud: createCloudService(() => undefined),
       port,
       openFolder: (root) => ({

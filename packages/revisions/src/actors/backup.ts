@@ -38,7 +38,7 @@ export interface BackupOptions {
   >;
   readonly merge: ReturnType<typeof createMerge>;
   readonly conflicts: Pick<Conflicts, 'listConflicts'>;
-  readonly operations: Pick<Operations, 'devices' | 'retire'>;
+  readonly operations: Pick<Operations, 'devices' | 'retire' | 'settled'>;
   readonly chats: Chats;
   readonly exports: Exports;
   readonly transfers: Transfers;
@@ -109,7 +109,13 @@ export function createBackupEffects(options: BackupOptions): SyncEffects {
       transfers.run(signal, async (signal) => {
         const refs = await port.listRemoteRefs(remote, { signal, isAsked });
         listed = { remote, refs };
-        const wanted = refs.map(({ name }) => name).filter(isAuthored);
+        const { all: own } = await operations.devices();
+        // By their logs one sees which computer has changed what.
+        const isLogOfOther = (name: string) =>
+          name.startsWith(`${opsRefs}/`) && !own.has(name.slice(opsRefs.length + 1));
+        const wanted = refs
+          .map(({ name }) => name)
+          .filter((name) => isAuthored(name) || isLogOfOther(name));
         const fetched = await port.fetch({ remote, refs: wanted, advertised: refs, signal });
         await port.takeVersions(remote, fetched.refs);
         await copyConflictLines(fetched.refs);
@@ -196,6 +202,7 @@ export function createBackupEffects(options: BackupOptions): SyncEffects {
       }),
 
     async pushOwed({ remote, repositoryUrl, withRecords, left, isAsked }, signal) {
+      await operations.settled(); // so that what the log tells of a save travels with it
       const isShared = withRecords && (await chats.areShared());
       if (isShared) await chats.recordAll();
       if (withRecords && (await exports.areShared())) {

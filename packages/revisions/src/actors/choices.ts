@@ -14,6 +14,7 @@ import { bringBranch, headHereOrInBackup } from './backup-branches.ts';
 import type { Conflicts } from './conflicts.ts';
 import type { Operations } from './operations.ts';
 import { provenanceOf, type RevisionIdentity } from './provenance.ts';
+import { savedSidesOf } from './saved-sides.ts';
 import type { TreeWrites } from './tree-writes.ts';
 
 interface Choice {
@@ -39,6 +40,8 @@ export interface ResolutionEffectsOptions {
   readonly treeWrites: TreeWrites;
   readonly operations: Operations;
   readonly identity: RevisionIdentity;
+  /** What this computer is called. */
+  readonly computer: string;
 }
 
 export function createResolutionEffects(options: ResolutionEffectsOptions): ResolutionEffects {
@@ -61,10 +64,12 @@ export function createResolutionEffects(options: ResolutionEffectsOptions): Reso
   return {
     async loadConflict({ revisionId }) {
       const entry = await conflicts.entryOf(revisionId);
-      const { labels, conflicts: open } = await conflicts.conflictTermsOf(revisionId);
+      const terms = await conflicts.conflictTermsOf(revisionId);
+      const { labels, conflicts: open } = terms;
       return {
         ...(entry && { branch: entry.into }),
         labels: [labels.ours, labels.theirs],
+        computers: entry && (await savedSidesOf(options, entry.into, terms)),
         paths: open.map((conflict) => ({
           path: conflict.path,
           openable: conflict.type === 'text',
@@ -183,7 +188,7 @@ const stored = { largeObjects: 'local' } as const;
 /** Enough of a revision's id to tell conflicts apart. */
 const ID_DIGITS = 8;
 
-/** Texts with markers around what is undecided. Of all other files, ours. */
+/** Texts with markers around what is undecided. All other files are ours, or theirs where we have deleted them. */
 function bothSidesOf(terms: ConflictTerms): ImmutableRevisionTree {
   const { base, ours, theirs, labels } = terms;
   const files = new Map<string, TreeItem | undefined>();
@@ -192,7 +197,12 @@ function bothSidesOf(terms: ConflictTerms): ImmutableRevisionTree {
     const text = type === 'text' ? renderConflictMarkers({ ...sides, labels }) : undefined;
     const mode = ours.mode(path) ?? theirs.mode(path) ?? '100644';
     if (text !== undefined) files.set(path, { content: Buffer.from(text), mode });
-    else for (const [below, item] of itemsAt(ours, path)) files.set(below, item);
+    else {
+      const kept = itemsAt(ours, path);
+      for (const [below, item] of kept.length > 0 ? kept : itemsAt(theirs, path)) {
+        files.set(below, item);
+      }
+    }
   }
   return terms.merged.with(files);
 }

@@ -7,8 +7,9 @@ import type { ConflictRead } from '../contract/history.ts';
 import type { RevisionPort } from '../contract/port.ts';
 import { ImmutableRevisionTree } from '../contract/tree.ts';
 import { liveCheckoutId } from '../git/checkouts.ts';
+import { readLfsPointer } from '../large-objects/pointer.ts';
 import { readConflictTerms, type ConflictTerms } from '../merge/terms.ts';
-import { mergeText } from '../merge/text.ts';
+import { decodeText, mergeText } from '../merge/text.ts';
 import type { MergeOptions } from '../merge/trees.ts';
 import { revisionTreeId } from '../objects/tree-ids.ts';
 import type { ConflictEntry } from '../workflows/facts.ts';
@@ -198,10 +199,11 @@ export function createConflicts(options: ConflictsOptions) {
     publishMerge,
 
     async readConflict(revisionId: string): Promise<ConflictRead> {
-      const { conflicts, labels, revisions } = await conflictTermsOf(revisionId);
+      const terms = await conflictTermsOf(revisionId);
+      const { conflicts, labels, revisions } = terms;
       const files = conflicts.map((conflict) => {
         const { path } = conflict;
-        if (conflict.type !== 'text') return { path, chooseOne: true };
+        if (conflict.type !== 'text') return wholeSidesOf(terms, path);
         const { base, ours, theirs } = conflict;
         const draft = mergeText({ base, ours, theirs }, 'ours');
         return {
@@ -269,6 +271,27 @@ export function createConflicts(options: ConflictsOptions) {
         return { status: 'recorded', into, ...recorded } as const;
       });
     },
+  };
+}
+
+/** A file of which one side has to be taken whole. Its texts are only shown. */
+function wholeSidesOf(
+  { ours, theirs }: ConflictTerms,
+  path: string,
+): ConflictRead['files'][number] {
+  const [own, other] = [ours, theirs].map((tree) => {
+    const file = tree.file(path);
+    const isPointer = file && (file.largeObject ?? readLfsPointer(file.content)) !== undefined;
+    return file && !isPointer ? decodeText(file.content) : undefined;
+  });
+  const side = !ours.item(path) ? 'ours' : !theirs.item(path) ? 'theirs' : undefined;
+  const isFolder = side !== undefined && !{ ours, theirs }[side].entries(path).next().done;
+  return {
+    path,
+    chooseOne: true,
+    ...(own !== undefined && { ours: own }),
+    ...(other !== undefined && { theirs: other }),
+    ...(side && { lacking: { side, isFolder } }),
   };
 }
 

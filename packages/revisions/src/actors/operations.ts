@@ -1,6 +1,11 @@
 import type { CutTrigger, RevisionActor } from '../contract/provenance.ts';
 import { branchOfRef, fullRefOf } from '../git/refs.ts';
-import { opsRefs, type OperationLog, type OpsEntry } from '../records/operation-log.ts';
+import {
+  opsRefs,
+  type KnownEntry,
+  type OperationLog,
+  type OpsEntry,
+} from '../records/operation-log.ts';
 import type { RevisionIdentity } from './provenance.ts';
 import type { RemovedCheckouts } from './removed-checkouts.ts';
 
@@ -18,6 +23,7 @@ export function createOperations(
   log: OperationLog,
   removed: RemovedCheckouts,
   identity: RevisionIdentity,
+  computer: string,
   warn: (message: string, error: unknown) => void,
 ) {
   const minted = new Map<string, MintedOperation>();
@@ -36,6 +42,7 @@ export function createOperations(
         kind: operation?.kind ?? 'move',
         ...(operation?.undoes !== undefined && { undoes: operation.undoes }),
         actor: actor.id,
+        computer,
         at: Date.now(),
       });
       if (from === undefined || to === undefined) {
@@ -65,6 +72,12 @@ export function createOperations(
     async entries(): Promise<OpsEntry[]> {
       await Promise.all(pending);
       return log.read(await identity.resolve({ trigger: 'restore' }));
+    },
+
+    /** What was done here and, as far as the backup has told of it, on other computers. */
+    async allEntries(): Promise<KnownEntry[]> {
+      await Promise.all(pending);
+      return log.readAll();
     },
 
     /** Whether the branch that had this checkout was deleted here. */

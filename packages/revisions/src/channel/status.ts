@@ -186,6 +186,8 @@ export interface ResolutionFacet {
   readonly branch: string;
   /** Ours and theirs. Absent until the conflict is read. */
   readonly labels?: readonly string[];
+  /** Where ours and theirs were saved, if they are one branch as two computers have it. */
+  readonly computers?: readonly SavedSide[];
   readonly paths: readonly {
     readonly path: string;
     /** It can be edited as text. */
@@ -198,6 +200,15 @@ export interface ResolutionFacet {
   readonly finishing: boolean;
   readonly ready: boolean;
   readonly reason?: string;
+}
+
+export interface SavedSide {
+  /** What its computer is called. Absent where nobody has told. */
+  readonly computer?: string;
+  /** It is this computer. */
+  readonly isHere?: true;
+  /** Milliseconds since 1970. */
+  readonly savedAt: number;
 }
 
 /** Something that happened, such as a toast. Pages skip the types that they don't know. */

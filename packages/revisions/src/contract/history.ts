@@ -107,3 +107,5 @@ export interface ConflictRead {
     readonly draft?: string;
   }[];
 }
+    /** The side that has no such file, if one has none, and what is in its place there. */
+    readonly lacking?: { readonly side: 'ours' | 'theirs'; readonly isFolder: boolean };

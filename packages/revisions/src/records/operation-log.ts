@@ -2,7 +2,7 @@
 // revisions of a ref of their own, and travel with it.
 
 import { createSerialQueue, isPlainRecord, randomUuid } from '@zorlen/core';
-import type { RevisionPort } from '../contract/port.ts';
+import type { NamedHead, RevisionPort } from '../contract/port.ts';
 import type { Person, RevisionActor } from '../contract/provenance.ts';
 import { ImmutableRevisionTree } from '../contract/tree.ts';
 import type { ControlRecord } from './control-record.ts';
@@ -19,7 +19,15 @@ export interface OpsEntry {
   readonly undoes?: string;
   /** The id of whoever did it. */
   readonly actor: string;
+  /** What the computer is called. Earlier versions didn't note it. */
+  readonly computer?: string;
   readonly at: number;
+}
+
+/** A line of any log that is known here. */
+export interface KnownEntry extends OpsEntry {
+  /** It stands in a log of this computer. */
+  readonly isOwn: boolean;
 }
 
 /** By person, the name under which this computer writes. */
@@ -48,13 +56,23 @@ export function opsRefName(deviceId: string): string {
   return `${opsRefs}/${deviceId}`;
 }
 
+/** Where the log of another computer is kept once it was fetched. */
+const copiedLog = /^refs\/qiv\/remotes\/[^/]+\/qiv\/ops\/[^/]+$/;
+
+function deviceIdOf(ref: string): string {
+  return ref.slice(ref.lastIndexOf('/') + 1);
+}
+
 /** A full segment is never written again, so a long log costs no more than a short one. */
 const sealedBytes = 64 * 1024;
 
 /** How often lines are added anew because another host of this computer was faster. */
 const appendAttempts = 5;
 
-type LogPort = Pick<RevisionPort, 'readRef' | 'readTree' | 'writeRevision' | 'updateRef'>;
+type LogPort = Pick<
+  RevisionPort,
+  'listRefs' | 'readRef' | 'readTree' | 'writeRevision' | 'updateRef'
+>;
 
 export type OperationLog = ReturnType<typeof createOperationLog>;
 
@@ -98,6 +116,14 @@ export function createOperationLog(port: LogPort, record: ControlRecord<RecordDe
     return status === 'updated';
   };
 
+  const readAt = async (head: string | undefined): Promise<OpsEntry[]> => {
+    const tree = head === undefined ? undefined : await port.readTree(head);
+    const segments = Array.from({ length: tree?.size ?? 0 }, (_, index) =>
+      Buffer.from(tree!.get(segmentPath(index)) ?? new Uint8Array()).toString(),
+    );
+    return segments.join('').split('\n').flatMap(entryOf);
+  };
+
   return {
     append: (actor: RevisionActor, entry: OpsEntry): Promise<void> =>
       inOrder(async () => {
@@ -119,14 +145,22 @@ export function createOperationLog(port: LogPort, record: ControlRecord<RecordDe
 
     /** All entries, in the order they were noted. */
     read: (actor: RevisionActor): Promise<OpsEntry[]> =>
-      inOrder(async () => {
-        const head = await port.readRef(opsRefName(await deviceOf(personOf(actor))));
-        const tree = head === undefined ? undefined : await port.readTree(head);
-        const segments = Array.from({ length: tree?.size ?? 0 }, (_, index) =>
-          Buffer.from(tree!.get(segmentPath(index)) ?? new Uint8Array()).toString(),
-        );
-        return segments.join('').split('\n').flatMap(entryOf);
-      }),
+      inOrder(async () => readAt(await port.readRef(opsRefName(await deviceOf(personOf(actor)))))),
+
+    /** The logs of this computer, and those of others as the backup had them last. */
+    async readAll(): Promise<KnownEntry[]> {
+      const own = await port.listRefs(opsRefs);
+      const ownIds = new Set(own.map(({ name }) => deviceIdOf(name)));
+      const copies = (await port.listRefs('refs/qiv/remotes')).filter(({ name }) => {
+        const deviceId = copiedLog.test(name) ? deviceIdOf(name) : undefined;
+        return deviceId !== undefined && !ownIds.has(deviceId);
+      });
+      const entriesOf = async (logs: readonly NamedHead[], isOwn: boolean) =>
+        (await Promise.all(logs.map(({ head }) => readAt(head))))
+          .flat()
+          .map((entry) => ({ ...entry, isOwn }));
+      return [...(await entriesOf(own, true)), ...(await entriesOf(copies, false))];
+    },
 
     /** Gives up a name under which a remote has another log. Returns the one that takes its place. */
     retire: (deviceId: string): Promise<string | undefined> =>
@@ -163,12 +197,12 @@ function entryOf(line: string): OpsEntry[] {
 
 export function isOpsEntry(value: unknown): value is OpsEntry {
   if (!isPlainRecord(value)) return false;
-  const { v, ref, from, to, kind, undoes, actor, at } = value;
+  const { v, ref, from, to, kind, undoes, actor, computer, at } = value;
   const isText = (field: unknown) => typeof field === 'string';
   return (
     v === 1 &&
     [ref, kind, actor].every(isText) &&
-    [from, to, undoes].every((field) => field === undefined || isText(field)) &&
+    [from, to, undoes, computer].every((field) => field === undefined || isText(field)) &&
     typeof at === 'number'
   );
 }

@@ -41,6 +41,8 @@ export interface RevisionActorsOptions {
   readonly cloud: CloudService;
   readonly port: RevisionPort;
   readonly openFolder: (root: string) => CheckoutFiles;
+  /** What this computer is called. */
+  readonly computer: string;
   readonly warn: (message: string, error: unknown) => void;
 }
 
@@ -48,7 +50,7 @@ export type RevisionActors = Awaited<ReturnType<typeof createRevisionActors>>;
 
 /** What the effects of all machines of a project share. */
 export async function createRevisionActors(options: RevisionActorsOptions) {
-  const { workspaceRoot, projectId, port, openFolder, cloud, warn } = options;
+  const { workspaceRoot, projectId, port, openFolder, cloud, computer, warn } = options;
   const recordOf = (name: string) => join(workspaceRoot, '.git', 'qiv', name);
   const person = await readGitPerson({ repositoryPath: workspaceRoot });
   const identity: RevisionIdentity = { resolve: async () => person, via: 'desktop' };
@@ -69,7 +71,7 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
   const devices = openControlRecord(recordOf('devices.json'), recordDevicesOf);
   const log = createOperationLog(port, devices);
   const removed = createRemovedCheckouts(port, recordOf('removed-checkouts.json'));
-  const operations = createOperations(log, removed, identity, warn);
+  const operations = createOperations(log, removed, identity, computer, warn);
   const recordsFolder = recordOf('replacing');
   const shared = { port, identity, recording, captures, leases, withFence };
   const files = writerOf({ root: workspaceRoot });
@@ -77,6 +79,7 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
     ...shared,
     workspaceRoot,
     projectId,
+    computer,
     cloud,
     adoption: createAdoption(port),
     transfers: createTransfers(),

@@ -24,7 +24,7 @@ async function openDevice(
   cloudAccount?: () => CloudAccount,
   projectId = 'project',
 ) {
-  const options = { projectId, ...(cloudAccount && { cloudAccount }) };
+  const options = { projectId, computer: folder, ...(cloudAccount && { cloudAccount }) };
   const revisions = await openHistory(folder, 50, options);
   const events: { readonly type: string; readonly [field: string]: unknown }[] = [];
   revisions.frames.subscribe((frame) => frame.kind === 'event' && events.push(frame.value));
@@ -245,6 +245,18 @@ test('two edits of one line become a conflict that either device can decide', as
   expect(await one.revisions.conflicts.readConflict(conflict!.revisionId)).toMatchObject({
     files: [{ path: 'a', ours: 'one\n', theirs: 'other\n' }],
   });
+  // Each of them tells its own side from that of the other computer.
+  for (const [here, there] of [
+    [one, other],
+    [other, one],
+  ] as const) {
+    const resolution = () => here.revisions.status.conflicts[0]?.resolution;
+    await expect
+      .poll(() => resolution()?.computers)
+      .toMatchObject([{ isHere: true }, { computer: there.folder }]);
+    expect(resolution()!.computers![1]!.isHere).toBeUndefined();
+  }
+  expect(other.git('log', '--all', '--format=%B', '--', 'a')).not.toContain(one.folder);
 
   const { revisionId } = conflict!;
   const decide = (event: object) =>

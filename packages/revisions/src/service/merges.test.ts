@@ -1,8 +1,9 @@
-import { renameSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
 import type { MergePreview } from '../channel/requests.ts';
+import type { ConflictRead } from '../contract/history.ts';
 import { gitIn, projectFolder, temporaryFolder } from '../fixtures/git-folder.ts';
 import { openWorkedProject } from '../fixtures/worked-project.ts';
 
@@ -66,6 +67,53 @@ test('where both have changed the same since a merge was taken back, its changes
   await ask({ type: 'finishConflict', revisionId });
   await expect.poll(conflict).toBeUndefined();
   expect(read('a.scad')).toBe('one\n2\nthree\n');
+});
+
+test('where one side has deleted a file, the other one’s text can be read, and nothing deletes it unasked', async () => {
+  const files = { 'notes.md': '1\n', parts: 'list\n', 'own.md': '1\n' };
+  const project = await openWorkedProject(undefined, files);
+  const { write, read, git, ask, revisions, folder } = project;
+  git('branch', 'side');
+  commitOn(project, 'side', (there) => {
+    for (const path of ['notes.md', 'parts']) rmSync(join(there, path));
+    mkdirSync(join(there, 'parts'));
+    writing('parts/foot.md', 'foot\n')(there);
+    writing('own.md', '1\nside\n')(there);
+  });
+  write('notes.md', '1\nmain\n');
+  write('parts', 'list\nmain\n');
+  rmSync(join(folder, 'own.md'));
+  await ask({ type: 'mergeBranch', requestId: 'm', branch: 'side' });
+  const conflict = () => revisions.status.conflicts[0];
+  await expect.poll(() => conflict()?.resolution?.paths).toHaveLength(3);
+  const { revisionId } = conflict()!;
+  const { files: found } = (await ask({ type: 'readConflict', revisionId })) as ConflictRead;
+  const whole = { chooseOne: true };
+  expect(found).toEqual([
+    { ...whole, path: 'notes.md', ours: '1\nmain\n', lacking: { side: 'theirs', isFolder: false } },
+    { ...whole, path: 'own.md', theirs: '1\nside\n', lacking: { side: 'ours', isFolder: false } },
+    { ...whole, path: 'parts', ours: 'list\nmain\n', lacking: { side: 'theirs', isFolder: true } },
+  ]);
+
+  // An agent that decides finds all of them, too.
+  await ask({ type: 'resolveWithAgent', revisionId });
+  const branch = () => project.events.find(({ type }) => type === 'turnRequested')?.['branch'];
+  await expect.poll(branch).toBeDefined();
+  expect(git('show', `${String(branch())}:own.md`)).toBe('1\nside');
+  expect(git('show', `${String(branch())}:notes.md`)).toBe('1\nmain');
+
+  for (const [path, side] of [
+    ['notes.md', 'theirs'],
+    ['own.md', 'theirs'],
+    ['parts', 'theirs'],
+  ] as const) {
+    await ask({ type: 'chooseSide', revisionId, path, side });
+  }
+  await expect.poll(() => conflict()?.resolution).toMatchObject({ ready: true, busy: false });
+  await ask({ type: 'finishConflict', revisionId });
+  await expect.poll(conflict).toBeUndefined();
+  expect(git('ls-files', 'notes.md', 'own.md', 'parts')).toBe('own.md\nparts/foot.md');
+  expect(read('own.md')).toBe('1\nside\n');
 });
 
 test('a merge after a return to an earlier point brings nothing back that the branch itself had', async () => {

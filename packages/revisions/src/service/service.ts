@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs';
+import { hostname } from 'node:os';
 import { basename, join } from 'node:path';
 import { randomUuid, Topic } from '@zorlen/core';
 import type { ProjectDecisions } from '@zorlen/types';
@@ -54,6 +55,8 @@ export interface ProjectRevisionsOptions {
   /** A folder of Qiv's own for this project, where Git works when it talks to remotes. Whatever lies there is replaced. */
   readonly relayFolder: string;
   readonly warn: (message: string, error: unknown) => void;
+  /** What this computer is called where its changes arrive: by the name that its system has, if nobody says otherwise. */
+  readonly computer?: string;
   /** Hears of each failure of Git and its repository, and of what a remote has refused. */
   readonly engineFailed?: (failure: EngineFailure) => void;
   /** Hears how each try to reach the backup has ended. */
@@ -125,6 +128,7 @@ export async function openProjectRevisions(
   options: ProjectRevisionsOptions,
 ): Promise<ProjectRevisions> {
   const { workspaceRoot, projectId, openFolder, warn } = options;
+  const { computer = hostname().replace(/\.local$/, '') } = options;
   // Beside the project, so that no checkout lies in another.
   const directory = join(workspaceRoot, '..', '.qiv', 'checkouts', projectId);
   const cloud = createCloudService(options.cloudAccount ?? (() => undefined));
@@ -144,6 +148,7 @@ export async function openProjectRevisions(
     port,
     openFolder,
     cloud,
+    computer,
     warn,
   });
   const files = actors.writerOf({ root: workspaceRoot });

@@ -3,6 +3,7 @@
 
 import type { TurnKey } from '@zorlen/types';
 import type { CloudProject } from '../channel/requests.ts';
+import type { SavedSide } from '../channel/status.ts';
 import type {
   GitOperationInProgress,
   RevisionRemote,
@@ -340,6 +341,7 @@ export interface ResolutionEffects {
       readonly labels: readonly string[];
       readonly paths: readonly ConflictedPath[];
     }
+      readonly computers?: readonly SavedSide[] | undefined;
   >;
   chooseSide: Effect<
     {

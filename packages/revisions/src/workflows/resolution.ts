@@ -16,6 +16,7 @@ export interface ResolutionState {
   readonly revisionId: string;
   readonly branch: string;
   readonly labels?: Loaded['labels'] | undefined;
+  readonly computers?: Loaded['computers'];
   readonly paths: Loaded['paths'];
   readonly chosen: Readonly<Record<string, ConflictSide>>;
   readonly running?: ResolutionCommand | undefined;
@@ -52,11 +53,12 @@ export function decideResolution(
 }
 
 function resolutionFacetOf(state: ResolutionState): ResolutionFacet {
-  const { revisionId, branch, labels, paths, chosen, running, reason } = state;
+  const { revisionId, branch, labels, computers, paths, chosen, running, reason } = state;
   return {
     revisionId,
     branch,
     ...(labels && { labels }),
+    ...(computers && { computers }),
     paths: paths.map(({ path, openable, keys }) => {
       const side = Object.hasOwn(chosen, path) ? chosen[path] : undefined;
       return { path, openable, ...(keys && { keys }), ...(side && { side }) };
@@ -120,8 +122,8 @@ function finish(
   const { revisionId, branch } = state;
   switch (event.step) {
     case 'loadConflict': {
-      const { labels, paths, branch: named } = event.output;
-      return stay({ ...state, branch: named ?? branch, labels, paths });
+      const { labels, computers, paths, branch: named } = event.output;
+      return stay({ ...state, branch: named ?? branch, labels, computers, paths });
     }
     case 'chooseSide': {
       if (command?.type !== 'choose') return stay(state);

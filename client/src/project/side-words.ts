@@ -1,0 +1,44 @@
+import type { ResolutionFacet, SavedSide } from '@zorlen/revisions/channel';
+
+/** What people read of the two sides of a conflict. */
+export type SideWords = Readonly<Record<'ours' | 'theirs', WordsOfSide>>;
+
+interface WordsOfSide {
+  /** Stands above what the side has: "Wider-foot", or "ada-laptop, 9:33". */
+  readonly title: string;
+  /** Follows on what is done with a file: "as in Wider-foot". */
+  readonly as: string;
+  /** The button that takes its version. */
+  readonly keep: string;
+}
+
+export function wordsOfSides({
+  labels: [ours = '', theirs = ''] = [],
+  computers: [here, there] = [],
+}: Pick<ResolutionFacet, 'labels' | 'computers'>): SideWords {
+  if (here && there) return { ours: ofComputer(here), theirs: ofComputer(there) };
+  if (ours !== theirs) return { ours: ofBranch(ours), theirs: ofBranch(theirs) };
+  return {
+    ours: { title: 'Yours', as: 'as you wrote it', keep: 'Keep what you wrote' },
+    theirs: { title: 'Saved', as: 'as it is saved', keep: 'Keep what is saved' },
+  };
+}
+
+function ofBranch(name: string): WordsOfSide {
+  return { title: name, as: `as in ${name}`, keep: `Keep the file of ${name}` };
+}
+
+function ofComputer({ computer, isHere, savedAt }: SavedSide): WordsOfSide {
+  const isToday = new Date(savedAt).toDateString() === new Date().toDateString();
+  const time = (isToday ? times : dates).format(savedAt);
+  const title = isHere ? 'This computer' : (computer ?? 'Another device');
+  const name = isHere ? 'this computer' : (computer ?? 'another device');
+  return {
+    title: `${title}, ${time}`,
+    as: `as on ${name}, ${time}`,
+    keep: `Keep the file of ${name}, ${time}`,
+  };
+}
+
+const times = new Intl.DateTimeFormat(undefined, { timeStyle: 'short' });
+const dates = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
