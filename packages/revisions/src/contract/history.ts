@@ -103,9 +103,9 @@ export interface ConflictRead {
     readonly base?: string;
     readonly ours?: string;
     readonly theirs?: string;
+    /** The side that has no such file, if one has none, and what is in its place there. */
+    readonly lacking?: { readonly side: 'ours' | 'theirs'; readonly isFolder: boolean };
     /** The changes of both sides, and ours alone where they meet. */
     readonly draft?: string;
   }[];
 }
-    /** The side that has no such file, if one has none, and what is in its place there. */
-    readonly lacking?: { readonly side: 'ours' | 'theirs'; readonly isFolder: boolean };

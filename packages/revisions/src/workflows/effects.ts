@@ -339,9 +339,9 @@ export interface ResolutionEffects {
     {
       readonly branch?: string;
       readonly labels: readonly string[];
+      readonly computers?: readonly SavedSide[] | undefined;
       readonly paths: readonly ConflictedPath[];
     }
-      readonly computers?: readonly SavedSide[] | undefined;
   >;
   chooseSide: Effect<
     {
