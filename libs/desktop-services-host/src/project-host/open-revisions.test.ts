@@ -59,9 +59,7 @@ test('a page saves its project and reads the history, and what is left is saved 
   await writeFile(join(stage.project, 'part.kcl'), 'width = 2');
   await stage.host.dispose();
   const log = execFileSync('git', ['log', '--format=%s'], { cwd: stage.project, encoding: 'utf8' });
-  expect(log).toBe(
-    'Saved changes (close)\nSaved changes (save)\nStart with the files that were there\n',
-  );
+  expect(log).toBe('part\npart\nStart with the files that were there\n');
 });
 
 test('a large file comes back from the history', async () => {

@@ -14,7 +14,7 @@ import { placeOf } from './places.ts';
 import { provenanceOf, type RevisionIdentity } from './provenance.ts';
 import type { Recordable, Recording } from './recording.ts';
 import { rowOnLine } from './rows.ts';
-import { titleOf } from './titles.ts';
+import { summaryOf } from './titles.ts';
 import type { TreeWrites } from './tree-writes.ts';
 
 export interface CheckoutEffectsOptions {
@@ -110,9 +110,7 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
         tree,
         parents,
         provenance,
-        summary: {
-          generated: await titleOf(cut, (revisionId) => rowOnLine(port, revisionId)),
-        },
+        summary: await summaryOf(cut, (revisionId) => rowOnLine(port, revisionId)),
       });
       const { actor } = provenance;
       operations.noteMinted(receipt.commitId, { kind: cut.trigger, actor });

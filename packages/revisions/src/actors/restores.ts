@@ -9,7 +9,7 @@ import { placeOf } from './places.ts';
 import { provenanceOf, type RevisionIdentity } from './provenance.ts';
 import type { Recording } from './recording.ts';
 import { rowOnLine } from './rows.ts';
-import { titleOf } from './titles.ts';
+import { summaryOf } from './titles.ts';
 import { changedMeanwhile, treeFrom, type TreeWrites } from './tree-writes.ts';
 import { planUndo, type UndoOptions, type UndoPlan } from './undo.ts';
 
@@ -19,6 +19,8 @@ interface RestorePlan {
   /** The revision that this takes back. */
   readonly undoes?: string | undefined;
   readonly expectHead?: string | undefined;
+  /** The only files that return. */
+  readonly paths?: readonly string[] | undefined;
   readonly undo?: UndoPlan | undefined;
 }
 
@@ -37,17 +39,17 @@ export function createRestoreEffects(options: RestoreEffectsOptions): RestoreEff
   const plans = createHandles<RestorePlan>('plan');
 
   const mint = async (
-    { checkoutId, revisionId: restoredFrom, undoes }: RestorePlan,
+    { checkoutId, revisionId: restoredFrom, undoes, paths }: RestorePlan,
     { branch = '', baseRevisionId: head }: CheckoutPlace,
     tree: ImmutableRevisionTree,
   ): Promise<MovedCheckout> => {
-    const cut = { trigger: 'restore', leaseIds: [], restoredFrom, undoes } as const;
+    const cut = { trigger: 'restore', leaseIds: [], restoredFrom, undoes, paths } as const;
     const provenance = await provenanceOf(identity, cut);
     const { commitId, treeId } = await port.writeRevision({
       tree,
       parents: head === undefined ? [] : [head],
       provenance,
-      summary: { generated: await titleOf(cut, (id) => rowOnLine(port, id, branch)) },
+      summary: await summaryOf(cut, (id) => rowOnLine(port, id, branch)),
     });
     operations.noteMinted(commitId, { kind: 'restore', undoes, actor: provenance.actor });
     return { checkoutId, revisionId: commitId, treeId, branch };
@@ -65,7 +67,7 @@ export function createRestoreEffects(options: RestoreEffectsOptions): RestoreEff
         return { planId, revisionId, ...(revisionNumber !== undefined && { revisionNumber }) };
       }
 
-      const { target, firstParent, expectHead } = input;
+      const { target, firstParent, expectHead, paths } = input;
       assertHead(place, expectHead);
       const asked = await port.readRevision(target);
       const revisionId = firstParent ? asked?.parents[0] : target || undefined;
@@ -78,7 +80,7 @@ export function createRestoreEffects(options: RestoreEffectsOptions): RestoreEff
         throw new RevisionPortError('UNKNOWN_REVISION', message);
       }
       const undoes = firstParent ? target : expectHead;
-      const planId = plans.put(checkoutId, { checkoutId, revisionId, undoes, expectHead });
+      const planId = plans.put(checkoutId, { checkoutId, revisionId, undoes, expectHead, paths });
       const row = await rowOnLine(port, revisionId, place.branch);
       const revisionNumber = row?.revisionNumber;
       return { planId, revisionId, ...(revisionNumber !== undefined && { revisionNumber }) };
@@ -86,7 +88,7 @@ export function createRestoreEffects(options: RestoreEffectsOptions): RestoreEff
 
     async applyRestore({ planId }, signal) {
       const plan = plans.take(planId);
-      const { checkoutId, revisionId, expectHead, undo } = plan;
+      const { checkoutId, revisionId, expectHead, undo, paths } = plan;
       const what = undo ? 'the undo' : 'the restore';
       let from: CheckoutPlace | undefined;
       let moved: MovedCheckout | undefined;
@@ -101,7 +103,9 @@ export function createRestoreEffects(options: RestoreEffectsOptions): RestoreEff
           if (undo && undo.head !== head) throw changedMeanwhile(what);
           const files = undo
             ? tree.with(undo.changes)
-            : await treeFrom(port, head, revisionId, tree);
+            : paths
+              ? await withFilesOf(port, revisionId, paths, tree)
+              : await treeFrom(port, head, revisionId, tree);
           return { tree: (await recording.recordable(files, head)).tree };
         },
         async record(files) {
@@ -121,6 +125,21 @@ export function createRestoreEffects(options: RestoreEffectsOptions): RestoreEff
       return { moved };
     },
   };
+}
+
+/** The files as they are, with some as the revision has them. */
+async function withFilesOf(
+  port: Pick<RevisionPort, 'readTree'>,
+  revisionId: string,
+  paths: readonly string[],
+  now: ImmutableRevisionTree,
+): Promise<ImmutableRevisionTree> {
+  const then = await port.readTree(revisionId, { paths, largeObjects: 'local' });
+  const missing = paths.find((path) => !then?.item(path));
+  if (missing !== undefined) {
+    throw new RevisionPortError('UNKNOWN_REVISION', `There was no ${missing} at that point.`);
+  }
+  return now.with(new Map(paths.map((path) => [path, then!.item(path)])));
 }
 
 function assertHead({ baseRevisionId }: CheckoutPlace, expected: string | undefined): void {

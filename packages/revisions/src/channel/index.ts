@@ -1,4 +1,5 @@
 export type * from '../contract/history.ts';
+export { changedFilesOf, wordsOfFiles } from './changed-files.ts';
 export {
   revisionRequestSchema,
   type CloudProject,

@@ -38,7 +38,8 @@ export const revisionRequestSchema = z.discriminatedUnion('type', [
   // The address of a remote that may be asked from now on.
   request('fetchLargeFiles', { from: z.string().max(MAX_PATH_CHARACTERS).optional() }),
   request('adoptLargeFiles', {}),
-  request('restore', { revisionId }),
+  // With paths, only these files come back, and all others stay as they are.
+  request('restore', { revisionId, paths: z.array(path).min(1).max(MAX_PATHS).optional() }),
   request('undoRestore', {}),
   request('undo', {}),
   request('undoMerge', { revisionId, before: revisionId }),
@@ -59,6 +60,10 @@ export const revisionRequestSchema = z.discriminatedUnion('type', [
     branch: branch.optional(),
     limit: z.int().min(0).max(MAX_ROWS).optional(),
     from: revisionId.optional(),
+    skip: z.int().min(0).optional(),
+    // Only the revisions that these words are in, or that changed this file.
+    search: z.string().max(MAX_TITLE_CHARACTERS).optional(),
+    path: path.optional(),
   }),
   request('graph', { limit: z.int().min(0).max(MAX_ROWS).optional() }),
   request('changes', { from: revisionId.optional(), to: revisionId }),

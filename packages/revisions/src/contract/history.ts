@@ -14,12 +14,26 @@ export interface RevisionRow {
   /** Milliseconds since 1970. */
   readonly createdAt: number;
   readonly summary: string;
+  /** The revision that the files were changed from. */
+  readonly before?: string;
+  /** Absent where no file changed, and for merges. */
+  readonly changed?: ChangedFiles;
+  /** It only saves what somebody has edited. Its title names the files, or in older ones the occasion. */
+  readonly isSave?: true;
   readonly conflicted: boolean;
   readonly versions?: readonly RevisionVersion[];
   /** The first revision of the project. */
   readonly start?: true;
   /** Nothing but the application's own files changed. */
   readonly isSetup?: true;
+}
+
+/** What a revision changed, as people call it. */
+export interface ChangedFiles {
+  /** At most 50 of them. */
+  readonly names: readonly string[];
+  /** How many there are. */
+  readonly count: number;
 }
 
 export interface RevisionVersion {

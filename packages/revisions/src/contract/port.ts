@@ -73,8 +73,8 @@ export interface RevisionPort {
   divergence(pair: { readonly head: string; readonly base: string }): Promise<Divergence>;
   /** The latest revision that both have in their history, if there is one. */
   mergeBase(one: string, other: string): Promise<string | undefined>;
-  /** The paths that each revision changed. Those without changes, and merges, are absent. */
-  firstParentChanges(revisionIds: readonly string[]): Promise<Map<string, string[]>>;
+  /** What each revision changed. Those without changes, and merges, are absent. */
+  firstParentChanges(revisionIds: readonly string[]): Promise<Map<string, RevisionChange[]>>;
   /** The files that one has under another name than the other, changed or not. */
   renames(pair: { readonly from: string; readonly to: string }): Promise<RevisionRename[]>;
   /** The files that differ. Without `from`, every file counts as added. */
@@ -191,7 +191,8 @@ export interface NewRevision {
   /** The first one is the revision that the files were changed from. */
   readonly parents: readonly string[];
   readonly provenance: RevisionProvenance;
-  readonly summary: RevisionSummary;
+  /** A function gets what differs from the first parent. */
+  readonly summary: RevisionSummary | ((changes: readonly RevisionChange[]) => RevisionSummary);
   /** False records every file as it is, however large. */
   readonly largeObjects?: boolean;
   readonly conflict?: RecordedConflict;

@@ -18,3 +18,8 @@ export function decodePath(bytes: Uint8Array): string | undefined {
     return undefined;
   }
 }
+
+/** A record as text, also where it names a file in another encoding. */
+export function textOf(record: Buffer): string {
+  return decodePath(record) ?? record.toString();
+}

@@ -40,7 +40,7 @@ test('a folder becomes a repository whose revisions any Git reads, and they come
   ]);
   expect(await port.diff({ to: first })).toHaveLength(3);
   expect(await port.firstParentChanges([second, first])).toEqual(
-    new Map([[second, ['bracket.kcl']]]),
+    new Map([[second, [{ path: 'bracket.kcl', kind: 'modified' }]]]),
   );
   expect(await port.divergence({ head: second, base: first })).toEqual({ ahead: 1, behind: 0 });
   git('fsck', '--strict');

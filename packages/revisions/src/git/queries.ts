@@ -10,7 +10,7 @@ import { walkRevisionLog } from '../history/log-walk.ts';
 import { decodeCommit, type CommitObject } from '../objects/commit.ts';
 import { entryOf, isRevisionId, readCommit } from './commits.ts';
 import { readObjects } from './object-batch.ts';
-import { decodePath, recordsOf } from './output.ts';
+import { recordsOf, textOf } from './output.ts';
 import type { GitStore } from './store.ts';
 import { listWholeTreeOf } from './trees.ts';
 
@@ -62,18 +62,20 @@ export function createHistoryQueries(
     },
 
     async firstParentChanges(revisionIds) {
-      const changes = new Map<string, string[]>();
+      const changes = new Map<string, RevisionChange[]>();
       if (revisionIds.length === 0) return changes;
       const asked = new Set(revisionIds);
       const output = await store.output(
-        ['diff-tree', '--stdin', '-r', '-z', '--no-renames', '--name-only'],
+        ['diff-tree', '--stdin', '-r', '-z', '--no-renames', '--name-status'],
         { input: revisionIds.map((id) => `${id}\n`) },
       );
-      let current: string[] = [];
-      for (const record of recordsOf(output)) {
-        const text = textOf(record);
-        if (asked.has(text) && !changes.has(text)) changes.set(text, (current = []));
-        else current.push(text);
+      const records = Array.from(recordsOf(output), textOf);
+      for (let index = 0; index < records.length;) {
+        const id = records[index]!;
+        let end = index + 1;
+        while (end < records.length && !asked.has(records[end]!)) end += 2; // a status and a path
+        changes.set(id, changesIn(records.slice(index + 1, end)));
+        index = end;
       }
       return changes;
     },
@@ -104,18 +106,18 @@ export function createHistoryQueries(
         from,
         to,
       ]);
-      const records = Array.from(recordsOf(output), textOf);
-      const changes: RevisionChange[] = [];
-      for (let index = 0; index < records.length; index += 2) {
-        changes.push({ path: records[index + 1]!, kind: kindOf(records[index]!) });
-      }
+      const changes = changesIn(Array.from(recordsOf(output), textOf));
       return changes.toSorted((one, other) => one.path.localeCompare(other.path));
     },
   };
 }
 
-function textOf(record: Buffer): string {
-  return decodePath(record) ?? record.toString();
+/** What "--name-status" prints: a status and a path in turn. */
+export function changesIn(records: readonly string[]): RevisionChange[] {
+  return Array.from({ length: records.length / 2 }, (_, index) => ({
+    path: records[index * 2 + 1]!,
+    kind: kindOf(records[index * 2]!),
+  }));
 }
 
 /** "T": a file took the place of a link, or the other way round. */

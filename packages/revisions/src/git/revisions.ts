@@ -2,6 +2,7 @@ import { mapInLanes } from '@zorlen/core';
 import type {
   ReadTreeOptions,
   RecordedConflict,
+  RevisionChange,
   RevisionPort,
   RevisionReceipt,
   TreeListingEntry,
@@ -25,7 +26,9 @@ import { treeObject } from '../objects/tree-ids.ts';
 import { entryOf, readCommit, receiptOf, rememberCommit } from './commits.ts';
 import { writeLooseObject } from './loose-objects.ts';
 import { readObjects } from './object-batch.ts';
+import { recordsOf, textOf } from './output.ts';
 import { type GitStore } from './store.ts';
+import { changesIn } from './queries.ts';
 import { createTreeWriter, listTreeOf, listWholeTreeOf } from './trees.ts';
 
 export interface RevisionStoreParts {
@@ -113,7 +116,14 @@ export function createRevisionStore(parts: RevisionStoreParts): RevisionOperatio
         revision.largeObjects === false ? tree : await recordLargeObjects(tree, parents);
       const objectFormat = await store.format();
       const treeId = await trees.store(await treeObject(recorded, objectFormat));
-      const trailer: RevisionTrailer = { parents, provenance, summary };
+      const trailer: RevisionTrailer = {
+        parents,
+        provenance,
+        summary:
+          typeof summary === 'function'
+            ? summary(await changesFrom(store, parents[0], treeId))
+            : summary,
+      };
       const { actor, createdAt } = provenance;
       const { oid, body } = encodeCommit({
         objectFormat,
@@ -137,6 +147,18 @@ export function createRevisionStore(parts: RevisionStoreParts): RevisionOperatio
       return { trees: commit.conflictedTrees, labels: commit.conflictLabels ?? [] };
     },
   };
+}
+
+/** What differs from the first parent. */
+async function changesFrom(
+  store: GitStore,
+  parent: string | undefined,
+  treeId: string,
+): Promise<RevisionChange[]> {
+  if (parent === undefined) return [];
+  const wanted = ['-r', '-z', '--no-renames', '--name-status'];
+  const output = await store.output(['diff-tree', ...wanted, parent, treeId]);
+  return changesIn(Array.from(recordsOf(output), textOf));
 }
 
 async function storeAll(

@@ -1,20 +1,25 @@
 import type { GraphRow, RevisionGraph, RevisionRow } from '../contract/history.ts';
 import type { NamedHead, RevisionEntry, RevisionPort } from '../contract/port.ts';
 import { isReservedBranchName, trunk } from './branches.ts';
+import { changedFilesOf } from '../channel/changed-files.ts';
+import { findRevisions, type Wanted } from './finding.ts';
 import { firstParentChain, knownNumberOf, numbersOn, pageOf, type LogPage } from './numbers.ts';
 import { rowsOf } from './rows.ts';
 
-export interface HistoryOptions {
+export interface HistoryOptions extends Wanted {
   /** Absent: the branch of the project folder, unless `from` names a revision to begin at. */
   readonly branch?: string | undefined;
   readonly from?: string | undefined;
   readonly limit?: number | undefined;
+  /** How many of the newest to leave out. */
+  readonly skip?: number | undefined;
 }
 
 type HistoryPort = Pick<
   RevisionPort,
   'readHead' | 'readRef' | 'log' | 'listTags' | 'firstParentChanges'
 >;
+type FindingPort = HistoryPort & Pick<RevisionPort, 'renames' | 'listTree'>;
 
 /** One branch's history, with the numbers of its revisions. */
 export async function readHistory(
@@ -24,7 +29,31 @@ export async function readHistory(
   const { head, entries } = await readGraph(port, options);
   if (head === undefined) return [];
   const numbers = await numbersOn(port, head, entries);
-  return rowsOf(port, [...entries.values()].slice(0, options.limit), numbers);
+  return rowsOf(port, pieceOf([...entries.values()], options), numbers);
+}
+
+/** The revisions of a branch that have to do with some words or with one file. */
+export async function searchHistory(
+  port: FindingPort,
+  options: HistoryOptions,
+): Promise<RevisionRow[]> {
+  const { head, entries } = await readGraph(port, { ...options, limit: undefined });
+  if (head === undefined) return [];
+  const found = pieceOf(await findRevisions(port, entries, options), options);
+  const numbers = await numbersOn(port, head, entries);
+  const page = found.map(({ entry }) => entry);
+  const rows = await rowsOf(port, page, numbers);
+  return rows.map((row, index) => {
+    const { changes = [] } = found[index]!;
+    return changes.length > 0 ? { ...row, changed: changedFilesOf(changes) } : row;
+  });
+}
+
+function pieceOf<Item>(
+  items: readonly Item[],
+  { skip = 0, limit = Infinity }: HistoryOptions,
+): readonly Item[] {
+  return items.slice(skip, skip + limit);
 }
 
 /** Ports whose history was read whole, so that the numbers on its lines are known. */
@@ -33,12 +62,12 @@ const readWhole = new WeakSet<object>();
 /** Reads revisions, at times more than the limit: the first time, all are read to number them. */
 async function readGraph(
   port: HistoryPort,
-  { branch, from, limit }: HistoryOptions,
+  { branch, from, limit, skip = 0 }: HistoryOptions,
 ): Promise<{ readonly head: string | undefined; readonly entries: LogPage }> {
   const head = from ?? (await headOf(port, branch));
   if (head === undefined) return { head, entries: new Map() };
   const canStop = readWhole.has(port) || knownNumberOf(head) !== undefined;
-  const bound = canStop && limit !== undefined ? { limit } : {};
+  const bound = canStop && limit !== undefined ? { limit: skip + limit } : {};
   const entries = pageOf(await port.log({ heads: [head], ...bound }));
   readWhole.add(port);
   return { head, entries };

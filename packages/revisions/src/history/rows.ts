@@ -1,6 +1,12 @@
-import { attributesFileName } from '../large-objects/attributes.ts';
-import type { RevisionRow, RevisionVersion, RevisionWho } from '../contract/history.ts';
+import { changedFilesOf } from '../channel/changed-files.ts';
+import type {
+  ChangedFiles,
+  RevisionRow,
+  RevisionVersion,
+  RevisionWho,
+} from '../contract/history.ts';
 import type { RevisionEntry, RevisionPort } from '../contract/port.ts';
+import { attributesFileName } from '../large-objects/attributes.ts';
 import { revisionCommitMessage } from '../objects/trailer.ts';
 import { remember } from './numbers.ts';
 
@@ -12,11 +18,16 @@ export async function rowsOf(
   page: readonly RevisionEntry[],
   numbers: ReadonlyMap<string, number> = new Map(),
 ): Promise<RevisionRow[]> {
-  const [tags, setup] = await Promise.all([port.listTags(), setupEntriesOf(port, page)]);
+  const [tags, changes] = await Promise.all([port.listTags(), changesOf(port, page)]);
   const versions = Map.groupBy(tags, ({ revisionId }) => revisionId);
   return page.map((entry) => {
     const row = rowOf(entry, numbers.get(entry.id), versions.get(entry.id));
-    return setup.has(entry.id) && !row.start ? { ...row, isSetup: true } : row;
+    const { changed, isOwn } = changes.get(entry.id) ?? {};
+    return {
+      ...row,
+      ...(changed && changed.count > 0 && { changed }),
+      ...(isOwn && isAmbientSave(entry) && { isSetup: true }),
+    };
   });
 }
 
@@ -34,7 +45,8 @@ function rowOf(
     summary: entry.summary.edited ?? entry.summary.generated,
     conflicted: entry.conflicted,
     ...(versions && { versions: versions.map(({ name, number }) => ({ name, number })) }),
-    ...(entry.parents.length === 0 && { start: true }),
+    ...(entry.parents.length === 0 ? { start: true } : { before: entry.parents[0]! }),
+    ...(isSave(entry) && { isSave: true }),
   };
 }
 
@@ -62,31 +74,48 @@ export function whoOf({
   };
 }
 
-/** Saves that nobody asked for. */
-const ambientCaptures: readonly string[] = ['idle', 'hidden', 'close'];
+/** Whether a revision only has what somebody had edited, and no title of its own. */
+function isSave({ parents, provenance, summary }: RevisionEntry): boolean {
+  const { source, actor, capture } = provenance;
+  return (
+    actor !== undefined &&
+    parents.length === 1 &&
+    summary.edited === undefined &&
+    ['user', 'merge'].includes(source) && // "merge": what was saved before one
+    capture !== 'turn'
+  );
+}
+
+/** Whether nobody asked for the save. */
+function isAmbientSave({ parents, provenance }: RevisionEntry): boolean {
+  return parents.length === 1 && ['idle', 'hidden', 'close'].includes(provenance.capture ?? '');
+}
 
 /** The files that the application itself writes into a project. */
 const generatedSetupPaths: ReadonlySet<string> = new Set(['.gitignore', attributesFileName]);
 
-const setupVerdicts = new Map<string, boolean>();
+interface RevisionChanges {
+  readonly changed: ChangedFiles;
+  /** Nothing but the application's own files changed. */
+  readonly isOwn: boolean;
+}
 
-/** The ids of those revisions in which nothing but the application's own files changed. */
-export async function setupEntriesOf(
+const knownChanges = new Map<string, RevisionChanges>();
+
+async function changesOf(
   port: Pick<RevisionPort, 'firstParentChanges'>,
   page: readonly RevisionEntry[],
-): Promise<Set<string>> {
-  const candidates = page
-    .filter(
-      ({ parents, provenance }) =>
-        parents.length === 1 && ambientCaptures.includes(provenance.capture ?? ''),
-    )
-    .map(({ id }) => id);
-  const unknown = candidates.filter((id) => !setupVerdicts.has(id));
+): Promise<Map<string, RevisionChanges>> {
+  const ids = page.filter(({ parents }) => parents.length === 1).map(({ id }) => id);
+  const known = new Map(ids.map((id) => [id, knownChanges.get(id)]));
+  const unknown = ids.filter((id) => !known.get(id));
   const changes = await port.firstParentChanges(unknown);
   for (const id of unknown) {
-    const paths = changes.get(id) ?? [];
-    const isSetup = paths.length > 0 && paths.every((path) => generatedSetupPaths.has(path));
-    remember(setupVerdicts, id, isSetup);
+    const files = changes.get(id) ?? [];
+    const isOwn = files.length > 0 && files.every(({ path }) => generatedSetupPaths.has(path));
+    const found = { changed: changedFilesOf(files), isOwn };
+    known.set(id, found);
+    remember(knownChanges, id, found);
   }
-  return new Set(candidates.filter((id) => setupVerdicts.get(id)));
+  return known as Map<string, RevisionChanges>;
 }

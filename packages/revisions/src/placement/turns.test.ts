@@ -152,7 +152,7 @@ test('a second program hears when the one that holds files has ended, or has sav
   await second.port.complete({ requestId: 'c', key: left, cut: true });
   await second.port.acknowledge({ requestId: 'd', key: left });
   write('part', '2');
-  await eventually(() => expect(titles()).toEqual(['Saved changes (idle)', 'By hand']));
+  await eventually(() => expect(titles()).toEqual(['part', 'By hand']));
   await second.revisions.close();
 });
 
@@ -178,7 +178,7 @@ test('a chat on another branch works in a folder of its own, and the person’s 
   await port.acknowledge({ requestId: 'd', key });
 
   await eventually(() => expect(existsSync(placement.root)).toBe(false));
-  expect(git('log', '-2', '--format=%s', 'wider/slot')).toMatch(/^Saved .*\nMake it thicker$/);
+  expect(git('log', '-2', '--format=%s', 'wider/slot')).toBe('late\nMake it thicker');
   expect(git('show', 'wider/slot:late')).toBe('of a program that went on');
   expect(git('worktree', 'list').split('\n')).toHaveLength(1);
   expect(titles()).toEqual(['Lines', 'By hand']);
@@ -269,7 +269,7 @@ test('a turn whose command still runs is not saved, and one that is dropped leav
   expect(await rowOf(key)).toMatchObject({ type: 'turn.failed', code: 'TURN_RELEASED' });
   expect(titles()).toEqual(['By hand']);
   await port.acknowledge({ requestId: 'd', key });
-  await eventually(() => expect(titles()).toEqual(['Saved changes (idle)', 'By hand'])); // now they are the person's
+  await eventually(() => expect(titles()).toEqual(['part', 'By hand'])); // now they are the person's
   await revisions.close();
 });
 
@@ -283,7 +283,7 @@ test.each(['deleted', chatId])('a run whose chat was deleted holds no files', as
   write(`.qiv/chats/${chatId}/chat.json`, '{"purged": true}'); // by another device, so its log is still here
   expect(existsSync(join(folder, '.git/qiv/leases/r1.json'))).toBe(true);
   const second = await open(folder);
-  await eventually(() => expect(titles()).toEqual(['Saved changes (idle)', 'By hand']));
+  await eventually(() => expect(titles()).toEqual(['part', 'By hand']));
   await second.revisions.close();
 });
 

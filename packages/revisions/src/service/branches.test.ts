@@ -23,8 +23,8 @@ test('returns to an earlier point, and takes back the last change', async () => 
   expect(() => read('deep/new.kcl')).toThrow('ENOENT');
   expect(project.titles()).toEqual([
     'Restored V1',
-    'Saved changes (restore)',
-    'Saved changes (save)',
+    'a',
+    'a, new',
     'Start with the files that were there',
   ]);
   expect(git('status', '--porcelain')).toBe('');

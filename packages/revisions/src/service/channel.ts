@@ -7,7 +7,7 @@ import {
 } from '../channel/requests.ts';
 import type { RevisionChannelFrame } from '../channel/status.ts';
 import type { FileChange } from '../contract/history.ts';
-import { readRevisionGraph, readHistory } from '../history/listings.ts';
+import { readHistory, readRevisionGraph, searchHistory } from '../history/listings.ts';
 import { readRevisionPlace } from '../history/place.ts';
 import { commandOf } from './commands.ts';
 import type { ProjectRevisions } from './service.ts';
@@ -69,8 +69,10 @@ async function answer(revisions: ProjectRevisions, request: RevisionRequest): Pr
       return revisions.push(request.repositoryUrl);
     case 'place':
       return readRevisionPlace(port);
-    case 'history':
-      return readHistory(port, request);
+    case 'history': {
+      const isSearch = request.search !== undefined || request.path !== undefined;
+      return isSearch ? searchHistory(port, request) : readHistory(port, request);
+    }
     case 'graph':
       return readRevisionGraph(port, request.limit === undefined ? {} : { limit: request.limit });
     case 'changes':

@@ -14,8 +14,10 @@ export function commandOf(request: RevisionRequest): ProjectEvent | undefined {
       return branch({ ...request, type: 'rename' });
     case 'discardBranch':
       return branch({ ...request, type: 'discard' });
-    case 'restore':
-      return { type: 'restore', event: { type: 'restore', target: request.revisionId } };
+    case 'restore': {
+      const { revisionId: target, paths } = request;
+      return { type: 'restore', event: { type: 'restore', target, paths } };
+    }
     case 'undoRestore':
     case 'undo':
       return { type: 'restore', event: request };

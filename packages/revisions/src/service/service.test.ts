@@ -46,7 +46,7 @@ test('a folder that is edited with any program saves itself, and Git finds nothi
   await expect.poll(() => git('status', '--porcelain')).toBe('');
   expect(git('show', 'HEAD:part.kcl')).toBe('width = 2');
   expect((await readHistory(revisions.port)).at(0)).toMatchObject({
-    summary: 'Saved changes (idle)',
+    summary: 'new, part',
   });
 });
 
@@ -61,7 +61,7 @@ test('saves what is left when it closes, and finds what changed while it was clo
   writeFileSync(join(folder, 'late'), '1');
   writeFileSync(join(folder, 'out'), 'built');
   await first.revisions.close();
-  expect(git('log', '--format=%s')).toBe('Saved changes (close)\nBy hand');
+  expect(git('log', '--format=%s')).toBe('late\nBy hand');
   expect(git('log', '--all', '--format=%s')).toContain('Operation log');
   expect(git('ls-files')).toBe('.gitignore\nlate');
 

@@ -153,6 +153,8 @@ export interface RestoreEffects {
         /** Return to what stood before the target. */
         readonly firstParent?: boolean;
         readonly expectHead?: string | undefined;
+        /** Only these files return. */
+        readonly paths?: readonly string[] | undefined;
       },
     { readonly planId: string; readonly revisionId: string; readonly revisionNumber?: number }
   >;

@@ -79,7 +79,12 @@ export type BranchMessage =
     };
 
 export type RestoreVerb =
-  | { readonly type: 'restore'; readonly target: string }
+  | {
+      readonly type: 'restore';
+      readonly target: string;
+      /** Only these files come back. */
+      readonly paths?: readonly string[] | undefined;
+    }
   | { readonly type: 'undoRestore' }
   | { readonly type: 'undo' }
   /** Returns to what stood before a merge, if that is still the head. */

@@ -23,6 +23,7 @@ interface RunningRestore {
   readonly place: Place;
   readonly target?: string | undefined;
   readonly expectHead?: string | undefined;
+  readonly paths?: readonly string[] | undefined;
   /** The cut that it waits for. */
   readonly cutId?: string | undefined;
   /** The revision that the files return to, and its number on the branch. */
@@ -123,7 +124,7 @@ function begin(state: RestoreState, verb: RestoreVerb): RestoreDecision {
   const running = { mode, place: state.place };
   switch (verb.type) {
     case 'restore':
-      return cut(fresh, { ...running, target: verb.target });
+      return cut(fresh, { ...running, target: verb.target, paths: verb.paths });
     case 'undoMerge':
       return cut(fresh, { ...running, target: verb.target, expectHead: verb.expectHead });
     case 'undo':
@@ -171,11 +172,18 @@ function proceed(state: RestoreState, running: RunningRestore, answer: CutAnswer
   );
 }
 
-function planOf({ mode, place, target, expectHead }: RunningRestore, skip: string | undefined) {
+function planOf(running: RunningRestore, skip: string | undefined) {
+  const { mode, place, target, expectHead, paths } = running;
   const { checkoutId = '' } = place;
   if (mode === 'undo') return { checkoutId, undo: true, skip } as const;
   const firstParent = mode === 'undoRestore';
-  return { checkoutId, target: target ?? '', ...(firstParent && { firstParent }), expectHead };
+  return {
+    checkoutId,
+    target: target ?? '',
+    ...(firstParent && { firstParent }),
+    expectHead,
+    paths,
+  };
 }
 
 function finish(
@@ -183,7 +191,7 @@ function finish(
   running: RunningRestore,
   moved: MovedCheckout | undefined,
 ): RestoreDecision {
-  const { mode, place, revisionId = '', revisionNumber } = running;
+  const { mode, place, revisionId = '', revisionNumber, paths } = running;
   const restored = moved && { revisionId: moved.revisionId, place };
   const facts: readonly RevisionFact[] = moved
     ? [
@@ -201,7 +209,7 @@ function finish(
     tell(
       mode === 'undo'
         ? { type: 'toast.undone', revisionNumber }
-        : { type: 'toast.restored', mode, revisionId, revisionNumber },
+        : { type: 'toast.restored', mode, revisionId, revisionNumber, paths },
     ),
   );
 }

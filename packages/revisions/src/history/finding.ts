@@ -1,0 +1,83 @@
+import type { RevisionChange, RevisionEntry, RevisionPort } from '../contract/port.ts';
+import type { LogPage } from './numbers.ts';
+
+export interface Wanted {
+  /** Words that all stand in the paths of changed files, the title, the versions or the names of people. */
+  readonly search?: string | undefined;
+  /** A file of the newest revision. */
+  readonly path?: string | undefined;
+}
+
+type FindingPort = Pick<RevisionPort, 'listTags' | 'firstParentChanges' | 'renames' | 'listTree'>;
+
+/** A revision, and what of its changes was looked for. */
+export interface Finding {
+  readonly entry: RevisionEntry;
+  readonly changes?: readonly RevisionChange[];
+}
+
+/** Looks through the revisions, newest first. */
+export async function findRevisions(
+  port: FindingPort,
+  page: LogPage,
+  { search = '', path }: Wanted,
+): Promise<Finding[]> {
+  const changes = await port.firstParentChanges([...page.keys()]);
+  const found =
+    path === undefined
+      ? Array.from(page.values(), (entry) => ({ entry, changes: changes.get(entry.id) ?? [] }))
+      : await changesOfFile(port, page, changes, path);
+  const words = search.toLowerCase().split(/\s+/).filter(Boolean);
+  if (words.length === 0) return found;
+
+  const versions = Map.groupBy(await port.listTags(), ({ revisionId }) => revisionId);
+  return found.flatMap((finding) => {
+    const { entry } = finding;
+    const tags = (versions.get(entry.id) ?? []).map(({ number, name }) => `v${number} ${name}`);
+    const text = [titleOf(entry), ...peopleOf(entry), ...tags].join('\n').toLowerCase();
+    const isInPath = ({ path: changed }: RevisionChange, word: string) =>
+      changed.toLowerCase().includes(word);
+    const isFound = words.every(
+      (word) => text.includes(word) || finding.changes.some((change) => isInPath(change, word)),
+    );
+    if (!isFound) return [];
+    // The files that were looked for are named before the others.
+    const isMeant = (change: RevisionChange) => words.some((word) => isInPath(change, word));
+    const sorted = finding.changes.toSorted((one, other) => +isMeant(other) - +isMeant(one));
+    return { entry, changes: sorted };
+  });
+}
+
+function titleOf({ summary }: RevisionEntry): string {
+  return summary.edited ?? summary.generated;
+}
+
+function peopleOf({ provenance: { actor }, authorName = '' }: RevisionEntry): readonly string[] {
+  if (!actor) return [authorName];
+  return actor.kind === 'agent' ? [actor.id, actor.onBehalfOf.name] : [actor.name];
+}
+
+/** The revisions that changed a file, also under the names that it had before. */
+async function changesOfFile(
+  port: FindingPort,
+  page: LogPage,
+  changes: ReadonlyMap<string, readonly RevisionChange[]>,
+  path: string,
+) {
+  const found: (Finding & { readonly changes: readonly RevisionChange[] })[] = [];
+  let name = path;
+  for (const entry of page.values()) {
+    const change = changes.get(entry.id)?.find((one) => one.path === name);
+    const [parent] = entry.parents;
+    if (parent === undefined) {
+      const isThere = (await port.listTree(entry.id)).some((file) => file.path === name);
+      if (isThere) found.push({ entry, changes: [{ path: name, kind: 'added' }] });
+    }
+    if (!change) continue;
+    found.push({ entry, changes: [change] });
+    if (change.kind !== 'added' || parent === undefined) continue;
+    const renames = await port.renames({ from: parent, to: entry.id });
+    name = renames.find(({ to }) => to === name)?.from ?? name;
+  }
+  return found;
+}
