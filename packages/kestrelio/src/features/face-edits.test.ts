@@ -324,6 +324,25 @@ describe('a part that grows on all sides', () => {
     expect(make().volume / volume).toBeCloseTo(1, 7);
   });
 
+  test('hands names, colours and descent of its faces on, but not to rounds around its edges', () => {
+    const bare = drilled().translate([1, 0, 0]);
+    const bore = bare.faces().find((face) => !face.isPlanar)!;
+    const part = bare.named('Bore', { faces: bore }).colored('red', { faces: top(bare) });
+    for (const [distance, corners] of [
+      [1, 'round'],
+      [1, 'sharp'],
+      [-1, 'round'],
+    ] as const) {
+      const faces = part.offset(distance, { corners }).faces();
+      const named = faces.filter((face) => face.name === 'Bore');
+      expect(named.map(({ radius }) => radius)).toEqual([expect.closeTo(3 - distance)]);
+      const [red, ...others] = faces.filter((face) => face.color !== null);
+      expect([others.length, red!.center().z]).toEqual([0, expect.closeTo(5 + distance)]);
+      expect(faces.derivedFrom(top(part)).one().equals(red!)).toBe(true);
+      expect(faces.derivedFrom(part).length).toBe(part.faces().length);
+    }
+  });
+
   test('refuses to shrink to nothing', () => {
     expect(() => block().offset(-6)).toThrow(/^offset: /);
     expect(() => block().shell(1).offset(-0.6, { corners: 'sharp' })).toThrow(/^offset: /);

@@ -2,6 +2,7 @@ import { _offsetProblem } from '../bodies/verdicts.ts';
 import { _bodyBytes, _carried } from '../guard/bundle.ts';
 import { _isolated } from '../guard/guard.ts';
 import { attachMethods } from '../values/attach-methods.ts';
+import { kernelCall } from '../kernel/calls.ts';
 import { KernelError } from '../kernel/errors.ts';
 import { scope } from '../kernel/handles.ts';
 import { ext } from '../kernel/module.ts';
@@ -64,7 +65,10 @@ attachMethods(Part, {
       const problem = result
         ? problemOf(this, result, distance, wall.sharp)
         : 'a body without walls';
-      if (result && problem === null) return result;
+      if (result && problem === null) {
+        kernelCall('offset', () => ext.hand_on_faces(this._brep, result._brep, distance));
+        return result;
+      }
       throw new KernelError('offset', `kernel result is ${problem}`, null, HINT);
     });
   },

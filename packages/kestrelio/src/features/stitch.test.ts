@@ -119,6 +119,12 @@ test('the sides of a box close to a part, and without one they stay open', () =>
   assert.ok(open instanceof Shell);
   assert.deepEqual([left.sewnEdges, left.openEdges, open.faces().length], [8, 4, 5]);
   assert.ok(stitch(...Box(1, 1, 1).faces()) instanceof Part);
+  // Sketches look up, to the right or to the back, so that half of them would have to be turned.
+  const sketches = [Plane.XY, new Plane([0, 0, 0], null, [1, 0, 0]), Plane.XZ].flatMap((plane) =>
+    [-1, 1].map((side) => Rectangle(2, 2).on(plane.offset(side))),
+  );
+  const [box, sewn] = stitch(sketches, { report: true });
+  assert.deepEqual([(box as Part).volume.toFixed(9), sewn.turnedFaces], ['8.000000000', 0]);
 });
 
 test('sheets are joined across gaps up to the tolerance, which grows with them', () => {

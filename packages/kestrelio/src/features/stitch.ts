@@ -26,7 +26,7 @@ export class StitchReport {
   readonly openEdges: number;
   /** The largest distance that was closed. */
   readonly maxGap: number;
-  /** Faces that were turned over to look to the same side as their neighbours. */
+  /** Faces of a sheet that were turned over to look to the same side as their neighbours. */
   readonly turnedFaces: number;
   /** How far apart edges could lie. */
   readonly tolerance: number;
@@ -79,7 +79,8 @@ export function stitch(
     const body = (open === 0 && asPart(sewn.brep)) || Shell._wrap(sewn);
     if (!options.report) return body;
     const gap = Math.max(vertex_gap, edge_gap);
-    return [body, new StitchReport(edges, open, gap, turned, tolerance)];
+    const turnedFaces = open === 0 ? 0 : turned; // what closes looks outward, however its faces lay
+    return [body, new StitchReport(edges, open, gap, turnedFaces, tolerance)];
   });
 }
 

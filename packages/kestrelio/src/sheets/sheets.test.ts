@@ -131,6 +131,9 @@ test('grows faces past their sides', () => {
   const sheet = square();
   expect(sheet.extend(2, { sides: sheet.edges()[0]! }).area).toBeCloseTo(120);
   expect(wall().extend(2).area).toBeCloseTo(140 * Math.PI, 6);
+  const box = Box(4, 4, 4);
+  const named = box.named('Lid', { faces: box.faces()[0]! });
+  expect(named.faces()[0]!.extend(1).name).toBe('Lid');
   const grown = Shell.fromNurbs(saddle()).extend(2, { continuity: 'G1' });
   const { min, max } = grown.bbox();
   expect(min.x).toBeLessThan(-1.9);

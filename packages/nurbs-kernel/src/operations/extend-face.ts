@@ -2,6 +2,7 @@ import type { OpenCascadeInstance } from '@zorlen/opencascade';
 import type { Body } from '../bodies/body.ts';
 import { uvBoxOf } from '../bodies/boxes.ts';
 import type { FaceData } from '../bodies/data.ts';
+import { descendedMarks } from '../bodies/descent.ts';
 import { sidesAlong } from '../bodies/face-sides.ts';
 import { flipped } from '../bodies/flip.ts';
 import { faceOf } from '../bodies/items.ts';
@@ -41,7 +42,11 @@ export function extensionCalls(kernel: Kernel): ExtensionCalls {
   return {
     extend_face(id, by, edges, continuity) {
       const face = faceOf(kernel, id);
-      return bodies.add(extend(oc, face, by, sidesOf(face, edges), [Infinity, 1, 2][continuity]!));
+      const sheet = extend(oc, face, by, sidesOf(face, edges), [Infinity, 1, 2][continuity]!);
+      sheet.marks = descendedMarks(sheet.prototype, [
+        { body: bodies.get(id.body), faces: () => [id.index], edges: () => [] },
+      ]);
+      return bodies.add(sheet);
     },
     extended_sheet: (id, by) => bodies.add(extend(oc, faceOf(kernel, id), by, everySide, 1)),
     flip_faces: (id) => bodies.add(flipped(oc, bodies.get(id))),

@@ -1,6 +1,6 @@
 import type { OpenCascadeInstance, TopoDS_Shape } from '@zorlen/opencascade';
 import { Body, createBody } from '../bodies/body.ts';
-import { marksByPlace } from '../bodies/descent-by-place.ts';
+import { marksByPlace, marksFromBehind } from '../bodies/descent-by-place.ts';
 import { solidOf } from '../bodies/native-shapes.ts';
 import { withShapeList } from '../bodies/shape-lists.ts';
 import type { BrepId, KernelFace } from '../contract.ts';
@@ -20,6 +20,8 @@ export interface OffsetCalls {
     outward: boolean,
     sharp: boolean,
   ): BrepId;
+  /** Gives a body's faces the tags, colours and names of those of a solid that was offset by the distance to make it. */
+  hand_on_faces(solid: BrepId, offset: BrepId, distance: number): void;
 }
 
 export function offsetCalls({ oc, bodies }: Kernel): OffsetCalls {
@@ -38,6 +40,10 @@ export function offsetCalls({ oc, bodies }: Kernel): OffsetCalls {
       } finally {
         source.release();
       }
+    },
+    hand_on_faces(id, offset, distance) {
+      const moved = bodies.get(offset);
+      moved.marks = marksFromBehind(bodies.get(id), moved, distance);
     },
   };
 }
