@@ -41,6 +41,7 @@ test('the round lies on the sides that are asked for, and closes around a tube',
     .find((face) => face.geomType === 'cylinder')!;
   const ring = 2 * PI * (7 * PI - 4); // a quarter of a torus' inside
   near(surfaceFillet(plate, tube, 2, { sides: [1, 1] }).area, ring);
+  near(surfaceFillet(plate, tube, 2).area, ring); // outside of the pin, though the plate's middle lies within
   const whole = surfaceFillet(plate, tube, 2, { sides: [-1, 1], trim: true });
   near(whole.area, 1600 - 49 * PI + 80 * PI + ring);
   assert.ok(whole.bbox().max.z < 1e-6);

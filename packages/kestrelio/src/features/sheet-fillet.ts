@@ -13,6 +13,7 @@ import { Edge } from '../topology/edge.ts';
 import { Face } from '../topology/face.ts';
 import { _isPositive } from '../values/checks.ts';
 import { _reprValue, _typeName } from '../values/text.ts';
+import type { Vector } from '../values/vector.ts';
 import { _FACE_ANGLE } from './loft-ends.ts';
 import { stitch } from './stitch.ts';
 
@@ -73,14 +74,25 @@ export function _oneFace(surface: unknown, name: string): Face {
   );
 }
 
-function facingSides(a: Face, b: Face): [FaceSide, FaceSide] {
-  const sideOf = (face: Face, other: Face): FaceSide => {
-    const point = other.interiorPoint();
+const facingSides = (a: Face, b: Face): [FaceSide, FaceSide] => [sideOf(a, b), sideOf(b, a)];
+
+/**
+ * The side of a face that another one's middle lies on. Faces of parts and those that close around something have an
+ * outside, so there any place on it decides: the middle of a plate may lie within the pin that stands on it.
+ */
+function sideOf(face: Face, other: Face): FaceSide {
+  const heightOf = (point: Vector) => {
     const [u, v] = face._uv(point);
-    const away = point.sub(k.face_point_at_uv(face._f, u, v));
-    return away.dot(face.normalAt(point)) < 0 ? -1 : 1;
+    return point.sub(k.face_point_at_uv(face._f, u, v)).dot(face.normalAt(point));
   };
-  return [sideOf(a, b), sideOf(b, a)];
+  if (heightOf(other.interiorPoint()) >= 0) return 1;
+  const closesAround = face.edges({ seams: true }).length > face.edges().length;
+  if (!(face.owner instanceof Part || closesAround)) return -1;
+  const least = 1e-6 * other.bbox().diagonal;
+  const border = other
+    .edges()
+    .flatMap((edge) => [0, 0.25, 0.5, 0.75].map((at) => edge.pointAt(at)));
+  return border.some((point) => heightOf(point) > least) ? 1 : -1;
 }
 
 function roundBetween(
