@@ -1,0 +1,109 @@
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { eventually } from '@zorlen/core/testing';
+import { startModelServer } from '@zorlen/model-server';
+import { expect, onTestFinished, test } from 'vitest';
+import { createHomeFolder, startApp, type DrivenApp } from './fixtures/driven-app.ts';
+
+const keys = { listing: 'sk-of-the-first-server', silent: 'sk-of-the-other-server' };
+
+test('a person sets up who answers, and changes it, without leaving the window', async () => {
+  const greet = (text: string) => () => ({ text });
+  const models = [{ id: 'small' }, { id: 'large', context_length: 200_000 }];
+  const listing = await startModelServer([greet('I am the first.')], { key: keys.listing, models });
+  onTestFinished(listing.close);
+  const silent = await startModelServer([greet('I am the other.')], {
+    key: keys.silent,
+    path: '/api/v3',
+  });
+  onTestFinished(silent.close);
+  const home = createHomeFolder();
+  onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
+  const folder = join(home, 'project');
+  mkdirSync(folder);
+  writeFileSync(join(folder, 'cube.scad'), 'cube(5);');
+
+  let app = await startApp(home, { folder });
+  onTestFinished(() => app.quit());
+  await app.openModel('cube.scad');
+  await openChat(app);
+  await fill(app, 'Kind', 'other');
+  await fill(app, 'Address', `${listing.url}/v1`);
+  await fill(app, 'Key', 'wrong');
+  await app.press('.setup', 'Show its models');
+  await app.until(`document.querySelector('.setup').innerText.includes('refuses this key')`);
+  await fill(app, 'Key', keys.listing);
+  await app.press('.setup', 'Show its models');
+  await fill(app, 'Model', 'large');
+  await app.press('.setup', 'Save');
+  await say(app, 'Hello', 'I am the first.');
+  expect(listing.requests.at(-1)).toMatchObject({ model: 'large' });
+
+  await app.until(`{
+    const choice = document.querySelector('#chat [aria-label="Who answers"]');
+    choice.value = 'set-up:';
+    choice.dispatchEvent(new Event('change', { bubbles: true }));
+    document.querySelector('.setup [type=text]') !== null;
+  }`);
+  await fill(app, 'Address', `${silent.url}/api/v3/`);
+  await fill(app, 'Key', keys.silent);
+  await app.press('.setup', 'Show its models');
+  await fill(app, 'Name of the model', 'typed');
+  await app.press('.setup', 'Save');
+  await say(app, 'And now?', 'I am the other.');
+
+  await app.quit();
+  app = await startApp(home, { folder });
+  await openChat(app);
+  await say(app, 'Once more', 'I am the other.', 2);
+  const told = await app.inPage(
+    'Promise.all([qivPage.readProvider(), qivPage.listModels()]).then(JSON.stringify)',
+  );
+  expect(told).toContain('"hasKey":true');
+  expect(told).not.toContain(keys.silent);
+  await app.quit();
+  expect(filesWith(home, keys.silent).map((path) => basename(path))).toEqual(['secrets.json']);
+  expect(filesWith(home, keys.listing)).toEqual([]); // it went with its server
+});
+
+/** A click may come before the panels are there. */
+function openChat(app: DrivenApp): Promise<void> {
+  return app.until(`{
+    const isOpen = document.querySelector('#chat textarea') !== null;
+    const entry = [...document.querySelectorAll('button')].find((one) => one.textContent === 'Chat');
+    if (!isOpen) entry?.click();
+    isOpen;
+  }`);
+}
+
+async function fill(app: DrivenApp, label: string, value: string): Promise<void> {
+  await app.until(`{
+    const labels = [...document.querySelectorAll('.setup label')];
+    const label = labels.find((one) => one.textContent.startsWith(${JSON.stringify(label)}));
+    const field = label?.querySelector('input, select');
+    if (field) field.value = ${JSON.stringify(value)};
+    for (const type of ['input', 'change']) field?.dispatchEvent(new Event(type, { bubbles: true }));
+    field?.value === ${JSON.stringify(value)};
+  }`);
+}
+
+/** Sends a message, and waits until the answer stands in the chat that often. */
+async function say(app: DrivenApp, text: string, answer: string, times = 1): Promise<void> {
+  await app.until(`document.querySelector('.setup') === null`);
+  await app.until(`{
+    const field = document.querySelector('#chat textarea');
+    field.value = ${JSON.stringify(text)};
+    field.dispatchEvent(new Event('input', { bubbles: true }));
+    !document.querySelector('#chat [type=submit]').disabled;
+  }`);
+  await app.click('#chat .composer [type=submit]');
+  const told = `document.querySelector('#chat').innerText.split(${JSON.stringify(answer)}).length`;
+  await app.until(`${told} === ${times + 1}`);
+}
+
+function filesWith(folder: string, text: string): string[] {
+  return readdirSync(folder, { withFileTypes: true, recursive: true })
+    .filter((entry) => entry.isFile())
+    .map(({ parentPath, name }) => join(parentPath, name))
+    .filter((path) => readFileSync(path).includes(text));
+}
