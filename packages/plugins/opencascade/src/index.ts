@@ -8,7 +8,7 @@ import { stlExportOptionsSchema } from './stl-options.ts';
 const opencascadeKernel = defineKernel({
   id: kernelId,
   extensions: ['opencascade.js', 'opencascade.ts'],
-  version: `1+${occtBuildVersion}`,
+  version: `2+${occtBuildVersion}`,
   sourceIdentity: 'bundle',
   optionsSchema: opencascadeOptionsSchema,
   views: {

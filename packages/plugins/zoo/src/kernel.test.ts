@@ -66,6 +66,20 @@ test('a changed number is read in the unit that the list shows', async () => {
   expect(sizesIn(content)).toEqual([[20, 7, 10]]);
 });
 
+test('a round part tells its true size, wherever it stands', async () => {
+  const { evaluate, render } = await start({
+    'flange.kcl': `startSketchOn(XY) |> circle(center = [20, 0], radius = 45)
+      |> extrude(length = 30) |> translate(x = 100)`,
+  });
+  const { content } = await render(await evaluate('flange.kcl'));
+  const { meshes = [] } = readGlbJson(content as Uint8Array);
+  const boxes = meshes.flatMap(({ primitives }) =>
+    primitives.flatMap(({ extras }) => extras?.['qivExactBounds'] ?? []),
+  );
+  const near = (values: readonly number[]) => values.map((value) => expect.closeTo(value, 6));
+  expect(boxes).toEqual([{ min: near([-0.025, 0, -0.045]), max: near([0.065, 0.03, 0.045]) }]);
+});
+
 test('a model has its own colours', async () => {
   const model = `${plate}  |> appearance(color = "#ff0000", opacity = 50)`;
   const { evaluate, render } = await start({ 'plate.kcl': model });

@@ -52,16 +52,17 @@ export function exportGltf(
 
 /** The triangles of each face, then the lines of all edges. */
 function primitivesOf(
-  { positions, normals, faces, isClosed, lines }: SolidMesh,
+  { positions, normals, faces, isClosed, boundsExtras, lines }: SolidMesh,
   look: SurfaceLook | undefined,
 ): GlbScenePrimitive[] {
   const material = materialOf(look, isClosed);
-  const primitives: GlbScenePrimitive[] = faces.map((indices) => ({
+  const primitives: GlbScenePrimitive[] = faces.map((indices, index) => ({
     mode: TRIANGLES,
     positions,
     normals,
     indices,
     material,
+    ...(index === 0 && { extras: boundsExtras }), // the box of the body is that around all boxes
   }));
   if (lines.length > 0) {
     primitives.push({ mode: LINES, positions: lines, material: createLineMaterial() });

@@ -1,10 +1,11 @@
 import {
   compactTriangleIndices,
+  exactBoundsExtras,
   isClosedTriangleMesh,
   transformNormalArray,
   transformVertexArray,
 } from '@zorlen/gltf';
-import type { MeshTolerances } from '@zorlen/opencascade';
+import { exactBoundsOf, type MeshTolerances } from '@zorlen/opencascade';
 import { helpersFor, type ShapeTopology } from '../native-helpers.ts';
 import type { OpenCascadeInstance, Shape } from '../native-types.ts';
 
@@ -15,6 +16,8 @@ export interface SolidMesh {
   /** The triangles of each face. */
   readonly faces: readonly Uint32Array[];
   readonly isClosed: boolean;
+  /** Tells the true box of a body whose triangles end short of it. */
+  readonly boundsExtras: ReturnType<typeof exactBoundsExtras>;
   /** Two points for each segment of its edges. */
   readonly lines: Float32Array;
   /** The topology of the same faces, in the same order. */
@@ -45,12 +48,14 @@ function createMesh(oc: OpenCascadeInstance, shape: Shape, tolerances: MeshToler
     indices: triangles,
     groups: faceGroups,
   });
+  const unplaced = shape.Located(new oc.TopLoc_Location());
   const faces = groups.map(({ start, count }) => indices.subarray(start, start + count));
   return {
     positions: transformVertexArray(vertices),
     normals: transformNormalArray(normals),
     faces: faces.filter(({ length }) => length > 0),
     isClosed: isClosedTriangleMesh([{ positions: vertices, indices }]),
+    boundsExtras: exactBoundsExtras(exactBoundsOf(oc, unplaced, vertices), {}),
     lines: transformVertexArray(helpers.edges(shape, tolerances).lines),
     topology: withoutFaces(helpers.topology(shape), (index) => faces[index]?.length === 0),
   };
