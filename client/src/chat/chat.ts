@@ -24,6 +24,7 @@ import {
   type SentMessage,
   type ToolOutputMessage,
 } from '@zorlen/agent-host/contract';
+import { toolNames } from '@zorlen/chat/contract';
 import { codeOf, randomUuid, type JsonValue } from '@zorlen/core';
 import type { AgentChannel } from '../project/agent-channel.ts';
 import { followService } from '../project/follow-service.ts';
@@ -45,6 +46,9 @@ export type RunView =
   /** The run waits for the person's answers. */
   | { readonly name: 'paused'; readonly runId: string }
   | { readonly name: 'over'; readonly runId: string; readonly canResume: boolean };
+
+/** What goes on in a chat: its agent works, or waits for the person. */
+export type ChatActivity = 'works' | 'waits';
 
 /** Words that aren't in the log yet: the agent has still to read them. */
 export interface WaitingWords {
@@ -77,6 +81,8 @@ export class Chat {
   readonly waitingWords = signal<readonly WaitingWords[]>([]);
   /** What the run waits for, before it does something. */
   readonly approvals: ReadonlySignal<readonly AskedApproval[]>;
+  /** Undefined when nothing goes on. */
+  readonly activity: ReadonlySignal<ChatActivity | undefined>;
   /** Why the chat can't be read. */
   readonly problem = signal<string | undefined>(undefined);
   readonly #connect: () => Promise<AgentChannel>;
@@ -122,6 +128,12 @@ export class Chat {
             payload: {},
           },
       );
+    });
+    this.activity = computed(() => {
+      const { name } = this.run.value;
+      if (this.approvals.value.length > 0 || name === 'paused') return 'waits';
+      if (name === 'working') return this.#asksQuestions() ? 'waits' : 'works';
+      return name === 'stopping' || this.waitingWords.value.length > 0 ? 'works' : undefined;
     });
     if (isNew) this.entries.value = [];
     else this.#beginToFollow();
@@ -197,6 +209,17 @@ export class Chat {
     if (answer.code === 'INTERRUPT_NOT_PENDING') return undefined;
     if (answer.status === 'refused') return problemOf(answer);
     return outcome === 'approved' && isLast && run.name === 'paused' ? this.resume() : undefined;
+  }
+
+  #asksQuestions(): boolean {
+    const last = this.entries.value?.findLast(({ kind }) => kind === 'answer');
+    if (last?.kind !== 'answer') return false;
+    return last.message.content.some(
+      (block) =>
+        block.type === 'toolCall' &&
+        block.name.endsWith(toolNames.askQuestions) && // outside agents put their server's name before it
+        !this.results.value.has(block.id),
+    );
   }
 
   #beginToFollow(): void {

@@ -1,24 +1,30 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { AgentLauncher, createNodeChatStore } from '@zorlen/agent-host';
+import { createPlayedEngine } from '@zorlen/agent-host/testing';
 import { startModelServer, wishOf, type Rule } from '@zorlen/model-server';
 import { expect, onTestFinished, test } from 'vitest';
 import { createHomeFolder, startApp } from '../../../src/main/fixtures/driven-app.ts';
 
-const LINES = 130; // each read by a call of its own, which are more than the page shows at once
+const ANSWERS = 90; // more than the page shows at once
+const CALLS = 16;
 
-test('the end of a long turn is in view, unless the person reads further up', async () => {
+test('the end of a long chat stays in view unless the person reads further up, and so does who waits for them', async () => {
   const scrolled = Promise.withResolvers<void>();
+  const asks: Rule = (request) => {
+    if (wishOf(request) !== 'Ask me') return undefined;
+    const input = { questions: [{ question: 'How thick?' }] };
+    return { calls: [{ name: 'ask_questions', input }] };
+  };
   const readsLineByLine: Rule = async (request) => {
-    const wish = wishOf(request);
-    if (wish === 'Hello') return { text: 'Welcome.\n\n'.repeat(60) }; // taller than the list
     const since = request.messages.findLastIndex(({ role }) => role === 'user');
     const calls = request.messages.slice(since).filter(({ role }) => role === 'tool').length;
-    if (calls === LINES) return { text: `Done: ${wish}.` };
-    if (calls === 30 && wish === 'Read again') await scrolled.promise;
+    if (calls === CALLS) return { text: `Done: ${wishOf(request)}.` };
+    if (calls === 2 && wishOf(request) === 'Read again') await scrolled.promise;
     const input = { targetFile: 'notes.txt', offset: calls + 1, limit: 1 };
     return { calls: [{ name: 'read_file', input }] };
   };
-  const server = await startModelServer([readsLineByLine]);
+  const server = await startModelServer([asks, readsLineByLine]);
   onTestFinished(server.close);
   const home = createHomeFolder();
   onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }));
@@ -26,8 +32,9 @@ test('the end of a long turn is in view, unless the person reads further up', as
   for (const path of [folder, join(home, 'data')]) mkdirSync(path);
   const models = [{ modelId: 'played', providerKind: 'anthropic', contextWindow: 200_000 }];
   writeFileSync(join(home, 'data/models.json'), JSON.stringify(models));
-  const lines = Array.from({ length: LINES }, (_, index) => `Line ${index + 1}`);
-  writeFileSync(join(folder, 'notes.txt'), lines.join('\n'));
+  writeFileSync(join(folder, 'notes.txt'), 'A line\n'.repeat(CALLS));
+  await writeLongChat(folder);
+
   const env = { QIV_MODEL_GATEWAY: server.url, QIV_MODEL_KEY: 'any' };
   const app = await startApp(home, { folder, env });
   onTestFinished(app.quit);
@@ -41,10 +48,14 @@ test('the end of a long turn is in view, unless the person reads further up', as
     await app.click('#chat [type=submit]:enabled');
   };
   const list = `document.querySelector('#chat .messages')`;
-  const calls = `[...${list}.querySelectorAll('.call')]`;
 
-  await say('Hello');
-  await app.until(`${list}.textContent.includes('Welcome') && !${list}.querySelector('.doing')`);
+  await app.until(`${list}.textContent.includes('Answer ${ANSWERS}')`);
+  await app.press('#chat', 'New chat');
+  await say('Ask me');
+  await app.until(`document.querySelector('#chat .ask')`);
+  await app.press('#chat .menu', 'Untitled chat');
+  await app.until(`document.querySelector('#chat .title .waits')?.textContent === '1 waiting'`);
+
   await say('Read');
   await app.until(`{
     const end = [...${list}.querySelectorAll('.markdown')].at(-1);
@@ -53,17 +64,12 @@ test('the end of a long turn is in view, unless the person reads further up', as
   }`);
 
   await say('Read again');
-  await app.until(`{
-    const words = [...${list}.querySelectorAll('.words')].at(-1);
-    const isAfter = (call) => words.compareDocumentPosition(call) & 4;
-    words.textContent === 'Read again' && ${calls}.filter(isAfter).length === 30;
-  }`);
-  // As the wheel does it.
+  await app.until(`[...${list}.querySelectorAll('.words')].at(-1).textContent === 'Read again'`);
+  // As the wheel does it, to what would leave next.
   await app.inPage(`{
-    ${list}.dispatchEvent(new WheelEvent('wheel', { deltaY: -900, bubbles: true }));
-    ${list}.scrollTop -= 900;
-    const { top } = ${list}.getBoundingClientRect();
-    window.read = ${calls}.find((call) => call.getBoundingClientRect().top > top);
+    ${list}.dispatchEvent(new WheelEvent('wheel', { deltaY: -9000, bubbles: true }));
+    ${list}.scrollTop = 100;
+    window.read = ${list}.querySelectorAll('.answer')[1];
   }`);
   const placeOfRead = `[read.isConnected, Math.round(read.getBoundingClientRect().top)]`;
   const before = await app.inPage(placeOfRead);
@@ -71,3 +77,26 @@ test('the end of a long turn is in view, unless the person reads further up', as
   await app.until(`${list}.textContent.includes('Done: Read again.')`);
   expect(await app.inPage(placeOfRead)).toEqual(before);
 });
+
+async function writeLongChat(workspaceRoot: string): Promise<void> {
+  const engine = createPlayedEngine({
+    async run({ chat, commit, report }) {
+      await commit();
+      for (let index = 1; index <= ANSWERS; index += 1) {
+        const text = `Answer ${index}\n\n`.repeat(4);
+        const content = [{ type: 'text', text }] as const;
+        const message = { id: `answer ${index}`, role: 'assistant', content } as const;
+        await chat.append([{ type: 'message.appended', message }]);
+      }
+      report({ type: 'agentEnded', outcome: 'completed', stopReason: 'stop' });
+    },
+  });
+  const store = createNodeChatStore({ workspaceRoot });
+  const launcher = new AgentLauncher({ store, engines: { qiv: engine } });
+  const message = { id: 'm', role: 'user', content: 'Hello' } as const;
+  const configuration = { model: { modelId: 'played', providerKind: 'anthropic' } };
+  const payload = { chatId: 'long', runId: 'r', message, trigger: 'submit', configuration };
+  await launcher.execute({ type: 'start', commandId: 'c', payload });
+  await launcher.followRuns('long', ['r'], new AbortController().signal);
+  await launcher.close();
+}

@@ -1,15 +1,12 @@
 import { useSignal } from '@preact/signals';
 import { useEffect, useRef } from 'preact/hooks';
-import { askForText, askToConfirm } from '../dialog/ask.tsx';
-import { Menu, MenuEntry } from '../menu/menu.tsx';
-import { showNotice } from '../notice/state.ts';
 import type { PanelProps } from '../panels.ts';
-import { reasonOf } from '../reason-of.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 import { AgentNotice } from './agent-settings.tsx';
 import { Approvals } from './approvals.tsx';
 import { ProjectChats } from './chats.ts';
 import { Composer } from './composer.tsx';
+import { Heading } from './heading.tsx';
 import { Messages } from './messages.tsx';
 import { Questions } from './questions.tsx';
 import { Setup } from './setup.tsx';
@@ -98,73 +95,5 @@ function Chats({ workspace, scope }: PanelProps) {
       </p>
       <Composer state={state} history={workspace.history} />
     </>
-  );
-}
-
-function Heading({ state }: { readonly state: ChatState }) {
-  const { chats } = state;
-  const { value: all = [] } = chats.all;
-  const shown = all.find(({ id }) => id === state.chat.value?.id);
-  const attempt = (failure: string, work: () => Promise<void>) =>
-    void work().catch((error: unknown) => showNotice(`${failure} ${reasonOf(error)}`));
-  const rename = async (id: string, title: string) => {
-    const next = await askForText({ title: 'Rename this chat', value: title, action: 'Rename' });
-    if (next !== undefined) await chats.rename(id, next);
-  };
-  const remove = async (id: string, title: string) => {
-    const isAgreed = await askToConfirm({
-      title: `Delete “${title}”?`,
-      detail: 'What was said in it can’t be read any more. The files of the project stay.',
-      action: 'Delete',
-    });
-    if (!isAgreed) return;
-    await state.stop();
-    state.show();
-    await chats.delete(id);
-  };
-  return (
-    <header class="heading">
-      <Menu
-        label={<span>{state.title.value}</span>}
-        buttonProps={{ class: 'title', title: 'Chats' }}
-      >
-        {all.length === 0 && <p class="hint">There are no chats yet.</p>}
-        {all.map(({ id, title }) => (
-          <MenuEntry key={id} isChecked={id === shown?.id} onChoose={() => state.show(id)}>
-            {title || 'Untitled chat'}
-          </MenuEntry>
-        ))}
-        {shown && (
-          <>
-            <hr />
-            <MenuEntry
-              isChecked={state.mode.value === 'bypass'}
-              onChoose={() =>
-                attempt('The permission wasn’t changed.', () => state.toggleMode(shown.id))
-              }
-            >
-              Run commands without asking
-            </MenuEntry>
-            <MenuEntry
-              onChoose={() =>
-                attempt('The chat wasn’t renamed.', () => rename(shown.id, shown.title))
-              }
-            >
-              Rename …
-            </MenuEntry>
-            <MenuEntry
-              onChoose={() =>
-                attempt('The chat wasn’t deleted.', () => remove(shown.id, shown.title))
-              }
-            >
-              Delete …
-            </MenuEntry>
-          </>
-        )}
-      </Menu>
-      <button type="button" disabled={!shown} onClick={() => state.show()}>
-        New chat
-      </button>
-    </header>
   );
 }

@@ -12,14 +12,14 @@ test('what is typed stays until it is sent, also when the chats of the project a
   const all = signal<readonly { readonly id: string; readonly title: string }[] | undefined>();
   const chats = {
     all,
-    open: (_scope: Scope, id = 'new') => ({ id }) as Chat,
+    open: (_scope: Scope, id = 'new') => ({ id, activity: signal() }) as unknown as Chat,
     askPermissions: async () => 'ask',
     branchOf: async () => undefined,
   };
   const state = new ChatState(chats as unknown as ProjectChats, scope);
   state.draft.value = 'make it thicker';
   all.value = [{ id: 'first', title: 'First' }];
-  expect(state.chat.value).toEqual({ id: 'first' });
+  expect(state.chat.value).toMatchObject({ id: 'first' });
   expect(state.draft.value).toBe('make it thicker');
 
   state.show();

@@ -5,11 +5,13 @@ import type { GivenFile } from './attachments.tsx';
 import type { Answerer, Chat } from './chat.ts';
 import type { ProjectChats } from './chats.ts';
 import { Models } from './models.ts';
+import { OpenChats } from './open-chats.ts';
 import { OutsideAgents } from './outside-agents.ts';
 
 /** What the panel shows: one chat of the project, and what the person has yet to send. */
 export class ChatState {
   readonly chats: ProjectChats;
+  readonly open: OpenChats;
   readonly models = new Models();
   readonly agents = new OutsideAgents();
   readonly answerer = computed((): Answerer | undefined => {
@@ -33,18 +35,15 @@ export class ChatState {
   readonly mode = signal<string | undefined>(undefined);
   /** The branch that the agent works on, if it isn't the one of the project folder. */
   readonly branch = signal<string | undefined>(undefined);
-  readonly #scope: Scope;
   readonly #look: () => ProjectSnapshot;
   readonly #drafts = new Map<string, string>();
   readonly #files = new Map<string, readonly GivenFile[]>();
-  #shown: Scope;
 
   /** `look` tells what the person has before them. */
   constructor(chats: ProjectChats, scope: Scope, look: () => ProjectSnapshot = () => ({})) {
     this.chats = chats;
     this.#look = look;
-    this.#scope = scope;
-    this.#shown = scope.open();
+    this.open = new OpenChats(chats, scope);
     const forget = chats.all.subscribe((all) => {
       if (all && !this.chat.value) this.show(all[0]?.id);
     });
@@ -59,9 +58,7 @@ export class ChatState {
       this.#drafts.set(before.id, this.draft.value);
       this.#files.set(before.id, this.files.value);
     }
-    this.#shown.close();
-    this.#shown = this.#scope.open();
-    this.chat.value = this.chats.open(this.#shown, id);
+    this.chat.value = this.open.show(id);
     // What was typed before the chats were known belongs to the first one that is shown.
     if (before) {
       this.draft.value = this.#drafts.get(this.chat.value.id) ?? '';
