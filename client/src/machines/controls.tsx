@@ -18,17 +18,16 @@ export function Controls({ entry, state }: MachineProps) {
     told.add(reason);
     return reason;
   };
-  const { machineId, testing, descriptor } = entry;
+  const { descriptor } = entry;
   const { actions, holds } = descriptor.capabilities;
-  const isOffered = ({ qualification }: MachineAction | MachineHold) =>
-    testing === true || qualification.status === 'qualified';
-  const isThere = state.attended.value.has(machineId);
-  const offeredHolds = holds.filter(isOffered).map((hold) => {
-    const reason = reasonOf(verdictOf({ entry, state }, hold, 'hold'));
-    return { hold, reason, told: tellOnce(reason) };
-  });
+  const offeredHolds = holds
+    .filter((hold) => isOffered(entry, hold))
+    .map((hold) => {
+      const reason = reasonOf(verdictOf({ entry, state }, hold, 'hold'));
+      return { hold, reason, told: tellOnce(reason) };
+    });
   const offeredActions = actions
-    .filter((action) => isOffered(action) && action.id !== 'interaction.respond')
+    .filter((action) => isOffered(entry, action) && action.id !== 'interaction.respond')
     .map((action) => {
       const reason = reasonOf(verdictOf({ entry, state }, action, 'action'));
       return { action, reason };
@@ -63,21 +62,8 @@ export function Controls({ entry, state }: MachineProps) {
         )}
       </div>
     ));
-  const needsSomebody = [...actions, ...holds].some(
-    (control) => isOffered(control) && control.safety.attended,
-  );
   return (
     <section class="controls" aria-label="Controls">
-      {needsSomebody && (
-        <label class="attended">
-          <input
-            type="checkbox"
-            checked={isThere}
-            onChange={({ currentTarget }) => state.attend(entry, currentTarget.checked)}
-          />
-          I’m at the machine and can see it
-        </label>
-      )}
       {offeredHolds.map((offered) => {
         const { componentId, id } = offered.hold;
         return <Jog key={`${componentId} ${id}`} {...offered} entry={entry} state={state} />;
@@ -92,6 +78,12 @@ export function Controls({ entry, state }: MachineProps) {
     </section>
   );
 }
+
+/** Controls that were never seen to work are hidden until a person lets them be tried. */
+export const isOffered = (
+  { testing }: MachineProps['entry'],
+  { qualification }: MachineAction | MachineHold,
+) => testing === true || qualification.status === 'qualified';
 
 interface OfferedAction {
   readonly action: MachineAction;

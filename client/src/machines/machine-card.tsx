@@ -6,6 +6,7 @@ import type {
 } from '@zorlen/runtime/machines';
 import { askToConfirm } from '../dialog/ask.tsx';
 import { Menu, MenuEntry } from '../menu/menu.tsx';
+import { Attendance } from './attendance.tsx';
 import { Controls } from './controls.tsx';
 import { Jobs } from './jobs.tsx';
 import { Remedy } from './remedy.tsx';
@@ -41,6 +42,7 @@ export function MachineCard({ entry, state }: MachineProps) {
       <p class="problem" role="alert">
         {state.refusals.value.get(machineId)}
       </p>
+      {kind !== 'away' && <Attendance entry={entry} state={state} />}
       {alerts.map((alert) => (
         <Alert key={alert.code} alert={alert} entry={entry} state={state} />
       ))}

@@ -1,4 +1,4 @@
-import { isPlainRecord, type JsonObject, type JsonValue } from '@zorlen/core';
+import { isJsonObject, isPlainRecord, type JsonObject, type JsonValue } from '@zorlen/core';
 import type { MachineAction, MachineComponent } from '@zorlen/runtime/machines';
 
 /** One value that a control takes. */
@@ -10,7 +10,9 @@ export interface ParameterField {
     | { readonly kind: 'number'; readonly minimum?: number; readonly maximum?: number }
     | { readonly kind: 'tick' }
     | { readonly kind: 'text' }
-    | { readonly kind: 'choice'; readonly choices: readonly Choice[] };
+    | { readonly kind: 'choice'; readonly choices: readonly Choice[] }
+    /** Any number of them, also none. */
+    | { readonly kind: 'several'; readonly choices: readonly Choice[] };
   readonly isRequired: boolean;
   /** The value that holds unless the person says otherwise. */
   readonly initial?: JsonValue;
@@ -39,15 +41,19 @@ export function parameterFieldsOf(
   });
 }
 
-/** Returns undefined for lists and records, which nobody types in. */
+/** Returns undefined for records and for lists of what can't be chosen, which nobody types in. */
 function inputOf(
   property: JsonObject,
   components: readonly MachineComponent[],
 ): ParameterField['input'] | undefined {
   const choices = choicesOf(property, components);
   if (choices) return { kind: 'choice', choices };
-  const { type, minimum, maximum } = property;
+  const { type, minimum, maximum, items } = property;
   if (type === 'boolean') return { kind: 'tick' };
+  if (type === 'array' && isJsonObject(items)) {
+    const several = choicesOf(items, components);
+    return several && { kind: 'several', choices: several };
+  }
   if (type === 'array' || type === 'object') return undefined;
   if (type !== 'number' && type !== 'integer') return { kind: 'text' };
   return {

@@ -7,20 +7,28 @@ interface ParameterFormProps {
   readonly fields: readonly ParameterField[];
   /** The words on the button that submits the fields. */
   readonly title: string;
+  /** What was submitted is still being done. */
+  readonly isBusy?: boolean;
   /** Stands above the fields. */
   readonly children?: ComponentChildren;
   readonly onSubmit: (parameters: MachineParameters) => void;
 }
 
 /** The host checks what was entered, and says what is wrong. */
-export function ParameterForm({ fields, title, children, onSubmit }: ParameterFormProps) {
+export function ParameterForm({
+  fields,
+  title,
+  isBusy = false,
+  children,
+  onSubmit,
+}: ParameterFormProps) {
   return (
     <form
       onSubmit={(event) => {
         event.preventDefault();
         const data = new FormData(event.currentTarget);
         const values = fields.flatMap((field) => {
-          const value = valueOf(field, data.get(field.name));
+          const value = valueOf(field, data.getAll(field.name));
           return value === undefined ? [] : [[field.name, value] as const];
         });
         onSubmit(Object.fromEntries(values));
@@ -28,15 +36,30 @@ export function ParameterForm({ fields, title, children, onSubmit }: ParameterFo
     >
       {children}
       {fields.map((field) => (
-        <label key={field.name}>
-          {field.label}
-          <ParameterInput field={field} />
-        </label>
+        <Field key={field.name} field={field} />
       ))}
-      <button type="submit" class="main">
+      <button type="submit" class="main" disabled={isBusy}>
         {title}
       </button>
     </form>
+  );
+}
+
+function Field({ field }: { readonly field: ParameterField }) {
+  const input = <ParameterInput field={field} />;
+  if (field.input.kind !== 'several') {
+    return (
+      <label>
+        {field.label}
+        {input}
+      </label>
+    );
+  }
+  return (
+    <fieldset>
+      <legend>{field.label}</legend>
+      {input}
+    </fieldset>
   );
 }
 
@@ -71,6 +94,24 @@ function ParameterInput({
           required={isRequired}
         />
       );
+    case 'several': {
+      const chosen: readonly unknown[] = Array.isArray(initial) ? initial : [];
+      return (
+        <>
+          {input.choices.map(({ title, value }, index) => (
+            <label key={index}>
+              <input
+                type="checkbox"
+                name={name}
+                value={index}
+                defaultChecked={chosen.some((one) => isEqual(one, value))}
+              />
+              {title}
+            </label>
+          ))}
+        </>
+      );
+    }
     case 'text':
       return (
         <input
@@ -83,11 +124,13 @@ function ParameterInput({
   }
 }
 
-function valueOf({ input }: ParameterField, entered: FormDataEntryValue | null) {
-  const text = typeof entered === 'string' ? entered : '';
+function valueOf({ input }: ParameterField, entered: readonly FormDataEntryValue[]) {
+  const text = typeof entered[0] === 'string' ? entered[0] : '';
   switch (input.kind) {
     case 'tick':
-      return entered !== null;
+      return entered.length > 0;
+    case 'several':
+      return entered.map((index) => input.choices[Number(index)]!.value);
     case 'choice':
       return text === '' ? undefined : input.choices[Number(text)]?.value;
     case 'number':
