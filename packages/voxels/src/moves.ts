@@ -22,8 +22,13 @@ export function translate(body: Body, by: Point): Body {
 export function rotate(
   body: Body,
   degrees: number,
-  { axis = [0, 0, 1], centre = [0, 0, 0] }: { axis?: Point; centre?: Point } = {},
+  options: { axis?: Point; centre?: Point } = {},
 ): Body {
+  // A list has no "axis", and the body would silently turn around Z.
+  if (Array.isArray(options)) {
+    throw invalid('rotate takes its axis by name, as in rotate(body, 90, { axis: [1, 0, 0] }).');
+  }
+  const { axis = [0, 0, 1], centre = [0, 0, 0] } = options;
   const turns = checkDistance('rotate', degrees, 'degrees') / 360;
   const [x, y, z] = directionOf('rotate axis', axis);
   const [sine, cosine] = [sineOfTurns(turns), sineOfTurns(turns + 0.25)];

@@ -304,6 +304,12 @@ test.each<[string, () => unknown, string, RegExp]>([
     /3 of its edges/,
   ],
   ['endless growth', () => growForEver(), 'GRANU_INVALID_ARGUMENT', /must be a number/],
+  [
+    'an axis without its name',
+    () => rotate(ball, 90, [1, 0, 0] as never),
+    'GRANU_INVALID_ARGUMENT',
+    /takes its axis by name/,
+  ],
   ['adaptivity 1', () => meshOf(ball, 1, 1), 'GRANU_INVALID_ARGUMENT', /received 1/],
   ['no body', () => intersect(), 'GRANU_INVALID_ARGUMENT', /at least one/],
   [
