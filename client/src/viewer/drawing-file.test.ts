@@ -8,6 +8,10 @@ test.for([
   ],
   ['<svg width="1200" height="600" viewBox="0 0 1200 600"/>', undefined],
   ['<svg/>', undefined],
-])('a saved drawing is as large as it was designed, unless it has a size: %s', ([svg, sized]) => {
+  [
+    '<svg><path stroke-width="1.5" vector-effect="non-scaling-stroke"/></svg>',
+    '<svg><path stroke-width="0.1"/></svg>',
+  ],
+])('a saved drawing measures what was designed, unless it has a size: %s', ([svg, sized]) => {
   expect(new TextDecoder().decode(drawingFile(svg!).bytes)).toBe(sized ?? svg);
 });
