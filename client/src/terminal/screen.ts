@@ -13,36 +13,45 @@ export interface ScreenHandlers {
   onResize(size: TerminalSize): void;
 }
 
-/** Draws a terminal into an element, as large as that is. */
+/** Draws a terminal into an element, as large as that is, once the element can be seen. */
 export function openScreen(
   element: HTMLElement,
   { onInput, onResize }: ScreenHandlers,
   scope: Scope,
 ): DrawnScreen {
   const terminal = new Terminal({
-    fontFamily: getComputedStyle(element).fontFamily,
     fontSize: 12,
     scrollback: 5000,
     minimumContrastRatio: 4.5, // programs choose colours for either ground, and ours changes
     screenReaderMode: false,
-    theme: themeOf(element),
   });
   const fit = new FitAddon();
   terminal.loadAddon(fit);
-  terminal.open(element);
-  fit.fit();
   scope.own(() => terminal.dispose());
-
   terminal.onData(onInput);
   terminal.onResize(({ cols: columns, rows }) => onResize({ columns, rows }));
-  const observer = new ResizeObserver(() => {
-    if (element.offsetParent !== null) fit.fit(); // a hidden one keeps its size
-  });
+
+  let isSeen = false;
+  const show = () => {
+    const wasSeen = isSeen;
+    isSeen = element.offsetParent !== null;
+    if (!isSeen) return; // a hidden one has no colours and no size, and keeps those that it had
+    if (!wasSeen) terminal.options.theme = themeOf(element);
+    if (!terminal.element) {
+      terminal.options.fontFamily = getComputedStyle(element).fontFamily;
+      terminal.open(element);
+    }
+    fit.fit();
+  };
+  show();
+  const observer = new ResizeObserver(show);
   observer.observe(element);
   scope.own(() => observer.disconnect());
   matchMedia('(prefers-color-scheme: dark)').addEventListener(
     'change',
-    () => (terminal.options.theme = themeOf(element)),
+    () => {
+      if (isSeen) terminal.options.theme = themeOf(element);
+    },
     { signal: scope.signal },
   );
   terminal.attachCustomKeyEventHandler((event) => !copiesOrPastes(event, terminal));
