@@ -1,6 +1,8 @@
 import { useState } from 'preact/hooks';
 import { askForText } from '../dialog/ask.tsx';
-import type { FoundMachine, MachinesState } from './state.ts';
+import { parameterFieldsOf } from './parameter-fields.ts';
+import { ParameterForm } from './parameter-form.tsx';
+import type { FoundMachine, MachineParameters, MachinesState } from './state.ts';
 
 /** Machines that aren't the person's yet, and how to find them. */
 export function AddMachines({ state }: { readonly state: MachinesState }) {
@@ -87,23 +89,24 @@ function Found({ machine, state }: FoundProps) {
 }
 
 function AddForm({ machine, state, needsCode }: FoundProps & { readonly needsCode: boolean }) {
-  const { candidate } = machine;
+  const { candidate, provider } = machine;
   const [name, setName] = useState(candidate.name);
   const [accessCode, setAccessCode] = useState('');
   const [problem, setProblem] = useState<string>();
   const [isBusy, setBusy] = useState(false);
   const isSaved = candidate.credential === 'saved';
-  const add = async () => {
+  const add = async (configuration: MachineParameters) => {
+    const entered = { name: name.trim(), accessCode: accessCode.trim(), configuration };
     setBusy(true);
-    setProblem(await state.add(machine, { name: name.trim(), accessCode: accessCode.trim() }));
+    setProblem(await state.add(machine, entered));
     setBusy(false);
   };
   return (
-    <form
-      onSubmit={(event) => {
-        event.preventDefault();
-        void add();
-      }}
+    <ParameterForm
+      fields={parameterFieldsOf({ configuration: provider.bindingConfiguration }, [])}
+      title={isBusy ? 'Connecting …' : 'Add'}
+      isDisabled={isBusy || !name.trim() || (needsCode && !isSaved && !accessCode.trim())}
+      onSubmit={(configuration) => void add(configuration)}
     >
       <label>
         Name
@@ -128,13 +131,6 @@ function AddForm({ machine, state, needsCode }: FoundProps & { readonly needsCod
       <p class="problem" role="alert">
         {problem}
       </p>
-      <button
-        type="submit"
-        class="main"
-        disabled={isBusy || !name.trim() || (needsCode && !isSaved && !accessCode.trim())}
-      >
-        {isBusy ? 'Connecting …' : 'Add'}
-      </button>
-    </form>
+    </ParameterForm>
   );
 }

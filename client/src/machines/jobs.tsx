@@ -1,13 +1,14 @@
 import { useState } from 'preact/hooks';
 import { fffProcessOf, type MachineCheck, type MachineJob } from '@zorlen/runtime/machines';
 import { reasonOf } from '../reason-of.ts';
+import { openJobs } from './attention.ts';
 import type { MachineProps } from './machine-card.tsx';
 import { parameterFieldsOf, type ParameterField } from './parameter-fields.ts';
 import { ParameterForm } from './parameter-form.tsx';
 import { withSaved, type PrintSettings } from './print-settings.ts';
 import type { Program } from './programs.ts';
 import { Remedy } from './remedy.tsx';
-import { isOver, wordsOfFacts, wordsOfJob } from './words.ts';
+import { wordsOfFacts, wordsOfJob } from './words.ts';
 
 const SHOWN_ENDED = 3;
 
@@ -15,10 +16,7 @@ const SHOWN_ENDED = 3;
 export function Jobs({ entry, state }: MachineProps) {
   const { machineId, descriptor } = entry;
   const jobs = state.jobs.jobs.value.filter((job) => job.machineId === machineId);
-  // A program of which nobody knows how it ended stands out until the next one.
-  const open = jobs.filter(
-    (job, place) => !isOver(job) && (job.state !== 'unknown' || place === 0),
-  );
+  const open = openJobs(jobs);
   const ended = jobs.filter((job) => !open.includes(job)).slice(0, SHOWN_ENDED);
   if (descriptor.capabilities.jobs.type !== 'supported') return null;
   return (

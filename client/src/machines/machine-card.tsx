@@ -7,6 +7,7 @@ import type {
 import { askToConfirm } from '../dialog/ask.tsx';
 import { Menu, MenuEntry } from '../menu/menu.tsx';
 import { Attendance } from './attendance.tsx';
+import { wantsAttention } from './attention.ts';
 import { Controls } from './controls.tsx';
 import { Jobs } from './jobs.tsx';
 import { Remedy } from './remedy.tsx';
@@ -20,21 +21,37 @@ export interface MachineProps {
   readonly state: MachinesState;
 }
 
-/** One machine. Its stop button is there whatever else is. */
-export function MachineCard({ entry, state }: MachineProps) {
-  const { machineId, name, snapshot } = entry;
+/**
+ * One machine. It can be folded to a line, with its stop button. It is open while it works or needs somebody, and when
+ * the person has no other.
+ */
+export function MachineCard({ entry, state, isOnly }: MachineProps & { readonly isOnly: boolean }) {
+  const { machineId, name } = entry;
   const { kind, words } = stateOf(entry);
-  const { run, alerts, activities } = snapshot;
+  const jobs = state.jobs.jobs.value.filter((job) => job.machineId === machineId);
+  const isWanted = wantsAttention(entry, jobs);
+  const [chosen, choose] = useState<{ readonly isOpen: boolean; readonly isWanted: boolean }>();
+  // What the person chose holds until the machine wants attention, or no longer does.
+  const isOpen = chosen?.isWanted === isWanted ? chosen.isOpen : isWanted || isOnly;
   return (
     <li class="machine" data-state={kind}>
       <header>
         <div class="who">
-          <h2 title={name}>{name}</h2>
-          <span class="state" role="status">
+          <h2 title={name}>
+            <button
+              type="button"
+              class="fold"
+              aria-expanded={isOpen}
+              onClick={() => choose({ isOpen: !isOpen, isWanted })}
+            >
+              {name}
+            </button>
+          </h2>
+          <span class="state" role="status" title={words}>
             {words}
           </span>
         </div>
-        <MachineMenu entry={entry} state={state} />
+        {isOpen && <MachineMenu entry={entry} state={state} />}
         <button type="button" class="stop" onClick={() => void state.stop(entry)}>
           Stop
         </button>
@@ -42,7 +59,17 @@ export function MachineCard({ entry, state }: MachineProps) {
       <p class="problem" role="alert">
         {state.refusals.value.get(machineId)}
       </p>
-      {kind !== 'away' && <Attendance entry={entry} state={state} />}
+      {isOpen && <Details entry={entry} state={state} />}
+    </li>
+  );
+}
+
+function Details({ entry, state }: MachineProps) {
+  const { run, alerts, activities } = entry.snapshot;
+  const isAway = stateOf(entry).kind === 'away';
+  return (
+    <>
+      {!isAway && <Attendance entry={entry} state={state} />}
       {alerts.map((alert) => (
         <Alert key={alert.code} alert={alert} entry={entry} state={state} />
       ))}
@@ -52,15 +79,17 @@ export function MachineCard({ entry, state }: MachineProps) {
           {run.progress.fraction !== undefined && <progress value={run.progress.fraction} />}
         </div>
       )}
-      {activities.map((activity) => (
-        <Activity key={activity.activityId} activity={activity} entry={entry} state={state} />
-      ))}
+      {activities
+        .filter((activity) => activity.state !== 'succeeded')
+        .map((activity) => (
+          <Activity key={activity.activityId} activity={activity} entry={entry} state={state} />
+        ))}
       <Jobs entry={entry} state={state} />
-      {kind !== 'away' && <Controls entry={entry} state={state} />}
-      {kind !== 'away' && <Camera entry={entry} state={state} />}
+      {!isAway && <Controls entry={entry} state={state} />}
+      {!isAway && <Camera entry={entry} state={state} />}
       <Values entry={entry} />
       <Operations entry={entry} />
-    </li>
+    </>
   );
 }
 
@@ -109,7 +138,7 @@ function Activity({
   entry,
   state,
 }: MachineProps & { readonly activity: MachineActivity }) {
-  const { label, steps, awaiting, message } = activity;
+  const { label, steps, awaiting, message, runId } = activity;
   const respond = entry.descriptor.capabilities.actions.find(
     ({ id, componentId }) =>
       id === 'interaction.respond' &&
@@ -139,7 +168,7 @@ function Activity({
                 respond && void state.apply(entry, respond, { promptId: awaiting.promptId, answer })
               }
             >
-              {title}
+              {role === 'cancel' && runId !== undefined ? 'Cancel the whole program' : title}
             </button>
           ))}
         </div>
@@ -176,16 +205,17 @@ function Camera({ entry, state }: MachineProps) {
 
 function Values({ entry }: Pick<MachineProps, 'entry'>) {
   const { components } = entry.descriptor.capabilities;
-  const rows = entry.snapshot.components.flatMap(({ componentId, group, value }) => {
-    const component = components.find(({ id }) => id === componentId);
-    const words = component && wordsOfValue(value, component);
-    return words ? [{ key: `${componentId} ${group}`, label: component.label, words }] : [];
+  const rows = components.flatMap((component) => {
+    const words = entry.snapshot.components
+      .filter(({ componentId }) => componentId === component.id)
+      .flatMap(({ value }) => wordsOfValue(value, component) || []);
+    return words.length > 0 ? [{ ...component, words: words.join(', ') }] : [];
   });
   if (rows.length === 0) return null;
   return (
     <dl class={entry.freshness ? 'values quiet' : 'values'}>
-      {rows.map(({ key, label, words }) => (
-        <div key={key}>
+      {rows.map(({ id, label, words }) => (
+        <div key={id}>
           <dt>{label}</dt>
           <dd>{words}</dd>
         </div>

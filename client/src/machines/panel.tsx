@@ -16,7 +16,7 @@ export function Panel({ scope }: PanelProps) {
 }
 
 function Machines({ state }: { readonly state: MachinesState }) {
-  const { value: entries } = state.entries;
+  const { value: machines } = state.machines;
   const { value: problem } = state.problem;
   return (
     <>
@@ -26,11 +26,16 @@ function Machines({ state }: { readonly state: MachinesState }) {
         </p>
       )}
       <ul class="bound">
-        {Array.from(entries?.values() ?? [], (entry) => (
-          <MachineCard key={entry.machineId} entry={entry} state={state} />
+        {machines?.map((entry) => (
+          <MachineCard
+            key={entry.machineId}
+            entry={entry}
+            state={state}
+            isOnly={machines.length === 1}
+          />
         ))}
       </ul>
-      {entries && <AddMachines state={state} />}
+      {machines && <AddMachines state={state} />}
     </>
   );
 }

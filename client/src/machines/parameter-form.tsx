@@ -7,8 +7,8 @@ interface ParameterFormProps {
   readonly fields: readonly ParameterField[];
   /** The words on the button that submits the fields. */
   readonly title: string;
-  /** What was submitted is still being done. */
-  readonly isBusy?: boolean;
+  /** Whether it can't be submitted now. */
+  readonly isDisabled?: boolean;
   /** Stands above the fields. */
   readonly children?: ComponentChildren;
   readonly onSubmit: (parameters: MachineParameters) => void;
@@ -18,7 +18,7 @@ interface ParameterFormProps {
 export function ParameterForm({
   fields,
   title,
-  isBusy = false,
+  isDisabled = false,
   children,
   onSubmit,
 }: ParameterFormProps) {
@@ -38,7 +38,7 @@ export function ParameterForm({
       {fields.map((field) => (
         <Field key={field.name} field={field} />
       ))}
-      <button type="submit" class="main" disabled={isBusy}>
+      <button type="submit" class="main" disabled={isDisabled}>
         {title}
       </button>
     </form>

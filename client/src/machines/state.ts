@@ -1,5 +1,5 @@
 import { computed, signal } from '@preact/signals';
-import { codeOf, randomUuid, type JsonObject } from '@zorlen/core';
+import { codeOf, isEqual, randomUuid, type JsonObject } from '@zorlen/core';
 import { wrapMessagePort } from '@zorlen/rpc';
 import {
   createLazyMachineFacet,
@@ -26,6 +26,8 @@ const OWNED_MILLISECONDS = 10_000;
 export interface FoundMachine {
   readonly provider: MachineProviderDescriptor;
   readonly candidate: MachineCandidate;
+  /** The address that the person entered, if it was found there. */
+  readonly endpoint?: MachineEndpoint;
 }
 
 export interface MachinePicture {
@@ -38,6 +40,8 @@ export interface MachinePicture {
 export interface NewMachine {
   readonly name: string;
   readonly accessCode?: string;
+  /** What its driver asks for, if anything. */
+  readonly configuration: MachineParameters;
 }
 
 export type MachineParameters = Parameters<MachineOperations['applyAction']>[0]['parameters'];
@@ -46,6 +50,8 @@ export type MachineParameters = Parameters<MachineOperations['applyAction']>[0][
 export class MachinesState {
   /** The person's machines. Undefined until the services answer. */
   readonly entries = signal<MachineDirectoryEntries | undefined>(undefined);
+  /** The same by name, so that each keeps its place. */
+  readonly machines = computed(() => this.entries.value?.values().toArray().toSorted(byName));
   readonly providers = signal<readonly MachineProviderDescriptor[]>([]);
   /** Whether machines are being looked for, or have just been. */
   readonly search = signal<'off' | 'running' | 'done'>('off');
@@ -146,17 +152,22 @@ export class MachinesState {
     for await (const event of events) {
       const found = new Map(this.#found.value);
       if (event.type === 'lost') found.delete(event.candidateId);
-      else found.set(event.candidate.id, { provider, candidate: event.candidate });
+      else {
+        const { candidate } = event;
+        found.set(candidate.id, { provider, candidate, ...(endpoint && { endpoint }) });
+      }
       this.#found.value = found;
     }
   }
 
   /** Adds a machine, or returns the reason why it can't be added. */
   async add(
-    { candidate }: FoundMachine,
-    { name, accessCode }: NewMachine,
+    found: FoundMachine,
+    { name, accessCode, configuration }: NewMachine,
   ): Promise<string | undefined> {
     try {
+      const isPlain = isEqual(configuration, {});
+      const candidate = isPlain ? found.candidate : await this.#findWith(found, configuration);
       const begun = await this.#machines.beginBinding({ candidate, name });
       if (begun.status === 'bound') return undefined;
       const { ceremonyId } = begun;
@@ -171,6 +182,23 @@ export class MachinesState {
     } catch (error) {
       return problemOf(error);
     }
+  }
+
+  /** Finds a machine again, since it is then that the host takes what its driver asks for. */
+  async #findWith(
+    { provider, candidate: { id }, endpoint }: FoundMachine,
+    configuration: MachineParameters,
+  ): Promise<MachineCandidate> {
+    const events = this.#machines.discover({
+      providerId: provider.id,
+      configuration,
+      ...(endpoint && { endpoint }),
+      signal: this.#scope.signal,
+    });
+    for await (const event of events) {
+      if (event.type === 'found' && event.candidate.id === id) return event.candidate;
+    }
+    throw new Error('The machine doesn’t answer any more. Look for it again.');
   }
 
   async remove({ machineId }: MachineDirectoryEntry): Promise<void> {
@@ -274,6 +302,10 @@ export class MachinesState {
     this.refusals.value = refusals;
   }
 }
+
+const byName = (one: MachineDirectoryEntry, other: MachineDirectoryEntry) =>
+  one.name.localeCompare(other.name, undefined, { numeric: true }) ||
+  one.machineId.localeCompare(other.machineId);
 
 /** What a person can do about it, where the services tell a code alone. */
 const problems: Readonly<Record<string, string>> = {

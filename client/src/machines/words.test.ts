@@ -19,6 +19,19 @@ test('a job tells what its program does, also where something else was chosen', 
   ]);
 });
 
+test('a milling job tells how far it goes from its zero, and with which bits', () => {
+  const facts = {
+    process: 'milling',
+    extents: { x: { min: 0, max: 100 }, z: { min: -3.5, max: 5 } },
+    tools: [{ number: 1 }, { number: 4 }],
+  };
+  const job = { program: { name: 'sign', facts }, configuration: {} } as unknown as MachineJob;
+  expect(wordsOfFacts(job, [])).toEqual([
+    { label: 'From the zero', words: 'X 0 to 100, Z -3.5 to 5 mm' },
+    { label: 'Tools', words: 'T1, T4' },
+  ]);
+});
+
 test('slots are named as the checks of jobs name them', () => {
   const slot = { unitId: 'ams-a', slotId: 'a3' };
   const units = [

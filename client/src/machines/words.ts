@@ -1,4 +1,4 @@
-import { isEqual, isPlainRecord, type JsonObject, type JsonValue } from '@zorlen/core';
+import { isEqual, isJsonObject, type JsonObject, type JsonValue } from '@zorlen/core';
 import {
   isLiveRun,
   type ComponentValue,
@@ -195,7 +195,7 @@ export function wordsOfFacts(
   { program, configuration }: MachineJob,
   fields: readonly ParameterField[],
 ): readonly { readonly label: string; readonly words: string }[] {
-  const { process: _process, ...facts } = program.facts;
+  const { process: _process, extents, ...facts } = program.facts;
   const rows: { readonly label: string; readonly words: string }[] = [];
   const tell = (label: string, value: JsonValue | undefined): void => {
     const words = wordsOfFact(value);
@@ -204,6 +204,7 @@ export function wordsOfFacts(
   if (program.estimatedDuration !== undefined) {
     tell('Time', durationOf(program.estimatedDuration));
   }
+  tell('From the zero', wordsOfExtents(extents));
   const fieldNames = new Set(fields.map(({ name }) => name));
   for (const [name, value] of Object.entries(facts)) {
     if (!fieldNames.has(name)) tell(labelOf(name), value);
@@ -222,14 +223,28 @@ export function wordsOfFacts(
   return rows;
 }
 
+/** How far a milling program goes along each axis. */
+function wordsOfExtents(extents: JsonValue | undefined): string | undefined {
+  if (!isJsonObject(extents)) return undefined;
+  const reaches = Object.entries(extents).flatMap(([axis, reach]) => {
+    const { min, max } = isJsonObject(reach) ? reach : {};
+    if (typeof min !== 'number' || typeof max !== 'number') return [];
+    return `${axis.toUpperCase()} ${number.format(min)} to ${number.format(max)}`;
+  });
+  return reaches.length > 0 ? `${reaches.join(', ')} mm` : undefined;
+}
+
+/** Names of programs that people know by another one. */
+const knownAs: Readonly<Record<string, string>> = { '@zorlen/slicer reference': 'Qiv' };
+
 function wordsOfFact(value: JsonValue | undefined): string | undefined {
   if (typeof value === 'number') return number.format(value);
   if (typeof value === 'boolean') return value ? 'Yes' : 'No';
-  if (typeof value === 'string') return value;
-  const items = Array.isArray(value) ? value.map(numberOfTool) : [];
+  if (typeof value === 'string') return knownAs[value] ?? value;
+  const items = Array.isArray(value) ? value.map(nameOfTool) : [];
   const isList = items.length > 0 && items.every((item) => typeof item !== 'object');
   return isList ? items.join(', ') : undefined;
 }
 
-const numberOfTool = (item: JsonValue): JsonValue =>
-  isPlainRecord(item) && typeof item['number'] === 'number' ? item['number'] : item;
+const nameOfTool = (item: JsonValue): JsonValue =>
+  isJsonObject(item) && typeof item['number'] === 'number' ? `T${item['number']}` : item;

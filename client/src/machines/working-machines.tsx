@@ -4,7 +4,7 @@ import { stateOf } from './words.ts';
 
 /** The machines that work or are on hold, each with its stop button, for the bar of every page. */
 export function WorkingMachines({ state }: { readonly state: MachinesState }) {
-  const working = [...(state.entries.value?.values() ?? [])]
+  const working = (state.machines.value ?? [])
     .map((entry) => ({ entry, ...stateOf(entry) }))
     .filter(({ kind }) => kind === 'active' || kind === 'held');
   if (working.length === 0) return null;
