@@ -12,6 +12,7 @@ export interface Diagnostic {
 
 const MOST_DIAGNOSTICS = 100; // a loop may repeat its fault a million times
 const MOST_ECHO = 100_000; // characters
+const MOST_LINE = 10_000; // one long list leaves room for what comes after it
 
 /** Gathers what a model tells while it runs. */
 export class RunReport implements Report {
@@ -44,7 +45,7 @@ export class RunReport implements Report {
   }
 
   echo(text: string): void {
-    const left = MOST_ECHO - this.#echo.length;
+    const left = Math.min(MOST_LINE, MOST_ECHO - this.#echo.length);
     if (left <= 0) return;
     this.#echo += text.length <= left ? `${text}\n` : `${text.slice(0, left)}…\n`;
   }

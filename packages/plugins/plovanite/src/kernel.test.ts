@@ -144,12 +144,17 @@ test('what a model echoes is printed like the output of scripts, within bounds',
   const print = vi.spyOn(console, 'log').mockImplementation(() => undefined);
   onTestFinished(() => print.mockRestore());
   const { evaluate } = await start({
-    'a.scad': 'echo("50%d", w = 2); echo([for (i = [1 : 1e5]) 1234]); echo("late"); cube();',
+    'a.scad': `echo("50%d", w = 2); long = [for (i = [1 : 1e5]) 1234];
+      echo(long); echo("next"); for (i = [1 : 20]) echo(long); cube();`,
   });
   await evaluate('a.scad');
   const lines = print.mock.calls.map(([line]) => line as string);
-  expect(lines).toEqual(['"50%d", w = 2', expect.stringMatching(/^\[1234, .*…$/)]);
-  expect(lines[1]!.length).toBeLessThan(100_001);
+  expect(lines.slice(0, 3)).toEqual([
+    '"50%d", w = 2',
+    expect.stringMatching(/^\[1234, .*…$/),
+    '"next"',
+  ]);
+  expect(lines.join('').length).toBeLessThan(100_100);
 });
 
 test('an export has the axes and the unit that it is asked for', async () => {
