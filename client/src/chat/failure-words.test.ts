@@ -12,6 +12,11 @@ for (const [name, failure, words] of [
     /^The connection to the model broke off/,
   ],
   [
+    'a failure that only the provider has a name for is known by its status',
+    { code: 'UNKNOWN_GATEWAY_ERROR', message: 'invalid x-api-key', status: 401 },
+    /refuses your key/,
+  ],
+  [
     'a reason for which there are no other words stays',
     { code: 'ENOSPC', message: 'ENOSPC: no space left on device' },
     /^No space left on device\.$/,

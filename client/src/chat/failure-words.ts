@@ -27,11 +27,28 @@ const daysAndTimes = new Intl.DateTimeFormat(undefined, {
   timeStyle: 'short',
 });
 
+/** Providers have names of their own for failures, and the HTTP status in common. */
+const codesOfStatus: Readonly<Record<number, string>> = {
+  401: 'UNAUTHENTICATED',
+  413: 'REQUEST_TOO_LARGE',
+  429: 'RATE_LIMITED',
+  500: 'PROVIDER_UNAVAILABLE',
+  502: 'PROVIDER_UNAVAILABLE',
+  503: 'PROVIDER_UNAVAILABLE',
+  529: 'PROVIDER_UNAVAILABLE', // overloaded
+};
+
+interface Failure extends FailureDetail {
+  readonly status?: number;
+}
+
 /** Tells people why a turn has failed. */
-export function wordsOfFailure({ code, message, details = {} }: FailureDetail, now = new Date()) {
+export function wordsOfFailure(failure: Failure, now = new Date()): string {
+  const { code, message, status = 0, details = {} } = failure;
   const { retryAfterSeconds, resetsAt, cause } = details;
-  const isToldWell = cause === 'awaiting-approval';
-  const parts = [(!isToldWell && getOwn(words, code)) || reasonOf(message)];
+  const known = getOwn(words, code) ?? getOwn(words, codesOfStatus[status] ?? '');
+  const isToldWell = known === undefined || cause === 'awaiting-approval';
+  const parts = [isToldWell ? reasonOf(message) : known];
   if (typeof retryAfterSeconds === 'number') {
     parts.push(`Wait ${retryAfterSeconds} s before you go on.`);
   }
