@@ -5,6 +5,7 @@ import type {
 } from '@bitbybit-dev/occt/bitbybit-dev-occt/bitbybit-dev-occt.js';
 import { contentDigestOf, messageOf } from '@zorlen/core';
 import { startSecondOcctBuild, type SecondOcctBuild } from '@zorlen/opencascade';
+import { findClosestPoints } from './closest-points.ts';
 
 export interface NamedDistanceRequest {
   readonly id: number;
@@ -38,16 +39,9 @@ export async function measureNamedDistance({ id, source, occurrences }: NamedDis
     return refused('invalid-selection', message);
   }
   const [one, other] = paths.map((path) => parts.find((part) => part.occurrencePath === path)!);
-  const measured = new oc.BRepExtrema_DistShapeShape_1();
-  measured.LoadS1(one!.shape);
-  measured.LoadS2(other!.shape);
-  measured.Perform(new oc.Message_ProgressRange_1());
-  if (!measured.IsDone()) return refused('unsupported-evidence', 'No distance could be found.');
-  const points = [measured.PointOnShape1(1), measured.PointOnShape2(1)].map((point) => [
-    point.X(),
-    -point.Z(),
-    point.Y(),
-  ]);
+  const closest = findClosestPoints(oc, one!.shape, other!.shape);
+  if (!closest) return refused('unsupported-evidence', 'No distance could be found.');
+  const points = closest.points.map((point) => [point.X(), -point.Z(), point.Y()]);
   const fact = {
     source: 'ap242',
     assurance: 'exact-brep',
@@ -56,7 +50,7 @@ export async function measureNamedDistance({ id, source, occurrences }: NamedDis
     algorithmProfile: 'metrova-minimum-distance-v1',
     subjectHash: contentDigestOf(source.bytes),
     occurrences: paths,
-    distance: measured.InnerSolution() ? 0 : measured.Value(),
+    distance: closest.distance,
     points,
   };
   return { id, result: { status: 'complete', fact } };
