@@ -26,7 +26,7 @@ test('a person sets up who answers, and changes it, without leaving the window',
   let app = await startApp(home, { folder });
   onTestFinished(() => app.quit());
   await app.openModel('cube.scad');
-  await openChat(app);
+  await untilInChat(app, 'true');
   await fill(app, 'Kind', 'other');
   await fill(app, 'Address', `${listing.url}/v1`);
   await fill(app, 'Key', 'wrong');
@@ -54,7 +54,6 @@ test('a person sets up who answers, and changes it, without leaving the window',
 
   await app.quit();
   app = await startApp(home, { folder });
-  await openChat(app);
   await say(app, 'Once more', 'I am the other.', 2);
   const told = await app.inPage(
     'Promise.all([qivPage.readProvider(), qivPage.listModels()]).then(JSON.stringify)',
@@ -66,13 +65,13 @@ test('a person sets up who answers, and changes it, without leaving the window',
   expect(filesWith(home, keys.listing)).toEqual([]); // it went with its server
 });
 
-/** A click may come before the panels are there. */
-function openChat(app: DrivenApp): Promise<void> {
+/** Waits until the expression is true while the chat is shown, which the kept arrangement of panels may hide again. */
+function untilInChat(app: DrivenApp, expression: string): Promise<void> {
   return app.until(`{
     const isOpen = document.querySelector('#chat textarea') !== null;
     const entry = [...document.querySelectorAll('button')].find((one) => one.textContent === 'Chat');
     if (!isOpen) entry?.click();
-    isOpen;
+    isOpen && (${expression});
   }`);
 }
 
@@ -89,16 +88,17 @@ async function fill(app: DrivenApp, label: string, value: string): Promise<void>
 
 /** Sends a message, and waits until the answer stands in the chat that often. */
 async function say(app: DrivenApp, text: string, answer: string, times = 1): Promise<void> {
-  await app.until(`document.querySelector('.setup') === null`);
-  await app.until(`{
-    const field = document.querySelector('#chat textarea');
+  await untilInChat(app, `document.querySelector('.setup') === null`);
+  const write = `const field = document.querySelector('#chat textarea');
     field.value = ${JSON.stringify(text)};
-    field.dispatchEvent(new Event('input', { bubbles: true }));
-    !document.querySelector('#chat [type=submit]').disabled;
-  }`);
+    field.dispatchEvent(new Event('input', { bubbles: true }));`;
+  await untilInChat(
+    app,
+    `(() => { ${write} return !document.querySelector('#chat [type=submit]').disabled; })()`,
+  );
   await app.click('#chat .composer [type=submit]');
   const told = `document.querySelector('#chat').innerText.split(${JSON.stringify(answer)}).length`;
-  await app.until(`${told} === ${times + 1}`);
+  await untilInChat(app, `${told} === ${times + 1}`);
 }
 
 function filesWith(folder: string, text: string): string[] {
