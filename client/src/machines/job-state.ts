@@ -6,7 +6,7 @@ import type {
   MachineOperations,
 } from '@zorlen/runtime/machines';
 import type { Project } from '../project/project.ts';
-import { findPrograms, referTo, type Program } from './programs.ts';
+import { addProgramToTry, findPrograms, referTo, type Program } from './programs.ts';
 import type { MachineParameters } from './state.ts';
 
 type Attempt = (machineId: string, task: () => Promise<unknown>) => Promise<unknown>;
@@ -51,6 +51,10 @@ export class MachineJobsState {
 
   async findPrograms(entry: MachineDirectoryEntry): Promise<readonly Program[]> {
     return findPrograms(this.#project(), entry);
+  }
+
+  async addProgramToTry(entry: MachineDirectoryEntry): Promise<void> {
+    await addProgramToTry(this.#project(), entry);
   }
 
   /** Has the machine look at a program. It runs only once the person has accepted it. */

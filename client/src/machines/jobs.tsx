@@ -6,7 +6,7 @@ import type { MachineProps } from './machine-card.tsx';
 import { parameterFieldsOf, type ParameterField } from './parameter-fields.ts';
 import { ParameterForm } from './parameter-form.tsx';
 import { withSaved, type PrintSettings } from './print-settings.ts';
-import type { Program } from './programs.ts';
+import { hasProgramToTry, type Program } from './programs.ts';
 import { Remedy } from './remedy.tsx';
 import { wordsOfFacts, wordsOfJob } from './words.ts';
 
@@ -174,6 +174,14 @@ function NewJob({ entry, state }: MachineProps) {
       setProblem(reasonOf(error));
     }
   };
+  const addOne = async () => {
+    try {
+      await state.jobs.addProgramToTry(entry);
+      setPrograms(await state.jobs.findPrograms(entry));
+    } catch (error) {
+      setProblem(reasonOf(error));
+    }
+  };
   const program = programs?.[chosen];
   const isPreparing = state.jobs.preparing.value.has(entry.machineId);
   const endings = jobs.accepts.flatMap(({ extensions = [] }) => extensions);
@@ -195,6 +203,11 @@ function NewJob({ entry, state }: MachineProps) {
           The project has no program for this machine. Save one in its folder ({endings.join(', ')}
           ).
         </span>
+      )}
+      {programs?.length === 0 && hasProgramToTry(entry) && (
+        <button type="button" onClick={() => void addOne()}>
+          Add one to try
+        </button>
       )}
       {program && (
         <ParameterForm

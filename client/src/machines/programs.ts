@@ -39,6 +39,28 @@ export async function findPrograms(
   return found.toSorted((a, b) => b.changedAt - a.changedAt).slice(0, MAX_PROGRAMS);
 }
 
+/** Programs that simulated machines bring along, by their providers. */
+const programsToTry: Readonly<Record<string, () => Promise<string>>> = {
+  async 'grbl.simulator'() {
+    const { grblDemoProgram } = await import('@zorlen/grbl-plugin/demo-program');
+    return grblDemoProgram();
+  },
+};
+
+export const hasProgramToTry = ({ providerId }: MachineDirectoryEntry): boolean =>
+  providerId in programsToTry;
+
+/** Saves the program that the machine brings along in the project, unless there is a file of its name. */
+export async function addProgramToTry(
+  project: Project,
+  { providerId }: MachineDirectoryEntry,
+): Promise<void> {
+  const files = await project.files;
+  const name = 'sign.nc';
+  if (await files.exists(name)) return;
+  await files.writeFile(name, await programsToTry[providerId]!());
+}
+
 /** Returns the format whose ending says most: "part.gcode.3mf" is no plain ".3mf". */
 function containerOf(
   name: string,

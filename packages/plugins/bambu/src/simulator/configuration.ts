@@ -12,6 +12,17 @@ const simulatorFaults = [
 ] as const;
 export type SimulatorFault = (typeof simulatorFaults)[number];
 
+const faultTitles: Readonly<Record<SimulatorFault, string>> = {
+  'approval-required-not-honored': 'Fails at every change',
+  'ack-but-ignore': 'Confirms changes, and ignores them',
+  'reply-lost-after-accept': 'Makes changes without an answer',
+  'push-lag': 'Reports changes late',
+};
+
+const faultChoice = z.enum(simulatorFaults).meta({
+  anyOf: simulatorFaults.map((fault) => ({ const: fault, title: faultTitles[fault] })),
+});
+
 const schema = z.strictObject({
   speed: z
     .number()
@@ -21,7 +32,7 @@ const schema = z.strictObject({
     .meta({ title: 'How many times faster than a real printer' }),
   developerMode: z.boolean().default(true).meta({ title: 'Developer Mode' }),
   wireForm: z.enum(wireForms).optional().meta({ title: 'How slots are named' }),
-  faults: z.array(z.enum(simulatorFaults)).max(8).default([]).meta({ title: 'Faults' }),
+  faults: z.array(faultChoice).max(8).default([]).meta({ title: 'Faults' }),
 });
 export type BambuSimulatorConfiguration = z.infer<typeof schema>;
 
