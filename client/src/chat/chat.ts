@@ -180,12 +180,13 @@ export class Chat {
     return problem;
   }
 
-  async resume(): Promise<string | undefined> {
+  /** With a model, the run goes on with that one. */
+  async resume(model?: ModelSelection): Promise<string | undefined> {
     const { value: run } = this.run;
     if (run.name === 'none') return undefined;
     this.#stopped.value = undefined;
     this.#isResuming.value = true;
-    const answer = await this.#command('resume', { runId: run.runId });
+    const answer = await this.#command('resume', { runId: run.runId, ...(model && { model }) });
     this.#isResuming.value = false;
     return problemOf(answer);
   }

@@ -112,7 +112,9 @@ export class ChatState {
 
   async resume(): Promise<void> {
     this.problem.value = undefined;
-    this.problem.value = await this.chat.value?.resume();
+    // Whoever resumes a run that failed may have mended the model's entry, or chosen another one.
+    const model = this.agents.chosen.value ? undefined : this.models.chosen.value;
+    this.problem.value = await this.chat.value?.resume(model);
   }
 
   async decide(...decision: Parameters<Chat['decide']>): Promise<void> {

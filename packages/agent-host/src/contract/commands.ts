@@ -2,7 +2,7 @@
 
 import { z } from 'zod';
 import { sentMessageSchema } from './messages.ts';
-import { runConfigurationSchema } from './run-configuration.ts';
+import { modelSelectionSchema, runConfigurationSchema } from './run-configuration.ts';
 
 const id = z.string().min(1);
 const run = { chatId: id, runId: id };
@@ -25,7 +25,8 @@ export const commandPayloads = {
       path: ['retainedMessageIds'],
       message: 'The messages to keep are missing.',
     }),
-  resume: z.object(run),
+  /** With a model, the run goes on with that one: its entry may have been mended since the run began. */
+  resume: z.object({ ...run, model: modelSelectionSchema.optional() }),
   cancel: z.object(run),
   /** Hands the text to the running agent. */
   steer: z.object({ ...run, message: z.string().min(1) }),

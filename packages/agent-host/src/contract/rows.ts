@@ -5,7 +5,7 @@
 import type { JsonObject } from '@zorlen/core';
 import type { RecordedPlacement, TurnSettlementRow } from '@zorlen/types';
 import type { ProviderMessage, UserMessage } from './messages.ts';
-import type { BillingMode, RunConfiguration } from './run-configuration.ts';
+import type { BillingMode, ModelSelection, RunConfiguration } from './run-configuration.ts';
 
 export interface RowEnvelope {
   readonly version: 1;
@@ -70,6 +70,8 @@ export type LifecycleBody =
       readonly placement?: RecordedPlacement;
       /** Learnt only when the run was resumed. */
       readonly billingMode?: BillingMode;
+      /** The model with which the run was resumed, in place of the one before. */
+      readonly model?: ModelSelection;
     })
   | (Lifecycle & { readonly state: 'paused' })
   | (Lifecycle & { readonly state: 'completed'; readonly stopReason?: string })

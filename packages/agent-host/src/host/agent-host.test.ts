@@ -108,6 +108,21 @@ test('a run that was stopped can go on, and one that has completed cannot', asyn
   }
 });
 
+test('a run goes on with the model that was mended to resume it', async () => {
+  const chat = openChat();
+  await chat.start('run-1');
+  const mended = { ...ownAgent.model, contextWindow: 100_000 };
+  for (const [attempt, model] of [undefined, mended, undefined].entries()) {
+    if (attempt > 0) await chat.send('resume', { runId: 'run-1', ...(model && { model }) });
+    const { configuration, report } = await chat.turn(attempt);
+    expect(configuration).toEqual({ model: attempt === 0 ? ownAgent.model : mended });
+    report({ type: 'agentEnded', outcome: 'failed', failure: { message: 'No.' } });
+    await eventually(() =>
+      expect(chat.story().filter((row) => row === 'failed')).toHaveLength(attempt + 1),
+    );
+  }
+});
+
 test('after a kill the chat says what was lost, and goes on', async () => {
   const killed = openChat();
   await killed.start('run-1');

@@ -1,4 +1,4 @@
-import { CodedError, randomUuid } from '@zorlen/core';
+import { CodedError, isEqual, randomUuid } from '@zorlen/core';
 import type { TurnPlacementPort } from '@zorlen/types';
 import type { ActorOptions } from 'xstate';
 import { answeredApprovals } from '../contract/approvals.ts';
@@ -17,7 +17,7 @@ import { ChatRunRegistry, hostClosed, type Claimed } from '../run/registry.ts';
 import type { ChatServices, DriverRequest } from '../run/services.ts';
 import type { ChatAttachments } from '../store/attachments.ts';
 import { deferredDriver } from './deferred-driver.ts';
-import { admittedRowOf, billingModeLearntLater } from './failed-turns.ts';
+import { admittedRowOf, billingModeLearntLater, configurationNow } from './failed-turns.ts';
 import { HostedChat } from './hosted-chat.ts';
 import { engineFor, prepareAdmission, prepareResume, type TurnEngines } from './prepare-runs.ts';
 import { RunOperations } from './run-operations.ts';
@@ -86,7 +86,7 @@ export class QivAgentHost {
           write: (path, bytes) => options.attachments.write(payload.chatId, path, bytes),
           openImageConverter: options.openImageConverter,
         }),
-      prepareResume: ({ chatId, runId, signal }) => this.#prepareResume(chatId, runId, signal),
+      prepareResume: ({ payload, signal }) => this.#prepareResume(payload, signal),
       startDriver: (request) => this.#startDriver(request),
     };
     this.#sharing = new ChatSharing({
@@ -298,12 +298,13 @@ export class QivAgentHost {
   }
 
   async #prepareResume(
-    chatId: string,
-    runId: string,
+    { chatId, runId, model }: CommandPayload<'resume'>,
     signal: AbortSignal,
   ): Promise<PreparedResume> {
     const chat = this.#chatOf(chatId);
     const { message, configuration, billingMode } = await this.#admissionOf(chat, runId);
+    const before = 'model' in configuration ? configuration.model : undefined;
+    const changed = before && model && !isEqual(before, model) ? model : undefined;
     const ledger = await chat.ledger();
     const entry = ledger.runs.get(runId)!;
     // Who pays couldn't be learnt when the run began, and without that no model was called. What stands in the way
@@ -312,7 +313,7 @@ export class QivAgentHost {
       billingMode === undefined && entry.kind !== 'external'
         ? await this.#options.engines.qiv?.admit?.(configuration).catch(() => undefined)
         : undefined;
-    const run = { runId, message, billingMode: admitted?.billingMode };
+    const run = { runId, message, billingMode: admitted?.billingMode, model: changed };
     const prepared = prepareResume(entry, await chat.history(), await chat.rows(), run);
     const open = prepared.kind === 'qiv' ? unresolvedInvocations(ledger) : [];
     if (open.length === 0) return prepared;
@@ -377,7 +378,8 @@ export class QivAgentHost {
       const message = `Run ${runId} cannot be continued; try the turn again.`;
       throw new CodedError('RESUME_UNAVAILABLE', message);
     }
-    const { configuration, billingMode = billingModeLearntLater(rows, runId) } = row;
+    const { billingMode = billingModeLearntLater(rows, runId) } = row;
+    const configuration = configurationNow(row.configuration, rows, runId);
     return { message: admission.message, configuration, billingMode };
   }
 

@@ -1,7 +1,11 @@
 import type { ChatLedger } from '../contract/ledger.ts';
 import { admissionOf } from '../contract/project-row.ts';
 import type { ChatLogRow, OpaqueRow } from '../contract/rows.ts';
-import type { BillingMode } from '../contract/run-configuration.ts';
+import type {
+  BillingMode,
+  ModelSelection,
+  RunConfiguration,
+} from '../contract/run-configuration.ts';
 import { abandonedTurnOf } from '../contract/whose-words.ts';
 import type { RunRow } from '../run/events.ts';
 
@@ -48,6 +52,20 @@ export function billingModeLearntLater(
     if (billingMode !== undefined) return billingMode;
   }
   return undefined;
+}
+
+/** With what the run goes on: a person may have mended the model's entry, or chosen another one, to resume it. */
+export function configurationNow(
+  configuration: RunConfiguration,
+  rows: readonly (ChatLogRow | OpaqueRow)[],
+  runId: string,
+): RunConfiguration {
+  if (!('model' in configuration)) return configuration;
+  const models = rows.flatMap((row) => {
+    const { model } = row as { readonly model?: ModelSelection };
+    return row.runId === runId && row.type === 'run.lifecycle' && model ? [model] : [];
+  });
+  return { ...configuration, model: models.at(-1) ?? configuration.model };
 }
 
 function admittedMessage(rows: readonly (ChatLogRow | OpaqueRow)[], runId: string) {

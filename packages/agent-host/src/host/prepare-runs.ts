@@ -4,7 +4,11 @@ import type { History } from '../contract/history.ts';
 import type { RunEntry } from '../contract/ledger.ts';
 import type { UserMessage } from '../contract/messages.ts';
 import type { ChatLogRow, OpaqueRow } from '../contract/rows.ts';
-import type { BillingMode, RunConfiguration } from '../contract/run-configuration.ts';
+import type {
+  BillingMode,
+  ModelSelection,
+  RunConfiguration,
+} from '../contract/run-configuration.ts';
 import { openToolCalls } from '../contract/tool-calls.ts';
 import type { TurnEngine } from '../contract/turn-engine.ts';
 import type { PreparedAdmission, PreparedResume } from '../run/events.ts';
@@ -65,13 +69,15 @@ export interface ResumedRun {
   readonly message: UserMessage;
   /** Who pays for the run, if it wasn't known before. */
   readonly billingMode?: BillingMode | undefined;
+  /** The model that answers from here on, if it is another one. */
+  readonly model?: ModelSelection | undefined;
 }
 
 export function prepareResume(
   { kind = 'qiv', turnId, committed }: RunEntry,
   history: History,
   rows: readonly (ChatLogRow | OpaqueRow)[],
-  { runId, message, billingMode }: ResumedRun,
+  { runId, message, billingMode, model }: ResumedRun,
 ): PreparedResume {
   // Words that a failure has saved are in the history too, but the turn around them has yet to begin.
   const hasBegun =
@@ -84,7 +90,14 @@ export function prepareResume(
     kind,
     turnId: turnId ?? message.id,
     mode: isDone ? 'complete' : hasBegun ? 'continue' : 'turn',
-    intent: [{ type: 'run.lifecycle', state: 'running', ...(billingMode && { billingMode }) }],
+    intent: [
+      {
+        type: 'run.lifecycle',
+        state: 'running',
+        ...(billingMode && { billingMode }),
+        ...(model && { model }),
+      },
+    ],
     ...(request && { request }),
   };
 }
