@@ -1,4 +1,4 @@
-import { completeLimits } from '@zorlen/agent-host/contract';
+import { completeLimits, findModel } from '@zorlen/agent-host/contract';
 import type { OfferedModel } from '@zorlen/page-channels';
 import { useState } from 'preact/hooks';
 
@@ -18,7 +18,7 @@ interface Offer {
 
 /** The model with what is known of it. */
 export function modelNamed(modelId: string, { models, known }: Offer): ChosenModel {
-  const facts = [...models, ...known].find((model) => model.modelId === modelId.trim());
+  const facts = findModel([...models, ...known], modelId.trim());
   const { contextWindow, maxTokens, input } = completeLimits(facts ?? {});
   return { modelId, contextWindow, maxTokens, seesPictures: input.includes('image') };
 }

@@ -15,6 +15,13 @@ const kinds = {
   other: 'Another server',
 } as const;
 
+/** What the addresses look like that each person has an own one of. */
+const exampleAddresses: Readonly<Record<string, string>> = {
+  azure: 'https://NAME.openai.azure.com/openai/v1',
+  vertexai:
+    'https://aiplatform.googleapis.com/v1/projects/PROJECT/locations/global/endpoints/openapi',
+};
+
 type Found = Exclude<FoundModels, { readonly problem: unknown }>;
 
 interface ProviderFormProps {
@@ -129,7 +136,7 @@ function Form({
           required
           disabled={isFixed}
           spellcheck={false}
-          placeholder="http://localhost:8080/v1"
+          placeholder={exampleAddresses[kind] ?? 'http://localhost:8080/v1'}
           value={address}
           onInput={({ currentTarget: { value } }) => change(() => setAddress(value))}
         />

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { onTestFinished, test } from 'vitest';
-import { listModels } from './list-models.ts';
+import { keepModel, listModels } from './list-models.ts';
 
 test('models are listed as the file has them now, or with what is wrong with it', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'qiv-models-'));
@@ -25,4 +25,26 @@ test('models are listed as the file has them now, or with what is wrong with it'
     assert.deepEqual(models, []);
     assert.match(problem!, told);
   }
+});
+
+test('a model that is kept for one server leaves all others in the file', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'qiv-models-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const path = join(folder, 'models.json');
+  const byHand = { modelId: 'claude-opus-5', providerKind: 'anthropic', note: 'mine' };
+  writeFileSync(path, JSON.stringify([byHand]));
+  const limits = { contextWindow: 50_000, maxTokens: 4000, input: ['text'] };
+  const model = { modelId: 'm', providerKind: 'other', ...limits };
+  const [one, other] = ['https://one.example', 'https://other.example'] as const;
+  await Promise.all([keepModel(folder, model, one), keepModel(folder, model, other)]);
+  await keepModel(folder, { ...model, maxTokens: 5000 }, other);
+
+  const told = { ...byHand, contextWindow: 1_000_000, maxTokens: 128_000 };
+  assert.deepEqual((await listModels(folder, true, one)).models, [told, model]);
+  assert.deepEqual((await listModels(folder, true, other)).models[1]!.maxTokens, 5000);
+  assert.equal((await listModels(folder, true)).models.length, 1);
+
+  writeFileSync(path, '[');
+  await assert.rejects(keepModel(folder, model, one), /can’t be read/);
+  assert.equal(readFileSync(path, 'utf8'), '[');
 });

@@ -62,12 +62,12 @@ async function readStored(path: string): Promise<readonly StoredModel[]> {
 async function completed(stored: StoredModel): Promise<ModelSelection> {
   const { server: _, ...model } = stored;
   if (model.contextWindow !== undefined && model.maxTokens !== undefined) return model;
-  const [{ completeLimits }, { knownModelsOf }] = await Promise.all([
+  const [{ completeLimits, findModel }, { knownModelsOf }] = await Promise.all([
     import('@zorlen/agent-host/contract'),
     import('@zorlen/agent-host/provider-setup'),
   ]);
   const models = await knownModelsOf(model.providerKind, '');
-  const known = models.find(({ modelId }) => modelId === model.modelId);
+  const known = findModel(models, model.modelId);
   const { contextWindow, maxTokens } = completeLimits({ ...known, ...model });
   // A longer answer than usual may be refused, so it is only asked for where the model is known.
   return { ...model, contextWindow, ...(known && { maxTokens }) };

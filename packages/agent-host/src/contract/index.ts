@@ -104,6 +104,7 @@ export {
 } from './rows.ts';
 export {
   completeLimits,
+  findModel,
   leastContextWindow,
   modelSelectionSchema,
   runConfigurationSchema,

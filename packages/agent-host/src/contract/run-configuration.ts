@@ -46,6 +46,15 @@ export function completeLimits({
   return { contextWindow, maxTokens: Math.min(maxTokens, mostForAnswer), input };
 }
 
+/** Finds a model by its id, before which some servers put its maker's name. */
+export function findModel<Model extends Pick<ModelSelection, 'modelId'>>(
+  models: readonly Model[],
+  modelId: string,
+): Model | undefined {
+  const byId = (id: string | undefined) => models.find((model) => model.modelId === id);
+  return byId(modelId) ?? byId(modelId.split('/').at(-1));
+}
+
 /**
  * What the page chooses for a run. It is kept with the run's admission, so that the run can be resumed after a
  * restart as it was started.

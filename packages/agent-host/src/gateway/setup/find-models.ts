@@ -1,6 +1,6 @@
 import { isPlainRecord, type PlainRecord } from '@zorlen/core';
 import { knownModelsOf } from './known-models.ts';
-import type { ModelLimits } from '../../contract/run-configuration.ts';
+import { findModel, type ModelLimits } from '../../contract/run-configuration.ts';
 import type { OfferedModel, Provider, ProviderProblem } from './provider.ts';
 
 /** Where calls go, and what the server lists there. */
@@ -147,9 +147,8 @@ function withKnownLimits(
   models: readonly OfferedModel[],
   known: readonly OfferedModel[],
 ): readonly OfferedModel[] {
-  const knownById = new Map(known.map((model) => [model.modelId, model]));
-  const rank = ({ modelId }: OfferedModel) => (knownById.has(modelId) ? 0 : 1);
+  const rank = ({ modelId }: OfferedModel) => (findModel(known, modelId) ? 0 : 1);
   return models
-    .map((model) => ({ ...knownById.get(model.modelId), ...model }))
+    .map((model) => ({ ...findModel(known, model.modelId), ...model }))
     .toSorted((one, other) => rank(one) - rank(other));
 }

@@ -43,12 +43,12 @@ test('each list tells in words of its own what a model can take', async () => {
       max_tokens: 6,
       capabilities: { image_input: { supported: false } },
     },
-    { id: 'claude-opus-5', display_name: 'Known' },
+    { id: 'models/claude-opus-5', display_name: 'Known' },
   ];
   const { url: address } = await startProvider({ models });
   expect(await findModels({ providerKind: 'anthropic', address })).toMatchObject({
     models: [
-      { modelId: 'claude-opus-5', contextWindow: 1_000_000, input: ['text', 'image'] },
+      { modelId: 'models/claude-opus-5', contextWindow: 1_000_000, input: ['text', 'image'] },
       { modelId: 'a', contextWindow: 9, input: ['text', 'image'] },
       { modelId: 'b', contextWindow: 8 },
       { modelId: 'c', contextWindow: 7, maxTokens: 6, input: ['text'] },
