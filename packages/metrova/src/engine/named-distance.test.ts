@@ -24,6 +24,11 @@ test('measures between two named parts of an assembly', async () => {
   expect(distance).toBeCloseTo(7); // FreeCAD's number
   expect(points.map(([x]) => Math.round(x!))).toEqual([15, 22]);
 
+  const inGerman = bytes.toString('latin1').replaceAll("'ball'", "'K\\X2\\00F6\\X0\\rper'");
+  expect(await measure('bracket', 'Körper', Buffer.from(inGerman, 'latin1'))).toMatchObject({
+    result: { status: 'complete' },
+  });
+
   expect(await measure('bracket', 'lid')).toMatchObject({
     result: { code: 'invalid-selection', message: 'The model has no single part named "lid".' },
   });

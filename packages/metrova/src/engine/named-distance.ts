@@ -113,7 +113,10 @@ function nameOf(oc: SecondOcctBuild, label: TDF_Label): string | null {
   const attribute = new oc.Handle_TDF_Attribute_1();
   if (!label.FindAttribute_1(oc.TDataStd_Name.GetID(), attribute)) return null;
   const name = attribute.get() as unknown as { Get(): never };
-  return new oc.TCollection_AsciiString_13(name.Get(), 0 as never).ToCString() as unknown as string;
+  const text = new oc.TCollection_AsciiString_13(name.Get(), 0 as never).ToCString();
+  // It is UTF-8, of which the build gives each byte as a character.
+  const bytes = Uint8Array.from(text as unknown as string, (char) => char.charCodeAt(0));
+  return new TextDecoder().decode(bytes);
 }
 
 let starting: Promise<SecondOcctBuild> | undefined;
