@@ -1,7 +1,8 @@
 import { Menu, MenuEntry } from '../menu/menu.tsx';
 import { formatsFor, type Format } from '../model/offers.ts';
 import type { OpenModel } from '../model/open-model.ts';
-import { exportDrawing, exportModel } from './exports.ts';
+import { hasQuickLook } from '../quick-look.ts';
+import { exportDrawing, exportModel, previewModel } from './exports.ts';
 import type { Status } from './status.ts';
 
 interface ExportMenuProps {
@@ -18,6 +19,7 @@ interface ExportMenuProps {
 export function ExportMenu({ model, isFlat, drawing, status, openPlace }: ExportMenuProps) {
   const formats = formatsFor(model.offers.value.formats, isFlat);
   const others = formats.filter(({ isCommon }) => !isCommon);
+  const usdz = hasQuickLook() && formats.find(({ extension }) => extension === 'usdz');
   const entryOf = (format: Format) => (
     <MenuEntry
       key={format.title}
@@ -31,6 +33,9 @@ export function ExportMenu({ model, isFlat, drawing, status, openPlace }: Export
   return (
     (drawing !== undefined || formats.length > 0) && (
       <Menu label="Export …" buttonProps={{ class: 'export' }} class="formats">
+        {usdz && (
+          <MenuEntry onChoose={() => void previewModel(model, usdz, status)}>Quick Look</MenuEntry>
+        )}
         {drawing !== undefined &&
           (['svg', 'dxf'] as const).map((to) => (
             <MenuEntry key={to} onChoose={() => void exportDrawing(model, drawing, { to, status })}>

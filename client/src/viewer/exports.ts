@@ -1,9 +1,11 @@
+import { fileNameOf } from '@zorlen/core';
 import type { ExportFile } from '@zorlen/runtime';
 import type { Format } from '../model/offers.ts';
 import type { OpenModel } from '../model/open-model.ts';
 import { reasonOfEnd } from '../model/reason-of-end.ts';
 import { isPrintProgram } from '../program/names.ts';
 import { currentPlace } from '../project/place.ts';
+import { quickLook } from '../quick-look.ts';
 import { drawingFile } from './drawing-file.ts';
 import { saveExport } from './save-export.ts';
 import type { Status } from './status.ts';
@@ -29,6 +31,19 @@ export async function exportModel(
     );
   } catch (error) {
     status.say(`The export failed. ${reasonOfEnd(error)}`);
+  }
+}
+
+/** Shows the model in the system's own preview, which takes USDZ files. */
+export async function previewModel(model: OpenModel, usdz: Format, status: Status): Promise<void> {
+  status.say('Preparing the preview …');
+  try {
+    const result = await model.export(usdz);
+    if (!result.success) throw new Error(result.issues.map(({ message }) => message).join(' '));
+    await quickLook({ bytes: result.files[0]!.bytes, displayName: fileNameOf(model.path) });
+    status.say('');
+  } catch (error) {
+    status.say(`The preview failed. ${reasonOfEnd(error)}`);
   }
 }
 
