@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from 'preact/hooks';
+import { useEffect, useLayoutEffect, useMemo, useState } from 'preact/hooks';
 import { watchPointer } from '../geometry/pointer-rest.ts';
 import { measure, type Finding } from '../measure/findings.ts';
 import { findAgain, pointAt, type Pointed } from '../measure/pointing.ts';
@@ -28,7 +28,8 @@ export function MeasureTool({ state, solids }: ToolProps) {
   const [pointed, point] = useState<Pointed>();
   const [exact, setExact] = useState<{ of: typeof picked; finding: Finding }>();
 
-  useEffect(() => {
+  // The tool listens as soon as it is seen.
+  useLayoutEffect(() => {
     const { canvas } = view;
     const end = new AbortController();
     const { signal } = end;
