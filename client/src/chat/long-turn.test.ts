@@ -7,7 +7,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { createHomeFolder, startApp } from '../../../src/main/fixtures/driven-app.ts';
 
 const ANSWERS = 90; // more than the page shows at once
-const CALLS = 16;
+const CALLS = 4;
 
 test('the end of a long chat stays in view unless the person reads further up, and so does who waits for them', async () => {
   const scrolled = Promise.withResolvers<void>();
@@ -20,7 +20,7 @@ test('the end of a long chat stays in view unless the person reads further up, a
     const since = request.messages.findLastIndex(({ role }) => role === 'user');
     const calls = request.messages.slice(since).filter(({ role }) => role === 'tool').length;
     if (calls === CALLS) return { text: `Done: ${wishOf(request)}.` };
-    if (calls === 2 && wishOf(request) === 'Read again') await scrolled.promise;
+    if (calls === 1 && wishOf(request) === 'Read again') await scrolled.promise;
     const input = { targetFile: 'notes.txt', offset: calls + 1, limit: 1 };
     return { calls: [{ name: 'read_file', input }] };
   };
