@@ -1,4 +1,4 @@
-import { useState } from 'preact/hooks';
+import { useEffect, useState } from 'preact/hooks';
 import type {
   MachineActivity,
   MachineAlert,
@@ -21,18 +21,16 @@ export interface MachineProps {
   readonly state: MachinesState;
 }
 
-/**
- * One machine. It can be folded to a line, with its stop button. It is open while it works or needs somebody, and when
- * the person has no other.
- */
+/** One machine. It can be folded to a line with its stop button, and opens when it works or needs somebody. */
 export function MachineCard({ entry, state, isOnly }: MachineProps & { readonly isOnly: boolean }) {
   const { machineId, name } = entry;
   const { kind, words } = stateOf(entry);
   const jobs = state.jobs.jobs.value.filter((job) => job.machineId === machineId);
   const isWanted = wantsAttention(entry, jobs);
-  const [chosen, choose] = useState<{ readonly isOpen: boolean; readonly isWanted: boolean }>();
-  // What the person chose holds until the machine wants attention, or no longer does.
-  const isOpen = chosen?.isWanted === isWanted ? chosen.isOpen : isWanted || isOnly;
+  const [isOpen, setOpen] = useState(isWanted || isOnly);
+  useEffect(() => {
+    if (isWanted) setOpen(true); // it stays open afterwards: somebody may be about to go on with it
+  }, [isWanted]);
   return (
     <li class="machine" data-state={kind}>
       <header>
@@ -42,7 +40,7 @@ export function MachineCard({ entry, state, isOnly }: MachineProps & { readonly 
               type="button"
               class="fold"
               aria-expanded={isOpen}
-              onClick={() => choose({ isOpen: !isOpen, isWanted })}
+              onClick={() => setOpen(!isOpen)}
             >
               {name}
             </button>
@@ -139,11 +137,13 @@ function Activity({
   state,
 }: MachineProps & { readonly activity: MachineActivity }) {
   const { label, steps, awaiting, message, runId } = activity;
+  const [isRead, setRead] = useState(false);
   const respond = entry.descriptor.capabilities.actions.find(
     ({ id, componentId }) =>
       id === 'interaction.respond' &&
       componentId === (activity.cancel?.componentId ?? activity.componentId),
   );
+  if (isRead) return null;
   return (
     <div class="activity">
       <h3>{label}</h3>
@@ -155,6 +155,11 @@ function Activity({
         ))}
       </ol>
       {message && <p class="quiet">{message}</p>}
+      {activity.state === 'failed' && (
+        <button type="button" onClick={() => setRead(true)}>
+          Close
+        </button>
+      )}
       {awaiting && (
         <div class="question" role="alert">
           <p>{awaiting.label}</p>

@@ -10,7 +10,7 @@ const joinBench = fileURLToPath(
   new URL('../../../packages/machine-host/src/fixtures/join-bench.ts', import.meta.url),
 );
 
-test('a machine is added, homed, runs a program, is jogged while a button is pressed, and stopped', async () => {
+test('a machine is added, homed, runs a program, is jogged while a button is pressed, and stopped from another page', async () => {
   const home = createHomeFolder();
   onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
   const folder = join(home, 'project');
@@ -76,8 +76,17 @@ test('a machine is added, homed, runs a program, is jogged while a button is pre
   await machineIs('active');
   await app.inPage(`dispatchEvent(new Event('blur'))`); // the person looks at another window
   await machineIs('ready');
-  await choose('Stop', '#machines button');
+
+  writeFileSync(join(folder, 'out', 'part.gcode'), 'G1 X1\n'.repeat(100_000)); // takes hours
+  await choose('Run a program …', '#machines button');
+  await choose('Check', '#machines form button');
+  await app.click('#machines .confirmation input');
+  await choose('Start on Bench machine', '#machines button');
+  await app.until(`document.querySelector('.window .working-machines .stop')`);
+  await choose('Close this project', '[role=menuitem]');
+  await app.click('.start .working-machines .stop');
+  await app.until(`!document.querySelector('.working-machines')`);
   await expect
     .poll(() => bench.commands)
-    .toEqual(['home', 'store', 'run', 'jog', 'release', 'stop']);
+    .toEqual(['home', 'store', 'run', 'jog', 'release', 'store', 'run', 'stop']);
 });

@@ -226,11 +226,13 @@ export function wordsOfFacts(
 /** How far a milling program goes along each axis. */
 function wordsOfExtents(extents: JsonValue | undefined): string | undefined {
   if (!isJsonObject(extents)) return undefined;
-  const reaches = Object.entries(extents).flatMap(([axis, reach]) => {
-    const { min, max } = isJsonObject(reach) ? reach : {};
-    if (typeof min !== 'number' || typeof max !== 'number') return [];
-    return `${axis.toUpperCase()} ${number.format(min)} to ${number.format(max)}`;
-  });
+  const reaches = Object.entries(extents)
+    .toSorted()
+    .flatMap(([axis, reach]) => {
+      const { min, max } = isJsonObject(reach) ? reach : {};
+      if (typeof min !== 'number' || typeof max !== 'number') return [];
+      return `${axis.toUpperCase()} ${number.format(min)} to ${number.format(max)}`;
+    });
   return reaches.length > 0 ? `${reaches.join(', ')} mm` : undefined;
 }
 
