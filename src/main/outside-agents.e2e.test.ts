@@ -76,3 +76,55 @@ test('a person has an outside agent thicken a plate, allows the edit, and sees t
   await app.until(`document.querySelector('#chat').innerText.includes('It is thicker now')`);
   expect(readFileSync(plate, 'utf8')).toContain('thickness = 10;');
 });
+
+test('a person signs in to an outside agent within the chat, which then goes on', async () => {
+  const home = createHomeFolder();
+  onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
+  const folder = join(home, 'project');
+  for (const path of [join(folder, '.qiv'), join(home, '.local/bin')]) {
+    mkdirSync(path, { recursive: true });
+  }
+  const layout = { version: 1, root: { tabs: [{ kind: 'panel', id: 'chat' }] } }; // or the terminal has no room
+  writeFileSync(join(folder, '.qiv/layout.json'), JSON.stringify(layout));
+  const program = `#!/bin/sh
+if [ "$1" = login ]; then
+  printf 'Your code: '
+  read code
+  [ "$code" = 42 ] && pwd > "$HOME/signed-in"
+  exit
+fi
+[ -e "$HOME/signed-in" ] || export PLAYED_SIGNED_OUT=1
+exec ${process.execPath} ${playedAgent}
+`;
+  writeFileSync(join(home, '.local/bin/grok'), program, { mode: 0o700 });
+  const app = await startApp(home, { folder });
+  onTestFinished(app.quit);
+  await app.click('#open-folder');
+  await app.until(`{
+    const grok = document.querySelector('#chat option[value="agent:grok"]');
+    const answerers = grok?.closest('select');
+    if (answerers) answerers.value = grok.value;
+    answerers?.dispatchEvent(new Event('change', { bubbles: true }));
+    document.querySelector('#chat .notice')?.innerText.startsWith('Grok runs with your rights');
+  }`);
+  await app.inPage(`document.querySelector('#chat textarea').focus()`);
+  await app.inPage(`document.execCommand('insertText', false, 'Hello')`);
+  await app.click('#chat [type=submit]:enabled');
+
+  const shown = `document.querySelector('#chat .sign-in .xterm-rows')?.innerText`;
+  const enter = async (code: string) => {
+    await app.press('#chat .end', 'Sign in');
+    await app.until(`${shown}?.includes('Your code:')`);
+    await app.inPage(`{
+      const typed = new InputEvent('input', { data: '${code}\\r', inputType: 'insertText' });
+      document.querySelector('#chat .sign-in textarea').dispatchEvent(typed);
+    }`);
+  };
+  await enter('41');
+  await app.until(`document.querySelector('#chat .end').innerText.includes('aren’t signed in')`);
+  await enter('42');
+  await app.until(
+    `!document.querySelector('#chat .end') && document.querySelector('#chat .answer')`,
+  );
+  expect(readFileSync(join(home, 'signed-in'), 'utf8')).toBe(`${home}\n`);
+});

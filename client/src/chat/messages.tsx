@@ -1,11 +1,9 @@
 import type { AssistantBlock, UserMessage } from '@zorlen/agent-host/contract';
 import { useSignal } from '@preact/signals';
 import { useEffect, useMemo, useRef } from 'preact/hooks';
-import { isPlainRecord } from '@zorlen/core';
 import type { Project } from '../project/project.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { Workspace } from '../workspace/workspace.ts';
-import { Command } from './agent-settings.tsx';
 import { SentFile } from './attachments.tsx';
 import type { Chat } from './chat.ts';
 import { EndInView } from './end-in-view.ts';
@@ -13,6 +11,7 @@ import { wordsOfFailure } from './failure-words.ts';
 import { laidOver } from './live-answer.ts';
 import { isWebAddress, Markdown } from './markdown.tsx';
 import { SavedTurn } from './saved-turn.tsx';
+import { AgentSignIn } from './sign-in.tsx';
 import { ToolCall } from './tool-call.tsx';
 import type { Entry } from './transcript.ts';
 
@@ -109,7 +108,11 @@ function Message({ entry, chat, workspace, isRunning, onResume }: MessageProps) 
   return (
     <div class={`end ${state}`}>
       <p>{failure ? wordsOfFailure(failure) : wordsOfEnd[state]}</p>
-      <SignInCommands offer={failure?.details?.['login']} />
+      <AgentSignIn
+        offer={failure?.details?.['login']}
+        root={workspace.project.root}
+        onSignedIn={canResume ? onResume : undefined}
+      />
       {canResume && (
         <button type="button" onClick={onResume}>
           Resume
@@ -124,19 +127,6 @@ const wordsOfEnd = {
   cancelled: 'You stopped this turn.',
   cut: 'The answer ends here because the model writes no longer ones. Ask it to go on.',
 } as const;
-
-/** How to sign in to the service of an outside agent. */
-function SignInCommands({ offer }: { readonly offer: unknown }) {
-  const methods = isPlainRecord(offer) && Array.isArray(offer.authMethods) ? offer.authMethods : [];
-  return methods.filter(isPlainRecord).map(({ id, name, terminalCommand }) =>
-    typeof terminalCommand === 'string' ? (
-      <div key={String(id)}>
-        <p>{String(name)}, in a terminal:</p>
-        <Command text={terminalCommand} />
-      </div>
-    ) : null,
-  );
-}
 
 /** Redrawn with each word, while the messages above stay as they are. */
 function LiveAnswer({ chat, workspace }: Pick<MessageProps, 'chat' | 'workspace'>) {

@@ -21,6 +21,8 @@ export type TerminalView =
       readonly recovery?: string;
       /** The sandbox has to be set up first, which `start` does when it is told to. */
       readonly needsSetUp: boolean;
+      /** Of a program that ended by itself. */
+      readonly exitCode?: number | undefined;
     };
 
 export interface AccessQuestion {
@@ -125,7 +127,7 @@ export class TerminalState {
         return this.#end(frame.message, frame.recovery, frame.code === 'provisioning-required');
       case 'exited':
         if (frame.reason === 'replaced') this.view.value = { name: 'starting' };
-        else this.#end(wordsOfEnd(frame));
+        else this.#end(wordsOfEnd(frame), undefined, false, frame.exitCode);
     }
   }
 
@@ -135,12 +137,12 @@ export class TerminalState {
     if (view.name === 'running') this.view.value = { ...view, notice };
   }
 
-  #end(message: string, recovery?: string, needsSetUp = false): void {
+  #end(message: string, recovery?: string, needsSetUp = false, exitCode?: number): void {
     this.#port?.close();
     this.#port = undefined;
     this.question.value = undefined;
     const advice = recovery !== undefined && { recovery };
-    this.view.value = { name: 'ended', message, ...advice, needsSetUp };
+    this.view.value = { name: 'ended', message, ...advice, needsSetUp, exitCode };
   }
 
   #send(frame: TerminalClientFrame): void {

@@ -5,3 +5,4 @@ export {
   type ExternalAgentPortOptions,
   type HostMcp,
 } from './port.ts';
+export { acpLoginLaunch } from './requests/login.ts';

@@ -77,8 +77,8 @@ export interface PageRequests {
     concern: RendererServicesConcern,
     context?: ServicesPortRequest['context'],
   ): Promise<MessagePort>;
-  /** Gives a port to a terminal in a project, or why there can't be one. */
-  connectTerminal(projectRoot: string): Promise<MessagePort | TerminalRefusal>;
+  /** Gives a port to a terminal in a project, or why there can't be one. One may be for signing in to an agent. */
+  connectTerminal(projectRoot: string, signInTo?: string): Promise<MessagePort | TerminalRefusal>;
   attachAgentHost(ownership: AgentHostOwnership): Promise<void>;
   /** A page that is left detaches by itself. */
   detachAgentHost(ownership: AgentHostOwnership): Promise<void>;
@@ -132,7 +132,7 @@ export function createPageRequests(bridge: PageBridge): PageRequests {
       bridge.on(channel, (value) => handler(value as Notice));
   return {
     connectService: (concern, context = {}) => connectService(bridge, concern, context),
-    connectTerminal: (projectRoot) => connectTerminal(bridge, projectRoot),
+    connectTerminal: (...place) => connectTerminal(bridge, ...place),
     attachAgentHost: asking(agentHostAttachChannel),
     detachAgentHost: asking(agentHostDetachChannel),
     completeMachineBinding: asking(machineBindingChannel),
@@ -186,6 +186,7 @@ function connectService(
 function connectTerminal(
   bridge: PageBridge,
   projectRoot: string,
+  signInTo?: string,
 ): Promise<MessagePort | TerminalRefusal> {
   const { promise, resolve } = Promise.withResolvers<MessagePort | TerminalRefusal>();
   const requestId = randomUuid();
@@ -195,6 +196,7 @@ function connectTerminal(
     stopListening();
     resolve(port ?? refusal!);
   });
-  bridge.send(terminalOpenChannel, { requestId, projectRoot } satisfies TerminalOpenRequest);
+  const request: TerminalOpenRequest = { requestId, projectRoot, signInTo };
+  bridge.send(terminalOpenChannel, request);
   return promise;
 }

@@ -44,6 +44,8 @@ export const terminalPortTag = `${terminalOpenChannel}:port`;
 export interface TerminalOpenRequest {
   readonly requestId: string;
   readonly projectRoot: string;
+  /** An outside agent, whose own program signs the person in there. Otherwise a shell runs in the terminal. */
+  readonly signInTo?: string | undefined;
 }
 /** The reason for the person, as the terminal itself tells of one. */
 export interface TerminalRefusal {

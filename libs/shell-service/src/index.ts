@@ -17,5 +17,7 @@ export {
   type ShellProbe,
   type TerminalConcern,
   type TerminalConcernOptions,
+  type TerminalShell,
 } from './terminal/concern.ts';
-export type { TerminalRequest } from './terminal/open-terminal.ts';
+export { openTrustedProgram } from './terminal/open-program.ts';
+export type { OpenTerminalAnswer, TerminalRequest } from './terminal/open-terminal.ts';

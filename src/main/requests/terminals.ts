@@ -43,7 +43,7 @@ const unreachable: TerminalRefusal = {
 export function registerTerminalRelay(options: TerminalRelayOptions): void {
   const { shell, log } = options;
   shell.on(terminalOpenChannel, (page, payload) => {
-    const { requestId, projectRoot } = isPlainRecord(payload) ? payload : {};
+    const { requestId, projectRoot, signInTo } = isPlainRecord(payload) ? payload : {};
     if (
       typeof requestId !== 'string' ||
       requestId === '' ||
@@ -51,7 +51,7 @@ export function registerTerminalRelay(options: TerminalRelayOptions): void {
     ) {
       return log.log('warn', 'terminal.invalid-request');
     }
-    const answer = connect(options, page, projectRoot);
+    const answer = connect(options, page, projectRoot, signInTo);
     if ('code' in answer) post(page, { requestId, refusal: answer });
     else post(page, { requestId }, answer);
   });
@@ -61,6 +61,7 @@ function connect(
   { log, registry, services }: TerminalRelayOptions,
   page: ShellWindow,
   projectRoot: unknown,
+  signInTo: unknown,
 ): ShellPort | TerminalRefusal {
   if (!isRoot(projectRoot)) return invalidRoot;
   if (!registry.isTrusted(projectRoot)) {
@@ -68,7 +69,11 @@ function connect(
     return untrustedRoot;
   }
   try {
-    return services.connect('terminal', { projectRoot, windowId: String(page.id) });
+    return services.connect('terminal', {
+      projectRoot,
+      windowId: String(page.id),
+      ...(typeof signInTo === 'string' && { signInTo }),
+    });
   } catch (error) {
     if (error instanceof ServicesQuiescingError) return quitting;
     log.log('error', 'terminal.connect-failed', { message: messageOf(error) });

@@ -16,6 +16,7 @@ import type { AgentProject, HostServices, RunCheckout, TerminalsPart } from '../
 import type { ShellCheckout } from '../project-host/shell-checkouts.ts';
 import type { PermissionStore } from '../tools/permissions/permission-store.ts';
 import { recordShellCall } from '../tools/permissions/record-shell-call.ts';
+import { signInTerminals } from './sign-in-terminals.ts';
 
 export interface OpenShellOptions {
   readonly services: HostServices;
@@ -168,6 +169,7 @@ function lazyTerminals(
   service: () => Promise<ShellService | undefined>,
 ): TerminalsPart {
   const { isTrustedRoot, log } = services;
+  const signIns = signInTerminals(services);
   let concern: TerminalConcern | undefined;
   const open = async (): Promise<TerminalConcern> => {
     const { createTerminalConcern } = await import('@zorlen/shell-service');
@@ -188,6 +190,7 @@ function lazyTerminals(
   const probe = async (): Promise<ShellProbe> => (await prepared())?.probe() ?? unsupported;
   return {
     serve(port, context) {
+      if (context['signInTo'] !== undefined) return signIns.serve(port, context);
       open().then(
         (terminals) => terminals.serve(port, context),
         (error: unknown) => {
@@ -197,9 +200,14 @@ function lazyTerminals(
       );
     },
     get sessions() {
-      return concern?.sessions ?? 0;
+      return (concern?.sessions ?? 0) + signIns.sessions;
     },
-    trustedRootsChanged: () => concern?.trustedRootsChanged(),
-    closeAll: async () => concern?.closeAll(),
+    trustedRootsChanged() {
+      concern?.trustedRootsChanged();
+      signIns.trustedRootsChanged();
+    },
+    async closeAll() {
+      await Promise.all([concern?.closeAll(), signIns.closeAll()]);
+    },
   };
 }
