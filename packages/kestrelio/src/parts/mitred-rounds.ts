@@ -24,7 +24,11 @@ export function _mitredRounds(
   if (others.length === 0) return first!;
   const isOuter = edges[0]!.convexity === 'convex';
   const result = isOuter ? first!.intersect(...others) : first!.fuse(...others);
-  return part._like(result._h);
+  const problem = result._solidProblem();
+  if (problem === null) return part._like(result._h);
+  throw new ModelingError(
+    `fillet: the corners can't be mitred (the kernel's result is ${problem}); leave mitre out to have them blended`,
+  );
 }
 
 /** Places of the edges in as few groups as come easily, in which no run of edges meets another. */

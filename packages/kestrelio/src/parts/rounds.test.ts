@@ -157,9 +157,24 @@ describe('fillet and chamfer', () => {
       /^fillet: the radius must be positive$/,
     ],
     [
-      'rounds that are no circles',
-      (part) => part.fillet(part.edges(), 1, { continuity: 2 }),
-      /SM_ERR_NOT_SUPPORTED: .*; leave the option out/,
+      'a continuity that rounds have not',
+      (part) => part.fillet(part.edges(), 1, { continuity: 3 }),
+      /^fillet: continuity is 1 or 2, got 3$/,
+    ],
+    [
+      'rounds that are too full to begin with the curvature of their faces',
+      (part) => part.fillet(part.edges()[0]!, 1, { continuity: 2, fullness: 2 }),
+      /; take a fullness of at most 1\.88$/,
+    ],
+    [
+      'corners that are set back beyond the middle of an edge',
+      (part) => part.fillet(part.edges(), 1, { setback: 4.1 }),
+      /farther than the rounds between them are long; take a smaller setback$/,
+    ],
+    [
+      'mitred corners that are set back',
+      (part) => part.fillet(part.edges(), 1, { mitre: true, setback: 1 }),
+      /; leave mitre out to have them blended$/,
     ],
     [
       'an edge of a smooth run',
@@ -277,6 +292,57 @@ describe('fillet and chamfer', () => {
         'fillet_preview: the radius must be positive',
       );
     }
+  });
+
+  describe('of another form', () => {
+    /** How far a part lies from the edge that was rounded, seen at its middle. */
+    const gapAt = (part: Part, edge: Edge) => part.distanceTo(edge.center());
+    const joints = (part: Part) => part.edges().map((edge) => edge.continuity());
+
+    test('pass the edge as near as arcs or nearer, and begin with the curvature of their faces', () => {
+      const sharp = block();
+      const edge = edgeAt(sharp, 10, 10, 0);
+      const arc = gapAt(sharp.fillet(edge, 2), edge);
+      expect(arc).toBeCloseTo(2 * Math.SQRT2 - 2, 6);
+      for (const [options, gap, level] of [
+        [{ continuity: 2 }, arc, 'G2'],
+        // The fuller, the farther the middle lies from the chord, at a distance of √2.
+        [{ continuity: 2, fullness: 1.5 }, Math.SQRT2 - 1.5 * (Math.SQRT2 - arc), 'G2'],
+        // The middle of a conic of weight w, here √2, divides the way to its corner by 1 : w.
+        [{ fullness: 2 }, Math.SQRT2 / (1 + Math.SQRT2), 'G1'],
+      ] as const) {
+        const part = sharp.fillet(edge, 2, options);
+        expect(part.check()).toEqual([]);
+        expect(gapAt(part, edge)).toBeCloseTo(gap, 4);
+        const smooth = joints(part).filter((joint) => joint.level !== 'G0');
+        expect(smooth.map((joint) => joint.level)).toEqual([level, level]);
+      }
+    });
+
+    test('follow rims, and end at each other and at other faces', () => {
+      const pin = Cylinder(5, 10);
+      const rims = pin.edges().filter((edge) => edge.isClosed);
+      const round = pin.fillet(rims, 2, { continuity: 2 });
+      expect(joints(round).map(({ level }) => level)).toEqual(['G2', 'G2', 'G2', 'G2']);
+      const sharp = block();
+      const upper = sharp.edges().filter((edge) => edge.center().z > 4.9);
+      const lid = sharp.fillet(upper, 2, { fullness: 1.4 });
+      expect([lid.check(), lid.faces().length]).toEqual([[], 10]);
+    });
+
+    test('are blended in corners, which may be set back', () => {
+      const sharp = block();
+      const usual = removed(sharp, sharp.fillet(sharp.edges(), 2));
+      const nearly = sharp.fillet(sharp.edges(), 2, { fullness: 1 + 1e-9 });
+      expect(removed(sharp, nearly) / usual).toBeCloseTo(1, 2);
+      for (const options of [{ continuity: 2 }, { setback: 1 }, { setback: 1, fullness: 1.3 }]) {
+        const part = sharp.fillet(sharp.edges(), 2, options);
+        expect([part.check(), part.faces().length]).toEqual([[], 26]);
+        expect(Math.max(...joints(part).map(({ angle }) => angle))).toBeLessThan(0.1);
+        const flat = part.faces().find((face) => face.isPlanar)!;
+        expect(flat.edges().length).toBe('setback' in options ? 8 : 4);
+      }
+    });
   });
 
   test('mitred rounds run on until they cut each other', () => {

@@ -14,7 +14,7 @@ import { Face } from '../topology/face.ts';
 import { type ShapeList, _list } from '../topology/shape-list.ts';
 import { Shell } from '../bodies/shell.ts';
 import { _isPositive } from '../values/checks.ts';
-import { _fmtPoint, _formatG } from '../values/text.ts';
+import { _fmtPoint, _formatG, _reprValue } from '../values/text.ts';
 import { _appliedBevels, _orNull, _prismBevel } from './bevels.ts';
 import { _conicalBevel } from './conical-bevels.ts';
 import { Part } from '../bodies/part.ts';
@@ -41,13 +41,16 @@ declareOptions<RunOptions>('Part.filletPreview', 2, ['propagate']);
 export interface FilletOptions extends RunOptions {
   /** The radius at the end of each run of edges, `radius` being the one at its start. */
   radius2?: number | null;
-  /** 1, for rounds that meet the faces tangentially. Others can't be made. */
+  /**
+   * 1 for rounds that leave the faces tangentially, as arcs do; 2 for those that also begin with the faces' curvature. This
+   * option, `fullness` and `setback` are for rounds of one radius along lines and arcs.
+   */
   continuity?: number | null;
-  /** How full the round's section is: 1, for a circular one. Others can't be made. */
+  /** How close the rounds come to the edge: 1 as close as arcs, more for fuller rounds, and less for flatter ones. */
   fullness?: number;
   /** Whether rounds run on into corners until they cut each other, instead of being blended there. */
   mitre?: boolean;
-  /** How far the rounds end before a corner: 0. Others can't be made. */
+  /** How much farther from flat corners the rounds end than they have to, which makes these larger and softer. */
   setback?: number;
 }
 declareOptions<FilletOptions>('Part.fillet', 2, [
@@ -112,14 +115,8 @@ interface RoundAttempt {
 attachMethods(Part, {
   fillet(selection, radius, options) {
     _opts('Part.fillet', options, arguments.length);
-    const {
-      radius2 = null,
-      propagate = true,
-      continuity,
-      fullness,
-      mitre,
-      setback,
-    } = options ?? {};
+    const { radius2 = null, propagate = true, mitre = false } = options ?? {};
+    const form = readForm(options ?? {});
     const isLaw = radius instanceof Map || isPlainRecord(radius);
     if (isLaw) _radiusLaw(radius);
     if (isLaw && radius2 !== null) {
@@ -151,11 +148,11 @@ attachMethods(Part, {
           section: k.RoundSection.CIRCULAR,
           radii: law ? [law.radii[0]!] : oneOrAll(sizes),
           ...(law && { law }),
-          continuity: continuity ?? 1,
-          thumbweight: fullness ?? 1,
-          setback: setback ?? 0,
+          ...form,
         },
-        hint: `the radius may be too large for the selected edges (it is up to ${_formatG(Math.max(...largest), 4)})`,
+        hint: isUsual(form)
+          ? `the radius may be too large for the selected edges (it is up to ${_formatG(Math.max(...largest), 4)})`
+          : 'these edges may take usual rounds alone: leave continuity, fullness and setback out, or round fewer edges at once',
         propagate,
         isTight: used > _NEAR_LIMIT,
       };
@@ -277,6 +274,31 @@ attachMethods(Part, {
     throw new KernelError(operation, `kernel result is ${problem}`, null, hint);
   },
 });
+
+type RoundForm = Required<Pick<RoundRequest, 'continuity' | 'thumbweight' | 'setback'>>;
+
+const isUsual = ({ continuity = 1, thumbweight = 1, setback = 0 }: Partial<RoundForm>) =>
+  continuity === 1 && thumbweight === 1 && setback === 0;
+
+function readForm({
+  continuity,
+  fullness = 1,
+  mitre = false,
+  setback = 0,
+}: FilletOptions): RoundForm {
+  const level = continuity ?? 1;
+  if (level !== 1 && level !== 2) {
+    throw new RangeError(`fillet: continuity is 1 or 2, got ${_reprValue(level)}`);
+  }
+  if (!_isPositive(fullness)) throw notPositive('fillet', 'fullness');
+  if (setback !== 0 && !_isPositive(setback)) throw notPositive('fillet', 'setback');
+  if (mitre && (level === 2 || setback > 0)) {
+    throw new RangeError(
+      'fillet: corners are not mitred with continuity 2 or a setback; leave mitre out to have them blended',
+    );
+  }
+  return { continuity: level, thumbweight: fullness, setback };
+}
 
 /**
  * The share by which rounds are made smaller that take all the room there is. The kernel can't let a face vanish between
@@ -437,8 +459,8 @@ const MANY_FACES = 200;
  */
 function findProblem(before: Part, after: Part, attempt: RoundAttempt): string | null {
   const { operation, edges, sizes, request, isTight } = attempt;
-  const shape = after._shapeProblem();
-  if (shape !== null) return shape;
+  const flaw = after._shapeProblem();
+  if (flaw !== null) return flaw;
   const [old, now] = [before._props(ACCURACY), after._props(ACCURACY)];
   const problem = after._solidProblem(null, request.law !== undefined);
   if (problem !== null) return problem;
@@ -450,7 +472,8 @@ function findProblem(before: Part, after: Part, attempt: RoundAttempt): string |
   const change = `of volume ${_formatG(now.volume)}, before ${_formatG(old.volume)}`;
   if (!kinds.has('concave') && !(removed > -slack)) return `larger than before (${change})`;
   if (!kinds.has('convex') && !(removed < slack)) return `smaller than before (${change})`;
-  const bound = _roundVolumeBound(edges, sizes, operation === 'chamfer' ? 'chamfer' : 'circular');
+  const shape = operation === 'chamfer' ? 'chamfer' : isUsual(request) ? 'circular' : 'blend';
+  const bound = request.setback ? null : _roundVolumeBound(edges, sizes, shape);
   if (bound !== null && Math.abs(removed) > bound + slack) {
     return `changed by more than the rounds can take (${change})`;
   }

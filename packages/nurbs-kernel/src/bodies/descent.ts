@@ -82,3 +82,14 @@ export function bodyOfPieces(from: Body, shape: TopoDS_Shape): Body {
   ]);
   return new Body(prototype, placement, marks);
 }
+
+/** The marks of a body that consists of others, one after the other. */
+export function marksInOrder(parts: readonly Body[]): Marks {
+  return {
+    tags: {
+      faces: parts.flatMap(({ tags }) => tags.faces),
+      edges: parts.flatMap(({ tags }) => tags.edges),
+    },
+    attributes: parts.flatMap(({ faceAttributes }) => faceAttributes),
+  };
+}

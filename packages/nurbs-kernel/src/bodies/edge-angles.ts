@@ -5,7 +5,7 @@ import { derivativesOn, pointOn } from '../curves/evaluate.ts';
 import { lengthBetween } from '../curves/length.ts';
 import type { Kernel } from '../objects.ts';
 import { invalidInput } from '../runtime/failures.ts';
-import { evaluateSurface, normalOfSurface } from '../surfaces/evaluate.ts';
+import { evaluateSurface, normalOfSurface, pointOnSurface } from '../surfaces/evaluate.ts';
 import { cross, distance, dot, norm, scaled, unit, type Vector } from '../vectors.ts';
 import type { BodyData, CoEdge, FaceData } from './data.ts';
 import { edgeOf } from './items.ts';
@@ -133,12 +133,10 @@ interface Joint {
 }
 
 function jointAt(curve: Curve, at: number, one: EdgeUse, other: EdgeUse): Joint {
-  const along = unit(derivativesOn(curve, at, 1)[1]!);
   const [a, b] = [one, other].map((side) => {
     const [u, v] = pointOn(side.use.uv, at);
-    const place = evaluateSurface(side.face.surface, u, v, 2);
-    const normal = normalAt(side, at);
-    return { point: place.point, normal, bend: bendAcross(place, normal, along) };
+    const point = pointOnSurface(side.face.surface, u, v);
+    return { point, normal: normalAt(side, at), bend: bendAt(side, curve, at) };
   }) as [SideOfJoint, SideOfJoint];
   return {
     point: pointOn(curve, at),
@@ -147,6 +145,13 @@ function jointAt(curve: Curve, at: number, one: EdgeUse, other: EdgeUse): Joint 
     jump: Math.abs(a.bend - b.bend),
     curvature: Math.max(Math.abs(a.bend), Math.abs(b.bend)),
   };
+}
+
+/** How much the face bends across its edge at a parameter: positive where it curves away from its outside. */
+export function bendAt(side: EdgeUse, curve: Curve, at: number): number {
+  const along = unit(derivativesOn(curve, at, 1)[1]!);
+  const [u, v] = pointOn(side.use.uv, at);
+  return bendAcross(evaluateSurface(side.face.surface, u, v, 2), normalAt(side, at), along);
 }
 
 interface SideOfJoint {

@@ -12,6 +12,7 @@ import { lengthBetween } from '../curves/length.ts';
 import type { Kernel } from '../objects.ts';
 import { invalidInput, noResult, notSupported } from '../runtime/failures.ts';
 import { distance, type Vector } from '../vectors.ts';
+import { reformRounds } from './round-forms/reform.ts';
 
 const { RoundSection } = enumerations;
 
@@ -33,9 +34,11 @@ export interface RoundRequest {
   readonly faces?: readonly number[];
   /** Radii that change along runs of edges, instead of `radii`. */
   readonly law?: RadiusLaw;
+  /** 2 for rounds that begin with the curvature of their faces. */
   readonly continuity?: number;
+  /** How full the section of rounds is; 1 for an arc. */
   readonly thumbweight?: number;
-  readonly mitre?: boolean;
+  /** How much farther from corners rounds end than they have to. */
   readonly setback?: number;
 }
 
@@ -61,7 +64,6 @@ export function roundCalls(kernel: Kernel): RoundCalls {
   const { oc, bodies } = kernel;
   return {
     round_edges(id, items, request) {
-      refuseOtherRounds(request);
       const old = bodies.get(id);
       // The algorithm may widen the tolerances of edges, which copies of the body have in common. Of a duplicate it
       // takes three times as long as of one that was read.
@@ -71,7 +73,9 @@ export function roundCalls(kernel: Kernel): RoundCalls {
         const result =
           request.section === RoundSection.CHAMFER
             ? bevel(oc, source, edges, request)
-            : round(oc, source, edges, request, (maker) => resultOf(oc, source, maker));
+            : round(oc, source, edges, request, (maker) =>
+                reshaped(oc, source, edges, request, maker, resultOf(oc, source, maker)),
+              );
         if (!(result instanceof Body)) return result;
         bodies.replace(id, new Body(result.prototype, old.placement, result.marks));
         freeBody(kernel, old);
@@ -134,14 +138,29 @@ function roundOf(source: Body, maker: RoundMaker, index: number): Body {
   return createBody(oc, sheet);
 }
 
-function refuseOtherRounds(asked: RoundRequest): void {
-  const { continuity = 1, thumbweight = 1, mitre = false, setback = 0 } = asked;
-  const round = 'leave the option out for a circular round';
-  if (continuity !== 1) throw notSupported('rounds are not made curvature-continuous', round);
-  if (thumbweight !== 1) throw notSupported('rounds are not made fuller or flatter', round);
-  const corner = 'leave the option out for the usual corners';
-  if (mitre) throw notSupported('corners of rounds are not mitred', corner);
-  if (setback !== 0) throw notSupported('corners of rounds are not set back', corner);
+/** The rounded body, with rounds of another section where one is asked for. */
+function reshaped(
+  oc: OpenCascadeInstance,
+  source: Body,
+  edges: readonly number[],
+  { continuity = 1, thumbweight: fullness = 1, setback = 0 }: RoundRequest,
+  maker: RoundMaker,
+  result: Body | Failure,
+): Body | Failure {
+  const isUsual = continuity === 1 && fullness === 1 && setback === 0;
+  if (!(result instanceof Body) || isUsual) return result;
+  const rounds = new Set<number>();
+  for (const index of edges) {
+    using edge = nativeEdge(source, index);
+    drainShapeList(maker.Generated(edge), (face) => {
+      rounds.add(result.prototype.nativeFaces.FindIndex(face) - 1);
+    });
+  }
+  try {
+    return reformRounds(oc, result, [...rounds], { continuity, fullness, setback });
+  } finally {
+    result.release();
+  }
 }
 
 type Failure = RoundRecord & { readonly status: string };

@@ -2,7 +2,7 @@ import type { OpenCascadeInstance, TopoDS_Shape } from '@zorlen/opencascade';
 import { type Body, createBody } from '../bodies/body.ts';
 import { buildBody } from '../bodies/build.ts';
 import type { BodyData } from '../bodies/data.ts';
-import { bodyOfPieces } from '../bodies/descent.ts';
+import { bodyOfPieces, marksInOrder } from '../bodies/descent.ts';
 import { uvBoxOf } from '../bodies/boxes.ts';
 import { flipped } from '../bodies/flip.ts';
 import { descentThrough } from '../bodies/history.ts';
@@ -180,16 +180,6 @@ function thickenSharp(oc: OpenCascadeInstance, sheet: Body, by: number): Body {
   const raw = owned(createBody(oc, compoundOf(oc, shapes)));
   raw.marks = marksInOrder(parts);
   return enclosed(oc, raw);
-}
-
-function marksInOrder(parts: readonly Body[]): Body['marks'] {
-  return {
-    tags: {
-      faces: parts.flatMap(({ tags }) => tags.faces),
-      edges: parts.flatMap(({ tags }) => tags.edges),
-    },
-    attributes: parts.flatMap(({ faceAttributes }) => faceAttributes),
-  };
 }
 
 function enclosed(oc: OpenCascadeInstance, faces: Body): Body {
