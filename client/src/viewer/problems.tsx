@@ -1,5 +1,5 @@
 import type { KernelIssue } from '@zorlen/types';
-import { useState } from 'preact/hooks';
+import { useRef, useState } from 'preact/hooks';
 import { preparationOffer } from '../model/kernel-preparations.ts';
 import type { OpenModel } from '../model/open-model.ts';
 import { packageIssueOf, type ProjectPackages } from '../project/project-packages.ts';
@@ -23,8 +23,13 @@ export function Problems({ model, packages, openPlace }: ProblemsProps) {
   const isFolded = unfolded !== model;
   const toggle = () => unfold(isFolded ? model : undefined);
   const [worst] = issues; // errors come first
+  const isBuilding = model.state.value.name === 'building';
+  // The next build mostly has the same warnings, and the picture would jump twice.
+  const keepsRoom = useRef(false);
+  keepsRoom.current = worst !== undefined || (keepsRoom.current && isBuilding);
   return (
-    <div class="problems" hidden={!worst && lines.length === 0}>
+    <div class="problems" hidden={!keepsRoom.current && lines.length === 0}>
+      {!worst && keepsRoom.current && <div class="found" />}
       {worst && (
         <div class={`found ${kindOf(worst)}`}>
           <ul class={isFolded ? 'issues folded' : 'issues'} aria-label="Problems">
