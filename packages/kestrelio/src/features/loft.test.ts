@@ -52,8 +52,8 @@ test('sections that lie in no plane make solids with curved ends', () => {
   for (const size of [0.1, 10, 1000]) {
     const prism = loft([wavy(size, 0), wavy(size, 2 * size)]) as Part;
     const shadow = Spline(
-      Array.from({ length: 720 }, (_, i) => {
-        const { x, y } = wavy(size, 0).pointAt(i / 720);
+      Array.from({ length: 180 }, (_, i) => {
+        const { x, y } = wavy(size, 0).pointAt(i / 180);
         return [x, y];
       }),
       { closed: true },
