@@ -60,6 +60,7 @@ export function TwoShapes({ path, words, sides, workspace, scope }: TwoShapesPro
               <ModelThen
                 history={workspace.history}
                 revisionId={sides[side]}
+                besideRevisionId={sides[side === 'ours' ? 'theirs' : 'ours']}
                 path={path}
                 viewer={viewers[index]}
                 openPlace={(file, line) => workspace.openFile(file, { line })}

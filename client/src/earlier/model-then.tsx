@@ -14,19 +14,25 @@ export interface ModelThenProps {
   readonly path: string;
   /** Where it is shown. Absent: in a place of its own. */
   readonly viewer?: ViewerState | undefined;
+  /** Another point that is shown at the same time. */
+  readonly besideRevisionId?: string | undefined;
   readonly openPlace: (path: string, line: number) => void;
   readonly scope: Scope;
 }
 
 /** A model as it was at a point of the history, with the files and the saved values of then. */
 export function ModelThen(props: ModelThenProps) {
-  const { history, revisionId, path, openPlace, scope } = props;
+  const { history, revisionId, besideRevisionId, path, openPlace, scope } = props;
   const viewer = useMemo(() => props.viewer ?? new ViewerState(scope), [props.viewer, scope]);
   const hint = useSignal('');
   useEffect(() => {
     const shown = { isWanted: true, close: () => undefined as void };
     hint.value = 'The files are being taken out of the history …';
     const open = async () => {
+      // Only the folders stay that were asked for last.
+      if (besideRevisionId !== undefined) {
+        await history.ask({ type: 'openRevision', revisionId: besideRevisionId });
+      }
       const [isThere, { root }] = await Promise.all([
         history.ask({ type: 'files', revisionId, paths: [path] }),
         history.ask({ type: 'openRevision', revisionId }),

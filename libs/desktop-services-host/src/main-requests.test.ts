@@ -28,6 +28,10 @@ test('gets ports, and lets go of kernel hosts', async () => {
   const geometry = requests.requestGeometryPort('/p');
   requests.take({ type: 'geometry-port-answer', requestId: lastId() }, hostEnd);
   expect(await geometry).toBe(hostEnd);
+
+  const caughtUp = requests.caughtUp();
+  requests.take({ type: 'caught-up', requestId: lastId() }, undefined);
+  await caughtUp;
 });
 
 test('gives up after 10 seconds, and closes a port that comes later', async () => {

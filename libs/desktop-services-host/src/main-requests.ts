@@ -86,6 +86,20 @@ export class MainRequests {
     return Promise.race([prepared, cancelled.promise]).finally(forget);
   }
 
+  /**
+   * Settles once the main process knows all that it was told so far. A page that hears of it here can ask the main process
+   * sooner than our frames arrive there.
+   */
+  async caughtUp(): Promise<void> {
+    const requestId = randomUuid();
+    await this.#questions.ask({
+      requestId,
+      post: () => this.#post({ type: 'catch-up', requestId }),
+      read: () => true,
+      end: () => true,
+    });
+  }
+
   take(frame: KernelFramesToHost, port: MainMessagePort | undefined): void {
     // Nobody waits any more, and a job may hang on the port.
     if (!this.#questions.take(frame.requestId, { frame, port })) port?.close();

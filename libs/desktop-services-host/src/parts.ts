@@ -55,7 +55,7 @@ export interface RevisionsHost {
 /** What the parts have from the host. */
 export interface HostServices extends Pick<
   MainRequests,
-  'requestGeometryPort' | 'prepareNativeKernel'
+  'requestGeometryPort' | 'prepareNativeKernel' | 'caughtUp'
 > {
   readonly log: HostLog;
   readonly post: (frame: ServicesToMainFrame) => void;

@@ -191,6 +191,7 @@ class ServicesHost {
       case 'request-refused':
       case 'native-kernel-prepare-progress':
       case 'native-kernel-prepared':
+      case 'caught-up':
         return this.#main.take(frame, port);
     }
   }
@@ -295,6 +296,7 @@ class ServicesHost {
       decisionsOf: (root) => this.#decisionsOf(root),
       runtimeClientFor: (root) => this.#evaluators.clientFor(root),
       requestGeometryPort: (root) => this.#main.requestGeometryPort(root),
+      caughtUp: () => this.#main.caughtUp(),
       prepareNativeKernel: (request, options) =>
         reportPreparation(
           this.#reports?.telemetry,

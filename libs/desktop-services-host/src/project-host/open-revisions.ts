@@ -7,7 +7,7 @@ import { turnsOf } from './turns-when-open.ts';
 
 export interface OpenRevisionsOptions extends Pick<
   HostServices,
-  'log' | 'post' | 'reports' | 'programsReady' | 'agentConfiguration' | 'decisionsOf'
+  'log' | 'post' | 'caughtUp' | 'reports' | 'programsReady' | 'agentConfiguration' | 'decisionsOf'
 > {
   /** Where this computer keeps what belongs to no project's folder. */
   readonly dataFolder: string;
@@ -19,6 +19,7 @@ export function openRevisions(
   {
     log,
     post,
+    caughtUp,
     reports,
     programsReady,
     agentConfiguration,
@@ -45,6 +46,7 @@ export function openRevisions(
         };
       },
       admitFolder,
+      foldersAdmitted: caughtUp,
       decisions: decisionsOf(workspaceRoot),
       relayFolder: join(dataFolder, 'remotes', shortIdOf(workspaceRoot)),
       warn,

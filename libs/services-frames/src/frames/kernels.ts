@@ -7,7 +7,9 @@ export type KernelFramesToMain =
   /** The host doesn't wait for the answer any more, or is done with the port; its lease is let go. */
   | Asked<'runtime-port-release'>
   | Asked<'geometry-port', { workspaceRoot: string }>
-  | Asked<'native-kernel-prepare', { kernel: string }>;
+  | Asked<'native-kernel-prepare', { kernel: string }>
+  /** Answered once all frames before it are handled. */
+  | Asked<'catch-up'>;
 
 export type KernelFramesToHost =
   /** A port travels beside it. */
@@ -16,6 +18,7 @@ export type KernelFramesToHost =
   | Asked<'geometry-port-answer'>
   | Asked<'native-kernel-prepare-progress', { progress: unknown }>
   | Asked<'native-kernel-prepared', NativeKernelPreparation>
+  | Asked<'caught-up'>
   /** The refusal settles whichever request of the host has this id. */
   | Asked<'request-refused', { message: string }>;
 

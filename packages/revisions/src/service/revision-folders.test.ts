@@ -17,6 +17,7 @@ async function openFolders() {
   await project.port.initStore();
   const directory = join(temporaryFolder(), 'earlier');
   const admitted = new Set<string>();
+  const known = new Set<string>();
   const folders = createRevisionFolders({
     port: project.port,
     workspaceRoot: project.folder,
@@ -25,12 +26,16 @@ async function openFolders() {
       admitted.add(root);
       return () => admitted.delete(root);
     },
+    async foldersAdmitted() {
+      await new Promise(setImmediate);
+      for (const root of admitted) known.add(root);
+    },
   });
-  return { ...project, directory, admitted, folders };
+  return { ...project, directory, admitted, known, folders };
 }
 
 test('the files of a revision lie in a folder of their own, beside the packages of today', async () => {
-  const { folder, git, save, folders, admitted, directory } = await openFolders();
+  const { folder, git, save, folders, admitted, known, directory } = await openFolders();
   const large = Buffer.alloc(5 * 1024 * 1024, 'x');
   const id = await save(treeOf({ 'parts/a.scad': 'cube(1);', 'scan.stl': large }));
   symlinkSync('/etc', join(folder, 'link'));
@@ -47,7 +52,7 @@ test('the files of a revision lie in a folder of their own, beside the packages 
     expect(existsSync(join(root, 'node_modules/screws/index.js'))).toBe(true);
     const links = readdirSync(root).filter((name) => name === 'link');
     expect(links).toEqual(revisionId === later ? ['link'] : []);
-    expect(admitted).toContain(root);
+    expect(known).toContain(root); // a page may ask for its models at once
   }
   await folders.closeAll();
   expect([admitted.size, existsSync(directory)]).toEqual([0, false]);

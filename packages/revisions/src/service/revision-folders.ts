@@ -20,6 +20,8 @@ export interface RevisionFoldersOptions {
   readonly directory: string;
   /** Lets pages build the models of a folder, until the answer is called. */
   readonly admitFolder: (root: string) => () => void;
+  /** Settles once pages can have the folders that were admitted. */
+  readonly foldersAdmitted?: (() => Promise<void>) | undefined;
 }
 
 interface OpenFolder {
@@ -29,7 +31,7 @@ interface OpenFolder {
 
 /** Folders with the files of earlier revisions, so that their models can be seen as they were. */
 export function createRevisionFolders(options: RevisionFoldersOptions) {
-  const { directory, admitFolder } = options;
+  const { directory, admitFolder, foldersAdmitted } = options;
   const folders = new Map<string, Promise<OpenFolder>>();
   let swept: Promise<void> | undefined;
 
@@ -38,6 +40,7 @@ export function createRevisionFolders(options: RevisionFoldersOptions) {
     const root = join(directory, revisionId);
     await writeRevision(options, revisionId, root);
     const release = admitFolder(root);
+    await foldersAdmitted?.();
     return {
       root,
       async close() {

@@ -50,6 +50,8 @@ export interface ProjectRevisionsOptions {
   readonly openFolder: (root: string) => CheckoutFiles;
   /** Lets pages build the models of a folder, until the answer is called. */
   readonly admitFolder: (root: string) => () => void;
+  /** Settles once pages can have the folders that were admitted. Absent: at once. */
+  readonly foldersAdmitted?: () => Promise<void>;
   /** Keeps where the person wants the project backed up. */
   readonly decisions: ProjectDecisions;
   /** A folder of Qiv's own for this project, where Git works when it talks to remotes. Whatever lies there is replaced. */
@@ -305,6 +307,7 @@ export async function openProjectRevisions(
     workspaceRoot,
     directory: join(directory, '.earlier'), // no branch can be called so
     admitFolder: options.admitFolder,
+    foldersAdmitted: options.foldersAdmitted,
   });
   return {
     port,

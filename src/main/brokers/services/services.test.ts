@@ -225,6 +225,10 @@ describe('kernel hosts', () => {
     assert.equal(await lends(at('one/run')), undefined);
 
     register(at('one/run'));
+    host.tell({ type: 'catch-up', requestId: 'known' }); // before pages hear of the folder
+    await eventually(() =>
+      assert.deepEqual(host.frames.at(-1), { type: 'caught-up', requestId: 'known' }),
+    );
     assert.ok(await lends(at('one/run')));
     const { projectRoot, computeProjectRoot, computeMode } = leases.at(-1)!.context;
     assert.deepEqual(

@@ -258,6 +258,8 @@ export class ServicesBroker {
         return this.#lendGeometry(frame);
       case 'native-kernel-prepare':
         return void this.#prepareKernel(frame);
+      case 'catch-up':
+        return this.#tell({ type: 'caught-up', requestId: frame.requestId });
       case 'checkout-registered': {
         const { workspaceRoot, projectRoot } = frame;
         if (this.#contexts.registerCheckout(workspaceRoot, projectRoot)) return;
