@@ -29,9 +29,10 @@ export function ModelThen(props: ModelThenProps) {
     const shown = { isWanted: true, close: () => undefined as void };
     hint.value = 'The files are being taken out of the history …';
     const open = async () => {
-      // Only the folders stay that were asked for last.
+      // Only the folders stay that were asked for last. Whatever is wrong with that one is told beside.
       if (besideRevisionId !== undefined) {
-        await history.ask({ type: 'openRevision', revisionId: besideRevisionId });
+        const request = { type: 'openRevision', revisionId: besideRevisionId } as const;
+        await history.ask(request).catch(() => undefined);
       }
       const [isThere, { root }] = await Promise.all([
         history.ask({ type: 'files', revisionId, paths: [path] }),
