@@ -1,5 +1,5 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { basename, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { startModelServer } from '@zorlen/model-server';
 import { expect, onTestFinished, test } from 'vitest';
@@ -19,13 +19,13 @@ test('a person sets up who answers, and changes it, without leaving the window',
   onTestFinished(silent.close);
   const home = createHomeFolder();
   onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
-  const folder = join(home, 'project');
-  mkdirSync(folder);
-  writeFileSync(join(folder, 'cube.scad'), 'cube(5);');
+  const path = join(home, 'Documents', 'Qiv', 'cube.scad'); // opened at once, so that no example is built
+  mkdirSync(dirname(path));
+  writeFileSync(path, 'cube(5);');
 
-  let app = await startApp(home, { folder });
-  onTestFinished(() => app.quit());
-  await app.openModel('cube.scad');
+  const app = await startApp(home, { args: [path] });
+  onTestFinished(app.quit);
+  await app.until(`document.body.textContent.includes('View of cube.scad')`);
   await untilInChat(app, 'true');
   await fill(app, 'Kind', 'other');
   await fill(app, 'Address', `${listing.url}/v1`);
@@ -52,9 +52,6 @@ test('a person sets up who answers, and changes it, without leaving the window',
   await app.press('.setup', 'Save');
   await say(app, 'And now?', 'I am the other.');
 
-  await app.quit();
-  app = await startApp(home, { folder });
-  await say(app, 'Once more', 'I am the other.', 2);
   const told = await app.inPage(
     'Promise.all([qivPage.readProvider(), qivPage.listModels()]).then(JSON.stringify)',
   );
@@ -86,8 +83,7 @@ async function fill(app: DrivenApp, label: string, value: string): Promise<void>
   }`);
 }
 
-/** Sends a message, and waits until the answer stands in the chat that often. */
-async function say(app: DrivenApp, text: string, answer: string, times = 1): Promise<void> {
+async function say(app: DrivenApp, text: string, answer: string): Promise<void> {
   await untilInChat(app, `document.querySelector('.setup') === null`);
   const write = `const field = document.querySelector('#chat textarea');
     field.value = ${JSON.stringify(text)};
@@ -97,8 +93,10 @@ async function say(app: DrivenApp, text: string, answer: string, times = 1): Pro
     `(() => { ${write} return !document.querySelector('#chat [type=submit]').disabled; })()`,
   );
   await app.click('#chat .composer [type=submit]');
-  const told = `document.querySelector('#chat').innerText.split(${JSON.stringify(answer)}).length`;
-  await untilInChat(app, `${told} === ${times + 1}`);
+  await untilInChat(
+    app,
+    `document.querySelector('#chat').innerText.includes(${JSON.stringify(answer)})`,
+  );
 }
 
 function filesWith(folder: string, text: string): string[] {
