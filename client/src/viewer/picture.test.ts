@@ -11,17 +11,9 @@ test('problems leave room for the picture, and measurements are drawn into it', 
   writeFileSync(browser, script.replace('exec chromium', 'exec chromium --window-size=1280,800'));
   const folder = join(home, 'project');
   mkdirSync(folder);
-  // Each trace without a name is warned of.
-  writeFileSync(
-    join(folder, 'board.circuit.tsx'),
-    `const numbers = Array.from({ length: 13 }, (_, index) => index);
-    export default () => (
-      <board width="60mm" height="20mm">
-        {numbers.map((n) => <resistor name={'R' + n} resistance="1k" footprint="0402" pcbX={4 * n - 24} />)}
-        {numbers.map((n) => <trace from={'.R' + n + ' > .pin1'} to="net.GND" />)}
-      </board>
-    );`,
-  );
+  // Each of these names is unknown, and warned of.
+  const names = Array.from({ length: 13 }, (_, index) => `echo(name${index});`);
+  writeFileSync(join(folder, 'warned.scad'), `cube(10);\n${names.join('\n')}`);
   writeFileSync(
     join(folder, 'blocks.replicad.ts'),
     `import { makeBaseBox } from 'replicad';
@@ -33,15 +25,15 @@ test('problems leave room for the picture, and measurements are drawn into it', 
   const app = await startApp(home, { folder });
   onTestFinished(app.quit);
 
-  await app.openModel('board.circuit.tsx');
+  await app.openModel('warned.scad');
   await app.until(`/^\\d\\d problems/.test(document.querySelector('.fold')?.textContent)`);
   const isSeenWhole = `{
-    const { top, bottom, height } = document.querySelector('.drawing').getBoundingClientRect();
+    const { top, bottom, height } = document.querySelector('.view').getBoundingClientRect();
     const strip = document.querySelector('.problems').getBoundingClientRect();
     height > 20 && top > 0 && bottom <= strip.top;
   }`;
   await app.until(isSeenWhole);
-  expect(await app.inPage(`document.querySelector('.problems').clientHeight`)).toBeLessThan(45);
+  expect(await app.inPage(`document.querySelector('.found').clientHeight`)).toBeLessThan(45);
   expect(await app.inPage(`document.querySelectorAll('.issues li').length`)).toBe(1);
   await app.click('.fold');
   await app.until(`document.querySelectorAll('.issues li').length >= 13`);
@@ -64,9 +56,8 @@ test('problems leave room for the picture, and measurements are drawn into it', 
   await clickAt(0.7, 0.5);
   await app.press('.tool', 'Smallest distance between Left and Right');
   await app.until(`document.querySelector('.dimensions text')?.textContent === '6 mm'`);
-  const line = (await app.inPage(`{
+  await app.until(`{
     const { x1, x2 } = document.querySelector('.dimensions line');
-    Math.abs(x1.baseVal.value - x2.baseVal.value);
-  }`)) as number;
-  expect(line).toBeGreaterThan(10);
+    Math.abs(x1.baseVal.value - x2.baseVal.value) > 10;
+  }`);
 });
