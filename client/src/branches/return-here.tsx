@@ -1,4 +1,5 @@
 import type { RevisionRow } from '@zorlen/revisions/channel';
+import { changeWordsOf } from '../project/revision-words.ts';
 import type { ProjectHistory } from '../project/project-history.ts';
 import { ChangedFiles } from './changed-files.tsx';
 import { useAnswer } from './use-answer.ts';
@@ -35,7 +36,8 @@ export function ReturnHere({ row: { revisionId }, history }: ReturnHereProps) {
 
 /** Takes back what was done last. */
 export function UndoButtons({ history }: Pick<ReturnHereProps, 'history'>) {
-  const { restore } = history.status.value ?? {};
+  const { restore, headRevisionId } = history.status.value ?? {};
+  const last = useAnswer(() => history.ask({ type: 'lastChange' }), [history, headRevisionId]);
   if (!restore) return null;
   return (
     <>
@@ -53,7 +55,7 @@ export function UndoButtons({ history }: Pick<ReturnHereProps, 'history'>) {
         disabled={restore.busy}
         onClick={() => void history.ask({ type: 'undo' })}
       >
-        Undo my last change
+        {last ? `Undo: ${changeWordsOf(last)}` : 'Undo my last change'}
       </button>
     </>
   );

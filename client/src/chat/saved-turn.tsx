@@ -14,7 +14,7 @@ export function SavedTurn({ turn, workspace }: SavedTurnProps) {
   const [path] = paths;
   const { history } = workspace;
   const show = async () => {
-    const isThere = await history.find(revisionId, branch);
+    const isThere = await history.find(revisionId);
     if (isThere) workspace.openPanel('earlier');
     else showNotice('The history doesn’t have this any more.');
   };

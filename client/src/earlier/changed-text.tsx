@@ -6,7 +6,7 @@ import { useEffect, useRef } from 'preact/hooks';
 import { theme } from '../editor/theme.ts';
 
 /** A file with what was added to it and what was taken away. */
-export function ChangedText({ original, modified }: FileChange) {
+export function ChangedText({ original, modified, notices = [] }: FileChange) {
   const place = useRef<HTMLDivElement>(null);
   const isText = original !== undefined || modified !== undefined;
   useEffect(() => {
@@ -31,6 +31,28 @@ export function ChangedText({ original, modified }: FileChange) {
     });
     return () => view.destroy();
   }, [original, modified, isText]);
-  if (!isText) return <p class="hint">This file can’t be shown as text.</p>;
-  return <div class="text" ref={place} />;
+  return (
+    <>
+      {notices.map((notice) => (
+        <p key={notice} class="hint">
+          {noticeWords[notice]}
+        </p>
+      ))}
+      {isText ? (
+        <div class="text" ref={place} />
+      ) : (
+        <p class="hint">This file can’t be shown as text.</p>
+      )}
+    </>
+  );
 }
+
+const noticeWords = {
+  'empty-added': 'The file is empty.',
+  'empty-deleted': 'The file was empty.',
+  encoding: 'The text has another encoding now.',
+  'executable-added': 'The file can be run as a program now.',
+  'executable-removed': 'The file can’t be run as a program any more.',
+  'line-endings': 'The lines end in another way now.',
+  'final-newline': 'The line break at the end was added or removed.',
+} as const;

@@ -1,9 +1,11 @@
 import { useSignal } from '@preact/signals';
+import type { FileChange, RevisionRow } from '@zorlen/revisions/channel';
 import { ReturnHere } from '../branches/return-here.tsx';
 import { useAnswer } from '../branches/use-answer.ts';
 import { isSurelyModelName } from '../model/model-names.ts';
 import type { PanelProps } from '../panels.ts';
-import { titleOf, type ProjectHistory, type ShownRevision } from '../project/project-history.ts';
+import type { ProjectHistory, ShownRevision } from '../project/project-history.ts';
+import { titleOf } from '../project/revision-words.ts';
 import { ChangedText } from './changed-text.tsx';
 import { ModelThen } from './model-then.tsx';
 
@@ -51,12 +53,37 @@ export function Panel({ workspace, scope }: PanelProps) {
                 {change.path}
                 <span class="kind">{kinds[change.kind]}</span>
               </button>
+              <BringBack change={change} row={row} history={history} />
             </li>
           ))}
         </ul>
         {chosen && <Text history={history} shown={shown} path={chosen.path} />}
       </aside>
     </div>
+  );
+}
+
+interface BringBackProps {
+  readonly change: Pick<FileChange, 'path' | 'kind'>;
+  readonly row: RevisionRow;
+  readonly history: ProjectHistory;
+}
+
+/** Offers a single file as it was then, or right before it was deleted. */
+function BringBack({ change: { path, kind }, row, history }: BringBackProps) {
+  const { headRevisionId, restore } = history.status.value ?? {};
+  const isDeleted = kind === 'deleted';
+  const revisionId = isDeleted ? row.before : row.revisionId;
+  if (revisionId === undefined || revisionId === headRevisionId) return null;
+  return (
+    <button
+      type="button"
+      class="bring-back"
+      disabled={restore?.busy}
+      onClick={() => void history.ask({ type: 'restore', revisionId, paths: [path] })}
+    >
+      {isDeleted ? 'Bring back' : 'Bring back this file'}
+    </button>
   );
 }
 
@@ -68,7 +95,8 @@ interface TextProps {
   readonly path: string;
 }
 
-function Text({ history, shown: { row, before }, path }: TextProps) {
+function Text({ history, shown: { row }, path }: TextProps) {
+  const { before } = row;
   const change = useAnswer(
     () =>
       history.ask({

@@ -1,6 +1,8 @@
 import { parentPathOf } from '@zorlen/core';
 import type { ContextMenuItem } from '../menu/context-menu.tsx';
 import { isModelName } from '../model/model-names.ts';
+import { showNotice } from '../notice/state.ts';
+import { reasonOf } from '../reason-of.ts';
 import type { FileRow } from '../workspace/files-state.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 import { createEntry, deleteEntry, renameEntry } from './file-actions.ts';
@@ -20,7 +22,17 @@ export function menuOfFile(workspace: Workspace, row?: FileRow): ContextMenuItem
   return [
     ...(row.kind === 'file' && isModelName(row.path) ? [openBeside] : []),
     ...ofFolder,
+    ...(row.kind === 'file'
+      ? [{ title: 'History', run: () => showHistoryOf(workspace, row.path) }]
+      : []),
     { title: 'Rename …', run: () => renameEntry(workspace, row) },
     { title: 'Delete …', run: () => deleteEntry(workspace, row) },
   ];
+}
+
+function showHistoryOf(workspace: Workspace, path: string): void {
+  workspace.openPanel('history');
+  workspace.history.list
+    .want({ path })
+    .catch((error: unknown) => showNotice(`The history can’t be read. ${reasonOf(error)}`));
 }

@@ -1,20 +1,25 @@
-import type { RevisionRow } from '@zorlen/revisions/channel';
+import { useSignal } from '@preact/signals';
+import { useEffect, useRef } from 'preact/hooks';
 import { UndoButtons } from '../branches/return-here.tsx';
-import { askForText } from '../dialog/ask.tsx';
 import { showNotice } from '../notice/state.ts';
 import type { PanelProps } from '../panels.ts';
-import { titleOf, type ProjectHistory } from '../project/project-history.ts';
+import type { ProjectHistory } from '../project/project-history.ts';
 import { reasonOf } from '../reason-of.ts';
-import type { Workspace } from '../workspace/workspace.ts';
+import { daysOf } from './groups.ts';
 import { LargeFilesOffer } from './large-files.tsx';
+import type { Wanted } from '../project/revision-list.ts';
+import { Group } from './revision.tsx';
+import { authorOf } from '../project/revision-words.ts';
 
-const times = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
+const dates = new Intl.DateTimeFormat(undefined, { dateStyle: 'full' });
 
-const signs = { added: '+', modified: '·', deleted: '−' } as const;
+/** People type faster than a long history is looked through. */
+const searchMilliseconds = 200;
 
 export function Panel({ workspace }: PanelProps) {
   const { history } = workspace;
-  const { value: rows } = history.rows;
+  const { value: rows } = history.list.rows;
+  const hasAuthors = new Set(rows?.map(authorOf)).size > 1;
   return (
     <div id="history">
       <header>
@@ -26,18 +31,81 @@ export function Panel({ workspace }: PanelProps) {
       </header>
       <LockOffer history={history} />
       <LargeFilesOffer workspace={workspace} />
-      <ol>
-        {rows?.map((row) => (
-          <Revision key={row.revisionId} row={row} workspace={workspace} />
+      <Search history={history} />
+      {rows &&
+        daysOf(rows).map(({ at, groups }) => (
+          <section key={at}>
+            <h2>{dates.format(at)}</h2>
+            <ol>
+              {groups.map((group) => (
+                <Group
+                  key={group.at(-1)!.revisionId}
+                  group={group}
+                  hasAuthor={hasAuthors}
+                  workspace={workspace}
+                />
+              ))}
+            </ol>
+          </section>
         ))}
-      </ol>
-      {history.hasMore.value && (
-        <button type="button" onClick={() => void history.readMore()}>
-          Show more
-        </button>
-      )}
+      {history.list.hasMore.value && <More key={rows?.length} history={history} />}
     </div>
   );
+}
+
+function Search({ history }: { readonly history: ProjectHistory }) {
+  const { list } = history;
+  const { search = '', path } = list.wanted.value;
+  const text = useSignal(search);
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const want = (wanted: Wanted) => {
+    clearTimeout(timer.current);
+    list.want(wanted).catch(tellOfFailure);
+  };
+  const file = path === undefined ? {} : { path };
+  return (
+    <div class="search">
+      <input
+        type="search"
+        placeholder="Search files, titles, versions and people"
+        aria-label="Search the history"
+        value={text.value}
+        onInput={({ currentTarget: { value } }) => {
+          text.value = value;
+          clearTimeout(timer.current);
+          const ask = () => want(value.trim() ? { ...file, search: value } : file);
+          timer.current = setTimeout(ask, searchMilliseconds);
+        }}
+      />
+      {path !== undefined && (
+        <p>
+          Changes of {path}{' '}
+          <button type="button" onClick={() => want(search ? { search } : {})}>
+            Show all files
+          </button>
+        </p>
+      )}
+      {list.rows.value?.length === 0 && <p>Nothing found.</p>}
+    </div>
+  );
+}
+
+/** Reads further rows once the end of the list comes into sight. */
+function More({ history }: { readonly history: ProjectHistory }) {
+  const end = useRef<HTMLParagraphElement>(null);
+  useEffect(() => {
+    const observer = new IntersectionObserver(
+      ([entry]) => {
+        if (!entry?.isIntersecting) return;
+        observer.disconnect();
+        history.list.readMore().catch(tellOfFailure);
+      },
+      { rootMargin: '600px' }, // so that nobody waits for them
+    );
+    observer.observe(end.current!);
+    return () => observer.disconnect();
+  }, [history]);
+  return <p ref={end}>…</p>;
 }
 
 /** Git itself never removes the lock of a program that was killed. */
@@ -54,74 +122,6 @@ function LockOffer({ history }: { readonly history: ProjectHistory }) {
   );
 }
 
-function Revision({
-  row,
-  workspace,
-}: {
-  readonly row: RevisionRow;
-  readonly workspace: Workspace;
-}) {
-  const { history } = workspace;
-  const { value: shown } = history.shown;
-  const isShown = shown?.row.revisionId === row.revisionId;
-  const [version] = row.versions ?? [];
-  const nameVersion = async () => {
-    const name = await askForText({
-      title: version ? `Another name for V${version.number}` : 'What is this version called?',
-      value: version?.name ?? '',
-      action: 'Name it',
-    });
-    if (name === undefined) return;
-    const { revisionId } = row;
-    const known = version && { number: version.number };
-    try {
-      await history.ask({ type: 'nameVersion', revisionId, name, ...known });
-      await history.read();
-    } catch (error) {
-      showNotice(`The version has no name yet. ${reasonOf(error)}`);
-    }
-  };
-  return (
-    <li>
-      <button
-        type="button"
-        class="revision"
-        aria-expanded={isShown}
-        onClick={() => {
-          void history.show(row);
-          if (!isShown) workspace.openPanel('earlier');
-        }}
-      >
-        <span class="title">
-          {version && <b class="version">{`V${version.number} ${version.name}`}</b>}
-          {titleOf(row)}
-        </span>
-        <span class="made">
-          {authorOf(row)}, {times.format(row.createdAt)}
-        </span>
-      </button>
-      {isShown && (
-        <>
-          <ul>
-            {shown.changes?.map(({ path, kind }) => (
-              <li key={path} class={kind}>
-                {signs[kind]} {path}
-              </li>
-            ))}
-          </ul>
-          <button type="button" class="name-version" onClick={() => void nameVersion()}>
-            {version ? 'Rename this version …' : 'Name this version …'}
-          </button>
-        </>
-      )}
-    </li>
-  );
-}
-
-function authorOf({ who }: RevisionRow): string {
-  if (who.kind === 'unrecorded') return who.authorName ?? 'Somebody';
-  const { identity } = who;
-  return identity.kind === 'agent'
-    ? `${identity.id} for ${identity.onBehalfOf.name}`
-    : identity.name;
+function tellOfFailure(error: unknown): void {
+  showNotice(`The history can’t be read. ${reasonOf(error)}`);
 }

@@ -1,4 +1,5 @@
 import type { RevisionEvent, RevisionRequest } from '@zorlen/revisions/channel';
+import { changeWordsOf } from './revision-words.ts';
 import { showNotice } from '../notice/state.ts';
 import { reopenPlace } from './place.ts';
 import type { ProjectHistory } from './project-history.ts';
@@ -24,13 +25,15 @@ export function tellOfHistory(event: RevisionEvent, history: ProjectHistory): vo
   switch (event.type) {
     case 'toast.restored': {
       if (event['mode'] !== 'restore') return showNotice('The files are as they were before.');
-      return showNotice('The files are as they were at that point.', {
+      const paths = event['paths'] as readonly string[] | undefined;
+      const files = paths ? `${paths.join(', ')} is` : 'The files are';
+      return showNotice(`${files} as at that point.`, {
         title: 'Undo restore',
         run: () => void history.ask({ type: 'undoRestore' }),
       });
     }
     case 'toast.undone':
-      return showNotice('Your last change is undone.');
+      return void tellOfUndo(String(event['revisionId']), history);
     case 'toast.branch':
       return asked.delete(event['requestId']) ? tellOfBranch(event, history) : undefined;
     case 'toast.remote':
@@ -46,6 +49,11 @@ export function tellOfHistory(event: RevisionEvent, history: ProjectHistory): vo
     case 'switchRefused':
       return showNotice(String(event['reason']));
   }
+}
+
+async function tellOfUndo(revisionId: string, history: ProjectHistory): Promise<void> {
+  const row = await history.rowOf(revisionId).catch(() => undefined);
+  showNotice(row ? `Undone: ${changeWordsOf(row)}` : 'Your last change is undone.');
 }
 
 function tellOfBranch(event: RevisionEvent, history: ProjectHistory): void {

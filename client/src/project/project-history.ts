@@ -9,6 +9,7 @@ import type {
   RevisionStatus,
   UnsavedFiles,
 } from '@zorlen/revisions/channel';
+import { RevisionList } from './revision-list.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { Scope } from '../scope.ts';
 import { connectAgentHost, type AgentChannel } from './agent-channel.ts';
@@ -16,9 +17,6 @@ import { followService } from './follow-service.ts';
 import { tellOfHistory } from './history-notices.ts';
 import type { Project } from './project.ts';
 import type { ServiceConnection } from './service-connection.ts';
-
-/** How many revisions are read at first. More are read when the person asks for them. */
-const PAGE_ROWS = 100;
 
 const operations = {
   rebase: 'a rebase',
@@ -41,17 +39,13 @@ type Waiting = NonNullable<RevisionStatus['waiting']>;
 
 export interface ShownRevision {
   readonly row: RevisionRow;
-  /** The id of the revision before this one. Undefined for the first one, and until it is known. */
-  readonly before: string | undefined;
   /** Undefined until the changes are read. */
   readonly changes: readonly Pick<FileChange, 'path' | 'kind'>[] | undefined;
 }
 
 /** The history of a project. While this is connected, the project is saved as it is edited. */
 export class ProjectHistory {
-  /** The revisions, the latest first. Undefined until they are read. */
-  readonly rows = signal<readonly RevisionRow[] | undefined>(undefined);
-  readonly hasMore = signal(false);
+  readonly list = new RevisionList((request) => this.ask(request));
   /** The revision that the person looks at. */
   readonly shown = signal<ShownRevision | undefined>(undefined);
   /** What happened last. */
@@ -77,53 +71,30 @@ export class ProjectHistory {
     if (answer.status === 'failed') this.#problem.value = answer.reason;
   }
 
-  async read(count = Math.max(PAGE_ROWS, this.rows.value?.length ?? 0)): Promise<void> {
-    const rows = await this.ask({ type: 'history', limit: count + 1 });
-    this.hasMore.value = rows.length > count;
-    this.rows.value = rows.slice(0, count);
-  }
-
-  readMore(): Promise<void> {
-    return this.read((this.rows.value?.length ?? 0) + PAGE_ROWS);
-  }
-
-  /** Shows what changed in a revision, wherever it stands. */
-  async find(revisionId: string, branch?: string): Promise<boolean> {
-    const isIt = (row: RevisionRow) => row.revisionId === revisionId;
-    if (this.shown.value && isIt(this.shown.value.row)) return true;
-    const known = this.rows.value?.find(isIt);
-    if (known) {
-      await this.show(known);
-      return true;
-    }
-    const rows = await this.ask({ type: 'history', ...(branch !== undefined && { branch }) });
-    const row = rows.find(isIt);
-    if (row) await this.#showAmong(rows, row);
+  /** Shows what changed in a revision, wherever it stands. Returns whether it is still there. */
+  async find(revisionId: string): Promise<boolean> {
+    if (this.shown.value?.row.revisionId === revisionId) return true;
+    const row = await this.rowOf(revisionId);
+    if (row) await this.#show(row);
     return row !== undefined;
   }
 
   /** Shows what changed in a revision, or hides it again. */
-  async show(row: RevisionRow): Promise<void> {
-    if (this.shown.value?.row.revisionId === row.revisionId) {
-      this.shown.value = undefined;
-      return;
-    }
-    const isLast = this.rows.value?.at(-1)?.revisionId === row.revisionId;
-    this.shown.value = { row, before: undefined, changes: undefined };
-    if (this.hasMore.value && isLast) await this.readMore();
-    await this.#showAmong(this.rows.value ?? [], row);
+  async toggle(row: RevisionRow): Promise<void> {
+    if (this.shown.value?.row.revisionId === row.revisionId) this.shown.value = undefined;
+    else await this.#show(row);
   }
 
-  async #showAmong(rows: readonly RevisionRow[], row: RevisionRow): Promise<void> {
-    this.shown.value = { row, before: undefined, changes: undefined };
-    const place = rows.findIndex(({ revisionId }) => revisionId === row.revisionId);
-    const before = rows[place + 1]?.revisionId;
-    const changes = await this.ask({
-      type: 'changes',
-      to: row.revisionId,
-      ...(before !== undefined && { from: before }),
-    });
-    if (this.shown.value.row === row) this.shown.value = { row, before, changes };
+  async #show(row: RevisionRow): Promise<void> {
+    this.shown.value = { row, changes: undefined };
+    const { revisionId: to, before: from } = row;
+    const changes = await this.ask({ type: 'changes', to, ...(from !== undefined && { from }) });
+    if (this.shown.value.row === row) this.shown.value = { row, changes };
+  }
+
+  async rowOf(revisionId: string): Promise<RevisionRow | undefined> {
+    const [row] = await this.ask({ type: 'history', from: revisionId, limit: 1 });
+    return row;
   }
 
   async ask<Request extends RevisionRequest>(
@@ -152,12 +123,13 @@ export class ProjectHistory {
     const before = this.status.value?.headRevisionId;
     this.status.value = frame.value;
     this.#problem.value = undefined;
-    if (!this.rows.value || frame.value.headRevisionId !== before) await this.read();
+    const isRead = this.list.rows.value !== undefined;
+    if (!isRead || frame.value.headRevisionId !== before) await this.list.refresh();
   }
 
   #wordsOf(status: RevisionStatus | undefined, problem: string | undefined) {
     if (problem !== undefined) return { short: 'Not saved', long: problem };
-    if (!status) return { short: '', long: '' };
+    if (!status) return unknown;
     if (status.waiting) return { short: 'Waiting', long: waitingWords(status.waiting) };
     if (status.minting) return { short: 'Saving …', long: 'The files are being saved.' };
     if (status.attention > status.conflicts.length) {
@@ -165,11 +137,15 @@ export class ProjectHistory {
       return { short: 'Not saved', long: `${failure} Qiv tries again soon.` };
     }
     if (status.unsaved) return { short: 'Not all saved', long: unsavedWords(status.unsaved) };
+    if (!status.isCompared) return unknown;
     return status.dirty
       ? { short: 'Edited', long: 'The files are saved when you pause.' }
       : { short: 'Saved', long: 'All files are in the history.' };
   }
 }
+
+/** Nothing is said of files that nobody has looked at since the start. */
+const unknown = { short: '', long: '' };
 
 function waitingWords({ kind, since }: Waiting): string {
   if (kind !== 'locked' || since === undefined) return `Saving goes on after ${operations[kind]}.`;
@@ -179,9 +155,4 @@ function waitingWords({ kind, since }: Waiting): string {
 function unsavedWords({ count, path, reason }: UnsavedFiles): string {
   if (count === 1) return `1 file can’t be saved: ${path}. ${remedies[reason]}`;
   return `${count} files can’t be saved, such as ${path}. ${remedies[reason]}`;
-}
-
-/** What a revision is called. Its record also says on which occasion Qiv saved the files, in a word of the program. */
-export function titleOf({ summary }: RevisionRow): string {
-  return summary.replace(/^Saved changes \([a-z]+\)$/, 'Saved changes');
 }

@@ -9,6 +9,7 @@ import { captureRevisionTree } from './capture/capture.ts';
 import type { NewRevision } from './contract/port.ts';
 import { ImmutableRevisionTree } from './contract/tree.ts';
 import { createNativeGitRevisionPort } from './git/port.ts';
+import { readHistory, searchHistory } from './history/listings.ts';
 
 async function report<Result>(name: string, run: () => Promise<Result> | Result): Promise<Result> {
   const delays = monitorEventLoopDelay({ resolution: 5 });
@@ -93,17 +94,36 @@ for (const count of [1000, 10_000, 50_000]) {
   }
 }
 
-console.log('\n20000 revisions');
-const folder = mkdtempSync(join(tmpdir(), 'qiv-bench-'));
-try {
+/** A repository in which each revision changes one of 30 files. */
+async function openLongHistory(folder: string, count: number) {
   const port = createNativeGitRevisionPort({ repositoryPath: folder });
   await port.initStore();
   const commits = Array.from(
-    { length: 20_000 },
+    { length: count },
     (_, index) =>
-      `commit refs/heads/main\ncommitter a <a@b.c> ${index} +0000\ndata 1\nx\nM 644 inline a\ndata 1\n${index % 10}\n`,
+      `commit refs/heads/main\ncommitter a <a@b.c> ${index} +0000\ndata 1\nx\nM 644 inline part-${index % 30}.step\ndata <<\n${index}\n\n`,
   );
   execFileSync('git', ['fast-import', '--quiet'], { cwd: folder, input: commits.join('') });
+  return port;
+}
+
+console.log('\n4000 revisions of 30 files');
+const worked = mkdtempSync(join(tmpdir(), 'qiv-bench-'));
+try {
+  const port = await openLongHistory(worked, 4000);
+  const limit = 100;
+  await report('first page of the history', () => readHistory(port, { limit }));
+  await report('the same page again', () => readHistory(port, { limit }));
+  await report('search for a file name', () => searchHistory(port, { search: 'part-7.st', limit }));
+  await report('changes of one file', () => searchHistory(port, { path: 'part-7.step', limit }));
+} finally {
+  rmSync(worked, { recursive: true, force: true });
+}
+
+console.log('\n20000 revisions');
+const folder = mkdtempSync(join(tmpdir(), 'qiv-bench-'));
+try {
+  const port = await openLongHistory(folder, 20_000);
   await report('git log', () => git(folder, 'log', '--format=%H %P %an %s'));
   await report('log', () => port.log());
   await report('log of 100', () => port.log({ limit: 100 }));

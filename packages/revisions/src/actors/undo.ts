@@ -1,8 +1,10 @@
 // Finds the person's last change on a branch and takes it back out of the files as they are now.
 
 import { codeOf, CodedError } from '@zorlen/core';
+import type { RevisionRow } from '../contract/history.ts';
 import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
 import type { TreeItem } from '../contract/tree.ts';
+import { readHistory } from '../history/listings.ts';
 import { changesBetween } from '../merge/compare.ts';
 import { mergeRevisions } from '../merge/terms.ts';
 import type { MergeOptions } from '../merge/trees.ts';
@@ -71,6 +73,23 @@ export async function planUndo(
     return { revisionId: to, revisionNumber, head, changes: undone };
   }
   throw new UndoRefusal('NOTHING_TO_UNDO', 'Nothing you did on this branch is left to undo.');
+}
+
+/** How far back it is looked for what an undo would take back. */
+const recentRows = 200;
+
+/** The revision that an undo would take back, unless it can only refuse or only the application's own files changed. */
+export async function lastChangeOf(
+  { port, operations }: { readonly port: RowPort; readonly operations: UndoOptions['operations'] },
+  { branch }: CheckoutPlace,
+): Promise<RevisionRow | undefined> {
+  if (branch === undefined) return undefined;
+  const page = await readHistory(port, { branch, limit: recentRows });
+  const rows = new Map(page.map((row) => [row.revisionId, row]));
+  const entries = undoable(await operations.entries(), `refs/heads/${branch}`);
+  const last = entries.find(({ to }) => rows.has(to));
+  const row = last && last.kind !== 'merge' ? rows.get(last.to) : undefined;
+  return row?.isSetup ? undefined : row;
 }
 
 /** The person's changes that still hold, newest first. */

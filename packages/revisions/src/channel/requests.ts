@@ -55,6 +55,8 @@ export const revisionRequestSchema = z.discriminatedUnion('type', [
   request('removeCheckout', { requestId: id, checkoutId: id }),
 
   // History
+  // What "undo" would take back.
+  request('lastChange', {}),
   request('place', {}),
   request('history', {
     branch: branch.optional(),
@@ -124,6 +126,7 @@ export type RevisionRequest = z.output<typeof revisionRequestSchema>;
 export interface RevisionAnswers {
   readonly save: SaveAnswer;
   readonly adoptLargeFiles: SaveAnswer;
+  readonly lastChange: RevisionRow | undefined;
   readonly place: RevisionPlace;
   readonly history: readonly RevisionRow[];
   readonly graph: RevisionGraph;

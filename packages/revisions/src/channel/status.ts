@@ -19,6 +19,8 @@ export interface RevisionStatus {
   /** Some checkout has unsaved changes. */
   readonly projectDirty: boolean;
   readonly dirty: boolean;
+  /** The files were looked through since the start. Until then, nobody knows whether they are saved. */
+  readonly isCompared?: true;
   /** A revision is being saved. */
   readonly minting: boolean;
   /** Saving waits for what the person has under way with Git itself. */

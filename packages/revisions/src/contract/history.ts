@@ -103,7 +103,18 @@ export interface FileChange {
   /** The texts of both sides, where they are texts. */
   readonly original?: string;
   readonly modified?: string;
+  readonly notices?: readonly ComparisonNotice[];
 }
+
+/** What a person can't see in the texts themselves. */
+export type ComparisonNotice =
+  | 'empty-added'
+  | 'empty-deleted'
+  | 'encoding'
+  | 'executable-added'
+  | 'executable-removed'
+  | 'line-endings'
+  | 'final-newline';
 
 export interface ConflictRead {
   readonly revisionId: string;

@@ -1,3 +1,4 @@
+import { projectIdentityPath } from '@zorlen/project';
 import { changedFilesOf } from '../channel/changed-files.ts';
 import type {
   ChangedFiles,
@@ -92,7 +93,11 @@ function isAmbientSave({ parents, provenance }: RevisionEntry): boolean {
 }
 
 /** The files that the application itself writes into a project. */
-const generatedSetupPaths: ReadonlySet<string> = new Set(['.gitignore', attributesFileName]);
+const generatedSetupPaths: ReadonlySet<string> = new Set([
+  '.gitignore',
+  attributesFileName,
+  projectIdentityPath,
+]);
 
 interface RevisionChanges {
   readonly changed: ChangedFiles;

@@ -2,6 +2,7 @@
 
 import { sameBytes } from '@zorlen/core';
 import { seemsBinary } from '@zorlen/filesystem';
+import type { ComparisonNotice } from '../contract/history.ts';
 import type { RevisionChange } from '../contract/port.ts';
 import type {
   ImmutableRevisionTree,
@@ -11,16 +12,6 @@ import type {
 } from '../contract/tree.ts';
 
 export type TextEncoding = 'utf8' | 'utf8-bom' | 'utf-16le' | 'utf-16be' | 'utf-32' | 'binary';
-
-/** What a person can't see in the texts themselves. */
-export type ComparisonNotice =
-  | 'empty-added'
-  | 'empty-deleted'
-  | 'encoding'
-  | 'executable-added'
-  | 'executable-removed'
-  | 'line-endings'
-  | 'final-newline';
 
 export interface FileComparison {
   /** Empty unless both versions can be shown as text; so also below. */

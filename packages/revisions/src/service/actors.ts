@@ -53,7 +53,11 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
   const { workspaceRoot, projectId, port, openFolder, cloud, computer, warn } = options;
   const recordOf = (name: string) => join(workspaceRoot, '.git', 'qiv', name);
   const person = await readGitPerson({ repositoryPath: workspaceRoot });
-  const identity: RevisionIdentity = { resolve: async () => person, via: 'desktop' };
+  const identity: RevisionIdentity = {
+    resolve: async ({ runId }) =>
+      runId === undefined ? person : { kind: 'agent', id: 'Agent', runId, onBehalfOf: person },
+    via: 'desktop',
+  };
 
   const opened = new Map<string, CheckoutFiles>();
   const folderOf = ({ root }: Pick<CheckoutPlace, 'root'>) =>

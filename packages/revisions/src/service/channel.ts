@@ -9,6 +9,7 @@ import type { RevisionChannelFrame } from '../channel/status.ts';
 import type { FileChange } from '../contract/history.ts';
 import { readHistory, readRevisionGraph, searchHistory } from '../history/listings.ts';
 import { readRevisionPlace } from '../history/place.ts';
+import { compareRevisionFile } from '../merge/compare.ts';
 import { commandOf } from './commands.ts';
 import type { ProjectRevisions } from './service.ts';
 
@@ -67,6 +68,8 @@ async function answer(revisions: ProjectRevisions, request: RevisionRequest): Pr
       return revisions.nameVersion(request);
     case 'push':
       return revisions.push(request.repositoryUrl);
+    case 'lastChange':
+      return revisions.lastChange();
     case 'place':
       return readRevisionPlace(port);
     case 'history': {
@@ -114,20 +117,22 @@ async function filesOf(
 }
 
 async function compareFile(
-  revisions: ProjectRevisions,
+  { port }: ProjectRevisions,
   { from, to, path }: Extract<RevisionRequest, { readonly type: 'compareFile' }>,
 ): Promise<FileChange> {
-  const [before] = from === undefined ? [] : await filesOf(revisions, from, [path]);
-  const [after] = await filesOf(revisions, to, [path]);
-  const kind = before ? (after ? 'modified' : 'deleted') : 'added';
+  const fileAt = async (revisionId: string) => {
+    const tree = await port.readTree(revisionId, { paths: [path], largeObjects: 'local' });
+    return tree?.file(path);
+  };
+  const before = from === undefined ? undefined : await fileAt(from);
+  const after = await fileAt(to);
+  const compared = compareRevisionFile({ original: before, modified: after });
+  const isText = compared.kind === 'text';
   return {
     path,
-    kind,
-    ...(before && isText(before) && { original: before.text }),
-    ...(after && isText(after) && { modified: after.text }),
+    kind: before ? (after ? 'modified' : 'deleted') : 'added',
+    ...(isText && before && { original: compared.original }),
+    ...(isText && after && { modified: compared.modified }),
+    ...(compared.notices.length > 0 && { notices: compared.notices }),
   };
-}
-
-function isText({ text }: RevisionFileText): boolean {
-  return !text.slice(0, 512).includes('\0');
 }

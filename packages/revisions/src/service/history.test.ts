@@ -1,6 +1,7 @@
-import { renameSync, rmSync } from 'node:fs';
+import { chmodSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import type { RevisionRequest } from '../channel/requests.ts';
 import type { RevisionRow } from '../contract/history.ts';
 import { openWorkedProject } from '../fixtures/worked-project.ts';
 
@@ -45,9 +46,13 @@ test('finds a deleted file by its name, and brings it back alone', async () => {
     ['foot'], // the start
   ]);
 
+  expect(await project.ask({ type: 'lastChange' })).toMatchObject({
+    changed: { names: ['stand'] },
+  });
+
   write('notes.md', 'three'); // not saved yet
-  const [before] = [deleted!.before!];
-  const missing = { type: 'restore', revisionId: before, paths: ['none'] } as const;
+  const before = deleted!.before!;
+  const missing: RevisionRequest = { type: 'restore', revisionId: before, paths: ['none'] };
   expect(await project.do(missing)).toMatchObject({ message: 'There was no none at that point.' });
   expect(
     await project.do({ type: 'restore', revisionId: before, paths: ['gear.step'] }),
@@ -59,4 +64,33 @@ test('finds a deleted file by its name, and brings it back alone', async () => {
   expect(() => read('gear.step')).toThrow('ENOENT');
   expect(read('notes.md')).toBe('three');
   expect(git('status', '--porcelain')).toBe('');
+});
+
+test('shows texts of any encoding, and tells what they don’t show', async () => {
+  const inUtf16 = (text: string) => Buffer.from(`\ufeff${text}`, 'utf16le');
+  const project = await openWorkedProject(undefined, { 'run.sh': 'go\n' });
+  const { folder, write, save, git } = project;
+  const compare = async (path: string) =>
+    project.ask({
+      type: 'compareFile',
+      from: git('rev-parse', 'HEAD~1'),
+      to: git('rev-parse', 'HEAD'),
+      path,
+    });
+  write('list.csv', inUtf16('one'));
+  await save();
+  chmodSync(join(folder, 'run.sh'), 0o755);
+  write('list.csv', inUtf16('two\n'));
+  await save();
+  expect(await compare('run.sh')).toMatchObject({
+    kind: 'modified',
+    notices: ['executable-added'],
+  });
+  expect(await compare('list.csv')).toEqual({
+    path: 'list.csv',
+    kind: 'modified',
+    original: 'one',
+    modified: 'two\n',
+    notices: ['final-newline'],
+  });
 });

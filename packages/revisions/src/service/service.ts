@@ -11,11 +11,13 @@ import { takeRunMark } from '../actors/run-marks.ts';
 import { mintStart, noteStart } from '../actors/start-revision.ts';
 import { hasNoWork } from '../actors/yielding.ts';
 import { createProjectEffects } from '../actors/lines.ts';
+import { placeOf } from '../actors/places.ts';
+import { lastChangeOf } from '../actors/undo.ts';
 import type { CloudProject, MergePreview, SaveAnswer } from '../channel/requests.ts';
 import { createCloudService, type CloudAccount } from '../cloud/service.ts';
 import type { RevisionChannelFrame, RevisionEvent, RevisionStatus } from '../channel/status.ts';
 import type { RevisionPort, VersionTagRequest } from '../contract/port.ts';
-import type { RevisionHistoryView } from '../contract/history.ts';
+import type { RevisionHistoryView, RevisionRow } from '../contract/history.ts';
 import type { CutTrigger } from '../contract/provenance.ts';
 import { checkoutIdOfBranch, liveCheckoutId } from '../git/checkouts.ts';
 import { repositoryAround } from '../git/files.ts';
@@ -98,6 +100,8 @@ export interface ProjectRevisions {
   switchTo(request: { readonly requestId: string; readonly branch: string }): Promise<void>;
   /** What merging the branch into the one that the person looks at would change. */
   previewMerge(branch: string): Promise<MergePreview>;
+  /** What an undo would take back where the person looks. */
+  lastChange(): Promise<RevisionRow | undefined>;
   readonly status: RevisionStatus;
   /** What the project folder has told of itself. */
   readonly live: CheckoutStatusChanged | undefined;
@@ -354,6 +358,7 @@ export async function openProjectRevisions(
     },
     previewMerge: (branch) =>
       previewMerge(actors, branch, selectRevisionStatus(project.state).headRevisionId),
+    lastChange: async () => lastChangeOf(actors, await placeOf(port, shownCheckoutId())),
     async nameVersion({ revisionId, name, number, note }) {
       const actor = await actors.identity.resolve({ trigger: 'save' });
       await port.tag({ revisionId, name, number, note, actor });

@@ -61,6 +61,8 @@ export interface CheckoutState {
   readonly queue: readonly QueuedCut[];
   /** Whether the files equal the head, as far as is known. */
   readonly files: 'clean' | 'dirty' | 'stale' | 'failed';
+  /** Whether the files were compared with the head since the start. Until then, nobody knows anything of them. */
+  readonly isCompared: boolean;
   /** Whether the files have to be compared with the head. */
   readonly isComparisonDue: boolean;
   /** The paths that may differ from the head. Absent: any path may. */
@@ -91,6 +93,7 @@ export function openCheckout(checkoutId: string): CheckoutDecision {
     activity: { type: 'idle' },
     queue: [],
     files: 'dirty',
+    isCompared: false,
     isComparisonDue: true,
     changedPaths: undefined,
     generation: 0,
@@ -125,6 +128,7 @@ export function statusOf(state: CheckoutState): CheckoutStatusChanged {
     branch: head.branch,
     headRevisionId: head.revisionId,
     headTreeId: head.treeId,
+    ...(state.isCompared && { isCompared: true }),
     waitFor: status === 'waiting' ? waitFor : undefined,
     reason: status === 'failed' ? reason : undefined,
   };
@@ -300,8 +304,8 @@ function compared(
   const isCurrent = activity.type === 'comparing' && activity.generation === generation;
   if (!isCurrent) return stay({ ...state, activity: idle, isComparisonDue: true });
   return treeId === head.treeId
-    ? stay({ ...state, activity: idle, files: 'clean', changedPaths: [] })
-    : stay({ ...state, activity: idle, files: 'dirty' });
+    ? stay({ ...state, activity: idle, isCompared: true, files: 'clean', changedPaths: [] })
+    : stay({ ...state, activity: idle, isCompared: true, files: 'dirty' });
 }
 
 function checked(state: CheckoutState, found: OutputOf<'checkOperation'>): CheckoutDecision {
@@ -398,6 +402,7 @@ function endCut(
   const ended: CheckoutState = {
     ...state,
     activity: idle,
+    isCompared: true,
     files: isClean ? 'clean' : 'dirty',
     isComparisonDue: !isClean,
     changedPaths: equalsHead ? state.changedPaths : union(paths, state.changedPaths),

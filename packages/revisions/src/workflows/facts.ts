@@ -74,6 +74,8 @@ export interface CheckoutStatusChanged {
   readonly branch?: string | undefined;
   readonly headRevisionId?: string | undefined;
   readonly headTreeId?: string | undefined;
+  /** The files were compared with the head since the start. */
+  readonly isCompared?: true;
   readonly waitFor?: GitOperationInProgress | undefined;
   /** Why the files can't be saved. */
   readonly reason?: string | undefined;

@@ -37,6 +37,7 @@ export function selectRevisionStatus(state: ProjectState): RevisionStatus {
     registrySettled,
     projectDirty: statuses.some((status) => status !== 'clean'),
     dirty: report !== undefined && report.status !== 'clean',
+    ...(report?.isCompared && { isCompared: true }),
     minting: report?.status === 'minting',
     ...(report?.waitFor && { waiting: report.waitFor }),
     ...(report?.reason !== undefined && { failure: report.reason }),

@@ -1,0 +1,24 @@
+import { wordsOfFiles, type RevisionRow } from '@zorlen/revisions/channel';
+
+const times = new Intl.DateTimeFormat(undefined, { timeStyle: 'short' });
+
+export const timeOf = (at: number): string => times.format(at);
+
+/** What a revision is called: the files that it saves, or the title that it has. */
+export function titleOf({ isSave, changed, summary }: RevisionRow): string {
+  if (!isSave) return summary;
+  return changed ? wordsOfFiles(changed) : 'Saved changes';
+}
+
+/** Such as "foot, 9:41". */
+export function changeWordsOf(row: RevisionRow): string {
+  return `${titleOf(row)}, ${timeOf(row.createdAt)}`;
+}
+
+export function authorOf({ who }: RevisionRow): string {
+  if (who.kind === 'unrecorded') return who.authorName ?? 'Somebody';
+  const { identity } = who;
+  return identity.kind === 'agent'
+    ? `${identity.id} for ${identity.onBehalfOf.name}`
+    : identity.name;
+}
