@@ -1,4 +1,5 @@
 import { render } from 'preact';
+import { followAccount } from './account/state.ts';
 import { openMachines } from './machines/page-machines.tsx';
 import { firstPicture } from './model/first-picture.ts';
 import { followPreparations } from './model/kernel-preparations.ts';
@@ -29,6 +30,7 @@ if (location.pathname === '/import') {
 followLinks();
 followPreparations();
 followUpdates();
+void followAccount();
 answerKeys();
 currentPlace.value = place;
 render(<Window />, document.body);

@@ -4,6 +4,7 @@ import { eventually } from '@zorlen/core/testing';
 import { personsToken, startEngineServer } from '@zorlen/zoo-plugin/testing';
 import { expect, onTestFinished, test } from 'vitest';
 import { createHomeFolder, partsShown, startApp } from './fixtures/driven-app.ts';
+import { keepSession } from './fixtures/keep-session.ts';
 
 test('KCL models of a signed-in person are built by the remote engine', async () => {
   const server = await startEngineServer();
@@ -17,9 +18,8 @@ test('KCL models of a signed-in person are built by the remote engine', async ()
       `${name} = startSketchOn(XY) |> circle(center = [0, 0], radius = 5) |> extrude(length = 9)`,
     );
   mkdirSync(folder);
-  mkdirSync(join(home, 'data'));
   write('post');
-  writeFileSync(join(home, 'data', 'credential'), personsToken);
+  await keepSession(home, server.accountUrl, personsToken);
   const app = await startApp(home, {
     folder,
     env: { QIV_API_ORIGIN: server.accountUrl, QIV_ENGINE_PROXY: server.url },

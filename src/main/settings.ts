@@ -26,8 +26,15 @@ export interface Settings {
   readonly seededPick?: string;
 }
 
+const userDataSwitch = '--user-data='; // links are opened with it, for which nobody sets an environment
+
 /** Takes the key out of the environment, which all programs get that the application starts. */
-export function readSettings(env: NodeJS.ProcessEnv = process.env): Settings {
+export function readSettings(
+  env: NodeJS.ProcessEnv = process.env,
+  args: readonly string[] = process.argv.slice(2),
+): Settings {
+  const given = args.find((argument) => argument.startsWith(userDataSwitch));
+  if (given) env['QIV_USER_DATA'] = given.slice(userDataSwitch.length); // also for a restart
   const {
     QIV_USER_DATA: userData = defaultUserData(env),
     QIV_BROWSER: browserProgram,

@@ -5,6 +5,7 @@ import { eventually } from '@zorlen/core/testing';
 import { createRepository, openRemoteServer } from '@zorlen/revisions/testing';
 import { expect, onTestFinished, test } from 'vitest';
 import { createHomeFolder, startApp } from '../../../src/main/fixtures/driven-app.ts';
+import { keepSession } from '../../../src/main/fixtures/keep-session.ts';
 
 test(
   'a person keeps a project in a folder too, sees how it stands, and stops that again',
@@ -81,8 +82,7 @@ test(
 
     const folder = join(home, 'empty');
     mkdirSync(folder);
-    mkdirSync(join(home, 'data'));
-    writeFileSync(join(home, 'data', 'credential'), 't');
+    await keepSession(home, server.origin, 't');
     const app = await startApp(home, { folder, env: { QIV_API_ORIGIN: server.origin } });
     onTestFinished(app.quit);
     await app.click('#open-folder');

@@ -1,9 +1,17 @@
+import { useEffect } from 'preact/hooks';
+import { account } from '../account/state.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 import { questionAbout, wordsOf } from './words.ts';
 
 /** Tells in the window's bar whether the project is backed up, once it has a backup or its folder names one. */
 export function BackupState({ workspace }: { readonly workspace: Workspace }) {
   const { value: status } = workspace.history.status;
+  const { phase } = account.value;
+  useEffect(() => {
+    const isWaiting = status?.remote.kind === 'qiv' && status.sync.reason === 'signIn';
+    // Otherwise it would be tried again minutes later.
+    if (phase === 'signed-in' && isWaiting) void workspace.history.ask({ type: 'retryRemote' });
+  }, [phase]);
   if (!status) return null;
   const { proposed } = status.remote;
   const { short, long, isProblem } = proposed

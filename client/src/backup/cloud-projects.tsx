@@ -1,5 +1,7 @@
 import type { CloudProject } from '@zorlen/revisions/channel';
 import { useEffect, useState } from 'preact/hooks';
+import { SignInButton } from '../account/sign-in.tsx';
+import { account } from '../account/state.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 
@@ -14,6 +16,7 @@ export function CloudProjects({ workspace, isBusy, choose }: CloudProjectsProps)
   const [projects, setProjects] = useState<readonly CloudProject[]>([]);
   const [problem, setProblem] = useState<string>();
   const head = workspace.history.status.value?.headRevisionId;
+  const { phase } = account.value;
   useEffect(() => {
     const read = async () => {
       try {
@@ -24,8 +27,15 @@ export function CloudProjects({ workspace, isBusy, choose }: CloudProjectsProps)
       }
     };
     void read();
-  }, [workspace, head]);
-  if (problem !== undefined) return <p class="from-cloud">{problem}</p>;
+  }, [workspace, head, phase]);
+  if (problem !== undefined) {
+    return (
+      <div class="from-cloud">
+        <p>{problem}</p>
+        <SignInButton />
+      </div>
+    );
+  }
   if (projects.length === 0) return null;
   return (
     <div class="from-cloud">

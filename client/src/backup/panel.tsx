@@ -4,6 +4,7 @@ import type {
   RevisionRequest,
   SyncFacet,
 } from '@zorlen/revisions/channel';
+import { SignInButton } from '../account/sign-in.tsx';
 import { askForText, askToConfirm } from '../dialog/ask.tsx';
 import { showNotice } from '../notice/state.ts';
 import type { PanelProps } from '../panels.ts';
@@ -164,7 +165,7 @@ type ConnectRequest = Extract<RevisionRequest, { type: 'connect' }>;
 
 /** Passwords are the business of the person's own Git. */
 function SignInHint({ kind }: { readonly kind: string }) {
-  if (kind === 'qiv') return null;
+  if (kind === 'qiv') return <SignInButton />;
   return (
     <p>
       Qiv signs in as your own Git does, with what <code>git config --global</code> tells of keys

@@ -1,5 +1,6 @@
 import { useSignal } from '@preact/signals';
 import { useEffect, useRef } from 'preact/hooks';
+import { account } from '../account/state.ts';
 import type { PanelProps } from '../panels.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 import { AgentNotice } from './agent-settings.tsx';
@@ -55,6 +56,8 @@ function Chats({ workspace, scope }: PanelProps) {
   const state = stateOf(workspace);
   const { value: chat } = state.chat;
   const { value: agent } = state.agents.chosen;
+  const { phase } = account.value; // who is signed in decides whether models can answer
+  useEffect(() => void state.models.read(), [state, phase]);
   useEffect(() => {
     const read = () => {
       void state.models.read();

@@ -1,3 +1,5 @@
+import { SignInButton } from '../account/sign-in.tsx';
+import { account } from '../account/state.ts';
 import type { Models } from './models.ts';
 import { ProviderForm } from './provider-form.tsx';
 
@@ -19,6 +21,7 @@ export function Setup({ models, onSaved }: SetupProps) {
     <section class="setup">
       <h3>{canAnswer ? 'Provider' : 'No model can answer yet'}</h3>
       {list.problem && <p class="problem">{list.problem}</p>}
+      {!canAnswer && <AccountHint path={list.path} />}
       <ProviderForm
         models={models}
         onSaved={() => {
@@ -28,5 +31,22 @@ export function Setup({ models, onSaved }: SetupProps) {
         {...(canAnswer && { onCancel: close })}
       />
     </section>
+  );
+}
+
+/** The account pays for model calls where there is no provider of the person's own. */
+function AccountHint({ path }: { readonly path: string }) {
+  const { phase } = account.value;
+  if (phase === 'unavailable') return null;
+  return phase === 'signed-in' ? (
+    <p>
+      Your account can answer once <code>{path}</code> lists its models. Or choose a provider of
+      your own:
+    </p>
+  ) : (
+    <>
+      <p>Sign in to have your account answer, or choose a provider of your own.</p>
+      <SignInButton />
+    </>
   );
 }

@@ -2,6 +2,7 @@ import { useEffect, useMemo, useRef, useState } from 'preact/hooks';
 import { fileNameOf } from '@zorlen/core';
 import { TextEditor } from '../editor/text-editor.ts';
 import { MachinesInBar } from '../machines/page-machines.tsx';
+import { Menu } from '../menu/menu.tsx';
 import { ModelBuilder } from '../model/model-builder.ts';
 import { OpenModel } from '../model/open-model.ts';
 import { showNotice } from '../notice/state.ts';
@@ -15,6 +16,7 @@ import { Scope } from '../scope.ts';
 import { UpdateState } from '../updates/update-state.tsx';
 import { Viewer } from '../viewer/panel.tsx';
 import { ViewerState } from '../viewer/state.ts';
+import { ApplicationEntries } from './application-menu.tsx';
 
 /** Leads to the person's projects, and shows what a model is until one is open. */
 export function StartPage() {
@@ -44,6 +46,9 @@ export function StartPage() {
           </button>
           <span class="rest" />
           <UpdateState />
+          <Menu label="⋯" buttonProps={{ 'aria-label': 'More', title: 'More' }}>
+            <ApplicationEntries />
+          </Menu>
           <MachinesInBar />
         </header>
         <nav id="files" aria-label="Examples and projects">

@@ -4,6 +4,7 @@ import { showNotice } from '../notice/state.ts';
 import { goTo } from '../project/place.ts';
 import { reasonOf } from '../reason-of.ts';
 import { chooseReports, hasReports } from '../reports/reports.tsx';
+import { ApplicationEntries } from '../start/application-menu.tsx';
 import { checkForUpdates } from '../updates/state.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 
@@ -18,6 +19,7 @@ export function ProjectMenu({ workspace }: { readonly workspace: Workspace }) {
         <MenuEntry onChoose={() => void chooseReports()}>Reports to the maker …</MenuEntry>
       )}
       <MenuEntry onChoose={() => void checkForUpdates()}>Check for updates</MenuEntry>
+      <ApplicationEntries />
       <MenuEntry onChoose={() => void goTo(undefined)}>Close this project</MenuEntry>
     </Menu>
   );

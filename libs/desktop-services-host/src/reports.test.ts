@@ -32,7 +32,7 @@ test('tells the maker’s server what kernels did', async () => {
       return {};
     },
   });
-  const cloud = { origin: server.url, token: 'secret' };
+  const cloud = { origin: server.url, token: 'secret', account: 'ada' };
   host.receive({ type: 'agent-host-configuration', gateway: '', cloud }, []);
 
   const connecting = services.runtimeClientFor(project);
@@ -91,7 +91,7 @@ async function runAgent(purposes: Answering) {
       openAgentHost: (opened) => openProjectAgent(opened, { qiv: engine }, services),
     }),
   });
-  const cloud = { origin: server.url, token: 'secret' };
+  const cloud = { origin: server.url, token: 'secret', account: 'ada' };
   host.receive({ type: 'agent-host-configuration', gateway: '', cloud }, []);
   const { farEnd } = connect('agentHost', { workspaceRoot: project, projectId: 'p' });
   const page = createChannelClient({

@@ -1,4 +1,4 @@
-import { messageOf, sha256Hex } from '@zorlen/core';
+import { messageOf } from '@zorlen/core';
 import { defaultConfigDirectory } from '@zorlen/revisions/config-folder';
 import {
   createDeploymentResolver,
@@ -84,11 +84,9 @@ export function openReports({
 /** The main process tells after its start who is signed in, also when nobody is. */
 export function identityOf(configuration: AgentConfiguration | undefined): HostIdentity {
   if (!configuration) return { kind: 'unresolved', reason: 'not-configured' };
-  const token = configuration.cloud?.token;
-  if (token === undefined) return { kind: 'signed-out' };
-  // The token doesn't say whose it is. Its digest tells accounts apart, and nobody can sign in with that.
-  const principalId = sha256Hex(new TextEncoder().encode(token)).slice(0, 32);
-  return { kind: 'signed-in', principalId, authorization: `Bearer ${token}` };
+  const { token, account } = configuration.cloud ?? {};
+  if (token === undefined || account === undefined) return { kind: 'signed-out' };
+  return { kind: 'signed-in', principalId: account, authorization: `Bearer ${token}` };
 }
 
 export async function reportPreparation(

@@ -1,3 +1,5 @@
+export { accountChannel, accountNewsChannel } from './account-channels.ts';
+export type { AccountRequest, AccountState } from './account-channels.ts';
 export { readBootstrap, writeBootstrap } from './bootstrap-argument.ts';
 export type { BootstrapArgument } from './bootstrap-argument.ts';
 export { createBrowserBridge } from './browser-bridge.ts';

@@ -8,6 +8,8 @@ import type {
   PermissionRequest,
   PublishedImportGrant,
 } from '@zorlen/services-frames';
+import { accountChannel, accountNewsChannel } from './account-channels.ts';
+import type { AccountRequest, AccountState } from './account-channels.ts';
 import {
   agentHostAttachChannel,
   agentHostDetachChannel,
@@ -114,6 +116,9 @@ export interface PageRequests {
   quickLook(request: QuickLookRequest): Promise<QuickLookAnswer>;
   /** Whether reports go to the maker, once the choice is stored if there is one. Nothing where there are none. */
   chooseReports(choice?: 'on' | 'off'): Promise<ReportsAnswer | undefined>;
+  /** Gives how it stands with the person's account, after a request if there is one. */
+  controlAccount(request?: AccountRequest): Promise<AccountState>;
+  onAccountNews(handler: (state: AccountState) => void): Unsubscribe;
   /** Gives the latest news of updates, after a request if there is one. An install ends the application. */
   controlUpdates(request?: UpdateRequest): Promise<UpdateNews>;
   onUpdateNews(handler: (news: UpdateNews) => void): Unsubscribe;
@@ -154,6 +159,8 @@ export function createPageRequests(bridge: PageBridge): PageRequests {
     readGeneratedImage: asking(generatedImageChannel),
     quickLook: asking(quickLookChannel),
     chooseReports: asking(reportsChannel),
+    controlAccount: asking(accountChannel),
+    onAccountNews: hearing(accountNewsChannel),
     controlUpdates: asking(updatesChannel),
     onUpdateNews: hearing(updateNewsChannel),
     onNavigate: hearing(navigateChannel),

@@ -4,6 +4,9 @@ import { offeredKernelIds, offeredModelExtensions } from '@zorlen/desktop-runtim
 import { openSecretVault } from '@zorlen/machine-host/secret-vault';
 import type { SecretVault } from '@zorlen/machine-host/secret-vault';
 import { programFolder, version } from '../../version.ts';
+import { registerLinks } from '../account/register-links.ts';
+import { createSignIn } from '../account/sign-in.ts';
+import type { SignIn } from '../account/sign-in.ts';
 import { createImportGrants } from '../admission/import-grants.ts';
 import type { ImportGrants } from '../admission/import-grants.ts';
 import { createOpenFileQueue } from '../admission/open-files.ts';
@@ -25,8 +28,6 @@ import { openModelProvider } from '../model-provider.ts';
 import type { ModelProvider } from '../model-provider.ts';
 import { recoveryUpdatesOf } from '../recovery/recovery-updates.ts';
 import { answerPages } from '../requests/answer-pages.ts';
-import { createSignIn } from '../sign-in.ts';
-import type { SignIn } from '../sign-in.ts';
 import { packagedChannel } from '../updates/identity/packaged-channel.ts';
 import { connectMainWindow } from './connect-main-window.ts';
 import type { MainPage } from './connect-main-window.ts';
@@ -45,7 +46,13 @@ export async function openApplication(app: Foundation): Promise<void> {
     directory: join(settings.userData, 'secrets'),
     env: process.env,
   });
-  const signIn = createSignIn({ credentialPath: join(settings.userData, 'credential'), log });
+  const signIn = createSignIn({
+    apiOrigin: settings.apiOrigin,
+    vault,
+    log,
+    openPage: shell.system.openExternal,
+    registerLinks: () => registerLinks(settings.userData),
+  });
   health.advance('stores-open');
 
   atStep('start-hosts');
@@ -60,7 +67,12 @@ export async function openApplication(app: Foundation): Promise<void> {
     onFound: () => void publishConfiguration(),
   });
   void publishConfiguration();
-  void publishEngineCredential(app, hosts, signIn);
+  const publishEngineCredential = engineCredentialFor(app, hosts, signIn);
+  void publishEngineCredential();
+  signIn.onChange(() => {
+    void publishConfiguration();
+    void publishEngineCredential();
+  });
   const programsReady = shareLoginEnvironment(hosts.services, log);
   keepAwakeWhileStreaming({
     streamingMachines: () => hosts.services.askStreaming(5000),
@@ -123,10 +135,11 @@ async function publishAgentConfiguration(
 ): Promise<void> {
   await Promise.all([signIn.ready, provider.ready]);
   const own = provider.gateway();
-  const token = signIn.token();
+  const session = signIn.session();
+  const { token = '', account = '' } = session ?? {};
   services.post({
     type: 'agent-host-configuration',
-    ...(apiOrigin && { cloud: { origin: apiOrigin, ...(token && { token }) } }),
+    ...(apiOrigin && { cloud: { origin: apiOrigin, ...(session && { token, account }) } }),
     ...(own
       ? {
           gateway: own.baseUrl,
@@ -137,28 +150,34 @@ async function publishAgentConfiguration(
       : {
           gateway: apiOrigin,
           funding: 'funded',
-          ...(token && { credential: { type: 'token', value: token } }),
+          ...(session && { credential: { type: 'token', value: token, account } }),
         }),
   });
 }
 
-/** With an address and a signed-in person, KCL models are built by the remote engine. */
-async function publishEngineCredential(
+/**
+ * With an address and a signed-in person, KCL models are built by the remote engine. The returned function has to be
+ * called when somebody may have signed in or out.
+ */
+function engineCredentialFor(
   { settings: { engineProxy, apiOrigin }, log }: Foundation,
   { runtime }: Hosts,
   signIn: SignIn,
-): Promise<void> {
-  if (engineProxy === undefined || apiOrigin === undefined) return;
-  await signIn.ready;
-  const { createZooProxyTokenSource } = await import('../zoo-proxy-token.ts');
-  const source = createZooProxyTokenSource({
-    log: log.log.bind(log),
-    publish: (frame) => runtime.post(frame),
-    proxyUrl: engineProxy,
-    apiUrl: apiOrigin,
-    sessionToken: signIn.token,
-  });
-  await source.update();
+): () => Promise<void> {
+  if (engineProxy === undefined || apiOrigin === undefined) return async () => undefined;
+  const source = import('../zoo-proxy-token.ts').then(({ createZooProxyTokenSource }) =>
+    createZooProxyTokenSource({
+      log: log.log.bind(log),
+      publish: (frame) => runtime.post(frame),
+      proxyUrl: engineProxy,
+      apiUrl: apiOrigin,
+      sessionToken: signIn.token,
+    }),
+  );
+  return async () => {
+    await signIn.ready;
+    await (await source).update();
+  };
 }
 
 async function servePages(
@@ -243,6 +262,7 @@ async function openMainWindow(
       provider.gateway() !== undefined ||
       (settings.apiOrigin !== undefined && signIn.token() !== undefined),
     apiOrigin: settings.apiOrigin,
+    signIn,
     provider,
     vault,
     publishConfiguration,

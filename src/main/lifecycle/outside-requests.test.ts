@@ -31,7 +31,7 @@ const open = (options: Partial<OutsideRequestOptions> = {}) =>
       enqueue: (paths) => queued.push(...paths),
       hasPending: () => queued.some((path) => path.endsWith('.stl')),
     },
-    signIn: { ready: Promise.resolve(), handleCallback: async () => void events.push('signed in') },
+    signIn: { ready: Promise.resolve(), handleCallback: async () => events.push('signed in') > 0 },
     isSafeMode: false,
     isQuitting: () => isQuitting,
     ...options,

@@ -4,7 +4,7 @@ import { hostHandOffChannel, navigateChannel } from '@zorlen/page-channels';
 import { deepLinkScheme, parseDeepLink } from '../admission/deep-links.ts';
 import type { DeepLink } from '../admission/deep-links.ts';
 import type { OpenFileQueue } from '../admission/open-files.ts';
-import type { SignIn } from '../sign-in.ts';
+import type { SignIn } from '../account/sign-in.ts';
 import type { MainWindow } from './main-window.ts';
 
 export interface OutsideRequestOptions {

@@ -5,6 +5,7 @@ import type { DiagnosticsLog } from '@zorlen/diagnostics-log';
 import type { SecretVault } from '@zorlen/machine-host/secret-vault';
 import { generatedImageChannel, modelsChannel, outsideAgentsChannel } from '@zorlen/page-channels';
 import { readGeneratedImage } from '../admission/generated-images.ts';
+import type { SignIn } from '../account/sign-in.ts';
 import type { ImportGrants } from '../admission/import-grants.ts';
 import type { ProjectRootRegistry } from '../admission/roots.ts';
 import type { GeometryBroker } from '../brokers/geometry/geometry-broker.ts';
@@ -12,6 +13,7 @@ import type { ServicesBroker } from '../brokers/services/services.ts';
 import { installBrowserHost } from '../browser/browser-host.ts';
 import type { ModelProvider } from '../model-provider.ts';
 import type { NativeKernels } from '../native-kernels/native-kernels.ts';
+import { answerAccountRequests } from './account.ts';
 import { answerAgentHostAttachments } from './agent-host-attachments.ts';
 import { answerDirectoryRequests } from './choose-directory.ts';
 import type { ChooseDirectoryOptions } from './choose-directory.ts';
@@ -43,6 +45,7 @@ export interface PageRequestOptions
   readonly importGrants: ImportGrants;
   /** Whether there is a server that answers the agent's model calls. */
   readonly hasGateway: () => boolean;
+  readonly signIn: SignIn;
   /** The maker's services, if there are any. */
   readonly apiOrigin?: string | undefined;
   /** Who answers the agent's model calls, if that isn't the person's account. */
@@ -67,6 +70,7 @@ export function answerPages(options: PageRequestOptions): void {
   answerServicesPorts(options);
   registerTerminalRelay(options);
   answerAgentHostAttachments(options);
+  answerAccountRequests(options);
   answerMachineBindings(options);
   answerPermissionRequests(shell, services);
   answerDirectoryRequests(options);

@@ -15,8 +15,14 @@ export interface AgentHostConfiguration {
     /** The person whose token it is, where that is known. Chats name them beside the calls that the token paid for. */
     readonly account?: string;
   };
-  /** The maker's cloud, also where model calls go elsewhere. The token is absent while nobody is signed in. */
-  readonly cloud?: { readonly origin: string; readonly token?: string };
+  /** The maker's cloud, also where model calls go elsewhere. */
+  readonly cloud?: {
+    readonly origin: string;
+    /** Absent while nobody is signed in. */
+    readonly token?: string;
+    /** The person whose token it is. It stays the same when they sign in again. */
+    readonly account?: string;
+  };
   /** "funded" calls are charged to the account. */
   readonly funding?: 'funded' | 'unfunded';
 }
