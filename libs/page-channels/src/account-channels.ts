@@ -16,3 +16,6 @@ export type AccountRequest =
   | { readonly type: 'sign-in' | 'cancel' | 'sign-out' }
   /** The link that the page of the sign-in ended with, where the browser couldn't open it. */
   | { readonly type: 'use-link'; readonly link: string };
+
+/** Opens the window with safe mode, the logs and the resets. */
+export const troubleshootingChannel = 'qiv:troubleshooting';

@@ -1,4 +1,4 @@
-export { accountChannel, accountNewsChannel } from './account-channels.ts';
+export { accountChannel, accountNewsChannel, troubleshootingChannel } from './account-channels.ts';
 export type { AccountRequest, AccountState } from './account-channels.ts';
 export { readBootstrap, writeBootstrap } from './bootstrap-argument.ts';
 export type { BootstrapArgument } from './bootstrap-argument.ts';

@@ -24,6 +24,8 @@ export type RecoveryAction =
 
 /** What the recovery page shows. */
 export interface RecoveryState {
+  /** The person opened the window from a menu, and nothing need be wrong. */
+  readonly isFromMenu: boolean;
   readonly update: RecoveryUpdate;
   readonly pendingResets: readonly ResettableStore[];
   /** Whether there is a page to download Qiv from. */

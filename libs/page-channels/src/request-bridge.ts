@@ -8,7 +8,7 @@ import type {
   PermissionRequest,
   PublishedImportGrant,
 } from '@zorlen/services-frames';
-import { accountChannel, accountNewsChannel } from './account-channels.ts';
+import { accountChannel, accountNewsChannel, troubleshootingChannel } from './account-channels.ts';
 import type { AccountRequest, AccountState } from './account-channels.ts';
 import {
   agentHostAttachChannel,
@@ -119,6 +119,8 @@ export interface PageRequests {
   /** Gives how it stands with the person's account, after a request if there is one. */
   controlAccount(request?: AccountRequest): Promise<AccountState>;
   onAccountNews(handler: (state: AccountState) => void): Unsubscribe;
+  /** Opens the window with safe mode, the logs and the resets. */
+  openTroubleshooting(): Promise<void>;
   /** Gives the latest news of updates, after a request if there is one. An install ends the application. */
   controlUpdates(request?: UpdateRequest): Promise<UpdateNews>;
   onUpdateNews(handler: (news: UpdateNews) => void): Unsubscribe;
@@ -161,6 +163,7 @@ export function createPageRequests(bridge: PageBridge): PageRequests {
     chooseReports: asking(reportsChannel),
     controlAccount: asking(accountChannel),
     onAccountNews: hearing(accountNewsChannel),
+    openTroubleshooting: asking(troubleshootingChannel),
     controlUpdates: asking(updatesChannel),
     onUpdateNews: hearing(updateNewsChannel),
     onNavigate: hearing(navigateChannel),

@@ -114,7 +114,7 @@ export function connectMainWindow(
     prepareToQuit,
     relaunch,
     quit,
-    controller: { open: () => recoveryWindow.open() },
+    controller: { open: (trigger) => recoveryWindow.open(trigger) },
   });
   const { userData, downloadPage } = settings;
   const recoveryWindow = createRecoveryWindow({

@@ -263,6 +263,7 @@ async function openMainWindow(
       (settings.apiOrigin !== undefined && signIn.token() !== undefined),
     apiOrigin: settings.apiOrigin,
     signIn,
+    openTroubleshooting: () => recovery.openRecovery('menu'),
     provider,
     vault,
     publishConfiguration,

@@ -35,7 +35,7 @@ export function createRecoveryHooks(options: RecoveryOptions): RecoveryHooks {
     async openRecovery(trigger) {
       log.log('warn', 'main.recovery-opened', { trigger });
       try {
-        await controller.open();
+        await controller.open(trigger);
       } catch (error) {
         log.log('error', 'main.recovery-failed', error);
       }

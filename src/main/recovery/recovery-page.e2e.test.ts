@@ -39,7 +39,7 @@ test('the recovery page asks for resets, tells what failed and reaches nothing',
     restartInSafeMode: async () => false,
     restartNormally: async () => false,
   });
-  await recovery.open();
+  await recovery.open('menu');
   const portFile = join(dataFolder, 'browser', 'DevToolsActivePort');
   const inPage = await connectToPage(portFile, /recovery/);
   const says = (selector: string, text: string) =>
@@ -50,6 +50,9 @@ test('the recovery page asks for resets, tells what failed and reaches nothing',
   const click = (selector: string) => inPage(`document.querySelector('${selector}').click()`);
 
   await says('#update', 'Qiv 1.1.0 is ready.');
+  await says('#heading', 'Troubleshooting');
+  await recovery.open('renderer-deaths');
+  await says('#heading', 'Qiv isn’t starting as it should');
   await click('[data-store=caches]');
   await says('#resets', 'Moved aside at the next start: GPU and code caches.');
   await click('[data-action=copy-diagnostics]');

@@ -26,8 +26,8 @@ export interface RecoveryWindowOptions extends Pick<
 }
 
 export interface RecoveryWindow {
-  /** Opens it, or brings it to the front. */
-  open(): Promise<void>;
+  /** Opens it, or brings it to the front. The trigger is what led to it. */
+  open(trigger: string): Promise<void>;
   /** Shows how things stand now. */
   refresh(): void;
 }
@@ -45,8 +45,10 @@ const windowPlace: WindowState = {
 export function createRecoveryWindow(options: RecoveryWindowOptions): RecoveryWindow {
   const { shell, log, userData, preload, downloadPage, updates } = options;
   let opened: Promise<ShellWindow> | undefined;
+  let openedBy = '';
 
   const state = (): RecoveryState => ({
+    isFromMenu: openedBy === 'menu',
     update: updates.state(),
     pendingResets: readPendingResets(userData),
     canDownload: downloadPage !== undefined,
@@ -110,8 +112,10 @@ export function createRecoveryWindow(options: RecoveryWindowOptions): RecoveryWi
   };
 
   return {
-    async open() {
+    async open(trigger) {
+      openedBy = trigger;
       opened ??= open();
+      refresh();
       try {
         await (await opened).focus();
       } catch (error) {

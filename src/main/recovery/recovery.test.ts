@@ -177,7 +177,7 @@ test('the recovery window does what its page asks for, and hears no other page',
     },
     relaunch: (switches) => void events.push(`relaunch ${switches.join(' ')}`),
     quit: () => void events.push('quit'),
-    controller: { open: () => recovery.open() },
+    controller: { open: (trigger) => recovery.open(trigger) },
   });
   const recovery = createRecoveryWindow({
     ...hooks,

@@ -3,7 +3,12 @@ import { join } from 'node:path';
 import type { Shell } from '@zorlen/desktop-shell';
 import type { DiagnosticsLog } from '@zorlen/diagnostics-log';
 import type { SecretVault } from '@zorlen/machine-host/secret-vault';
-import { generatedImageChannel, modelsChannel, outsideAgentsChannel } from '@zorlen/page-channels';
+import {
+  generatedImageChannel,
+  modelsChannel,
+  outsideAgentsChannel,
+  troubleshootingChannel,
+} from '@zorlen/page-channels';
 import { readGeneratedImage } from '../admission/generated-images.ts';
 import type { SignIn } from '../account/sign-in.ts';
 import type { ImportGrants } from '../admission/import-grants.ts';
@@ -46,6 +51,8 @@ export interface PageRequestOptions
   /** Whether there is a server that answers the agent's model calls. */
   readonly hasGateway: () => boolean;
   readonly signIn: SignIn;
+  /** Opens the window with safe mode, the logs and the resets. */
+  readonly openTroubleshooting: () => Promise<void>;
   /** The maker's services, if there are any. */
   readonly apiOrigin?: string | undefined;
   /** Who answers the agent's model calls, if that isn't the person's account. */
@@ -80,6 +87,7 @@ export function answerPages(options: PageRequestOptions): void {
   answerKernelPreparations(options);
   answerQuickLook(options);
   answerReportRequests(shell, options.apiOrigin);
+  shell.handle(troubleshootingChannel, () => options.openTroubleshooting());
   const profilePath = join(options.authorityDirectory, 'in-app-browser.json');
   installBrowserHost({ ...options, profilePath });
   answerModelProviderRequests(options);
