@@ -1,15 +1,21 @@
 import { signal } from '@preact/signals';
 import { randomUuid } from '@zorlen/core';
+import type { JobPlan } from '@zorlen/chat/machine-settings';
 import type {
   MachineDirectoryEntry,
   MachineJob,
   MachineOperations,
+  MachineProviderDescriptor,
 } from '@zorlen/runtime/machines';
+import type { OpenModel } from '../model/open-model.ts';
 import type { Project } from '../project/project.ts';
 import { addProgramToTry, findPrograms, referTo, type Program } from './programs.ts';
 import type { MachineParameters } from './state.ts';
 
 type Attempt = (machineId: string, task: () => Promise<unknown>) => Promise<unknown>;
+
+type JobRequest = Pick<JobPlan, 'artifact'> &
+  Partial<Pick<JobPlan, 'program'>> & { readonly configuration: MachineParameters };
 
 /** The programs that machines were asked to run, and what the person decides of them. */
 export class MachineJobsState {
@@ -59,15 +65,44 @@ export class MachineJobsState {
 
   /** Has the machine look at a program. It runs only once the person has accepted it. */
   async prepare(
-    { machineId }: MachineDirectoryEntry,
+    entry: MachineDirectoryEntry,
     program: Program,
     configuration: MachineParameters,
   ): Promise<void> {
+    await this.#request(entry, async () => {
+      return { artifact: await referTo(this.#project(), program), configuration };
+    });
+  }
+
+  /**
+   * Slices a model for a printer, and has the printer look at the program. Returns the warnings of the slicer, or throws
+   * the reason why there is no program.
+   */
+  async print(
+    machine: MachineDirectoryEntry,
+    provider: MachineProviderDescriptor,
+    model: OpenModel,
+  ): Promise<readonly string[]> {
+    const { planPrint } = await import('./print-model.ts');
+    const plan = await planPrint(this.#project(), model, { machine, provider });
+    await this.#request(machine, async () => plan);
+    return (plan.warnings ?? []).map(({ message }) => message);
+  }
+
+  async #request(
+    { machineId }: MachineDirectoryEntry,
+    makePlan: () => Promise<JobRequest>,
+  ): Promise<void> {
     this.#mark(machineId, true);
     await this.#attempt(machineId, async () => {
-      const artifact = await referTo(this.#project(), program);
-      const jobId = randomUuid();
-      const job = await this.#machines.requestJob({ jobId, machineId, artifact, configuration });
+      const { artifact, configuration, program } = await makePlan();
+      const job = await this.#machines.requestJob({
+        jobId: randomUuid(),
+        machineId,
+        artifact,
+        configuration,
+        ...(program && { program }),
+      });
       return job.failure?.message;
     });
     this.#mark(machineId, false);

@@ -22,7 +22,7 @@ export interface PrintSettings {
 }
 
 // The settings' code is loaded on first use, since most people who open the panel change no settings.
-const loadSettings = () => import('@zorlen/chat/machine-settings');
+export const loadSettings = () => import('@zorlen/chat/machine-settings');
 
 export async function readPrintSettings(
   project: Project,
@@ -102,7 +102,7 @@ export async function savePrintSettings(
 }
 
 /** Opens the settings for one access: the files may be served anew before the next. */
-async function withOwner<Result>(
+export async function withOwner<Result>(
   project: Project,
   use: (owner: MachineSettingsOwner) => Promise<Result>,
 ): Promise<Result> {

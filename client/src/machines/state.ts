@@ -13,6 +13,7 @@ import {
   type MachineProviderDescriptor,
 } from '@zorlen/runtime/machines';
 import { reasonOf } from '../reason-of.ts';
+import type { OpenModel } from '../model/open-model.ts';
 import { followService } from '../project/follow-service.ts';
 import type { Project } from '../project/project.ts';
 import type { Scope } from '../scope.ts';
@@ -266,9 +267,18 @@ export class MachinesState {
   }
 
   async readPrintSettings(entry: MachineDirectoryEntry): Promise<PrintSettings> {
-    const provider = this.providers.value.find(({ id }) => id === entry.providerId);
+    return readPrintSettings(this.#project(), entry, this.#providerOf(entry));
+  }
+
+  /** Makes a job of a model. The person starts it in its card. Returns warnings of the slicer, or throws. */
+  async print(entry: MachineDirectoryEntry, model: OpenModel): Promise<readonly string[]> {
+    return this.jobs.print(entry, this.#providerOf(entry), model);
+  }
+
+  #providerOf({ providerId }: MachineDirectoryEntry): MachineProviderDescriptor {
+    const provider = this.providers.value.find(({ id }) => id === providerId);
     if (!provider) throw new Error('This version of Qiv doesn’t know the printer any more.');
-    return readPrintSettings(this.#project(), entry, provider);
+    return provider;
   }
 
   async savePrintSettings(

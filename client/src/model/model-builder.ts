@@ -11,7 +11,7 @@ import { reasonOf } from '../reason-of.ts';
 import { describeOnNewHost } from './lone-description.ts';
 import type { Look } from './look.ts';
 import { ModelHost, type ExportResult } from './model-host.ts';
-import type { Format, Picture } from './offers.ts';
+import type { ExportChoice, Format, Picture } from './offers.ts';
 import { UsedFiles } from './used-files.ts';
 
 export interface Model {
@@ -128,7 +128,7 @@ export class ModelBuilder {
     this.#host?.leave(look);
   }
 
-  async export(format: Format): Promise<ExportResult> {
+  async export(format: ExportChoice): Promise<ExportResult> {
     if (!this.#host) throw new Error('The model isn’t being built.');
     return this.#host.export(format);
   }

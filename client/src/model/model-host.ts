@@ -16,7 +16,7 @@ import {
   isSamePicture,
   picturesOf,
   type BuiltModel,
-  type Format,
+  type ExportChoice,
   type Picture,
 } from './offers.ts';
 import { reasonOfEnd } from './reason-of-end.ts';
@@ -157,7 +157,7 @@ export class ModelHost {
   }
 
   /** Exports the model that is open. */
-  async export({ target, options }: Format): Promise<ExportResult> {
+  async export({ target, options }: ExportChoice): Promise<ExportResult> {
     this.#exports += 1;
     try {
       const result = await this.#document!.export(target, options && { options });

@@ -44,6 +44,9 @@ export interface Format {
   readonly options?: JsonObject;
 }
 
+/** What an export needs to know. */
+export type ExportChoice = Pick<Format, 'target' | 'options'>;
+
 /** The common formats in the order in which people look for them. */
 const commonFormats = [
   'stl',

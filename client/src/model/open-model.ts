@@ -12,7 +12,7 @@ import { preparationOffer, preparedKernels } from './kernel-preparations.ts';
 import { Look } from './look.ts';
 import type { Model, ModelBuilder, ModelListener, ModelState, Offers } from './model-builder.ts';
 import type { ExportResult } from './model-host.ts';
-import type { Format, PictureChoice } from './offers.ts';
+import type { ExportChoice, PictureChoice } from './offers.ts';
 import { Output } from './output.ts';
 
 const PATIENCE_MILLISECONDS = 300; // a quick build puts its own issues in place of the old ones
@@ -87,7 +87,7 @@ export class OpenModel implements ModelListener {
     this.#builder.leave(look);
   }
 
-  export(format: Format): Promise<ExportResult> {
+  export(format: ExportChoice): Promise<ExportResult> {
     return this.#builder.export(format);
   }
 

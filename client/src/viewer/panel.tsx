@@ -3,6 +3,7 @@ import { Drawing } from './drawing.tsx';
 import { ExportMenu } from './export-menu.tsx';
 import { Pictures } from './pictures.tsx';
 import { Pins } from './pins.tsx';
+import { PrintMenu } from './print-menu.tsx';
 import { Problems } from './problems.tsx';
 import type { SavedViews } from './saved-views.ts';
 import { SizeReadout } from './size-readout.tsx';
@@ -18,12 +19,21 @@ export interface ViewerProps {
   readonly packages?: ProjectPackages;
   /** Shows a place in the project's files. */
   readonly openPlace: (path: string, line: number) => void;
+  /** Shows the person's machines, where the model can be printed. */
+  readonly showMachines?: () => void;
   /** What there is to do while no model is chosen. */
   readonly hint?: string;
 }
 
 /** A model's picture, and what can be said and done about it. */
-export function Viewer({ state, views, packages, openPlace, hint = '' }: ViewerProps) {
+export function Viewer({
+  state,
+  views,
+  packages,
+  openPlace,
+  showMachines,
+  hint = '',
+}: ViewerProps) {
   const { value: model } = state.model;
   const content = state.look.value?.shown.value?.content;
   const drawing = typeof content === 'string' ? content : undefined;
@@ -41,13 +51,18 @@ export function Viewer({ state, views, packages, openPlace, hint = '' }: ViewerP
           {!isDrawing && <Toolbar state={state} views={views} />}
         </div>
         {model && (
-          <ExportMenu
-            model={model}
-            isFlat={isFlat}
-            drawing={drawing}
-            status={state.status}
-            openPlace={openPlace}
-          />
+          <div class="outputs">
+            {showMachines && !isFlat && !isDrawing && (
+              <PrintMenu model={model} status={state.status} showMachines={showMachines} />
+            )}
+            <ExportMenu
+              model={model}
+              isFlat={isFlat}
+              drawing={drawing}
+              status={state.status}
+              openPlace={openPlace}
+            />
+          </div>
         )}
         <div class="foot">
           {!isDrawing && <SizeReadout state={state} />}

@@ -107,6 +107,7 @@ function ModelTab({ tab, workspace, scope }: TabProps<'model'>) {
       views={workspace.views}
       packages={workspace.packages}
       openPlace={(path, line) => workspace.openFile(path, { line })}
+      showMachines={() => workspace.openPanel('machines')}
       hint="Choose a model to see it here."
     />
   );
@@ -146,6 +147,7 @@ function ViewTab({ tab, workspace, scope }: TabProps<'view'>) {
       views={workspace.views}
       packages={workspace.packages}
       openPlace={(path, line) => workspace.openFile(path, { line })}
+      showMachines={() => workspace.openPanel('machines')}
       hint={problem}
     />
   );

@@ -2,7 +2,7 @@
 
 import { agentWireVersion, chatCalls, chatListens } from '@zorlen/agent-host/contract';
 import type { InstallAnswer } from '@zorlen/chat/contract';
-import { assertRootedPath } from '@zorlen/core';
+import { assertRootedPath, isJsonObject, type JsonObject } from '@zorlen/core';
 import type { ParameterCommand, ParameterSetReport } from '@zorlen/parameters';
 import type { ProtocolSchemas } from '@zorlen/rpc';
 import { z } from 'zod';
@@ -38,6 +38,8 @@ const parameterCall = z.object({
 
 export type ParameterCall = z.output<typeof parameterCall>;
 
+const jsonObject = z.custom<JsonObject>(isJsonObject);
+
 export const agentProtocol = {
   hello: z.object({ wire: z.literal(agentWireVersion), build: z.string() }),
   calls: {
@@ -46,6 +48,18 @@ export const agentProtocol = {
     installPackages: { args: installRequest, result: z.custom<InstallAnswer>() },
     /** The person lets the project's models load code from there, such as "https://example.com". */
     allowCode: { args: z.object({ origin: z.url() }), result: z.void() },
+    /** Whether Bambu Studio is there, to slice for its printers. */
+    hasBambuStudio: { args: z.object({}), result: z.boolean() },
+    /** Asks which of its presets suit a printer and what is loaded there, or are named, and what they set. */
+    describePrintPresets: {
+      args: z.object({ hints: jsonObject, profiles: jsonObject }),
+      result: z.object({
+        selection: jsonObject,
+        presets: jsonObject,
+        values: jsonObject,
+        schema: jsonObject,
+      }),
+    },
     /** Asks the project's history, which checks the request itself. */
     revision: { args: z.object({ request: z.unknown() }), result: z.unknown() },
     ...chatCalls,

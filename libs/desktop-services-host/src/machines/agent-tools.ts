@@ -1,5 +1,4 @@
 import type { ToolInvocation, ToolRegistry, ToolResult } from '@zorlen/chat';
-import { isPlainRecord, type JsonObject } from '@zorlen/core';
 import {
   createLazyMachineFacet,
   type MachineAcceptedContainer,
@@ -61,8 +60,14 @@ async function openTools(
           presets: Object.keys(presetLayerHeights),
           bambuStudio: {
             plates: bambuPlates.map(({ id }) => id),
-            isInstalled: async () => (await findStudio()) !== undefined,
-            describe: describePresets,
+            async isInstalled() {
+              const { findBambuStudio } = await import('@zorlen/bambu-studio-plugin');
+              return (await findBambuStudio()) !== undefined;
+            },
+            async describe(request) {
+              const { describeInstalledPresets } = await import('@zorlen/bambu-studio-plugin');
+              return describeInstalledPresets(request);
+            },
           },
           readArtifact: ({ path, signal }) => readFile(path, signal),
           exportModel: ({ toolCallId, signal, ...input }) =>
@@ -82,8 +87,6 @@ async function openTools(
   };
 }
 
-const PIECE_BYTES = 4 * 1024 * 1024; // read before others have a turn
-
 /** Sums up a print: its layers, time and colours. Other programs are read by the drivers of their machines. */
 async function summarize({
   bytes,
@@ -93,72 +96,10 @@ async function summarize({
   readonly container: MachineAcceptedContainer;
 }): Promise<Omit<MachineProgramSummary, 'name'> | undefined> {
   if (container.technology !== 'fff') return undefined;
-  const [{ readFilamentColors, readPlateProgram }, { GcodeParser }] = await Promise.all([
-    import('@zorlen/bambu-studio-plugin/container'),
-    import('@zorlen/slicer-plugin/toolpath'),
-  ]);
-  const program = container.payloadSelection === 'plate' ? readPlateProgram(bytes) : bytes;
-  const parser = new GcodeParser(program.length / 28);
-  for (let start = 0; start < program.length; start += PIECE_BYTES) {
-    parser.push(program.subarray(start, start + PIECE_BYTES));
-    await new Promise((resolve) => setImmediate(resolve));
-  }
-  const { layers, headerEstimate } = parser.finish();
-  const seconds = headerEstimate?.seconds ?? layers.at(-1)?.endTime;
-  const colors = readFilamentColors(program);
-  return {
-    facts: {
-      process: 'fff',
-      layers: layers.length,
-      ...(colors.length > 0 && { colors }),
-    },
-    ...(seconds !== undefined && { estimatedDuration: Math.round(seconds * 1000) }),
-  };
-}
-
-async function findStudio() {
-  const { findBambuStudio } = await import('@zorlen/bambu-studio-plugin');
-  return findBambuStudio();
-}
-
-/** The presets of the installed Bambu Studio that suit a printer, and what they set. */
-async function describePresets({
-  hints,
-  profiles,
-}: {
-  readonly hints: JsonObject;
-  readonly profiles: JsonObject;
-}) {
-  const studio = await import('@zorlen/bambu-studio-plugin');
-  const installation = await studio.findBambuStudio();
-  if (!installation) throw new Error('Bambu Studio is not installed on this host.');
-  const { model, nozzleDiameter } = hints as { model: string; nozzleDiameter?: number };
-  const catalog = await studio.loadBambuStudioCatalog(
-    installation,
-    typeof profiles['printer'] === 'string'
-      ? { printer: profiles['printer'] }
-      : { model, nozzleDiameter },
-  );
-  const selection = studio.resolveBambuStudioSelection(
-    catalog,
-    hints as unknown as Parameters<typeof studio.resolveBambuStudioSelection>[1],
-    profiles as Parameters<typeof studio.resolveBambuStudioSelection>[2],
-  );
-  const library = await studio.openBambuPresets(installation);
-  const { values, schema } = studio.buildBambuSettingsSchema({
-    process: library.resolve('process', selection.process),
-    filament: library.resolve('filament', selection.filaments[0]!),
-  });
-  const namesOf = (summaries: readonly { readonly name: string }[]) =>
-    summaries.map(({ name }) => name);
-  return {
-    selection: { ...selection, filaments: [...selection.filaments] },
-    presets: {
-      printers: namesOf(catalog.printers),
-      processes: namesOf(catalog.processes),
-      filaments: namesOf(catalog.filaments),
-    },
-    values: isPlainRecord(values) ? (values as JsonObject) : {},
-    schema,
-  };
+  const { summarizePrint } = await import('@zorlen/slicer-plugin/toolpath');
+  if (container.payloadSelection !== 'plate') return summarizePrint(bytes);
+  const { readBambuContainer } = await import('@zorlen/bambu-studio-plugin/container');
+  const { gcode, recordedMd5, md5Verified } = readBambuContainer(bytes);
+  if (recordedMd5 !== undefined && !md5Verified) throw new Error('its program is damaged');
+  return summarizePrint(gcode);
 }

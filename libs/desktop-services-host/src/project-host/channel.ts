@@ -49,6 +49,14 @@ export function serveAgentChannel(
     request: (call) => parameters.request(call),
     installPackages,
     allowCode,
+    async hasBambuStudio() {
+      const { findBambuStudio } = await import('@zorlen/bambu-studio-plugin');
+      return (await findBambuStudio()) !== undefined;
+    },
+    async describePrintPresets(request) {
+      const { describeInstalledPresets } = await import('@zorlen/bambu-studio-plugin');
+      return describeInstalledPresets(request);
+    },
     revision({ request }) {
       if (revisions) return revisions.request(request);
       const message = 'This agent host does not serve revisions.';

@@ -16,6 +16,7 @@ export {
   type NamedPresets,
 } from './presets/picks.ts';
 export { applySettings, encodeBambuSettings, type BambuSettings } from './settings/apply.ts';
+export { describeInstalledPresets, type InstalledPresets } from './settings/describe-installed.ts';
 export { buildBambuSettingsSchema, type BambuSettingsDescription } from './settings/schema.ts';
 export { sliceFor, type BambuStudioChoices } from './slicing/slice-for.ts';
 export { sliceWithBambuStudio, type SlicePart, type SliceRequest } from './slicing/slice.ts';

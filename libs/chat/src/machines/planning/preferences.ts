@@ -67,7 +67,7 @@ export interface SavedPreferences {
 /** What is saved for a machine's type; nothing when there is no file. */
 export async function readProjectMachinePreferences(
   settings: Pick<MachineSettingsOwner, 'read' | 'pathOf'>,
-  { manifest }: MachineProviderDescriptor,
+  { manifest, settingsConfiguration }: MachineProviderDescriptor,
   { signal, profileId }: { readonly signal: AbortSignal; readonly profileId?: string | undefined },
 ): Promise<SavedPreferences | undefined> {
   const { typeId } = manifest.identity;
@@ -88,7 +88,7 @@ export async function readProjectMachinePreferences(
   });
   if (reading.status === 'refused') throw new Error(reading.message);
   const saved = reading.status === 'current' ? (reading.values as SlicingPreferences) : {};
-  const plate = saved.plate ?? savedPlateOf(record, chosen);
+  const plate = saved.plate ?? savedPlateOf(record.profiles[chosen]!, settingsConfiguration);
   return {
     status: 'current',
     preferences: { ...saved, ...(plate !== undefined && { plate }) },
@@ -124,11 +124,16 @@ const noProfile = (profileId: string, typeId: string) =>
   new Error(`Saved profile ${profileId} does not exist for ${typeId}.`);
 
 /** The driver's own settings may tell the plate, too. */
-function savedPlateOf({ profiles }: MachineSettingsRecord, profileId: string): string | undefined {
-  for (const { values } of Object.values(profiles[profileId]!.configurations)) {
-    if (typeof values['plate'] === 'string') return values['plate'];
-  }
-  return undefined;
+function savedPlateOf(
+  { configurations }: MachineSettingsRecord['profiles'][string],
+  own: MachineProviderDescriptor['settingsConfiguration'],
+): string | undefined {
+  const { id = '', version } = own?.source ?? {};
+  const block = Object.hasOwn(configurations, id) ? configurations[id] : undefined;
+  if (!block) return undefined;
+  if (block.version !== version) throw new Error('Saved configuration version is unsupported.');
+  const { plate } = block.values;
+  return typeof plate === 'string' ? plate : undefined;
 }
 
 export interface SlicingChoices {

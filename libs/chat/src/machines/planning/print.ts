@@ -83,7 +83,9 @@ export async function planPrint(
     sliced = await slice(`${toolCallId}-filaments`, { ...options, bambuStudio });
   }
   const { artifact, program, warnings } = sliced;
-  const isStated = setup.plate !== undefined && setup.plate === plate;
+  // A saved plate is the person's own word.
+  const isSaved = applied.machinePreferences?.applied['plate'] !== undefined;
+  const isStated = setup.plate !== undefined && setup.plate === plate && !isSaved;
   return {
     artifact,
     configuration: setup.configure(slots),

@@ -2,6 +2,7 @@
 
 export { GcodeParser, parseGcode } from './parse-gcode.ts';
 export { ToolpathParseError } from './records.ts';
+export { summarizePrint, type PrintSummary } from './summarize-print.ts';
 export {
   featureKinds,
   type FeatureKind,

@@ -1,0 +1,91 @@
+import { fileNameOf, randomUuid, type JsonObject } from '@zorlen/core';
+import type { JobPlan } from '@zorlen/chat/machine-settings';
+import type {
+  MachineAcceptedContainer,
+  MachineDirectoryEntry,
+  MachineProviderDescriptor,
+} from '@zorlen/runtime/machines';
+import type { OpenModel } from '../model/open-model.ts';
+import { connectAgentHost } from '../project/agent-channel.ts';
+import { keepProjectId } from '../project/project-id.ts';
+import type { Project } from '../project/project.ts';
+import { Scope } from '../scope.ts';
+import { loadSettings, withOwner } from './print-settings.ts';
+
+/** Slices a model for a printer as it is now, with what is saved for its type. The program stays in the project. */
+export async function planPrint(
+  project: Project,
+  model: OpenModel,
+  {
+    machine,
+    provider,
+  }: {
+    readonly machine: MachineDirectoryEntry;
+    readonly provider: MachineProviderDescriptor;
+  },
+): Promise<JobPlan> {
+  const [{ createJobPlanner, writeArtifactSet }, { bambuPlates, presetLayerHeights }] =
+    await Promise.all([loadSettings(), import('@zorlen/bambu-studio-plugin/choices')]);
+  const projectId = await keepProjectId(project);
+  const files = await project.files;
+  const scope = new Scope();
+  const host = connectAgentHost(project, scope);
+  try {
+    return await withOwner(project, (settings) =>
+      createJobPlanner({
+        projectId,
+        settings,
+        summarize,
+        presets: Object.keys(presetLayerHeights),
+        bambuStudio: {
+          plates: bambuPlates.map(({ id }) => id),
+          isInstalled: async () => (await host.client).call('hasBambuStudio', {}),
+          describe: async ({ hints, profiles }) =>
+            (await host.client).call('describePrintPresets', { hints, profiles }),
+        },
+        readArtifact: ({ path }) => files.readFile(path),
+        async exportModel({ toolCallId, targetFile, to, options }) {
+          const result = await model.export({ target: to, options });
+          if (!result.success)
+            throw new Error(result.issues.map(({ message }) => message).join(' '));
+          const [program] = result.files;
+          const [stem] = fileNameOf(targetFile).split('.');
+          const set = { toolCallId, targetFile, format: to };
+          const saved = await writeArtifactSet(
+            { ...set, files: [{ ...program!, name: `${stem || 'model'}.${to}` }] },
+            { writeBinaryFile: (path, bytes) => files.writeFile(path, bytes) },
+          );
+          if (!saved) throw new Error('The program couldn’t be saved in the project.');
+          const warnings = result.issues.map(({ message }) => ({ message }));
+          return {
+            content: { files: [...saved], warnings } as unknown as JsonObject,
+            isError: false,
+          };
+        },
+      }).plan({
+        toolCallId: randomUuid(),
+        machine,
+        provider,
+        input: { targetFile: model.path },
+        signal: scope.signal,
+      }),
+    );
+  } finally {
+    scope.close();
+  }
+}
+
+/** Tells the colours above all: each of them needs a spool. */
+async function summarize({
+  bytes,
+  container,
+}: {
+  readonly bytes: Uint8Array;
+  readonly container: MachineAcceptedContainer;
+}) {
+  const [{ readPlateProgram }, { summarizePrint }] = await Promise.all([
+    import('@zorlen/bambu-studio-plugin/container'),
+    import('@zorlen/slicer-plugin/toolpath'),
+  ]);
+  return summarizePrint(container.payloadSelection === 'plate' ? readPlateProgram(bytes) : bytes);
+}

@@ -1,0 +1,50 @@
+import { fffProcessOf, type MachineDirectoryEntry } from '@zorlen/runtime/machines';
+import { pageMachines } from '../machines/page-machines.tsx';
+import { Menu, MenuEntry } from '../menu/menu.tsx';
+import type { OpenModel } from '../model/open-model.ts';
+import { reasonOfEnd } from '../model/reason-of-end.ts';
+import type { Status } from './status.ts';
+
+interface PrintMenuProps {
+  readonly model: OpenModel;
+  readonly status: Status;
+  /** Shows the machines, where the person starts the job. */
+  readonly showMachines: () => void;
+}
+
+/** Makes a job of the model for one of the person's printers. */
+export function PrintMenu({ model, status, showMachines }: PrintMenuProps) {
+  const { value: machines } = pageMachines;
+  const printers = (machines?.machines.value ?? []).filter(
+    ({ descriptor, freshness }) => fffProcessOf(descriptor.capabilities) && !freshness,
+  );
+  const canSlice = model.offers.value.formats.some(({ target }) => target === 'gcode.3mf');
+  const [printer, ...others] = printers;
+  if (!machines || !printer || !canSlice) return null;
+  const print = async (entry: MachineDirectoryEntry) => {
+    status.say(`Slicing for ${entry.name} …`);
+    try {
+      const warnings = await machines.print(entry, model);
+      status.say(warnings.join(' '));
+      showMachines();
+    } catch (error) {
+      status.say(`It can’t be printed. ${reasonOfEnd(error)}`);
+    }
+  };
+  if (others.length === 0) {
+    return (
+      <button type="button" class="print" onClick={() => void print(printer)}>
+        Print on {printer.name}
+      </button>
+    );
+  }
+  return (
+    <Menu label="Print on …" buttonProps={{ class: 'print' }} class="formats">
+      {printers.map((entry) => (
+        <MenuEntry key={entry.machineId} onChoose={() => void print(entry)}>
+          {entry.name}
+        </MenuEntry>
+      ))}
+    </Menu>
+  );
+}
