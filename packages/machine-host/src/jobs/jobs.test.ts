@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
-import { contentDigestOf } from '@zorlen/core';
+import { contentDigestOf, type JsonObject } from '@zorlen/core';
 import { eventually } from '@zorlen/core/testing';
 import type { MachineJob, MachineOperations } from '@zorlen/runtime/machines';
 import { expect, test } from 'vitest';
@@ -83,6 +83,26 @@ for (const [providerId, commands] of [
     assert.deepEqual(opened.errors, []);
   });
 }
+
+test('a person changes the values of a job that waits for them, and the machine looks at it anew', async () => {
+  const { bench, opened, page, request, stateOf, until } = await openWithProgram();
+  const job = await opened.connect('agent').requestJob(request);
+  const { jobId } = job;
+  const change = (configuration: JsonObject) =>
+    page.resolveJob({ jobId, resolution: { decision: 'change', configuration } });
+  await assert.rejects(change({ passes: 'many' }), { code: 'MACHINE_PREPARATION_FAILED' });
+  assert.deepEqual(await stateOf(job), job);
+  const changed = await change({ passes: 2 });
+  expect(changed).toMatchObject({
+    state: 'awaiting-approval',
+    configuration: { passes: 2 },
+    requestedBy: { kind: 'agent' },
+  });
+  await assert.rejects(accept(page, job), { code: 'MACHINE_JOB_CHANGED' });
+  await accept(page, changed);
+  await until(job, endedAs('completed'));
+  assert.deepEqual(bench.commands, ['store', 'run']);
+});
 
 test('what a person accepts is what they saw, on the machine as it was', async () => {
   const { bench, opened, machineId, page, shown, request, stateOf } = await openWithProgram();

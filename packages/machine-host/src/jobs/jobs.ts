@@ -31,6 +31,7 @@ import { watchJobs } from './watch.ts';
 const MAX_LISTED = 10_000;
 
 type AcceptDecision = Extract<MachineJobDecision, { decision: 'accept' }>;
+type ChangeDecision = Extract<MachineJobDecision, { decision: 'change' }>;
 
 /** What a person accepted, as long as it isn't done. It isn't kept: after a restart nothing starts by itself. */
 interface Acceptance {
@@ -207,10 +208,23 @@ class NodeMachineJobs implements MachineJobs {
       if (resolution.decision === 'decline') {
         return this.#commit({ ...job, state: 'withdrawn', resolvedBy: person });
       }
+      if (resolution.decision === 'change') return this.#reconfigure(job, resolution, caller);
       const accepted = await this.#accept(job, resolution, { caller, person });
       this.#track(this.#carryOut(accepted));
       return accepted;
     });
+  }
+
+  /** Values that the machine refuses leave the job as it was. */
+  async #reconfigure(
+    job: MachineJob,
+    { configuration }: ChangeDecision,
+    { signal }: Admitted,
+  ): Promise<MachineJob> {
+    const asked = { ...job, configuration: ownConfiguration(configuration) };
+    const prepared = await this.#prepare(asked, signal);
+    if (prepared.failure) throw new CodedError(prepared.failure.code, prepared.failure.message);
+    return this.#commit({ ...asked, ...prepared });
   }
 
   /** Looks once more, since minutes may have passed: what starts is what the person saw, on the machine as it was. */

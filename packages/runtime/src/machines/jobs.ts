@@ -147,5 +147,7 @@ export const jobDecisionSchema = z.discriminatedUnion('decision', [
     attended: maybe(z.boolean()),
   }),
   record({ decision: z.literal('decline') }),
+  /** Has the machine look at the program with other values. It goes on waiting for the person. */
+  record({ decision: z.literal('change'), configuration: json }),
 ]);
 export type MachineJobDecision = z.infer<typeof jobDecisionSchema>;

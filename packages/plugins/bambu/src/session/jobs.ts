@@ -122,6 +122,7 @@ export async function prepareJob(printer: BambuPrinter, job: JobInput): Promise<
         ...(producer && { slicer: producer.name }),
         ...(isBuiltIn && leftOut),
         filaments: wordsOfFilaments(slice.filaments, data.amsMapping),
+        materials: materialsOf(slice.filaments, data.amsMapping),
       },
       ...(seconds !== undefined && { estimatedDuration: seconds * 1000 }),
     },
@@ -142,6 +143,12 @@ const wordsOfFilaments = (filaments: readonly SlicedFilament[], amsMapping: read
       return used ? [slot < 0 ? type : `${type} from ${bambuSlotLabel(slot)}`] : [];
     })
     .join(', ');
+
+/** The same for programs, in the order of `amsMapping`. */
+const materialsOf = (filaments: readonly SlicedFilament[], amsMapping: readonly number[]) =>
+  filaments.map(({ type, color = null, used }, place) => {
+    return { type, color, used, slot: amsMapping[place] ?? -1 };
+  });
 
 /** What has to be the same when the program starts. */
 function setupOf({ status, version }: BambuPrinter, { amsMapping }: BambuSubmission): JsonObject {
