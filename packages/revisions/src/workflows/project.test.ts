@@ -151,6 +151,8 @@ test('a switch only looks elsewhere where the branch has a folder, else moves th
   expect(gone.status).toMatchObject({ checkoutId: 'live', follow: 'live' });
 });
 
+const undecided = { branch: 'main', paths: [], busy: false, finishing: false, ready: false };
+
 test('lists each branch once, and lines of conflicts only while they wait', () => {
   const conflict = { revisionId: 'c1', line: 'conflicts/a', into: 'main', foreign: false };
   const branches = ['main', 'old', 'conflicts/a', 'conflicts/settled'];
@@ -166,6 +168,15 @@ test('lists each branch once, and lines of conflicts only while they wait', () =
     'resolution c1: reload',
   );
   expect(play(...before, lines(branches)).told).toEqual(['close resolution c1']);
+
+  // The name of another computer may have come with the last fetch.
+  const reloadsWith = (computer?: string) => {
+    const computers = [{ savedAt: 1, ...(computer !== undefined && { computer }) }];
+    const value = { ...undecided, revisionId: 'c1', computers };
+    return play(...before, { type: 'resolutionChanged', value }, { type: 'conflictsChanged' }).told;
+  };
+  expect(reloadsWith()).toContain('resolution c1: reload');
+  expect(reloadsWith('ada-laptop')).not.toContain('resolution c1: reload');
 });
 
 test('tells pages what the checkouts told', () => {

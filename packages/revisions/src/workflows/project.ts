@@ -154,8 +154,9 @@ function react(state: ProjectState, event: ProjectEvent): ProjectDecision {
         send('sync', { type: 'conflictResolved' }),
       );
     case 'mergeConflicted':
-    case 'conflictsChanged':
       return stay(relisted(state));
+    case 'conflictsChanged':
+      return stay(relisted(state), ...reloadsOf(state.conflicts.filter(hasUnknownComputer(state))));
     case 'sync':
       return stay(relisted(state), send('sync', event.event));
 
@@ -206,11 +207,9 @@ function noteStatus(state: ProjectState, report: CheckoutStatusChanged): Project
   const isLive = state.checkouts.some(({ id, kind }) => id === checkoutId && kind === 'live');
   const isElsewhere = isLive && branch !== undefined && branch !== last?.branch;
   const stands = { type: 'branchChanged', checkoutId, branch: branch ?? '' } as const;
-  const reloads = state.conflicts
-    .filter(({ into }) => last?.headRevisionId !== undefined && into === branch)
-    .map(
-      ({ revisionId: id }) => ({ type: 'send', to: 'resolution', id, message: reload }) as const,
-    );
+  const reloads = reloadsOf(
+    state.conflicts.filter(({ into }) => last?.headRevisionId !== undefined && into === branch),
+  );
   const told = isElsewhere ? [send('sync', stands)] : [];
   const isOnLine = checkoutId === state.selectedCheckoutId && last?.branch === branch;
   if (isOnLine && headRevisionId !== undefined) {
@@ -219,7 +218,19 @@ function noteStatus(state: ProjectState, report: CheckoutStatusChanged): Project
   return stay(relisted(noted), emit(report), ...told, ...reloads);
 }
 
+function reloadsOf(conflicts: ProjectState['conflicts']) {
+  return conflicts.map(
+    ({ revisionId: id }) => ({ type: 'send', to: 'resolution', id, message: reload }) as const,
+  );
+}
+
 const reload = { type: 'reload' } as const;
+
+/** The log that names a computer can arrive later than what was changed there. */
+function hasUnknownComputer({ resolutions }: ProjectState) {
+  return ({ revisionId }: ProjectState['conflicts'][number]): boolean =>
+    resolutions.get(revisionId)?.computers?.some(({ computer }) => computer === undefined) === true;
+}
 
 function noteRegistry(state: ProjectState, checkouts: readonly CheckoutRecord[]): ProjectDecision {
   const live = checkouts.find(({ kind }) => kind === 'live');
