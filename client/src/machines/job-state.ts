@@ -1,5 +1,5 @@
 import { signal } from '@preact/signals';
-import { randomUuid } from '@zorlen/core';
+import { randomUuid, type JsonObject } from '@zorlen/core';
 import type { JobPlan } from '@zorlen/chat/machine-settings';
 import type {
   MachineDirectoryEntry,
@@ -9,6 +9,7 @@ import type {
 } from '@zorlen/runtime/machines';
 import type { OpenModel } from '../model/open-model.ts';
 import type { Project } from '../project/project.ts';
+import { filamentsOf, placeForSlot, slotsOf } from './filaments.ts';
 import { addProgramToTry, findPrograms, referTo, type Program } from './programs.ts';
 import type { MachineParameters } from './state.ts';
 
@@ -16,6 +17,12 @@ type Attempt = (machineId: string, task: () => Promise<unknown>) => Promise<unkn
 
 type JobRequest = Pick<JobPlan, 'artifact'> &
   Partial<Pick<JobPlan, 'program'>> & { readonly configuration: MachineParameters };
+
+export interface ProgramChoices {
+  readonly configuration: MachineParameters;
+  /** The slot that filament comes from, unless somebody says otherwise. */
+  readonly savedSlot?: number | undefined;
+}
 
 /** The programs that machines were asked to run, and what the person decides of them. */
 export class MachineJobsState {
@@ -63,14 +70,31 @@ export class MachineJobsState {
     await addProgramToTry(this.#project(), entry);
   }
 
-  /** Has the machine look at a program. It runs only once the person has accepted it. */
+  /**
+   * Has the machine look at a program. It runs only once the person has accepted it. Its filament comes from the saved slot,
+   * if that suits.
+   */
   async prepare(
     entry: MachineDirectoryEntry,
     program: Program,
-    configuration: MachineParameters,
+    { configuration, savedSlot }: ProgramChoices,
   ): Promise<void> {
-    await this.#request(entry, async () => {
+    const job = await this.#request(entry, async () => {
       return { artifact: await referTo(this.#project(), program), configuration };
+    });
+    if (job?.state !== 'awaiting-approval' || savedSlot === undefined) return;
+    const filaments = filamentsOf(job.program);
+    const place = placeForSlot(filaments, slotsOf(entry), savedSlot);
+    if (place !== undefined) await this.takeFrom(job, place, savedSlot);
+  }
+
+  /** Takes one of the job's filaments from another slot, and has the machine look whether that is right. */
+  async takeFrom(job: MachineJob, place: number, slot: number): Promise<void> {
+    const { jobId, machineId, program } = job;
+    const amsMapping = filamentsOf(program).map((one, at) => (at === place ? slot : one.slot));
+    const configuration = { ...(job.configuration as JsonObject), amsMapping };
+    await this.#attempt(machineId, async () => {
+      await this.#machines.resolveJob({ jobId, resolution: { decision: 'change', configuration } });
     });
   }
 
@@ -92,11 +116,12 @@ export class MachineJobsState {
   async #request(
     { machineId }: MachineDirectoryEntry,
     makePlan: () => Promise<JobRequest>,
-  ): Promise<void> {
+  ): Promise<MachineJob | undefined> {
+    let job: MachineJob | undefined;
     this.#mark(machineId, true);
     await this.#attempt(machineId, async () => {
       const { artifact, configuration, program } = await makePlan();
-      const job = await this.#machines.requestJob({
+      job = await this.#machines.requestJob({
         jobId: randomUuid(),
         machineId,
         artifact,
@@ -106,6 +131,7 @@ export class MachineJobsState {
       return job.failure?.message;
     });
     this.#mark(machineId, false);
+    return job;
   }
 
   async accept(

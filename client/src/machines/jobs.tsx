@@ -3,6 +3,7 @@ import { fffProcessOf, type MachineCheck, type MachineJob } from '@zorlen/runtim
 import { reasonOf } from '../reason-of.ts';
 import { openJobs } from './attention.ts';
 import type { MachineProps } from './machine-card.tsx';
+import { filamentsOf, slotsOf } from './filaments.ts';
 import { parameterFieldsOf, type ParameterField } from './parameter-fields.ts';
 import { ParameterForm } from './parameter-form.tsx';
 import { withSaved, type PrintSettings } from './print-settings.ts';
@@ -46,6 +47,7 @@ interface JobProps extends MachineProps {
 function Job({ job, entry, state }: JobProps) {
   const { program, requestedBy, checks } = job;
   const { capabilities } = entry.descriptor;
+  const isWaiting = job.state === 'awaiting-approval';
   const open = checks.filter((check) => check.state !== 'passed');
   return (
     <article class="job" data-state={job.state}>
@@ -55,17 +57,20 @@ function Job({ job, entry, state }: JobProps) {
         {requestedBy.kind === 'agent' && ' · asked for by the agent'}
       </p>
       <dl class="values">
-        {wordsOfFacts(job, fieldsOf(capabilities)).map(({ label, words }) => (
-          <div key={label}>
-            <dt>{label}</dt>
-            <dd>{words}</dd>
-          </div>
-        ))}
+        {wordsOfFacts(isWaiting ? withoutChoices(job) : job, fieldsOf(capabilities)).map(
+          ({ label, words }) => (
+            <div key={label}>
+              <dt>{label}</dt>
+              <dd>{words}</dd>
+            </div>
+          ),
+        )}
       </dl>
+      {isWaiting && <Filaments job={job} entry={entry} state={state} />}
       {open.map((check) => (
         <Check key={check.id} check={check} entry={entry} state={state} />
       ))}
-      {job.state === 'awaiting-approval' && <Decision job={job} entry={entry} state={state} />}
+      {isWaiting && <Decision job={job} entry={entry} state={state} />}
       {job.state === 'awaiting-start' && (
         <button type="button" onClick={() => void state.jobs.withdraw(job)}>
           Withdraw
@@ -73,6 +78,47 @@ function Job({ job, entry, state }: JobProps) {
       )}
     </article>
   );
+}
+
+/** Leaves out what the person sees and chooses further down. */
+function withoutChoices(job: MachineJob): MachineJob {
+  if (filamentsOf(job.program).length === 0) return job;
+  const { filaments: _, ...facts } = job.program.facts;
+  return { ...job, program: { ...job.program, facts } };
+}
+
+/** Lets the person choose the spool of each filament. */
+function Filaments({ job, entry, state }: JobProps) {
+  const slots = slotsOf(entry);
+  const [isBusy, setBusy] = useState(false);
+  if (slots.length === 0) return null;
+  const choose = async (place: number, slot: number) => {
+    setBusy(true);
+    await state.jobs.takeFrom(job, place, slot);
+    setBusy(false);
+  };
+  return filamentsOf(job.program).map(({ type, isUsed, slot: from }, place) => {
+    if (!isUsed) return null;
+    const color = slots.find(({ number }) => number === from)?.color;
+    return (
+      <label key={place} class="filament">
+        {type} from
+        <select
+          value={from}
+          disabled={isBusy}
+          onChange={({ currentTarget }) => void choose(place, Number(currentTarget.value))}
+        >
+          {from < 0 && <option value={from}>–</option>}
+          {slots.map(({ number, label, material }) => (
+            <option key={number} value={number}>
+              {material === undefined ? label : `${label}: ${material}`}
+            </option>
+          ))}
+        </select>
+        {color !== undefined && <i class="color" style={{ background: color }} />}
+      </label>
+    );
+  });
 }
 
 function Check({ check, ...machine }: MachineProps & { readonly check: MachineCheck }) {
@@ -86,6 +132,34 @@ function Check({ check, ...machine }: MachineProps & { readonly check: MachineCh
       {detail && <p>{detail}</p>}
       {remedy && <Remedy remedy={remedy} {...machine} />}
     </div>
+  );
+}
+
+/** Before the first program on a machine: nobody could pause it otherwise, unless they knew where to look. */
+function UntestedControls({ entry, state }: MachineProps) {
+  const { machineId, testing = false, descriptor } = entry;
+  const isFirst = !state.jobs.jobs.value.some(
+    (job) => job.machineId === machineId && job.state === 'started',
+  );
+  const isUntested = descriptor.capabilities.actions.some(
+    ({ id, qualification }) => id.startsWith('run.') && qualification.status === 'designed',
+  );
+  if (!isFirst || !isUntested) return null;
+  return (
+    <>
+      <label class="confirmation">
+        <input
+          type="checkbox"
+          checked={testing}
+          onChange={({ currentTarget }) => void state.letTry(entry, currentTarget.checked)}
+        />
+        Let me pause and cancel it from here
+      </label>
+      <p class="quiet">
+        Nobody has tried Qiv’s controls on a real {descriptor.model} yet, so watch it when you use
+        them. The agent may then use them, too, and asks you before anything moves or heats.
+      </p>
+    </>
   );
 }
 
@@ -135,6 +209,7 @@ function Decision({ job, entry, state }: JobProps) {
           I’m at the machine and can see it
         </label>
       )}
+      {!isBlocked && <UntestedControls entry={entry} state={state} />}
       <footer>
         <button
           type="button"
@@ -215,7 +290,8 @@ function NewJob({ entry, state }: MachineProps) {
           title="Check"
           onSubmit={(configuration) => {
             setPrograms(undefined);
-            void state.jobs.prepare(entry, program, configuration);
+            const savedSlot = saved.material?.defaultSlot;
+            void state.jobs.prepare(entry, program, { configuration, savedSlot });
           }}
         >
           <label>

@@ -7,6 +7,7 @@ import {
   type MachineProviderDescriptor,
 } from '@zorlen/runtime/machines';
 import type { Project } from '../project/project.ts';
+import { slotsOf } from './filaments.ts';
 import {
   labelOf,
   parameterFieldsOf,
@@ -29,7 +30,7 @@ export async function readPrintSettings(
   entry: MachineDirectoryEntry,
   provider: MachineProviderDescriptor,
 ): Promise<PrintSettings> {
-  const { readProjectMachinePreferences, trayNumberOf } = await loadSettings();
+  const { readProjectMachinePreferences } = await loadSettings();
   const { signal } = new AbortController();
   const read = await withOwner(project, (owner) =>
     readProjectMachinePreferences(owner, provider, { signal }),
@@ -45,14 +46,7 @@ export async function readPrintSettings(
     return { title: `${labelOf(value)} (${height} mm)`, value };
   });
   const plates = fffProcessOf(capabilities)?.bed.plates ?? [];
-  const slots = components.flatMap(({ units = [] }) =>
-    units.flatMap(({ id: unitId, slots }) =>
-      slots.flatMap(({ id: slotId, label: title }) => {
-        const value = trayNumberOf({ unitId, slotId }, entry);
-        return value === undefined ? [] : [{ title, value }];
-      }),
-    ),
-  );
+  const slots = slotsOf(entry).map(({ number: value, label: title }) => ({ title, value }));
   const form =
     jobs.type === 'supported'
       ? parameterFieldsOf({ configuration: jobs.submission }, components)

@@ -10,4 +10,3 @@ export {
   slicingPreferences,
   type SlicingPreferences,
 } from './planning/preferences.ts';
-export { trayNumberOf } from './planning/setup.ts';

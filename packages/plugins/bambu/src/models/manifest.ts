@@ -128,10 +128,8 @@ export function bambuManifest(
   { qualification, qualifications, isSimulated }: ManifestOptions,
 ): MachineDriverManifest {
   const facts = manifestFacts[model];
-  // Whatever nobody has seen to work is for people to try, who look at the printer. An agent can't.
-  const authority = qualification.status === 'qualified' ? 'agent' : 'person';
   const action = (input: Parameters<typeof standardMachineAction>[0]) =>
-    standardMachineAction({ qualification, safety: { authority }, ...input });
+    standardMachineAction({ qualification, ...input });
   const own = (
     declared: Pick<
       Parameters<typeof defineMachineAction>[0],

@@ -1,4 +1,5 @@
 import { Topic } from '@zorlen/core';
+import { checkMachineAction, type MachineDirectoryEntry } from '@zorlen/runtime/machines';
 import { createDriverHarness } from '@zorlen/runtime/machines/testing';
 import { assert, expect, onTestFinished, test, vi } from 'vitest';
 import { openPrintingRoom } from '../fixtures/printing-room.ts';
@@ -164,11 +165,30 @@ test('another model than the chosen one isn’t driven', async () => {
   await expect(opening).rejects.toMatchObject({ code: 'BAMBU_MODEL_MISMATCH' });
 });
 
-test('nobody but a person uses what was never tried on a real printer', () => {
-  for (const printer of [bambuMachine(), bambuA1MiniMachine()]) {
-    for (const { qualification, safety } of printer.manifest.actions) {
-      assert.equal(qualification.status, 'designed');
-      assert.equal(safety.authority, 'person');
-    }
-  }
+test('what was never tried on a real printer is for the agent, too, once a person has allowed it', () => {
+  const capabilities = bambuA1MiniMachine().manifest;
+  const verdictOf = (action: string, testing: boolean) =>
+    checkMachineAction({
+      entry: {
+        name: 'Printer',
+        testing,
+        descriptor: { capabilities },
+        snapshot: {
+          connection: 'connected',
+          state: { status: action === 'run.pause' ? 'active' : 'held' },
+          run: { state: 'running', runId: 'r1' },
+          components: [],
+          availability: [],
+          alerts: [],
+        },
+      } as unknown as MachineDirectoryEntry,
+      componentId: 'controller',
+      action,
+      caller: 'agent',
+      attended: false,
+      now: 0,
+    });
+  expect(verdictOf('run.pause', false)).toMatchObject({ code: 'MACHINE_ACTION_UNTESTED' });
+  expect(verdictOf('run.pause', true)).toEqual({ status: 'available' });
+  expect(verdictOf('run.resume', true)).toEqual({ status: 'approval-required' });
 });
