@@ -251,8 +251,12 @@ test('two edits of one line become a conflict that either device can decide', as
     [other, one],
   ] as const) {
     const resolution = () => here.revisions.status.conflicts[0]?.resolution;
+    const computersNow = () => {
+      here.look(); // the log of the other one may follow its conflict
+      return resolution()?.computers;
+    };
     await expect
-      .poll(() => resolution()?.computers)
+      .poll(computersNow, { interval: 2000 })
       .toMatchObject([{ isHere: true }, { computer: there.folder }]);
     expect(resolution()!.computers![1]!.isHere).toBeUndefined();
   }
