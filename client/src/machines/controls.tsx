@@ -9,6 +9,7 @@ import {
 import type { MachineProps } from './machine-card.tsx';
 import { parameterFieldsOf } from './parameter-fields.ts';
 import { ParameterForm } from './parameter-form.tsx';
+import type { MachineParameters } from './state.ts';
 
 /** What can be done with a machine now, and why the rest can't: each reason once, however many it concerns. */
 export function Controls({ entry, state }: MachineProps) {
@@ -111,22 +112,28 @@ const reasonOf = (verdict: ActionVerdict) =>
 /** The control of an action that clears a problem, and why it can't be used now. */
 export function RemedyControl({
   action,
+  parameters,
   ...machine
-}: { readonly action: MachineAction } & MachineProps) {
+}: Pick<ControlProps, 'action' | 'parameters'> & MachineProps) {
   const reason = reasonOf(verdictOf(machine, action, 'action'));
   return (
     <>
-      <Control action={action} reason={reason} {...machine} />
+      <Control action={action} parameters={parameters} reason={reason} {...machine} />
       {reason !== undefined && <p class="quiet">{reason}</p>}
     </>
   );
 }
 
-function Control({ action, reason, entry, state }: OfferedAction & MachineProps) {
+interface ControlProps extends OfferedAction, MachineProps {
+  /** What it is used with; otherwise the person is asked. */
+  readonly parameters?: MachineParameters | undefined;
+}
+
+function Control({ action, parameters, reason, entry, state }: ControlProps) {
   const { label, description, consequence, componentId } = action;
   const { components } = entry.descriptor.capabilities;
   const [isOpen, setOpen] = useState(false);
-  const fields = parameterFieldsOf(action, components);
+  const fields = parameters ? [] : parameterFieldsOf(action, components);
   const [field] = fields;
   if (fields.length === 1 && field?.name === 'on' && field.input.kind === 'tick') {
     const observed = entry.snapshot.components.find((one) => one.componentId === componentId);
@@ -155,7 +162,7 @@ function Control({ action, reason, entry, state }: OfferedAction & MachineProps)
         aria-expanded={fields.length > 0 ? isOpen : undefined}
         onClick={() => {
           if (fields.length > 0) setOpen(!isOpen);
-          else void state.apply(entry, action);
+          else void state.apply(entry, action, parameters);
         }}
       >
         {label}

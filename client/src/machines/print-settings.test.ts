@@ -21,7 +21,10 @@ test('a person’s print settings are offered as they were saved, and can be lef
   const project = { files: Promise.resolve(authority.open(root)) } as unknown as Project;
   const provider = bambuSimulatorMachine();
   const capabilities = machineCapabilitiesOf(provider.manifest);
-  const entry = { descriptor: { capabilities } } as unknown as MachineDirectoryEntry;
+  const entry = {
+    descriptor: { capabilities },
+    snapshot: { components: [] },
+  } as unknown as MachineDirectoryEntry;
   const offered = async () => {
     const { fields } = await readPrintSettings(project, entry, provider);
     return Object.fromEntries(fields.map(({ name, initial }) => [name, initial]));

@@ -14,5 +14,6 @@ export function Remedy({
     ({ componentId, id }) => componentId === remedy.componentId && id === remedy.action,
   );
   if (!action) return null;
-  return <RemedyControl action={action} entry={entry} state={state} />;
+  const { parameters } = remedy;
+  return <RemedyControl action={action} parameters={parameters} entry={entry} state={state} />;
 }

@@ -30,11 +30,12 @@ export function remedyText(
     case 'stop':
       return `Stop the machine (stop_machine): ${remedy.consequence}`;
     case 'action': {
-      const { componentId, action } = remedy;
+      const { componentId, action, parameters } = remedy;
       const declared = descriptor.capabilities.actions.find(
         (one) => one.componentId === componentId && one.id === action,
       );
-      return `${declared?.label ?? action} (machine_action ${componentId} ${action})`;
+      const values = parameters ? ` ${JSON.stringify(parameters)}` : '';
+      return `${declared?.label ?? action} (machine_action ${componentId} ${action}${values})`;
     }
   }
 }

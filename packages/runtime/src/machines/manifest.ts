@@ -6,6 +6,7 @@ import {
   axisName,
   axisRange,
   identity,
+  jsonRecord,
   listOf,
   maybe,
   message,
@@ -64,7 +65,13 @@ export const observationGroupSchema = z.custom<ObservationGroup>(
 /** What clears a problem: a person's hand, one of the machine's own actions, or stopping it. */
 export const machineRemedySchema = z.discriminatedUnion('type', [
   record({ type: z.literal('person'), instruction: text }),
-  record({ type: z.literal('action'), componentId: identity, action: identity }),
+  record({
+    type: z.literal('action'),
+    componentId: identity,
+    action: identity,
+    /** What the action is used with, where only this helps. */
+    parameters: maybe(jsonRecord),
+  }),
   record({ type: z.literal('stop'), consequence: text }),
 ]);
 export type MachineRemedy = z.infer<typeof machineRemedySchema>;

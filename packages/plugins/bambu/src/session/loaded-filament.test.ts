@@ -36,7 +36,12 @@ test('a program that loads no filament waits until the right one is in the nozzl
         source: 'observed',
         state: 'blocked',
         detail: 'Load A3 first.',
-        remedy: { type: 'action', componentId: 'filament', action: 'material.load' },
+        remedy: {
+          type: 'action',
+          componentId: 'filament',
+          action: 'material.load',
+          parameters: { slot: { unitId: 'ams-a', slotId: 'a3' } },
+        },
       },
     ],
   );

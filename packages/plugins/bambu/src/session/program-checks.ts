@@ -13,7 +13,7 @@ import {
 } from '../models/device-values.ts';
 import { manifestFacts } from '../models/facts.ts';
 import type { BambuSubmission } from '../models/manifest.ts';
-import { bambuSlotLabel } from '../models/material-units.ts';
+import { bambuAddressOf, bambuSlotLabel } from '../models/material-units.ts';
 import { developerModeMessage, type BambuPrinter } from './printer.ts';
 import { isFilamentBusy, isLive, isStopped, type BambuPrinterStatus } from './status.ts';
 import { isSameMaterial, sameDiameter } from './trays.ts';
@@ -191,7 +191,12 @@ function loadedState(status: BambuPrinterStatus | undefined, slot: number): Chec
   }
   return {
     ...blocked(`Load ${bambuSlotLabel(slot)} first.`),
-    remedy: { type: 'action', componentId: 'filament', action: 'material.load' },
+    remedy: {
+      type: 'action',
+      componentId: 'filament',
+      action: 'material.load',
+      parameters: { slot: { ...bambuAddressOf(slot) } },
+    },
   };
 }
 
