@@ -1,4 +1,8 @@
-import { observedSlots, trayNumberOf } from '@zorlen/chat/material-slots';
+import {
+  observedSlots,
+  trayNumberOf,
+  withOnlySlot as withOnlyLoaded,
+} from '@zorlen/chat/material-slots';
 import { isEqual, isJsonObject } from '@zorlen/core';
 import type { MachineDirectoryEntry, MachineProgramSummary } from '@zorlen/runtime/machines';
 
@@ -57,4 +61,10 @@ export function placeForSlot(
   const material = slots.find((slot) => slot.number === number)?.material;
   if (!only || others.length > 0 || only.slot === number) return undefined;
   return material?.toLowerCase() === only.type.toLowerCase() ? filaments.indexOf(only) : undefined;
+}
+
+/** The printer as if it had nothing but one spool, so that a model is sliced for that. */
+export function withOnlySlot(entry: MachineDirectoryEntry, number: number): MachineDirectoryEntry {
+  const loaded = observedSlots(entry).find(({ tray }) => tray === number);
+  return loaded ? withOnlyLoaded(entry, loaded) : entry;
 }

@@ -5,11 +5,10 @@ import type {
   MachineDirectoryEntry,
   MachineJob,
   MachineOperations,
-  MachineProviderDescriptor,
 } from '@zorlen/runtime/machines';
-import type { OpenModel } from '../model/open-model.ts';
 import type { Project } from '../project/project.ts';
-import { filamentsOf, placeForSlot, slotsOf } from './filaments.ts';
+import { filamentsOf, placeForSlot, slotsOf, withOnlySlot } from './filaments.ts';
+import type { PrintOrder } from './print-model.ts';
 import { addProgramToTry, findPrograms, referTo, type Program } from './programs.ts';
 import type { MachineParameters } from './state.ts';
 
@@ -34,6 +33,8 @@ export class MachineJobsState {
   readonly #project: () => Project;
   readonly #attempt: Attempt;
   readonly #known = new Map<string, MachineJob>();
+  /** What this page has sliced, by the ids of the jobs. */
+  readonly #printed = new Map<string, PrintOrder>();
   #isToTell = false;
 
   constructor(machines: MachineOperations, project: () => Project, attempt: Attempt) {
@@ -85,14 +86,37 @@ export class MachineJobsState {
     if (job?.state !== 'awaiting-approval' || savedSlot === undefined) return;
     const filaments = filamentsOf(job.program);
     const place = placeForSlot(filaments, slotsOf(entry), savedSlot);
-    if (place !== undefined) await this.takeFrom(job, place, savedSlot);
+    if (place !== undefined) await this.takeFrom(entry, job, { place, slot: savedSlot });
   }
 
-  /** Takes one of the job's filaments from another slot, and has the machine look whether that is right. */
-  async takeFrom(job: MachineJob, place: number, slot: number): Promise<void> {
-    const { jobId, machineId, program } = job;
-    const amsMapping = filamentsOf(program).map((one, at) => (at === place ? slot : one.slot));
-    const configuration = { ...(job.configuration as JsonObject), amsMapping };
+  /**
+   * Takes one of the job's filaments from another slot, and has the machine look whether that is right. For another material
+   * the model is sliced again, while it is open.
+   */
+  async takeFrom(
+    entry: MachineDirectoryEntry,
+    job: MachineJob,
+    { place, slot }: { readonly place: number; readonly slot: number },
+  ): Promise<void> {
+    const filaments = filamentsOf(job.program);
+    const order = this.#printed.get(job.jobId);
+    const material = slotsOf(entry).find(({ number }) => number === slot)?.material;
+    const isOther = material !== undefined && material !== filaments[place]?.type;
+    if (order && isOther && filaments.length === 1) {
+      const again = await this.#print({ ...order, machine: withOnlySlot(entry, slot) }).catch(
+        () => undefined, // the machine tells below what is wrong with the slot
+      );
+      if (again?.job?.state === 'awaiting-approval') return this.withdraw(job);
+    }
+    const amsMapping = filaments.map((one, at) => (at === place ? slot : one.slot));
+    await this.checkAgain(job, { ...(job.configuration as JsonObject), amsMapping });
+  }
+
+  /** Has the machine look at a job that waits, perhaps with other values. */
+  async checkAgain(
+    { jobId, machineId, configuration: former }: MachineJob,
+    configuration = former,
+  ): Promise<void> {
     await this.#attempt(machineId, async () => {
       await this.#machines.resolveJob({ jobId, resolution: { decision: 'change', configuration } });
     });
@@ -102,15 +126,17 @@ export class MachineJobsState {
    * Slices a model for a printer, and has the printer look at the program. Returns the warnings of the slicer, or throws
    * the reason why there is no program.
    */
-  async print(
-    machine: MachineDirectoryEntry,
-    provider: MachineProviderDescriptor,
-    model: OpenModel,
-  ): Promise<readonly string[]> {
-    const { planPrint } = await import('./print-model.ts');
-    const plan = await planPrint(this.#project(), model, { machine, provider });
-    await this.#request(machine, async () => plan);
+  async print(order: PrintOrder): Promise<readonly string[]> {
+    const { plan } = await this.#print(order);
     return (plan.warnings ?? []).map(({ message }) => message);
+  }
+
+  async #print(order: PrintOrder) {
+    const { planPrint } = await import('./print-model.ts');
+    const plan = await planPrint(this.#project(), order);
+    const job = await this.#request(order.machine, async () => plan);
+    if (job) this.#printed.set(job.jobId, order);
+    return { plan, job };
   }
 
   async #request(

@@ -94,7 +94,7 @@ function Filaments({ job, entry, state }: JobProps) {
   if (slots.length === 0) return null;
   const choose = async (place: number, slot: number) => {
     setBusy(true);
-    await state.jobs.takeFrom(job, place, slot);
+    await state.jobs.takeFrom(entry, job, { place, slot });
     setBusy(false);
   };
   return filamentsOf(job.program).map(({ type, isUsed, slot: from }, place) => {
@@ -184,7 +184,8 @@ function Decision({ job, entry, state }: JobProps) {
   };
   const accept = async () => {
     setBusy(true);
-    await state.jobs.accept(job, { attestations: [...confirmed], attended: isThere });
+    if (isBlocked) await state.jobs.checkAgain(job);
+    else await state.jobs.accept(job, { attestations: [...confirmed], attended: isThere });
     setBusy(false);
   };
   return (

@@ -12,17 +12,16 @@ import type { Project } from '../project/project.ts';
 import { Scope } from '../scope.ts';
 import { loadSettings, withOwner } from './print-settings.ts';
 
+export interface PrintOrder {
+  readonly model: OpenModel;
+  readonly machine: MachineDirectoryEntry;
+  readonly provider: MachineProviderDescriptor;
+}
+
 /** Slices a model for a printer as it is now, with what is saved for its type. The program stays in the project. */
 export async function planPrint(
   project: Project,
-  model: OpenModel,
-  {
-    machine,
-    provider,
-  }: {
-    readonly machine: MachineDirectoryEntry;
-    readonly provider: MachineProviderDescriptor;
-  },
+  { model, machine, provider }: PrintOrder,
 ): Promise<JobPlan> {
   const [{ createJobPlanner, writeArtifactSet }, { bambuPlates, presetLayerHeights }] =
     await Promise.all([loadSettings(), import('@zorlen/bambu-studio-plugin/choices')]);

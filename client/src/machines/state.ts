@@ -271,8 +271,8 @@ export class MachinesState {
   }
 
   /** Makes a job of a model. The person starts it in its card. Returns warnings of the slicer, or throws. */
-  async print(entry: MachineDirectoryEntry, model: OpenModel): Promise<readonly string[]> {
-    return this.jobs.print(entry, this.#providerOf(entry), model);
+  async print(machine: MachineDirectoryEntry, model: OpenModel): Promise<readonly string[]> {
+    return this.jobs.print({ model, machine, provider: this.#providerOf(machine) });
   }
 
   #providerOf({ providerId }: MachineDirectoryEntry): MachineProviderDescriptor {

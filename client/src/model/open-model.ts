@@ -87,7 +87,9 @@ export class OpenModel implements ModelListener {
     this.#builder.leave(look);
   }
 
-  export(format: ExportChoice): Promise<ExportResult> {
+  async export(format: ExportChoice): Promise<ExportResult> {
+    // Its builder may work for another model by then.
+    if (this.#isClosed) throw new Error(`${this.path} isn’t open any more.`);
     return this.#builder.export(format);
   }
 
