@@ -2,14 +2,16 @@ import { MergeView } from '@codemirror/merge';
 import { EditorState } from '@codemirror/state';
 import { EditorView, lineNumbers } from '@codemirror/view';
 import { useEffect, useRef } from 'preact/hooks';
+import type { DiskText } from './disk-text.ts';
+import { Choices } from './question.tsx';
 import { keepingLineBreaks } from './text-editor.ts';
-import type { DiskText, TextFile } from './text-file.ts';
+import type { TextFile } from './text-file.ts';
 import { theme } from './theme.ts';
 
 interface ConflictProps {
   readonly file: TextFile;
-  /** What another program has saved, or nothing when it has deleted the file. */
-  readonly theirs: DiskText | undefined;
+  /** What another program has saved. */
+  readonly theirs: DiskText;
   /** Keeps both texts in the history, until the person decides. */
   readonly onKeepBoth: () => void;
 }
@@ -18,7 +20,6 @@ interface ConflictProps {
 export function Conflict({ file, theirs, onKeepBoth }: ConflictProps) {
   const place = useRef<HTMLDivElement>(null);
   useEffect(() => {
-    if (!theirs) return undefined;
     const breaks = keepingLineBreaks(theirs.text + file.text);
     const common = [theme, lineNumbers(), EditorView.lineWrapping, ...breaks];
     const tellEdits = EditorView.updateListener.of(({ docChanged, state }) => {
@@ -35,28 +36,20 @@ export function Conflict({ file, theirs, onKeepBoth }: ConflictProps) {
   }, [file, theirs]);
   return (
     <section class="conflict" aria-label="Two texts of this file">
-      <p role="alert">
-        {theirs
-          ? 'Another program has saved this file while you edited it. Nothing is overwritten until you choose.'
-          : 'This file was deleted while you edited it.'}
+      <p>
+        Another program has saved this file while you edited it. Nothing is overwritten until you
+        choose.
       </p>
       <div class="choices">
-        <button type="button" onClick={() => file.takeTheirs()}>
-          {theirs ? 'Take what is saved' : 'Give up my text'}
-        </button>
-        <button type="button" class="main" onClick={() => void file.keepMine()}>
-          {theirs ? 'Save my text' : 'Save it again'}
-        </button>
-        <button type="button" onClick={onKeepBoth}>
-          Decide later
+        <Choices file={file} theirs={theirs} onKeepBoth={onKeepBoth} />
+        <button type="button" onClick={() => file.compare(false)}>
+          Back to my text
         </button>
       </div>
-      {theirs && (
-        <div class="texts">
-          <h3>Saved</h3>
-          <h3>Yours</h3>
-        </div>
-      )}
+      <div class="texts">
+        <h3>Saved</h3>
+        <h3>Yours</h3>
+      </div>
       <div class="merge" ref={place} />
     </section>
   );

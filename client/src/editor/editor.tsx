@@ -1,7 +1,8 @@
-import { useEffect, useRef } from 'preact/hooks';
+import { useEffect, useLayoutEffect, useRef } from 'preact/hooks';
 import type { KernelIssue } from '@zorlen/types';
 import { Scope } from '../scope.ts';
 import { Conflict } from './conflict.tsx';
+import { Question } from './question.tsx';
 import { TextEditor } from './text-editor.ts';
 import type { TextFile } from './text-file.ts';
 import { noteKey } from './typing.ts';
@@ -25,6 +26,7 @@ export interface EditorProps {
 export function Editor({ onKeepBoth, ...props }: EditorProps) {
   const { file } = props;
   const { value: state } = file.state;
+  const { isCompared } = file;
   return (
     <div class="editor">
       {state.name === 'failed' && (
@@ -36,17 +38,26 @@ export function Editor({ onKeepBoth, ...props }: EditorProps) {
         </p>
       )}
       {state.name === 'closed' && <p class="hint">{state.problem}</p>}
-      {state.name === 'conflict' ? (
+      {state.name === 'conflict' && !isCompared && (
+        <Question file={file} conflict={state} onKeepBoth={onKeepBoth} />
+      )}
+      {state.name === 'conflict' && isCompared && state.theirs && (
         <Conflict file={file} theirs={state.theirs} onKeepBoth={onKeepBoth} />
-      ) : (
-        state.name !== 'closed' && state.name !== 'loading' && <EditedText {...props} />
+      )}
+      {state.name !== 'closed' && state.name !== 'loading' && (
+        <EditedText {...props} isHidden={isCompared} />
       )}
     </div>
   );
 }
 
-function EditedText(props: Omit<EditorProps, 'onKeepBoth'>) {
-  const { file, issues, place, isFocusDue, onFocused, onEdit } = props;
+interface EditedTextProps extends Omit<EditorProps, 'onKeepBoth'> {
+  /** The person compares texts. The editor stays, and with it what can be undone. */
+  readonly isHidden: boolean;
+}
+
+function EditedText(props: EditedTextProps) {
+  const { file, issues, place, isFocusDue, onFocused, onEdit, isHidden } = props;
   const element = useRef<HTMLDivElement>(null);
   const editor = useRef<TextEditor>(undefined);
   useEffect(() => {
@@ -67,11 +78,16 @@ function EditedText(props: Omit<EditorProps, 'onKeepBoth'>) {
     const shown = file.loaded.value;
     scope.own(
       file.loaded.subscribe((loaded) => {
-        if (loaded && loaded !== shown) text.show(loaded.text);
+        if (loaded && loaded !== shown && !file.isCompared) text.show(loaded.text);
       }),
     );
     return () => scope.close();
   }, [file]);
+  useLayoutEffect(() => {
+    if (isHidden || !editor.current) return;
+    editor.current.show(file.text, { chosen: true });
+    editor.current.view.focus();
+  }, [isHidden]);
   useEffect(() => editor.current!.markProblems(issues), [issues, file.loaded.value]);
   useEffect(() => {
     if (place) editor.current!.goToLine(place.line);
@@ -81,5 +97,5 @@ function EditedText(props: Omit<EditorProps, 'onKeepBoth'>) {
     editor.current!.view.focus();
     onFocused();
   }, [isFocusDue]);
-  return <div class="code" ref={element} />;
+  return <div class="code" hidden={isHidden} ref={element} />;
 }

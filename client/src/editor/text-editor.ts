@@ -18,9 +18,12 @@ import { highlightSelectionMatches, search, searchKeymap } from '@codemirror/sea
 import {
   Annotation,
   Compartment,
+  EditorSelection,
   EditorState,
   StateEffect,
   StateField,
+  Transaction,
+  type ChangeSet,
   type Extension,
 } from '@codemirror/state';
 import {
@@ -37,6 +40,7 @@ import {
 } from '@codemirror/view';
 import type { KernelIssue } from '@zorlen/types';
 import { languageOf } from './languages.ts';
+import { changesBetween } from './merge-edits.ts';
 import type { TextSelection } from './text-file.ts';
 import { theme } from './theme.ts';
 
@@ -55,6 +59,7 @@ const MAX_HIGHLIGHTED_CHARACTERS = 1_000_000; // longer texts are data, and colo
 export class TextEditor {
   readonly view: EditorView;
   readonly #language = new Compartment();
+  readonly #lineBreaks = new Compartment();
 
   constructor(place: HTMLElement, { path, text, isReadOnly = false, onEdit }: TextEditorOptions) {
     const tellEdits = EditorView.updateListener.of(({ docChanged, transactions }) => {
@@ -68,7 +73,7 @@ export class TextEditor {
       state: EditorState.create({
         doc: text,
         extensions: [
-          ...keepingLineBreaks(text),
+          this.#lineBreaks.of(keepingLineBreaks(text)),
           isReadOnly ? EditorState.readOnly.of(true) : editing,
           common,
           EditorView.contentAttributes.of({ 'aria-label': path }),
@@ -80,22 +85,23 @@ export class TextEditor {
     void this.#findLanguage(path, text.length);
   }
 
-  /** Puts another text in place, and leaves alone what is the same in both. */
-  show(text: string): void {
-    const before = this.view.state.doc.toString();
-    if (before === text) return;
-    let start = 0;
-    const shorter = Math.min(before.length, text.length);
-    while (start < shorter && before[start] === text[start]) start += 1;
-    let end = 0;
-    while (end < shorter - start && before.at(-1 - end) === text.at(-1 - end)) end += 1;
+  /**
+   * Puts another text in place, line by line, so that the cursor stays in its line. "Undo" leaves those changes alone unless
+   * the person has `chosen` them.
+   */
+  show(text: string, { chosen = false } = {}): void {
+    if (text.includes('\r')) {
+      this.view.dispatch({ effects: this.#lineBreaks.reconfigure(keepingLineBreaks(text)) });
+    }
+    const { state } = this.view;
+    const changes = state.changes(changesBetween(state.doc.toString(), text));
+    if (changes.empty) return;
+    const selection = selectionAfter(changes, state);
     this.view.dispatch({
-      changes: {
-        from: start,
-        to: before.length - end,
-        insert: text.slice(start, text.length - end),
-      },
-      annotations: fromElsewhere.of(true),
+      changes,
+      // Telling one would close the list of completions.
+      ...(!selection.eq(state.selection.map(changes)) && { selection }),
+      annotations: [fromElsewhere.of(true), Transaction.addToHistory.of(chosen)],
     });
   }
 
@@ -142,6 +148,15 @@ export class TextEditor {
 /** A text that mixes line breaks keeps each as it is. */
 export function keepingLineBreaks(text: string): Extension[] {
   return text.includes('\r') ? [EditorState.lineSeparator.of('\n')] : [];
+}
+
+/** A cursor at the start of a line stays there when another program puts lines before it. */
+function selectionAfter(changes: ChangeSet, { doc, selection }: EditorState): EditorSelection {
+  const moved = (place: number) => changes.mapPos(place, doc.lineAt(place).from === place ? 1 : -1);
+  return EditorSelection.create(
+    selection.ranges.map(({ anchor, head }) => EditorSelection.range(moved(anchor), moved(head))),
+    selection.mainIndex,
+  );
 }
 
 const markLines = StateEffect.define<readonly Diagnostic[]>();

@@ -2,6 +2,7 @@ import { sameBytes } from '@zorlen/core';
 import { eventually } from '@zorlen/core/testing';
 import type { CheckedWrite } from '@zorlen/types';
 import { expect, onTestFinished, test } from 'vitest';
+import type { UnsavedText } from './crash-copy.ts';
 import { TextFile, type TextStore } from './text-file.ts';
 
 const bytesOf = (text: string) => new TextEncoder().encode(text);
@@ -11,6 +12,7 @@ function createDisk(text: string | undefined) {
   let bytes = text === undefined ? undefined : bytesOf(text);
   let tell = async () => {};
   let failure: Error | undefined;
+  let unsaved: UnsavedText | undefined;
   const missing = Object.assign(new Error('ENOENT: no such file'), { code: 'ENOENT' });
   const store: TextStore = {
     async sizeOf() {
@@ -34,9 +36,12 @@ function createDisk(text: string | undefined) {
       void read();
       return () => (tell = async () => {});
     },
+    leftUnsaved: async () => unsaved,
+    keepUnsaved: async (_path, text) => void (unsaved = text),
   };
   return {
     store,
+    unsaved: () => unsaved?.text,
     text: () => bytes && new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes),
     save: async (next: string | undefined) => {
       bytes = next === undefined ? undefined : bytesOf(next);
@@ -47,8 +52,7 @@ function createDisk(text: string | undefined) {
   };
 }
 
-async function open(text: string | undefined) {
-  const disk = createDisk(text);
+async function open(text: string | undefined, disk = createDisk(text)) {
   const file = new TextFile('a', disk.store);
   onTestFinished(() => file.close());
   await eventually(() => expect(file.state.value.name).not.toBe('loading'));
@@ -95,11 +99,58 @@ test.each([
   expect([file.state.value.name, file.text]).toEqual(['saved', 'theirs again']);
 });
 
+const lines = (text: string) => text.replaceAll(' ', '\n');
+
+test.each([
+  ['is heard of first', (disk: ReturnType<typeof createDisk>, text: string) => disk.save(text)],
+  [
+    'meets the write',
+    async (disk: ReturnType<typeof createDisk>, text: string) => disk.saveUnheard(text),
+  ],
+])('changes of different lines come together when the other one %s', async (_, save) => {
+  const { disk, file, type } = await open(lines('a b c d '));
+  type(lines('a b c D '));
+  await save(disk, lines('A new b c d '));
+  expect(await file.save()).toBe(true);
+  expect(disk.text()).toBe(lines('A new b c D '));
+  expect([file.state.value.name, file.loaded.value?.text]).toEqual(['saved', disk.text()]);
+});
+
+test('a change of the same lines is asked about, and only it differs when the texts are compared', async () => {
+  const { disk, file, type } = await open(lines('a b c d '));
+  type(lines('mine a B c d '));
+  await disk.save(lines('a b2 c D '));
+  expect(file.state.value).toMatchObject({ name: 'conflict', lines: [3], isCompared: false });
+  expect(file.text).toBe(lines('mine a B c d '));
+  file.compare(true);
+  expect(file.text).toBe(lines('mine a B c D '));
+  expect(await file.save()).toBe(false);
+
+  file.compare(false);
+  type(lines('mine a b c D ')); // the person gives way in the line itself
+  expect(await file.save()).toBe(true);
+  expect(disk.text()).toBe(lines('mine a b2 c D '));
+});
+
+test('what isn’t saved when the page ends is there in the next one, with its question', async () => {
+  const { disk, file, type } = await open('base');
+  type('mine');
+  await disk.save('theirs');
+  await eventually(() => expect(disk.unsaved()).toBe('mine'));
+  file.close();
+
+  const { file: next } = await open(undefined, disk);
+  expect(next.text).toBe('mine');
+  expect(next.state.value).toMatchObject({ name: 'conflict', theirs: { text: 'theirs' } });
+  await next.keepMine();
+  expect([disk.text(), disk.unsaved()]).toEqual(['mine', undefined]);
+});
+
 test('a file that is deleted while it is edited can be saved again', async () => {
   const { disk, file, type } = await open('base');
   type('mine');
   await disk.save(undefined);
-  expect(file.state.value).toEqual({ name: 'conflict', theirs: undefined });
+  expect(file.state.value).toMatchObject({ name: 'conflict', theirs: undefined });
   await file.keepMine();
   expect([disk.text(), file.state.value.name]).toEqual(['mine', 'saved']);
 });

@@ -1,25 +1,21 @@
 import { signal } from '@preact/signals';
-import { createSerialQueue, isNotFoundError, type Unsubscribe } from '@zorlen/core';
-import { seemsBinary } from '@zorlen/filesystem/client';
+import { createSerialQueue, type Unsubscribe } from '@zorlen/core';
 import type { CheckedResult, CheckedWrite } from '@zorlen/types';
 import { reasonOf } from '../reason-of.ts';
-import { decodeText, encodeText, plainForm, type TextForm } from './text-form.ts';
+import { CrashCopy, type UnsavedText } from './crash-copy.ts';
+import { findText, sha256Of, type DiskText, type FileReader, type FoundText } from './disk-text.ts';
+import { mergeAroundMine, mergeEdits } from './merge-edits.ts';
+import { encodeText, plainForm } from './text-form.ts';
 
 /** What an editor needs of a project's files. */
-export interface TextStore {
-  sizeOf(path: string): Promise<number>;
-  read(path: string): Promise<Uint8Array>;
+export interface TextStore extends FileReader {
   write(write: CheckedWrite): Promise<CheckedResult>;
   /** Calls `read` at once, and again whenever the file has changed. */
   follow(path: string, read: () => Promise<void>): Unsubscribe;
-}
-
-/** A text as it was found on the disk. */
-export interface DiskText {
-  readonly text: string;
-  readonly form: TextForm;
-  /** The digest of the file's bytes, not of the text. */
-  readonly sha256: string;
+  /** What an earlier page couldn't save before it ended. */
+  leftUnsaved(path: string): Promise<UnsavedText | undefined>;
+  /** Has the text outlast this page, until there is none. */
+  keepUnsaved(path: string, unsaved: UnsavedText | undefined): Promise<void>;
 }
 
 export interface TextSelection {
@@ -34,25 +30,33 @@ export type TextState =
   | { readonly name: 'closed'; readonly problem: string }
   /** The edit couldn't be written, which is tried again. */
   | { readonly name: 'failed'; readonly problem: string }
-  /** Another program has changed the file since the edit began, or deleted it. Nothing is written until the person chooses. */
-  | { readonly name: 'conflict'; readonly theirs: DiskText | undefined };
+  | TextConflict;
+
+/** Another program has changed the same lines since the edit began, or deleted the file. Nothing is written until the person chooses. */
+export interface TextConflict {
+  readonly name: 'conflict';
+  readonly theirs: DiskText | undefined;
+  /** The person's lines that both have changed, if they are known. */
+  readonly lines: readonly number[];
+  /** The person looks at both texts, and neither changes by itself. */
+  readonly isCompared: boolean;
+}
 
 const PAUSE_MILLISECONDS = 150; // between two keys; then it is saved, and the model follows at once
-const MAX_BYTES = 32 * 1024 * 1024; // nobody writes longer texts
-
-type Found = DiskText | { readonly problem: string } | undefined;
+const REPLACE_MILLISECONDS = 150; // some programs delete a file and then write it anew
 
 /** A text that is edited while other programs may save the same file. What they have saved is never overwritten. */
 export class TextFile {
   readonly path: string;
   readonly state = signal<TextState>({ name: 'loading' });
   /** Takes the place of what the editor shows. */
-  readonly loaded = signal<DiskText | undefined>(undefined);
+  readonly loaded = signal<{ readonly text: string } | undefined>(undefined);
   /** Reads what is selected in the editor, while there is one. */
   readSelection: (() => TextSelection | undefined) | undefined;
   readonly #store: TextStore;
   readonly #inOrder = createSerialQueue();
   readonly #unfollow: Unsubscribe;
+  readonly #crashCopy: CrashCopy;
   /** What the edit began from. */
   #base: DiskText | undefined;
   #readEdit: (() => string) | undefined;
@@ -61,7 +65,11 @@ export class TextFile {
   constructor(path: string, store: TextStore) {
     this.path = path;
     this.#store = store;
-    this.#unfollow = store.follow(path, () => this.#inOrder(() => this.#look()));
+    this.#crashCopy = new CrashCopy(
+      () => this.#readEdit && { text: this.#readEdit(), base: this.#base },
+      (unsaved) => store.keepUnsaved(path, unsaved),
+    );
+    this.#unfollow = store.follow(path, () => this.#inTurn(() => this.#look()));
   }
 
   /** The text that the edit began from, or null where there was no file. */
@@ -74,18 +82,37 @@ export class TextFile {
     return this.#readEdit?.() ?? this.#base?.text ?? '';
   }
 
+  get isCompared(): boolean {
+    const { value: state } = this.state;
+    return state.name === 'conflict' && state.isCompared;
+  }
+
   /** The person has typed something. The text is read once it is saved. */
   edit(readText: () => string): void {
     this.#readEdit = readText;
     if (this.state.value.name !== 'conflict') this.state.value = { name: 'edited' };
+    this.#crashCopy.renewSoon();
     this.#saveSoon();
   }
 
   /** Saves at once. Answers whether the edit is on the disk. */
   async save(): Promise<boolean> {
     clearTimeout(this.#pause);
-    await this.#inOrder(() => this.#write());
+    await this.#inTurn(() => this.#write());
     return this.#readEdit === undefined;
+  }
+
+  /** Begins to compare the texts of a conflict, which then differ only where both sides changed them, or goes back to writing. */
+  compare(isCompared: boolean): void {
+    const { value: state } = this.state;
+    if (state.name !== 'conflict' || !state.theirs) return;
+    if (isCompared) {
+      const { text: ours, baseText } = this;
+      const text = mergeAroundMine({ base: baseText ?? '', ours, theirs: state.theirs.text });
+      this.#readEdit = () => text;
+    }
+    this.state.value = { ...state, isCompared };
+    this.#saveSoon();
   }
 
   /** Ends a conflict with the person's own text. */
@@ -103,36 +130,53 @@ export class TextFile {
     if (state.name !== 'conflict') return;
     this.#readEdit = undefined;
     this.#show(state.theirs);
+    void this.save(); // only the copy is left to remove
   }
 
   /** Gives up what isn't saved. */
   close(): void {
     clearTimeout(this.#pause);
+    this.#crashCopy.stop();
     this.#unfollow();
   }
 
+  #inTurn(task: () => Promise<void>): Promise<void> {
+    return this.#inOrder(async () => {
+      await task();
+      if (!this.#readEdit) await this.#crashCopy.remove();
+    });
+  }
+
   async #look(): Promise<void> {
+    if (this.state.value.name === 'loading') await this.#resume();
     const found = await this.#find();
-    const { value: state } = this.state;
+    if (this.#readEdit) {
+      const { name } = this.state.value;
+      if (!found || 'text' in found) this.#compareWith(found);
+      else if (name === 'loading') this.state.value = { name: 'failed', problem: found.problem };
+      return; // otherwise, the next save tells what is wrong
+    }
     const isAsKnown = found && 'text' in found ? found.sha256 === this.#base?.sha256 : false;
-    if (this.#readEdit === undefined) {
-      if (!isAsKnown || state.name === 'closed') this.#show(found);
-      return;
-    }
-    if (found && 'problem' in found) return; // the next save tells what is wrong
-    if (isAsKnown) {
-      // The other program has only put the file in place anew.
-      if (state.name !== 'conflict') return;
-      this.state.value = { name: 'edited' };
-      return this.#saveSoon();
-    }
-    this.#meet(found, this.#readEdit());
+    if (!isAsKnown || this.state.value.name === 'closed') this.#show(found);
+  }
+
+  /** Goes on with what an earlier page had to leave. */
+  async #resume(): Promise<void> {
+    const left = await this.#store.leftUnsaved(this.path);
+    if (!left) return;
+    this.#base = left.base;
+    this.#readEdit = () => left.text;
+    await this.#crashCopy.renew();
   }
 
   async #write(): Promise<void> {
+    const { value: state } = this.state;
+    // The person may have changed the lines in question back.
+    if (state.name === 'conflict' && !state.isCompared) this.#compareWith(state.theirs);
     const readEdit = this.#readEdit;
     if (!readEdit || this.state.value.name === 'conflict') return;
     const text = readEdit();
+    await this.#crashCopy.renewIfThere();
     const form = this.#base?.form ?? plainForm;
     const data = encodeText(text, form);
     const { path } = this;
@@ -141,28 +185,53 @@ export class TextFile {
       : { path, expected: null };
     try {
       const result = await this.#store.write({ path, data, preconditions: [expectation] });
-      if (result.status === 'conflict') {
-        const actual = result.conflicts[0]?.actual;
-        this.#meet(actual ? await toDiskText(actual) : undefined, text);
-        return;
-      }
+      if (result.status === 'conflict') return await this.#writeAfterOthers();
       this.#base = { text, form, sha256: await sha256Of(data) };
       this.#settle(readEdit, text);
     } catch (error) {
-      this.state.value = { name: 'failed', problem: reasonOf(error) };
+      this.#fail(reasonOf(error));
     }
   }
 
-  /** The disk has another text than the edit began from. */
-  #meet(theirs: DiskText | undefined, mine: string): void {
+  async #writeAfterOthers(): Promise<void> {
+    const found = await this.#find();
+    if (found && 'problem' in found) return this.#fail(found.problem);
+    this.#compareWith(found);
+    return this.#write();
+  }
+
+  /** Brings the edit together with what is on the disk now, or leaves the choice to the person. */
+  #compareWith(theirs: DiskText | undefined): void {
+    const { text: mine, isCompared } = this;
+    if (theirs && theirs.sha256 === this.#base?.sha256) {
+      // The other program has only put the file in place anew.
+      if (this.state.value.name !== 'failed') this.state.value = { name: 'edited' };
+      return this.#saveSoon();
+    }
     if (theirs?.text === mine) {
       this.#base = theirs;
       this.#readEdit = undefined;
       this.state.value = { name: 'saved' };
-    } else {
-      clearTimeout(this.#pause);
-      this.state.value = { name: 'conflict', theirs };
+      return;
     }
+    const sides = theirs && { base: this.baseText ?? '', ours: mine, theirs: theirs.text };
+    const merge = sides && !isCompared ? mergeEdits(sides) : { lines: [] };
+    if ('text' in merge) {
+      this.#base = theirs;
+      this.#readEdit = () => merge.text;
+      this.loaded.value = merge;
+      this.state.value = { name: 'edited' };
+      this.#saveSoon();
+    } else {
+      const { lines } = merge;
+      this.state.value = { name: 'conflict', theirs, lines, isCompared: isCompared && !!theirs };
+      this.#crashCopy.renewSoon();
+    }
+  }
+
+  #fail(problem: string): void {
+    this.state.value = { name: 'failed', problem };
+    this.#crashCopy.renewSoon();
   }
 
   /** The person may have typed on while the text was written. */
@@ -172,7 +241,7 @@ export class TextFile {
     this.state.value = { name: 'saved' };
   }
 
-  #show(found: Found): void {
+  #show(found: FoundText): void {
     if (found && 'text' in found) {
       this.#base = found;
       this.loaded.value = found;
@@ -190,26 +259,10 @@ export class TextFile {
     this.#pause = setTimeout(() => void this.save(), PAUSE_MILLISECONDS);
   }
 
-  async #find(): Promise<Found> {
-    try {
-      if ((await this.#store.sizeOf(this.path)) > MAX_BYTES) {
-        return { problem: 'This file is too long to be edited.' };
-      }
-      const bytes = await this.#store.read(this.path);
-      const text = seemsBinary(bytes) ? undefined : await toDiskText(bytes);
-      return text ?? { problem: 'This file is no text.' };
-    } catch (error) {
-      return isNotFoundError(error) ? undefined : { problem: reasonOf(error) };
-    }
+  async #find(): Promise<FoundText> {
+    const found = await findText(this.path, this.#store);
+    if (found || !this.#base) return found;
+    await new Promise((resolve) => setTimeout(resolve, REPLACE_MILLISECONDS));
+    return findText(this.path, this.#store);
   }
-}
-
-async function toDiskText(bytes: Uint8Array): Promise<DiskText | undefined> {
-  const decoded = decodeText(bytes);
-  return decoded && { ...decoded, sha256: await sha256Of(bytes) };
-}
-
-async function sha256Of(bytes: Uint8Array): Promise<string> {
-  const digest = await crypto.subtle.digest('SHA-256', bytes as Uint8Array<ArrayBuffer>);
-  return Array.from(new Uint8Array(digest), (byte) => byte.toString(16).padStart(2, '0')).join('');
 }

@@ -5,6 +5,7 @@ import { showNotice } from '../notice/state.ts';
 import type { Project } from '../project/project.ts';
 import type { Scope } from '../scope.ts';
 import { TextFile, type TextStore } from './text-file.ts';
+import { UnsavedTexts } from './unsaved-texts.ts';
 
 /** The texts of a project that are being edited. They are saved before the page is left. */
 export class TextFiles {
@@ -16,12 +17,16 @@ export class TextFiles {
   constructor(project: Project, scope: Scope, show: (path: string) => void) {
     this.#scope = scope;
     this.#show = show;
+    const unsaved = new UnsavedTexts(project.root, scope);
     this.#store = {
       sizeOf: async (path) => (await (await project.files).stat(path)).size,
       read: async (path) => (await project.files).readFile(path),
       write: async (write) => (await project.files).writeFileChecked(write),
       follow: (path, read) => project.follow(path, read),
+      leftUnsaved: (path) => unsaved.left(path),
+      keepUnsaved: (path, text) => unsaved.keep(path, text),
     };
+    void this.#showUnsaved(unsaved);
     scope.own(saveBeforeLeaving(async () => !(await this.saveAll())));
   }
 
@@ -47,6 +52,13 @@ export class TextFiles {
   /** The text at this path, or those in this folder. */
   below(path: string): TextFile[] {
     return Array.from(this.#open.value.values()).filter((file) => isAtOrBelow(file.path, path));
+  }
+
+  /** The texts that a page had before it crashed. */
+  async #showUnsaved(unsaved: UnsavedTexts): Promise<void> {
+    const paths = await unsaved.paths();
+    if (this.#scope.isClosed) return;
+    for (const path of paths) this.#show(path);
   }
 
   #begin(path: string): TextFile {

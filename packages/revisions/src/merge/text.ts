@@ -1,4 +1,4 @@
-import { seemsBinary } from '@zorlen/filesystem';
+import { seemsBinary } from '@zorlen/filesystem/client';
 import { applyHunks, diffHunks, hunksOverlap, isSameHunk, splitLines } from './lines.ts';
 
 /** The side whose change counts where both sides changed the same. Without one, that is a conflict. */
