@@ -79,6 +79,8 @@ test('a turn becomes one revision titled by its request, and what stood there be
   });
   await expect(placement.tools.writeFile('part', 'late')).rejects.toThrow('This turn is over');
   expect(titles().slice(0, 2)).toEqual(['Make it thicker', 'Saved before the agent’s changes']);
+  expect(git('show', '-s', '--format=%cn')).toBe('Agent');
+  expect(git('show', '-s', '--format=%cn', 'HEAD~1')).not.toBe('Agent');
   const row = await rowOf(key);
   expect(row).toMatchObject({
     type: 'turn.finalized',
