@@ -1,0 +1,59 @@
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { eventually } from '@zorlen/core/testing';
+import { onTestFinished, test } from 'vitest';
+import { createHomeFolder, startApp } from '../../../src/main/fixtures/driven-app.ts';
+
+const bracket = `
+  const { cuboid } = require('@jscad/modeling').primitives;
+  module.exports = { main: () => cuboid({ size: [30, 20, 2], center: [0, 0, 1] }) };`;
+
+test('a model is printed on a printer from its picture, with the spool that is chosen', async () => {
+  const home = createHomeFolder();
+  onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
+  const folder = join(home, 'project');
+  mkdirSync(folder);
+  writeFileSync(join(folder, 'bracket.js'), bracket);
+  const app = await startApp(home, { folder, env: { QIV_SECRETS: 'file' } });
+  onTestFinished(app.quit);
+  const cardSays = (words: string) =>
+    app.until(`document.querySelector('#machines .jobs')?.innerText.includes('${words}')`);
+
+  await app.click('#open-folder');
+  await app.until(`document.querySelector('.window .export')`); // what opens by itself is there
+  await app.press('[role=menu]', 'Machines');
+  await app.press('#machines', 'Find machines');
+  await app.until(`{
+    const found = [...document.querySelectorAll('#machines li')]
+      .find((one) => one.textContent.includes('Simulated A1 mini'));
+    found?.querySelector('button').click();
+    found !== undefined;
+  }`);
+  await app.until(`{
+    const speed = document.querySelector('#machines form [name=speed]');
+    if (speed) speed.value = 1000;
+    speed !== null;
+  }`);
+  await app.press('#machines form', 'Add');
+
+  await app.press('.viewer', 'Print on Simulated A1 mini');
+  await cardSays('Load A1 first.');
+  await app.inPage(`{
+    const slots = document.querySelector('#machines .filament select');
+    slots.value = 1;
+    slots.dispatchEvent(new Event('change', { bubbles: true }));
+  }`);
+  await cardSays('Load A2 first.');
+  await app.press('#machines .job', 'Load filament');
+  await app.until(`document.querySelector('#machines').innerText.includes('A2 PLA (in use)')`);
+  // It may say what is loaded a moment before it is free.
+  await app.until(`{
+    const confirmation = document.querySelector('#machines .job .confirmation input');
+    const [again] = document.querySelectorAll('#machines .job .main:enabled');
+    if (confirmation) confirmation.click();
+    else again?.click();
+    confirmation !== null;
+  }`);
+  await app.press('#machines .job', 'Start on Simulated A1 mini');
+  await cardSays('bracket.gcode.3mf: Done');
+});
