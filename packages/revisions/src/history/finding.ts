@@ -1,5 +1,6 @@
 import type { RevisionChange, RevisionEntry, RevisionPort } from '../contract/port.ts';
 import type { LogPage } from './numbers.ts';
+import { isSave } from './rows.ts';
 
 export interface Wanted {
   /** Words that all stand in the paths of changed files, the title, the versions or the names of people. */
@@ -48,8 +49,10 @@ export async function findRevisions(
   });
 }
 
-function titleOf({ summary }: RevisionEntry): string {
-  return summary.edited ?? summary.generated;
+/** Saves are found by their files. Older ones are titled by their occasions, which nobody sees. */
+function titleOf(entry: RevisionEntry): string {
+  const { edited, generated } = entry.summary;
+  return isSave(entry) ? '' : (edited ?? generated);
 }
 
 function peopleOf({ provenance: { actor }, authorName = '' }: RevisionEntry): readonly string[] {

@@ -76,7 +76,7 @@ export function whoOf({
 }
 
 /** Whether a revision only has what somebody had edited, and no title of its own. */
-function isSave({ parents, provenance, summary }: RevisionEntry): boolean {
+export function isSave({ parents, provenance, summary }: RevisionEntry): boolean {
   const { source, actor, capture } = provenance;
   return (
     actor !== undefined &&
