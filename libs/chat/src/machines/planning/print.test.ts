@@ -131,7 +131,10 @@ test('each colour of a model is sliced with the preset of its own spool', async 
     filaments: { PETG: 'My PETG' },
     material: { slotsByColor: { '#00ff00': 1 } },
   };
-  const configurations = { 'qiv.slicing': { version: '1', values } };
+  const configurations = {
+    'qiv.slicing': { version: '1', values },
+    'x1c.own': { version: '1', values: { plate: 'cool' } },
+  };
   const record = {
     version: 1,
     typeId: 'x1c',
@@ -160,16 +163,19 @@ test('each colour of a model is sliced with the preset of its own spool', async 
     },
   });
   const { signal } = new AbortController();
-  const provider = { manifest: { identity: { typeId: 'x1c' } } } as MachineProviderDescriptor;
-  const input = { targetFile: 'a.js' } as never;
-  const job = await planner.plan({
-    toolCallId: 'c',
-    machine: twoSpools,
-    provider,
-    input,
-    signal,
-  });
-  expect(job.configuration).toEqual({ amsMapping: [0, 1] });
+  const planFor = (version: string) => {
+    const settingsConfiguration = { source: { id: 'x1c.own', version } };
+    const provider = {
+      manifest: { identity: { typeId: 'x1c' } },
+      settingsConfiguration,
+    } as MachineProviderDescriptor;
+    const input = { targetFile: 'a.js' } as never;
+    return planner.plan({ toolCallId: 'c', machine: twoSpools, provider, input, signal });
+  };
+  const job = await planFor('1');
+  expect(job.configuration).toEqual({ amsMapping: [0, 1], operatorConfirmedBedType: 'cool' });
+  expect(job).not.toHaveProperty('statedPlate'); // the person has saved it
+  await expect(planFor('2')).rejects.toThrow('Saved configuration version is unsupported.');
   expect(sliced.map(({ filaments }) => filaments)).toEqual([undefined, ['Generic PLA', 'My PETG']]);
   expect(job.machinePreferences?.applied['filaments']).toEqual({ 1: 'My PETG' });
 });
