@@ -3,6 +3,7 @@ import { basename, dirname, join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { startModelServer } from '@zorlen/model-server';
 import { expect, onTestFinished, test } from 'vitest';
+import { say, untilInChat } from './fixtures/chat-in-app.ts';
 import { createHomeFolder, startApp, type DrivenApp } from './fixtures/driven-app.ts';
 
 const keys = { listing: 'sk-of-the-first-server', silent: 'sk-of-the-other-server' };
@@ -62,16 +63,6 @@ test('a person sets up who answers, and changes it, without leaving the window',
   expect(filesWith(home, keys.listing)).toEqual([]); // it went with its server
 });
 
-/** Waits until the expression is true while the chat is shown, which the kept arrangement of panels may hide again. */
-function untilInChat(app: DrivenApp, expression: string): Promise<void> {
-  return app.until(`{
-    const isOpen = document.querySelector('#chat textarea') !== null;
-    const entry = [...document.querySelectorAll('button')].find((one) => one.textContent === 'Chat');
-    if (!isOpen) entry?.click();
-    isOpen && (${expression});
-  }`);
-}
-
 async function fill(app: DrivenApp, label: string, value: string): Promise<void> {
   await app.until(`{
     const labels = [...document.querySelectorAll('.setup label')];
@@ -81,22 +72,6 @@ async function fill(app: DrivenApp, label: string, value: string): Promise<void>
     for (const type of ['input', 'change']) field?.dispatchEvent(new Event(type, { bubbles: true }));
     field?.value === ${JSON.stringify(value)};
   }`);
-}
-
-async function say(app: DrivenApp, text: string, answer: string): Promise<void> {
-  await untilInChat(app, `document.querySelector('.setup') === null`);
-  const write = `const field = document.querySelector('#chat textarea');
-    field.value = ${JSON.stringify(text)};
-    field.dispatchEvent(new Event('input', { bubbles: true }));`;
-  await untilInChat(
-    app,
-    `(() => { ${write} return !document.querySelector('#chat [type=submit]').disabled; })()`,
-  );
-  await app.click('#chat .composer [type=submit]');
-  await untilInChat(
-    app,
-    `document.querySelector('#chat').innerText.includes(${JSON.stringify(answer)})`,
-  );
 }
 
 function filesWith(folder: string, text: string): string[] {

@@ -9,10 +9,13 @@ import {
 } from '@zorlen/page-channels';
 import { z } from 'zod';
 import { version } from '../../version.ts';
+import type { ServicesBroker } from '../brokers/services/services.ts';
 import type { ModelProvider } from '../model-provider.ts';
 import { keepModel } from './list-models.ts';
 
 const MAX_CHARACTERS = 4096; // of an address or a key
+
+const ANSWER_MILLISECONDS = 10_000; // of the services host
 
 const text = z.string().trim().min(1).max(MAX_CHARACTERS);
 const providerRequest = z.object({ providerKind: text, address: z.string(), key: text.optional() });
@@ -32,6 +35,7 @@ export interface ModelProviderRequestOptions {
   /** The folder with the list of models. */
   readonly authorityDirectory: string;
   readonly publishConfiguration: () => Promise<void>;
+  readonly services: Pick<ServicesBroker, 'askTerminalSessions'>;
 }
 
 /** Has the person set up who answers the agent's model calls. Keys come from the page, and none goes back there. */
@@ -40,6 +44,7 @@ export function answerModelProviderRequests({
   provider,
   authorityDirectory,
   publishConfiguration,
+  services,
 }: ModelProviderRequestOptions): void {
   /** The provider as the page names it, with the key that is kept for its server unless there is a new one. */
   const complete = async ({ key, ...asked }: z.infer<typeof providerRequest>) => {
@@ -87,6 +92,8 @@ export function answerModelProviderRequests({
       await keepModel(authorityDirectory, model, new URL(baseUrl).origin);
       await provider.save({ ...named, ...place, key });
       await publishConfiguration();
+      // The page speaks directly with the services host, which answers us in order: now it knows the provider, too.
+      await services.askTerminalSessions(ANSWER_MILLISECONDS).catch(() => undefined);
       return undefined;
     },
   );
