@@ -12,7 +12,7 @@ export interface TextStore extends FileReader {
   write(write: CheckedWrite): Promise<CheckedResult>;
   /** Calls `read` at once, and again whenever the file has changed. */
   follow(path: string, read: () => Promise<void>): Unsubscribe;
-  /** What an earlier page couldn't save before it ended. */
+  /** What an earlier page couldn't save before it ended. It is told once. */
   leftUnsaved(path: string): Promise<UnsavedText | undefined>;
   /** Has the text outlast this page, until there is none. */
   keepUnsaved(path: string, unsaved: UnsavedText | undefined): Promise<void>;
@@ -143,7 +143,9 @@ export class TextFile {
   #inTurn(task: () => Promise<void>): Promise<void> {
     return this.#inOrder(async () => {
       await task();
+      const { name } = this.state.value;
       if (!this.#readEdit) await this.#crashCopy.remove();
+      else if (name === 'conflict' || name === 'failed') await this.#crashCopy.renew();
     });
   }
 
@@ -189,13 +191,16 @@ export class TextFile {
       this.#base = { text, form, sha256: await sha256Of(data) };
       this.#settle(readEdit, text);
     } catch (error) {
-      this.#fail(reasonOf(error));
+      this.state.value = { name: 'failed', problem: reasonOf(error) };
     }
   }
 
   async #writeAfterOthers(): Promise<void> {
     const found = await this.#find();
-    if (found && 'problem' in found) return this.#fail(found.problem);
+    if (found && 'problem' in found) {
+      this.state.value = { name: 'failed', problem: found.problem };
+      return;
+    }
     this.#compareWith(found);
     return this.#write();
   }
@@ -225,13 +230,7 @@ export class TextFile {
     } else {
       const { lines } = merge;
       this.state.value = { name: 'conflict', theirs, lines, isCompared: isCompared && !!theirs };
-      this.#crashCopy.renewSoon();
     }
-  }
-
-  #fail(problem: string): void {
-    this.state.value = { name: 'failed', problem };
-    this.#crashCopy.renewSoon();
   }
 
   /** The person may have typed on while the text was written. */

@@ -10,6 +10,7 @@ import { UnsavedTexts } from './unsaved-texts.ts';
 /** The texts of a project that are being edited. They are saved before the page is left. */
 export class TextFiles {
   readonly #store: TextStore;
+  readonly #unsaved: UnsavedTexts;
   readonly #scope: Scope;
   readonly #open = signal<ReadonlyMap<string, TextFile>>(new Map());
   readonly #show: (path: string) => void;
@@ -17,17 +18,24 @@ export class TextFiles {
   constructor(project: Project, scope: Scope, show: (path: string) => void) {
     this.#scope = scope;
     this.#show = show;
-    const unsaved = new UnsavedTexts(project.root, scope);
+    this.#unsaved = new UnsavedTexts(project.root, scope);
     this.#store = {
       sizeOf: async (path) => (await (await project.files).stat(path)).size,
       read: async (path) => (await project.files).readFile(path),
       write: async (write) => (await project.files).writeFileChecked(write),
       follow: (path, read) => project.follow(path, read),
-      leftUnsaved: (path) => unsaved.left(path),
-      keepUnsaved: (path, text) => unsaved.keep(path, text),
+      leftUnsaved: (path) => this.#unsaved.takeLeft(path),
+      keepUnsaved: (path, text) => this.#unsaved.keep(path, text),
     };
-    void this.#showUnsaved(unsaved);
+    scope.own(() => this.#open.value.forEach((file) => file.close()));
     scope.own(saveBeforeLeaving(async () => !(await this.saveAll())));
+  }
+
+  /** Shows the texts that an earlier page couldn't save before it ended. */
+  async showUnsaved(): Promise<void> {
+    const paths = await this.#unsaved.paths();
+    if (this.#scope.isClosed) return;
+    for (const path of paths) this.#show(path);
   }
 
   /** Answers whether all of them are on the disk. */
@@ -52,13 +60,6 @@ export class TextFiles {
   /** The text at this path, or those in this folder. */
   below(path: string): TextFile[] {
     return Array.from(this.#open.value.values()).filter((file) => isAtOrBelow(file.path, path));
-  }
-
-  /** The texts that a page had before it crashed. */
-  async #showUnsaved(unsaved: UnsavedTexts): Promise<void> {
-    const paths = await unsaved.paths();
-    if (this.#scope.isClosed) return;
-    for (const path of paths) this.#show(path);
   }
 
   #begin(path: string): TextFile {

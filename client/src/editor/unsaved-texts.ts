@@ -17,7 +17,7 @@ export class UnsavedTexts {
   readonly #root: string;
   readonly #owner = `qiv.unsaved:${randomUuid()}`;
   readonly #database = openDatabase();
-  readonly #left: Promise<ReadonlyMap<string, Copy>>;
+  readonly #left: Promise<Map<string, Copy>>;
 
   constructor(root: string, scope: Scope) {
     this.#root = root;
@@ -32,8 +32,12 @@ export class UnsavedTexts {
     return Array.from((await this.#left).keys());
   }
 
-  async left(path: string): Promise<UnsavedText | undefined> {
-    return (await this.#left).get(path);
+  /** A text that an earlier page left. From now on, whoever takes it keeps it. */
+  async takeLeft(path: string): Promise<UnsavedText | undefined> {
+    const left = await this.#left;
+    const copy = left.get(path);
+    left.delete(path);
+    return copy;
   }
 
   async keep(path: string, unsaved: UnsavedText | undefined): Promise<void> {

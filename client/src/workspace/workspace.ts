@@ -102,6 +102,7 @@ export class Workspace {
     else if (layout) this.#choose(entry); // the texts that were open are there
     else this.openFile(entry, { isPassing: true, keepsFocus: true });
     kept.keep(this.dock);
+    void this.texts.showUnsaved();
   }
 
   /** Puts the panels back to where they were at first. */
