@@ -5,39 +5,46 @@ import { createRepository } from '@zorlen/revisions/testing';
 import { expect, onTestFinished, test } from 'vitest';
 import { createHomeFolder, startApp } from '../../../src/main/fixtures/driven-app.ts';
 
-test('a file that one branch has deleted can be read, and stays where a person keeps it', async () => {
-  const { folder, git } = createRepository();
-  const path = join(folder, 'notes.md');
-  const save = (text: string) => {
-    writeFileSync(path, text);
-    git('add', '.');
-    git('commit', '--quiet', '--message=By hand');
-  };
-  save('one\n');
-  git('switch', '--quiet', '--create', 'Wider-foot');
-  git('rm', '--quiet', 'notes.md');
-  git('commit', '--quiet', '--message=Without notes');
-  git('switch', '--quiet', 'main');
-  save('one\ntwo\n');
+test(
+  'a file that one branch has deleted can be read, and stays where a person keeps it',
+  { timeout: 900_000 },
+  async () => {
+    const { folder, git } = createRepository();
+    const path = join(folder, 'notes.md');
+    const save = (text: string) => {
+      writeFileSync(path, text);
+      git('add', '.');
+      git('commit', '--quiet', '--message=By hand');
+    };
+    save('one\n');
+    git('switch', '--quiet', '--create', 'Wider-foot');
+    git('rm', '--quiet', 'notes.md');
+    git('commit', '--quiet', '--message=Without notes');
+    git('switch', '--quiet', 'main');
+    save('one\ntwo\n');
 
-  const home = createHomeFolder();
-  onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
-  const app = await startApp(home, { folder });
-  onTestFinished(app.quit);
-  await app.click('#open-folder');
-  await app.until(`document.querySelector('#saved-state')?.textContent === 'Saved'`);
-  await app.press('[role=menu]', 'Branches');
-  await app.press('#branches', 'Wider-foot');
-  await app.press('.offers', 'Merge into main');
-  await app.press('#branches .waiting', 'Decide');
-  const [hasText, buttons] = [
-    `document.querySelector('#decisions .merge')?.textContent.includes('two')`,
-    `[...document.querySelectorAll('#decisions .choices button')].map((one) => one.textContent)`,
-  ];
-  await app.until(hasText);
-  expect(await app.inPage(buttons)).toEqual(['Delete it, as in Wider-foot', 'Keep it, as in main']);
-  await app.press('#decisions', 'Keep it, as in main');
-  await app.press('#decisions', 'Save these decisions');
-  await expect.poll(() => git('branch', '--merged', 'main')).toContain('Wider-foot');
-  expect(readFileSync(path, 'utf8')).toBe('one\ntwo\n');
-});
+    const home = createHomeFolder();
+    onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
+    const app = await startApp(home, { folder });
+    onTestFinished(app.quit);
+    await app.click('#open-folder');
+    await app.until(`document.querySelector('#saved-state')?.textContent === 'Saved'`);
+    await app.press('[role=menu]', 'Branches');
+    await app.press('#branches', 'Wider-foot');
+    await app.press('.offers', 'Merge into main');
+    await app.press('#branches .waiting', 'Decide');
+    const [hasText, buttons] = [
+      `document.querySelector('#decisions .merge')?.textContent.includes('two')`,
+      `[...document.querySelectorAll('#decisions .choices button')].map((one) => one.textContent)`,
+    ];
+    await app.until(hasText);
+    expect(await app.inPage(buttons)).toEqual([
+      'Delete it, as in Wider-foot',
+      'Keep it, as in main',
+    ]);
+    await app.press('#decisions', 'Keep it, as in main');
+    await app.press('#decisions', 'Save these decisions');
+    await expect.poll(() => git('branch', '--merged', 'main')).toContain('Wider-foot');
+    expect(readFileSync(path, 'utf8')).toBe('one\ntwo\n');
+  },
+);

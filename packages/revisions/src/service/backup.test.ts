@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, readdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, readdirSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { formatProjectIdentity } from '@zorlen/project';
@@ -68,6 +68,11 @@ async function openDevice(
     /** Waits until both devices stand at the same revision. */
     follows: (other: { readonly headOf: (ref: string) => string | undefined }) =>
       eventually(() => expect(headOf('refs/heads/main')).toBe(other.headOf('refs/heads/main'))),
+    /** The logs of devices that the backup is known to have. */
+    keptLogs: () => {
+      const refs = join(folder, '.git/refs/qiv/remotes/backup/qiv/ops');
+      return existsSync(refs) ? readdirSync(refs) : [];
+    },
     look: () => send({ type: 'sync', event: { type: 'retry' } }),
   };
 }
@@ -234,9 +239,11 @@ test('two edits of one line become a conflict that either device can decide', as
   const { one, other } = await openTwo({ a: '1\n' });
   one.write('a', 'one\n');
   await one.has(kept, 'a', 'one\n');
+  await eventually(() => expect(one.keptLogs()).toHaveLength(1)); // it follows the first save
   other.write('a', 'other\n');
   await other.stateIs('conflicted');
   await eventually(() => expect(other.revisions.status.conflicts).toHaveLength(1));
+  await eventually(() => expect(other.keptLogs()).toHaveLength(2));
   expect(other.read('a')).toBe('other\n');
   one.look();
   await eventually(() => expect(one.revisions.status.conflicts).toHaveLength(1));
@@ -251,12 +258,8 @@ test('two edits of one line become a conflict that either device can decide', as
     [other, one],
   ] as const) {
     const resolution = () => here.revisions.status.conflicts[0]?.resolution;
-    const computersNow = () => {
-      here.look(); // the log of the other one may follow its conflict
-      return resolution()?.computers;
-    };
     await expect
-      .poll(computersNow, { interval: 2000 })
+      .poll(() => resolution()?.computers)
       .toMatchObject([{ isHere: true }, { computer: there.folder }]);
     expect(resolution()!.computers![1]!.isHere).toBeUndefined();
   }
