@@ -44,9 +44,15 @@ export function changesBetween(before: string, after: string): TextChange[] {
   let place = 0;
   for (const { start, end, replacement } of hunks) {
     for (; line < start; line += 1) place += lines[line]!.length;
-    const replaced = lines.slice(start, end).join('');
-    changes.push(trimmed(place, replaced, replacement.join('')));
-    place += replaced.length;
+    const replaced = lines.slice(start, end);
+    const isLineByLine = replaced.length === replacement.length;
+    const pairs = isLineByLine
+      ? replaced.map((old, index) => [old, replacement[index]!] as const)
+      : [[replaced.join(''), replacement.join('')] as const];
+    for (const [old, fresh] of pairs) {
+      changes.push(trimmed(place, old, fresh));
+      place += old.length;
+    }
     line = end;
   }
   return changes;
