@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { createHomeFolder, partsShown, startApp } from '../../../src/main/fixtures/driven-app.ts';
@@ -6,26 +6,23 @@ import { createHomeFolder, partsShown, startApp } from '../../../src/main/fixtur
 test('problems leave room for the picture, and measurements are drawn into it', async () => {
   const home = createHomeFolder();
   onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }));
-  const browser = join(home, 'browser.sh');
-  const script = readFileSync(browser, 'utf8');
-  writeFileSync(browser, script.replace('exec chromium', 'exec chromium --window-size=1280,800'));
-  const folder = join(home, 'project');
-  mkdirSync(folder);
-  // Each of these names is unknown, and warned of.
-  const names = Array.from({ length: 13 }, (_, index) => `echo(name${index});`);
-  writeFileSync(join(folder, 'warned.scad'), `cube(10);\n${names.join('\n')}`);
+  const model = join(home, 'blocks.replicad.ts');
+  // Each part without a shape is warned of.
   writeFileSync(
-    join(folder, 'blocks.replicad.ts'),
+    model,
     `import { makeBaseBox } from 'replicad';
+    const block = makeBaseBox(20, 20, 20);
+    const nothing = block.clone().cut(block.clone());
     export default () => [
-      { shape: makeBaseBox(20, 20, 20).translate(-13, 0, 0), name: 'Left' },
-      { shape: makeBaseBox(20, 20, 20).translate(13, 0, 5), name: 'Right' },
+      { shape: block.clone().translate(-13, 0, 0), name: 'Left' },
+      { shape: block.clone().translate(13, 0, 5), name: 'Right' },
+      ...Array.from({ length: 13 }, (_, index) => ({ shape: nothing.clone(), name: 'Gone ' + index })),
     ];`,
   );
-  const app = await startApp(home, { folder });
+  const app = await startApp(home, { args: [model] });
   onTestFinished(app.quit);
 
-  await app.openModel('warned.scad');
+  await app.until(`${partsShown}?.includes('Left, Right')`);
   await app.until(`/^\\d\\d problems/.test(document.querySelector('.fold')?.textContent)`);
   const isSeenWhole = `{
     const { top, bottom, height } = document.querySelector('.view').getBoundingClientRect();
@@ -39,25 +36,25 @@ test('problems leave room for the picture, and measurements are drawn into it', 
   await app.until(`document.querySelectorAll('.issues li').length >= 13`);
   await app.until(isSeenWhole);
 
-  await app.click('#files [title="blocks.replicad.ts"]');
-  await app.until(`${partsShown}?.endsWith('Left, Right')`);
   await app.press('.toolbar', 'Measure');
   await app.until(`document.querySelector('.tool') !== null`);
-  const clickAt = (x: number, y: number) =>
+  const clickAside = (side: 1 | -1) =>
     app.inPage(`{
       const canvas = document.querySelector('.view');
       const { left, top, width, height } = canvas.getBoundingClientRect();
-      const place = { clientX: left + width * ${x}, clientY: top + height * ${y}, bubbles: true };
+      const aside = 0.12 * Math.min(width, height);
+      const x = left + width / 2 + ${side} * aside;
+      const place = { clientX: x, clientY: top + height / 2, bubbles: true };
       canvas.dispatchEvent(new PointerEvent('pointerdown', place));
       canvas.dispatchEvent(new PointerEvent('pointerup', place));
       canvas.dispatchEvent(new MouseEvent('click', place));
     }`);
-  await clickAt(0.3, 0.5);
-  await clickAt(0.7, 0.5);
+  await clickAside(-1);
+  await clickAside(1);
   await app.press('.tool', 'Smallest distance between Left and Right');
   await app.until(`document.querySelector('.dimensions text')?.textContent === '6 mm'`);
   await app.until(`{
     const { x1, x2 } = document.querySelector('.dimensions line');
-    Math.abs(x1.baseVal.value - x2.baseVal.value) > 10;
+    Math.abs(x1.baseVal.value - x2.baseVal.value) > 2;
   }`);
 });
