@@ -17,6 +17,13 @@ type Attempt = (machineId: string, task: () => Promise<unknown>) => Promise<unkn
 type JobRequest = Pick<JobPlan, 'artifact'> &
   Partial<Pick<JobPlan, 'program'>> & { readonly configuration: MachineParameters };
 
+export interface Printed {
+  /** Undefined when the printer took none, which its card tells. */
+  readonly job: MachineJob | undefined;
+  /** What the slicer says of the model. */
+  readonly warnings: readonly string[];
+}
+
 export interface ProgramChoices {
   readonly configuration: MachineParameters;
   /** The slot that filament comes from, unless somebody says otherwise. */
@@ -29,6 +36,8 @@ export class MachineJobsState {
   readonly jobs = signal<readonly MachineJob[]>([]);
   /** Machines that are just looking at a program. */
   readonly preparing = signal<ReadonlySet<string>>(new Set());
+  /** The id of the job that the person has just asked for, to be brought into sight. */
+  readonly wanted = signal<string | undefined>(undefined);
   readonly #machines: MachineOperations;
   readonly #project: () => Project;
   readonly #attempt: Attempt;
@@ -103,7 +112,7 @@ export class MachineJobsState {
     const material = slotsOf(entry).find(({ number }) => number === slot)?.material;
     const isOther = material !== undefined && material !== filaments[place]?.type;
     if (order && isOther && filaments.length === 1) {
-      const again = await this.#print({ ...order, machine: withOnlySlot(entry, slot) }).catch(
+      const again = await this.print({ ...order, machine: withOnlySlot(entry, slot) }).catch(
         () => undefined, // the machine tells below what is wrong with the slot
       );
       if (again?.job?.state === 'awaiting-approval') return this.withdraw(job);
@@ -122,21 +131,14 @@ export class MachineJobsState {
     });
   }
 
-  /**
-   * Slices a model for a printer, and has the printer look at the program. Returns the warnings of the slicer, or throws
-   * the reason why there is no program.
-   */
-  async print(order: PrintOrder): Promise<readonly string[]> {
-    const { plan } = await this.#print(order);
-    return (plan.warnings ?? []).map(({ message }) => message);
-  }
-
-  async #print(order: PrintOrder) {
+  /** Slices a model for a printer, and has the printer look at the program. Throws the reason why there is none. */
+  async print(order: PrintOrder): Promise<Printed> {
     const { planPrint } = await import('./print-model.ts');
     const plan = await planPrint(this.#project(), order);
     const job = await this.#request(order.machine, async () => plan);
     if (job) this.#printed.set(job.jobId, order);
-    return { plan, job };
+    const warnings = (plan.warnings ?? []).map(({ message }) => message);
+    return { job, warnings };
   }
 
   async #request(

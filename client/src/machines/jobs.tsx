@@ -1,4 +1,4 @@
-import { useState } from 'preact/hooks';
+import { useEffect, useRef, useState } from 'preact/hooks';
 import { fffProcessOf, type MachineCheck, type MachineJob } from '@zorlen/runtime/machines';
 import { reasonOf } from '../reason-of.ts';
 import { openJobs } from './attention.ts';
@@ -48,9 +48,14 @@ function Job({ job, entry, state }: JobProps) {
   const { program, requestedBy, checks } = job;
   const { capabilities } = entry.descriptor;
   const isWaiting = job.state === 'awaiting-approval';
+  const card = useRef<HTMLElement>(null);
+  const isWanted = state.jobs.wanted.value === job.jobId;
+  useEffect(() => {
+    if (isWanted) card.current?.scrollIntoView({ block: 'nearest' });
+  }, [isWanted]);
   const open = checks.filter((check) => check.state !== 'passed');
   return (
-    <article class="job" data-state={job.state}>
+    <article ref={card} class="job" data-state={job.state}>
       <h3 title={job.artifact.path}>{program.name}</h3>
       <p class="quiet" role="status">
         {wordsOfJob(job)}

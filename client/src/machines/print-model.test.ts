@@ -45,15 +45,11 @@ test('a model is printed on a printer from its picture, with the spool that is c
   }`);
   await cardSays('Load A2 first.');
   await app.press('#machines .job', 'Load filament');
-  await app.until(`document.querySelector('#machines').innerText.includes('A2 PLA (in use)')`);
   // It may say what is loaded a moment before it is free.
-  await app.until(`{
-    const confirmation = document.querySelector('#machines .job .confirmation input');
-    const [again] = document.querySelectorAll('#machines .job .main:enabled');
-    if (confirmation) confirmation.click();
-    else again?.click();
-    confirmation !== null;
-  }`);
+  await app.until(`document.querySelector('#machines [data-state=ready]')
+    ?.innerText.includes('A2 PLA (in use)')`);
+  await app.press('#machines .job', 'Check again');
+  await app.click('#machines .job .confirmation input');
   await app.press('#machines .job', 'Start on Simulated A1 mini');
   await cardSays('bracket.gcode.3mf: Done');
 });

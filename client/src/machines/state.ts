@@ -18,7 +18,7 @@ import { followService } from '../project/follow-service.ts';
 import type { Project } from '../project/project.ts';
 import type { Scope } from '../scope.ts';
 import { MachineHolds } from './holds.ts';
-import { MachineJobsState } from './job-state.ts';
+import { MachineJobsState, type Printed } from './job-state.ts';
 import { readPrintSettings, savePrintSettings, type PrintSettings } from './print-settings.ts';
 
 const OWNED_MILLISECONDS = 10_000;
@@ -270,8 +270,8 @@ export class MachinesState {
     return readPrintSettings(this.#project(), entry, this.#providerOf(entry));
   }
 
-  /** Makes a job of a model. The person starts it in its card. Returns warnings of the slicer, or throws. */
-  async print(machine: MachineDirectoryEntry, model: OpenModel): Promise<readonly string[]> {
+  /** Makes a job of a model. The person starts it in its card. */
+  async print(machine: MachineDirectoryEntry, model: OpenModel): Promise<Printed> {
     return this.jobs.print({ model, machine, provider: this.#providerOf(machine) });
   }
 

@@ -195,7 +195,8 @@ export function wordsOfFacts(
   { program, configuration }: MachineJob,
   fields: readonly ParameterField[],
 ): readonly { readonly label: string; readonly words: string }[] {
-  const { process: _process, extents, ...facts } = program.facts;
+  // Filaments are told by their slots, and nobody reads "#F2F2F2".
+  const { process: _process, extents, colors: _colors, ...facts } = program.facts;
   const rows: { readonly label: string; readonly words: string }[] = [];
   const tell = (label: string, value: JsonValue | undefined): void => {
     const words = wordsOfFact(value);
@@ -242,7 +243,7 @@ const knownAs: Readonly<Record<string, string>> = { '@zorlen/slicer reference': 
 function wordsOfFact(value: JsonValue | undefined): string | undefined {
   if (typeof value === 'number') return number.format(value);
   if (typeof value === 'boolean') return value ? 'Yes' : 'No';
-  if (typeof value === 'string') return knownAs[value] ?? value;
+  if (typeof value === 'string') return knownAs[value] ?? (value || undefined);
   const items = Array.isArray(value) ? value.map(nameOfTool) : [];
   const isList = items.length > 0 && items.every((item) => typeof item !== 'object');
   return isList ? items.join(', ') : undefined;

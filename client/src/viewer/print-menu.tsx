@@ -24,9 +24,10 @@ export function PrintMenu({ model, status, showMachines }: PrintMenuProps) {
   const print = async (entry: MachineDirectoryEntry) => {
     status.say(`Slicing for ${entry.name} …`);
     try {
-      const warnings = await machines.print(entry, model);
+      const { job, warnings } = await machines.print(entry, model);
       status.say(warnings.join(' '));
       showMachines();
+      machines.jobs.wanted.value = job?.jobId;
     } catch (error) {
       status.say(`It can’t be printed. ${reasonOfEnd(error)}`);
     }
