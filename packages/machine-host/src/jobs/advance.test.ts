@@ -18,11 +18,14 @@ test.for([
 });
 
 test.for([
-  ['is ready a day later', {}, 'unknown'],
-  ['has just been told to start', { observedAt: '2026-01-01T08:00:01.000Z' }, undefined],
-  ['still shows it', { run: { runId: 'r1' } }, undefined],
-  ['is at work', { state: { status: 'active' } }, undefined],
-] as const)('a run of a machine that %s is %j', ([, reported, outcome]) => {
+  ['is ready a day later', '02T08:00:00', {}, 'unknown'],
+  ['is in alarm a day later', '02T08:00:00', { state: { status: 'alarm' } }, 'unknown'],
+  ['said a minute ago that it is ready', '01T08:01:02', {}, 'unknown'],
+  ['has just been told to start', '01T08:00:02', {}, undefined],
+  ['still shows it', '02T08:00:00', { run: { runId: 'r1' } }, undefined],
+  ['is at work', '02T08:00:00', { state: { status: 'active' } }, undefined],
+  ['has said nothing since', '02T08:00:00', { observedAt: '2026-01-01T07:00:00Z' }, undefined],
+] as const)('a run of a machine that %s is %j', ([, now, reported, outcome]) => {
   const job = {
     state: 'started',
     run: { runId: 'r1', outcome: 'running' },
@@ -31,9 +34,9 @@ test.for([
   const snapshot = {
     connection: 'connected',
     state: { status: 'ready' },
-    observedAt: '2026-01-02T08:00:00.000Z',
+    observedAt: '2026-01-01T08:00:01.000Z',
     ...reported,
   };
   const entry = { snapshot } as unknown as MachineDirectoryEntry;
-  expect(endForgottenRun(job, entry)?.run?.outcome).toBe(outcome);
+  expect(endForgottenRun(job, entry, `2026-01-${now}.000Z`)?.run?.outcome).toBe(outcome);
 });

@@ -120,14 +120,18 @@ const RUN_SHOWS_WITHIN = 60_000; // milliseconds
 export function endForgottenRun(
   { run, state, updatedAt }: MachineJob,
   { snapshot }: Pick<MachineDirectoryEntry, 'snapshot'>,
+  now: string,
 ): JobChange | undefined {
+  const { status } = snapshot.state;
   const isForgotten =
     state === 'started' &&
     run?.outcome === 'running' &&
     run.runId !== snapshot.run?.runId &&
     snapshot.connection === 'connected' &&
-    snapshot.state.status === 'ready' &&
-    Date.parse(snapshot.observedAt) - Date.parse(updatedAt) > RUN_SHOWS_WITHIN;
+    (status === 'ready' || status === 'alarm') &&
+    // It may have reported so just once since then, and rest in silence.
+    Date.parse(snapshot.observedAt) > Date.parse(updatedAt) &&
+    Date.parse(now) - Date.parse(updatedAt) > RUN_SHOWS_WITHIN;
   return isForgotten ? { run: { ...run, outcome: 'unknown' } } : undefined;
 }
 

@@ -1,24 +1,11 @@
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
-import { contentDigestOf, type JsonObject } from '@zorlen/core';
+import type { JsonObject } from '@zorlen/core';
 import { eventually } from '@zorlen/core/testing';
-import type { MachineJob, MachineOperations } from '@zorlen/runtime/machines';
+import type { MachineJob } from '@zorlen/runtime/machines';
 import { expect, test } from 'vitest';
 import { open, openWithMachine, type BenchProvider } from '../fixtures/opened-bench.ts';
-
-function programOf(lines: number) {
-  const bytes = Buffer.from('G1 X1\n'.repeat(lines));
-  const artifact = {
-    projectId: 'p1',
-    path: 'out/part.gcode',
-    digest: contentDigestOf(bytes),
-    length: bytes.length,
-    mediaType: 'text/x-gcode',
-    contract: { id: 'gcode', version: 1 },
-    selectedMember: 'out/part.gcode',
-  };
-  return { bytes, artifact };
-}
+import { accept, programOf } from '../fixtures/programs.ts';
 
 async function openWithProgram(providerId?: BenchProvider, lines = 3) {
   const opened = await openWithMachine(providerId);
@@ -37,16 +24,6 @@ async function openWithProgram(providerId?: BenchProvider, lines = 3) {
     });
   return { ...opened, request, stateOf, until };
 }
-
-const accept = (page: MachineOperations, { jobId, prepared }: MachineJob) =>
-  page.resolveJob({
-    jobId,
-    resolution: {
-      decision: 'accept',
-      preparedDigest: prepared!.preparedDigest,
-      attestations: ['work-area-clear'],
-    },
-  });
 
 const endedAs = (outcome: string) => (job: MachineJob) => job.run?.outcome === outcome;
 

@@ -1,4 +1,12 @@
-import { CodedError, isEqual, randomUuid, Topic, untilAborted, type JsonValue } from '@zorlen/core';
+import {
+  CodedError,
+  every,
+  isEqual,
+  randomUuid,
+  Topic,
+  untilAborted,
+  type JsonValue,
+} from '@zorlen/core';
 import {
   interlockRefusal,
   isLiveRun,
@@ -29,6 +37,7 @@ import { failureOf, ownConfiguration, prepareProgram, recordOfPreparation } from
 import { watchJobs } from './watch.ts';
 
 const MAX_LISTED = 10_000;
+const LOOK_AGAIN_MILLISECONDS = 10_000;
 
 type AcceptDecision = Extract<MachineJobDecision, { decision: 'accept' }>;
 type ChangeDecision = Extract<MachineJobDecision, { decision: 'change' }>;
@@ -62,9 +71,12 @@ class NodeMachineJobs implements MachineJobs {
   readonly #commits: Topic<MachineJob>;
   readonly #work = new Set<Promise<unknown>>();
   readonly #lifetime = new AbortController();
+  readonly #stopLooking: () => void;
 
   constructor(host: JobsHost) {
     this.#host = host;
+    // A machine at rest reports nothing new, while the time in which its run had to show goes by.
+    this.#stopLooking = every(LOOK_AGAIN_MILLISECONDS, () => this.observe());
     this.#commits = new Topic({ name: 'MachineJobs', onError: (e) => host.onError(e as Error) });
     for (const job of host.records.jobs()) this.#remember(job);
   }
@@ -73,6 +85,7 @@ class NodeMachineJobs implements MachineJobs {
     for (const job of this.#jobs.values()) {
       const change = this.#afterRestart(job);
       if (change) await this.#change(job.jobId, () => change);
+      await this.#change(job.jobId, (now) => this.#interruptionOf(now));
     }
   }
 
@@ -492,7 +505,8 @@ class NodeMachineJobs implements MachineJobs {
   #observe(job: MachineJob): void {
     const entry = this.#host.entry(job.machineId);
     if (!entry || entry.freshness) return;
-    const changeOf = (now: MachineJob) => observeJobRun(now, entry) ?? endForgottenRun(now, entry);
+    const changeOf = (now: MachineJob) =>
+      observeJobRun(now, entry) ?? endForgottenRun(now, entry, this.#host.now());
     if (changeOf(job)) this.#track(this.#change(job.jobId, changeOf));
   }
 
@@ -513,18 +527,21 @@ class NodeMachineJobs implements MachineJobs {
   }
 
   interrupt(machineId: string): void {
-    const capabilities = this.#host.entry(machineId)?.descriptor.capabilities;
-    if (capabilities?.jobs.type !== 'supported' || capabilities.jobs.delivery !== 'streamed')
-      return;
-    for (const { jobId } of this.#ofMachine(machineId).filter(isRunning)) {
-      this.#track(
-        this.#change(jobId, (job) =>
-          isRunning(job)
-            ? { run: { ...job.run!, outcome: 'interrupted', endedAt: this.#host.now() } }
-            : undefined,
-        ),
-      );
+    for (const job of this.#ofMachine(machineId).filter((one) => this.#interruptionOf(one))) {
+      this.#track(this.#change(job.jobId, (now) => this.#interruptionOf(now)));
     }
+  }
+
+  /** What it means for a job that nobody feeds its program any more. */
+  #interruptionOf(job: MachineJob): JobChange | undefined {
+    if (!isRunning(job) || !this.#feeds(job.machineId)) return undefined;
+    return { run: { ...job.run!, outcome: 'interrupted', endedAt: this.#host.now() } };
+  }
+
+  /** Whether the machine has its programs fed while they run. */
+  #feeds(machineId: string): boolean {
+    const jobs = this.#host.entry(machineId)?.descriptor.capabilities.jobs;
+    return jobs?.type === 'supported' && jobs.delivery === 'streamed';
   }
 
   isBusy(machineId: string): boolean {
@@ -532,11 +549,9 @@ class NodeMachineJobs implements MachineJobs {
   }
 
   isStreaming(machineId: string): boolean {
-    const capabilities = this.#host.entry(machineId)?.descriptor.capabilities;
-    const isStreamed =
-      capabilities?.jobs.type === 'supported' && capabilities.jobs.delivery === 'streamed';
+    const isFed = this.#feeds(machineId);
     return this.#ofMachine(machineId).some(
-      (job) => job.state === 'transferring' || (isStreamed && isRunning(job)),
+      (job) => job.state === 'transferring' || (isFed && isRunning(job)),
     );
   }
 
@@ -551,6 +566,7 @@ class NodeMachineJobs implements MachineJobs {
 
   async close(): Promise<void> {
     const closed = new Error('NODE_MACHINE_HOST_CLOSED');
+    this.#stopLooking();
     this.#lifetime.abort(closed);
     for (const { halt } of this.#accepted.values()) halt.abort(closed);
     while (this.#work.size > 0) await Promise.allSettled(this.#work);

@@ -68,7 +68,7 @@ export class Settling {
     withLookUp: boolean,
   ): Promise<void> {
     const isOpen = operation.state === 'confirming' || operation.state === 'attention';
-    if (!isOpen || !machine.journal.isUsable || !machine.connected) return;
+    if (!isOpen || !machine.journal.isUsable) return;
     const { planned } = operation;
     const shown = this.#confirmation(machine, operation);
     if (shown?.status === 'confirmed') {
@@ -81,7 +81,7 @@ export class Settling {
       return this.#record(machine, operation, { reply, source: 'observation' });
     }
     // An accepted action waits for its effect; only an unknown one is looked up.
-    if (withLookUp && operation.receipt?.status === 'unknown') {
+    if (withLookUp && machine.connected && operation.receipt?.status === 'unknown') {
       const { operationId, kind } = planned;
       const { session } = machine.connected;
       const reply = await replyWithin(LOOK_UP_TIMEOUT, session.reconcile({ operationId, kind }));
@@ -89,6 +89,7 @@ export class Settling {
         return this.#record(machine, operation, { reply, source: 'provider' });
       }
     }
+    // Also for a machine that is away: what waits for its answer must end, or it could never be removed.
     const since = Date.parse(operation.confirmingSince ?? operation.updatedAt);
     const waited = Date.parse(this.#options.now()) - since;
     if (operation.state === 'confirming' && waited > ATTENTION_MILLISECONDS) {
