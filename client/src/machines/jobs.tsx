@@ -51,7 +51,7 @@ function Job({ job, entry, state }: JobProps) {
   const card = useRef<HTMLElement>(null);
   const isWanted = state.jobs.wanted.value === job.jobId;
   useEffect(() => {
-    if (isWanted) card.current?.scrollIntoView({ block: 'nearest' });
+    if (isWanted) card.current?.scrollIntoView();
   }, [isWanted]);
   const open = checks.filter((check) => check.state !== 'passed');
   return (
