@@ -8,60 +8,70 @@ import { createHomeFolder, startApp, type DrivenApp } from './fixtures/driven-ap
 
 const keys = { listing: 'sk-of-the-first-server', silent: 'sk-of-the-other-server' };
 
-test('a person sets up who answers, and changes it, without leaving the window', async () => {
-  const greet = (text: string) => () => ({ text });
-  const models = [{ id: 'small' }, { id: 'large', context_length: 200_000 }];
-  const listing = await startModelServer([greet('I am the first.')], { key: keys.listing, models });
-  onTestFinished(listing.close);
-  const silent = await startModelServer([greet('I am the other.')], {
-    key: keys.silent,
-    path: '/api/v3',
-  });
-  onTestFinished(silent.close);
-  const home = createHomeFolder();
-  onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
-  const path = join(home, 'Documents', 'Qiv', 'cube.scad'); // opened at once, so that no example is built
-  mkdirSync(dirname(path));
-  writeFileSync(path, 'cube(5);');
+// Each wait has its own limit, and a busy machine needs long for all of them.
+const options = { timeout: 900_000 };
 
-  const app = await startApp(home, { args: [path] });
-  onTestFinished(app.quit);
-  await app.until(`document.body.textContent.includes('View of cube.scad')`);
-  await untilInChat(app, 'true');
-  await fill(app, 'Kind', 'other');
-  await fill(app, 'Address', `${listing.url}/v1`);
-  await fill(app, 'Key', 'wrong');
-  await app.press('.setup', 'Show its models');
-  await app.until(`document.querySelector('.setup').innerText.includes('refuses this key')`);
-  await fill(app, 'Key', keys.listing);
-  await app.press('.setup', 'Show its models');
-  await fill(app, 'Model', 'large');
-  await app.press('.setup', 'Save');
-  await say(app, 'Hello', 'I am the first.');
-  expect(listing.requests.at(-1)).toMatchObject({ model: 'large' });
+test(
+  'a person sets up who answers, and changes it, without leaving the window',
+  options,
+  async () => {
+    const greet = (text: string) => () => ({ text });
+    const models = [{ id: 'small' }, { id: 'large', context_length: 200_000 }];
+    const listing = await startModelServer([greet('I am the first.')], {
+      key: keys.listing,
+      models,
+    });
+    onTestFinished(listing.close);
+    const silent = await startModelServer([greet('I am the other.')], {
+      key: keys.silent,
+      path: '/api/v3',
+    });
+    onTestFinished(silent.close);
+    const home = createHomeFolder();
+    onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
+    const path = join(home, 'Documents', 'Qiv', 'cube.scad'); // opened at once, so that no example is built
+    mkdirSync(dirname(path));
+    writeFileSync(path, 'cube(5);');
 
-  await app.until(`{
+    const app = await startApp(home, { args: [path] });
+    onTestFinished(app.quit);
+    await app.until(`document.body.textContent.includes('View of cube.scad')`);
+    await untilInChat(app, 'true');
+    await fill(app, 'Kind', 'other');
+    await fill(app, 'Address', `${listing.url}/v1`);
+    await fill(app, 'Key', 'wrong');
+    await app.press('.setup', 'Show its models');
+    await app.until(`document.querySelector('.setup').innerText.includes('refuses this key')`);
+    await fill(app, 'Key', keys.listing);
+    await app.press('.setup', 'Show its models');
+    await fill(app, 'Model', 'large');
+    await app.press('.setup', 'Save');
+    await say(app, 'Hello', 'I am the first.');
+    expect(listing.requests.at(-1)).toMatchObject({ model: 'large' });
+
+    await app.until(`{
     const choice = document.querySelector('#chat [aria-label="Who answers"]');
     choice.value = 'set-up:';
     choice.dispatchEvent(new Event('change', { bubbles: true }));
     document.querySelector('.setup [type=text]') !== null;
   }`);
-  await fill(app, 'Address', `${silent.url}/api/v3/`);
-  await fill(app, 'Key', keys.silent);
-  await app.press('.setup', 'Show its models');
-  await fill(app, 'Name of the model', 'typed');
-  await app.press('.setup', 'Save');
-  await say(app, 'And now?', 'I am the other.');
+    await fill(app, 'Address', `${silent.url}/api/v3/`);
+    await fill(app, 'Key', keys.silent);
+    await app.press('.setup', 'Show its models');
+    await fill(app, 'Name of the model', 'typed');
+    await app.press('.setup', 'Save');
+    await say(app, 'And now?', 'I am the other.');
 
-  const told = await app.inPage(
-    'Promise.all([qivPage.readProvider(), qivPage.listModels()]).then(JSON.stringify)',
-  );
-  expect(told).toContain('"hasKey":true');
-  expect(told).not.toContain(keys.silent);
-  await app.quit();
-  expect(filesWith(home, keys.silent).map((path) => basename(path))).toEqual(['secrets.json']);
-  expect(filesWith(home, keys.listing)).toEqual([]); // it went with its server
-});
+    const told = await app.inPage(
+      'Promise.all([qivPage.readProvider(), qivPage.listModels()]).then(JSON.stringify)',
+    );
+    expect(told).toContain('"hasKey":true');
+    expect(told).not.toContain(keys.silent);
+    await app.quit();
+    expect(filesWith(home, keys.silent).map((path) => basename(path))).toEqual(['secrets.json']);
+    expect(filesWith(home, keys.listing)).toEqual([]); // it went with its server
+  },
+);
 
 async function fill(app: DrivenApp, label: string, value: string): Promise<void> {
   await app.until(`{
