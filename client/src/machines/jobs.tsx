@@ -158,7 +158,7 @@ function UntestedControls({ entry, state }: MachineProps) {
           checked={testing}
           onChange={({ currentTarget }) => void state.letTry(entry, currentTarget.checked)}
         />
-        Let me pause and cancel it from here
+        Let me pause, cancel and load filament from here
       </label>
       <p class="quiet">
         Nobody has tried Qiv’s controls on a real {descriptor.model} yet, so watch it when you use
@@ -215,7 +215,7 @@ function Decision({ job, entry, state }: JobProps) {
           I’m at the machine and can see it
         </label>
       )}
-      {!isBlocked && <UntestedControls entry={entry} state={state} />}
+      <UntestedControls entry={entry} state={state} />
       <footer>
         <button
           type="button"
