@@ -43,7 +43,7 @@ export interface TextConflict {
 }
 
 const PAUSE_MILLISECONDS = 150; // between two keys; then it is saved, and the model follows at once
-const REPLACE_MILLISECONDS = 150; // some programs delete a file and then write it anew
+const REPLACE_MILLISECONDS = 500; // some programs delete a file and then write it anew
 
 /** A text that is edited while other programs may save the same file. What they have saved is never overwritten. */
 export class TextFile {

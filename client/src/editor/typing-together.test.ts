@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, readlinkSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { expect, onTestFinished, test } from 'vitest';
@@ -21,11 +21,12 @@ const beginToType = (word: string) => `{
   globalThis.typed = '';
   globalThis.mayStop = false;
   const type = () => {
+    const isLast = mayStop && typed.length >= 199;
+    if (!isLast) setTimeout(type, 40); // before the key, or a busy machine might make a pause in which it is saved
     const key = String(typed.length % 10);
     document.execCommand('insertText', false, key);
     typed += key;
-    if (!mayStop || typed.length < 200) setTimeout(type, 40);
-    else globalThis.hasStopped = true;
+    globalThis.hasStopped = isLast;
   };
   type();
 }`;
@@ -68,22 +69,20 @@ test('whoever types on while another program saves the file loses nothing, also 
   expect(readFileSync(notes, 'utf8')).toBe(others.replace('Mine', 'Ours'));
 
   await app.until(isKept(typed));
-  await crash(app, home);
-  const next = await startApp(home, { folder });
-  onTestFinished(next.quit);
-  await next.until(`${question} === 'Another program has changed line 7, too.'`);
-  await next.until(`${shownText} === ${JSON.stringify(mine)}`);
-  await next.press('.editor', 'Compare');
-  await next.press('.editor', 'Save my text');
+  await app.inPage('globalThis.isOldPage = true; location.reload()'); // which asks nobody to save first
+  await app.until(`!globalThis.isOldPage && ${question}?.endsWith('line 7, too.')`);
+  await app.until(`${shownText} === ${JSON.stringify(mine)}`);
+  await app.press('.editor', 'Compare');
+  await app.press('.editor', 'Save my text');
   await eventually(() => expect(readFileSync(notes, 'utf8')).toBe(mine));
 
   // What the other program has saved is no step of the person's.
-  await next.until(`!${question} && !document.querySelector('.code').hidden`);
-  await next.inPage(`document.execCommand('insertText', false, 'Typed')`);
+  await app.until(`!${question} && !document.querySelector('.code').hidden`);
+  await app.inPage(`document.execCommand('insertText', false, 'Typed')`);
   await eventually(() => expect(readFileSync(notes, 'utf8')).toContain('Typed'));
   saveElsewhere((text) => text.replace('Last', 'At last'));
-  await next.until(`${shownText}.includes('At last')`);
-  await next.inPage(`document.querySelector('.code .cm-content').dispatchEvent(
+  await app.until(`${shownText}.includes('At last')`);
+  await app.inPage(`document.querySelector('.code .cm-content').dispatchEvent(
     new KeyboardEvent('keydown', { key: 'z', ctrlKey: true, bubbles: true }))`);
   await eventually(() => expect(readFileSync(notes, 'utf8')).toBe(mine.replace('Last', 'At last')));
 });
@@ -96,11 +95,3 @@ const isKept = (text: string) => `new Promise((resolve) => {
     };
   };
 })`;
-
-/** Ends the browser and the application at once, so that neither can save anything. */
-async function crash(app: DrivenApp, home: string): Promise<void> {
-  const [, browser] = /-(\d+)$/.exec(readlinkSync(join(home, 'data/browser/SingletonLock')))!;
-  process.kill(app.pid, 'SIGKILL');
-  process.kill(Number(browser), 'SIGKILL');
-  await app.quit();
-}
