@@ -2,11 +2,7 @@ import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { expect, onTestFinished, test } from 'vitest';
-import {
-  createHomeFolder,
-  startApp,
-  type DrivenApp,
-} from '../../../src/main/fixtures/driven-app.ts';
+import { createHomeFolder, startApp } from '../../../src/main/fixtures/driven-app.ts';
 
 const shownText = `Array.from(document.querySelectorAll('.code .cm-line'), (line) => line.textContent).join('\\n')`;
 const question = `document.querySelector('.editor [role=alert]')?.textContent`;
