@@ -3,6 +3,7 @@ import { codeOf, isEqual, randomUuid, type JsonObject } from '@zorlen/core';
 import { wrapMessagePort } from '@zorlen/rpc';
 import {
   createLazyMachineFacet,
+  fffProcessOf,
   foldDirectoryFrame,
   type MachineAction,
   type MachineCandidate,
@@ -53,6 +54,12 @@ export class MachinesState {
   readonly entries = signal<MachineDirectoryEntries | undefined>(undefined);
   /** The same by name, so that each keeps its place. */
   readonly machines = computed(() => this.entries.value?.values().toArray().toSorted(byName));
+  /** The printers that can be reached. */
+  readonly printers = computed(() =>
+    (this.machines.value ?? []).filter(
+      ({ descriptor, freshness }) => !freshness && fffProcessOf(descriptor.capabilities),
+    ),
+  );
   readonly providers = signal<readonly MachineProviderDescriptor[]>([]);
   /** Whether machines are being looked for, or have just been. */
   readonly search = signal<'off' | 'running' | 'done'>('off');

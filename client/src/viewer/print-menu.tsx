@@ -1,4 +1,4 @@
-import { fffProcessOf, type MachineDirectoryEntry } from '@zorlen/runtime/machines';
+import type { MachineDirectoryEntry } from '@zorlen/runtime/machines';
 import { pageMachines } from '../machines/page-machines.tsx';
 import { Menu, MenuEntry } from '../menu/menu.tsx';
 import type { OpenModel } from '../model/open-model.ts';
@@ -15,9 +15,7 @@ interface PrintMenuProps {
 /** Makes a job of the model for one of the person's printers. */
 export function PrintMenu({ model, status, showMachines }: PrintMenuProps) {
   const { value: machines } = pageMachines;
-  const printers = (machines?.machines.value ?? []).filter(
-    ({ descriptor, freshness }) => fffProcessOf(descriptor.capabilities) && !freshness,
-  );
+  const printers = machines?.printers.value ?? [];
   const canSlice = model.offers.value.formats.some(({ target }) => target === 'gcode.3mf');
   const [printer, ...others] = printers;
   if (!machines || !printer || !canSlice) return null;
