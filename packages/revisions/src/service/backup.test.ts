@@ -68,11 +68,12 @@ async function openDevice(
     /** Waits until both devices stand at the same revision. */
     follows: (other: { readonly headOf: (ref: string) => string | undefined }) =>
       eventually(() => expect(headOf('refs/heads/main')).toBe(other.headOf('refs/heads/main'))),
-    /** The logs of devices that the backup is known to have. */
-    keptLogs: () => {
-      const refs = join(folder, '.git/refs/qiv/remotes/backup/qiv/ops');
-      return existsSync(refs) ? readdirSync(refs) : [];
-    },
+    /** Waits until the backup has the log of this device, which may follow what it tells of. */
+    logIsKept: () =>
+      eventually(() => {
+        const [log] = readdirSync(join(folder, '.git/refs/qiv/ops'));
+        expect(existsSync(join(folder, '.git/refs/qiv/remotes/backup/qiv/ops', log!))).toBe(true);
+      }),
     look: () => send({ type: 'sync', event: { type: 'retry' } }),
   };
 }
@@ -239,11 +240,11 @@ test('two edits of one line become a conflict that either device can decide', as
   const { one, other } = await openTwo({ a: '1\n' });
   one.write('a', 'one\n');
   await one.has(kept, 'a', 'one\n');
-  await eventually(() => expect(one.keptLogs()).toHaveLength(1)); // it follows the first save
+  await one.logIsKept();
   other.write('a', 'other\n');
   await other.stateIs('conflicted');
   await eventually(() => expect(other.revisions.status.conflicts).toHaveLength(1));
-  await eventually(() => expect(other.keptLogs()).toHaveLength(2));
+  await other.logIsKept();
   expect(other.read('a')).toBe('other\n');
   one.look();
   await eventually(() => expect(one.revisions.status.conflicts).toHaveLength(1));
