@@ -11,7 +11,14 @@ test('a person allows the agent a command, and types one in the terminal', async
     (request) => {
       const result = resultOf(request, 'shell');
       if (result !== undefined) return { text: `It says: ${result.output}` };
-      return { calls: [{ name: 'shell', input: { command, reason: 'To read the notes.' } }] };
+      return {
+        calls: [
+          {
+            name: 'shell',
+            input: { command, reason: 'To read the notes.', domains: ['example.com'] },
+          },
+        ],
+      };
     },
   ]);
   onTestFinished(server.close);

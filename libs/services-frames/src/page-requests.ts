@@ -27,7 +27,8 @@ export const permissionRequestSchema = z.object({
     'default-mode',
     'set-default-mode',
   ]),
-  projectRoot: z.string().min(1).max(MAX_PATH_CHARACTERS),
+  /** Absent where the default of all projects is meant. */
+  projectRoot: z.exactOptional(z.string().min(1).max(MAX_PATH_CHARACTERS)),
   chatId: z.exactOptional(text),
   mode: z.exactOptional(text),
 });

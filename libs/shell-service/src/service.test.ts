@@ -47,7 +47,8 @@ describe.runIf(process.platform === 'linux')('with a real sandbox', () => {
     const output = await run(
       'git log --format=%s; echo two > a.txt; git diff --stat; git commit -qam Second; git config core.pager x; ls -A .git; echo x > .git/config',
     );
-    expect(output).toMatchObject({ status: 'completed', approval: { approvedBy: 'person' } });
+    expect(output).toMatchObject({ status: 'completed' });
+    expect(output).not.toHaveProperty('approval'); // nobody was asked
     expect(output['output']).toMatch(/^First\n a.txt \| 2/);
     expect(git('rev-parse', 'HEAD')).toBe(before);
     expect(readFileSync(join(project, '.git/config'), 'utf8')).not.toContain('pager');

@@ -9,8 +9,8 @@ import { openLog, shellLogDirectory } from './agent/command-log.ts';
 import { CommandOutput } from './agent/command-output.ts';
 import {
   decide,
+  type AgreedBefore,
   type GivenApproval,
-  type PermissionModeOf,
   type ShellApprovalPayload,
 } from './agent/decide.ts';
 import { createGate } from './agent/gate.ts';
@@ -38,11 +38,10 @@ import {
   type TerminalRequest,
 } from './terminal/open-terminal.ts';
 
-export interface ShellServiceOptions {
+export interface ShellServiceOptions extends AgreedBefore {
   readonly provider: ShellProvider;
   /** Where the private folders of programs are made. */
   readonly sessionBase: string;
-  readonly permissionModeOf?: PermissionModeOf;
   readonly projectExecutions?: () => Iterable<ProjectExecutions>;
   /** All projects that the application knows, none of which is open to the commands of another. */
   readonly projectRoots: () => readonly string[];
@@ -104,7 +103,7 @@ class Service {
   }
 
   async run(request: ShellRunRequest, place: ShellPlace): Promise<ShellCallOutput> {
-    const { provider, permissionModeOf, appDataRoots } = this.#options;
+    const { provider, appDataRoots } = this.#options;
     const { command, cwd, reason, ...asked } = request.input as ShellInput;
     const checkout = await realpath(place.checkout);
     const folder = await resolveShellCwd(checkout, cwd);
@@ -124,8 +123,8 @@ class Service {
       cwd: folder.relative,
       access: { ...access, reason },
     };
-    const decision = await decide(request, payload, permissionModeOf);
-    if (decision.status !== 'approved') {
+    const decision = await decide(request, payload, this.#options);
+    if (decision.status !== 'approved' && decision.status !== 'not-needed') {
       return notStarted(decision.status, refusalTexts[decision.status]);
     }
 
@@ -139,7 +138,6 @@ class Service {
     const leave = await this.#gate.enter(request.signal);
     if (!leave) throw request.signal.reason;
     try {
-      const { approvedBy, mode } = decision;
       const output = await this.#execute(request.signal, place, {
         checkout,
         command,
@@ -148,6 +146,8 @@ class Service {
         shell,
         toolCallId: request.toolCallId,
       });
+      if (decision.status === 'not-needed') return output;
+      const { approvedBy, mode } = decision;
       return { ...output, approval: { approvedBy, mode } satisfies GivenApproval };
     } finally {
       leave();

@@ -7,6 +7,9 @@ export interface ApprovalRequest {
   readonly payload: Readonly<Record<string, unknown>>;
 }
 
+/** The option with which the person allows a command's folders and hosts to all commands of its chat. */
+export const allowInChatOption = 'allow-in-chat';
+
 export interface ApprovalResolution {
   readonly interruptId: string;
   readonly outcome: 'approved' | 'denied' | 'cancelled';

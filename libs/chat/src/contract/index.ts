@@ -7,11 +7,12 @@ export {
   type MachineToolName,
   type ToolName,
 } from './agent-tools.ts';
-export type {
-  ApprovalRequest,
-  ApprovalResolution,
-  Approve,
-  RecalledApproval,
+export {
+  allowInChatOption,
+  type ApprovalRequest,
+  type ApprovalResolution,
+  type Approve,
+  type RecalledApproval,
 } from './approvals.ts';
 export { fileChangeOf, type FileChange } from './file-change.ts';
 export type { InstallAnswer, InstallIssue, InstallRequest } from './installation.ts';

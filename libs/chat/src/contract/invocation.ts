@@ -69,6 +69,7 @@ export interface ResultBudget {
 }
 
 export interface ApprovalAnswer {
+  readonly chatId: string;
   readonly toolName: string;
   readonly payload: Readonly<Record<string, unknown>>;
   readonly resolution: ApprovalResolution;

@@ -133,7 +133,7 @@ async function loadAgent({
         : tool,
     ),
     isUsable: (name) => agentToolNamed(name)?.needs !== 'web' || account() !== undefined,
-    tools,
+    tools: { ...tools, ...(commands && { answerApproval: commands.answerApproval }) },
     workspaceRoot: project.workspaceRoot,
     skillsFor: tools.skillsFor,
     decisions: services.decisionsOf(project.workspaceRoot),

@@ -24,12 +24,12 @@ const supervisor = fileURLToPath(
 );
 
 /** A model that runs one command, and again until it is told what came of it. */
-function running(command: string): Rule {
+function running(command: string, access: object = {}): Rule {
   return (request) => {
     const result = resultOf(request, 'shell');
     if (result !== undefined) return { text: 'Done.' };
     const reason = `To see what happens, for the ${request.messages.length}th time.`;
-    return { calls: [{ name: 'shell', input: { command, reason } }] };
+    return { calls: [{ name: 'shell', input: { command, reason, ...access } }] };
   };
 }
 
@@ -96,17 +96,19 @@ async function openChat(...rules: readonly Rule[]) {
       expect(prompt).toMatch(question);
       return interruptId;
     });
-  const allow = async (interruptId: string | undefined) => {
-    await send('resolve-interrupt', { interruptId, outcome: 'approved' });
+  const allow = async (interruptId: string | undefined, option: object = {}) => {
+    await send('resolve-interrupt', { interruptId, outcome: 'approved', ...option });
     await send('resume', {});
   };
   return { project, dataFolder, permissions, read, start, send, outputs, recorded, asked, allow };
 }
 
 test('a command runs once the person has agreed, and its output comes back', async () => {
-  const chat = await openChat(running('cat plate.scad; echo made > made.txt; git status'));
+  const command = 'cat plate.scad; echo made > made.txt; git status';
+  const chat = await openChat(running(command, { domains: ['example.com'] }));
   expect(await chat.start()).toMatchObject({ status: 'applied' });
-  const question = /^Run Bash in the project folder:\ncat plate.*\nThe agent says: To see/;
+  const question =
+    /^Run Bash in the project folder:\ncat plate.*\nNetwork: example.com\nThe agent says: To see/;
   const interruptId = await chat.asked(question);
   expect(await readdir(chat.project)).not.toContain('made.txt');
 
@@ -123,6 +125,31 @@ test('a command runs once the person has agreed, and its output comes back', asy
   expect(await readFile(join(chat.project, 'made.txt'), 'utf8')).toBe('made\n');
   expect(await chat.recorded()).toMatchObject([{ chatId: 'chat', status: 'completed' }]);
   expect(await readdir(join(chat.dataFolder, 'shell/executions'))).toEqual([]);
+});
+
+test('only a command that leaves the project asks, unless the chat was allowed as much', async () => {
+  const host = { domains: ['example.com'] };
+  const commands = [
+    { command: 'date' },
+    { command: 'date' },
+    { command: 'echo 1', ...host },
+    { command: 'echo 2', ...host },
+    { command: 'echo 3', ...host, read: ['/var/tmp'] },
+  ];
+  const next: Rule = ({ messages }) => {
+    const done = messages.flatMap(({ text }) => text.match(/"status":"completed"/g) ?? []).length;
+    const input = { ...commands[done], reason: 'To see.' };
+    return done < commands.length ? { calls: [{ name: 'shell', input }] } : { text: 'Done.' };
+  };
+  const chat = await openChat(next);
+  await chat.start();
+  await chat.allow(await chat.asked(/echo 1/), { optionId: 'allow-in-chat' });
+  await chat.asked(/echo 3\nRead: .*tmp\nNetwork: example.com/);
+  const decision = { outcome: 'granted', approvedBy: 'person' };
+  expect((await chat.recorded()).slice(0, 2)).toMatchObject([{ mode: 'ask' }, { mode: 'ask' }]);
+  expect(
+    (await chat.recorded()).flatMap((row) => ('decision' in row ? [row.decision] : [])),
+  ).toEqual([decision, decision]);
 });
 
 test('a chat may run its commands unasked, and stopping the run stops them', async () => {

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import type { ShellCallOutput, ShellClient, ShellRunRequest } from '@zorlen/chat';
+import type { ApprovalAnswer, ShellCallOutput, ShellClient, ShellRunRequest } from '@zorlen/chat';
 import { messageOf, type JsonObject } from '@zorlen/core';
 import type {
   PreparedShell,
@@ -14,6 +14,7 @@ import type {
 } from '@zorlen/shell-service';
 import type { AgentProject, HostServices, RunCheckout, TerminalsPart } from '../parts.ts';
 import type { ShellCheckout } from '../project-host/shell-checkouts.ts';
+import { createChatAllowances } from '../tools/permissions/chat-allowances.ts';
 import type { PermissionStore } from '../tools/permissions/permission-store.ts';
 import { recordShellCall } from '../tools/permissions/record-shell-call.ts';
 import { signInTerminals } from './sign-in-terminals.ts';
@@ -36,10 +37,15 @@ interface Project extends Pick<AgentProject, 'workspaceRoot'> {
   };
 }
 
+export interface CommandClient extends Pick<ShellClient, 'run' | 'isError'> {
+  /** Told of the person's answers to questions of all tools. */
+  answerApproval(answer: ApprovalAnswer): Promise<void>;
+}
+
 /** Runs the commands of all agents, and the terminals of all pages. */
 export interface HostShell {
   /** Gives the agents of one project their commands, or nothing where no command can be contained. */
-  clientFor(project: Project): Pick<ShellClient, 'run' | 'isError'> | undefined;
+  clientFor(project: Project): CommandClient | undefined;
   /** Frees the files that commands of an earlier process held. Until then, their turns can't be saved. */
   freeFiles(project: Project): Promise<void>;
   readonly terminals: TerminalsPart;
@@ -51,6 +57,7 @@ export function openShell(options: OpenShellOptions): HostShell {
   /** How the commands of a project's runs hold files, by project folder. */
   const executions = new Map<string, ProjectExecutions>();
   const chats = new Map<string, { readonly projectRoot: string; readonly chatId?: string }>();
+  const allowances = createChatAllowances();
 
   let loading: Promise<ShellService | undefined> | undefined;
   const service = () =>
@@ -59,6 +66,10 @@ export function openShell(options: OpenShellOptions): HostShell {
       async permissionModeOf(runId) {
         const { projectRoot = '', chatId } = chats.get(runId) ?? {};
         return chatId === undefined ? undefined : permissions.modeOf(projectRoot, chatId);
+      },
+      isAllowedInChat(runId, access) {
+        const { projectRoot = '', chatId } = chats.get(runId) ?? {};
+        return chatId !== undefined && allowances.cover({ projectRoot, chatId }, access);
       },
     }));
   endLeftovers().catch((error: unknown) => {
@@ -87,10 +98,11 @@ export function openShell(options: OpenShellOptions): HostShell {
     if (kept.some((name) => name.endsWith('.json'))) await (await service())?.recovered();
   }
 
-  function clientFor({ workspaceRoot, checkouts }: Project): Pick<ShellClient, 'run' | 'isError'> {
+  function clientFor({ workspaceRoot, checkouts }: Project): CommandClient {
     executions.set(workspaceRoot, checkouts.executions ?? holdingNothing(workspaceRoot));
     return {
       isError: ({ status }) => status !== 'completed',
+      answerApproval: (answer) => allowances.note(workspaceRoot, answer),
       async run(request) {
         const { runId, chatId } = request;
         chats.set(runId, { projectRoot: workspaceRoot, ...(chatId !== undefined && { chatId }) });
@@ -138,7 +150,7 @@ function isWidened(input: JsonObject): boolean {
 
 async function loadService(
   { services, dataFolder, supervisor, windowsHelper }: OpenShellOptions,
-  lookups: Pick<ShellServiceOptions, 'permissionModeOf' | 'projectExecutions'>,
+  lookups: Pick<ShellServiceOptions, 'permissionModeOf' | 'isAllowedInChat' | 'projectExecutions'>,
 ): Promise<ShellService | undefined> {
   const { createShellService, desktopShellProvider } = await import('@zorlen/shell-service');
   const appDataRoots = [dirname(dataFolder)];

@@ -24,6 +24,8 @@ function person(answer: Outcome | Error, earlier?: Outcome) {
   return { approve: Object.assign(ask, { recall }), recall };
 }
 
+const outside = { ...payload, access: { ...payload.access, domains: ['example.com'] } };
+
 const gone = new CodedError('APPROVAL_UNAVAILABLE', 'Nobody is there.');
 
 test.each([
@@ -37,7 +39,23 @@ test.each([
   ['ask', 'denied', 'approved', { status: 'approved', approvedBy: 'person', mode: 'ask' }],
 ] as const)('in mode %s, with %s now and %s before', async (mode, now, earlier, decision) => {
   const { approve } = person(now, earlier);
-  expect(await decide({ runId: 'r', approve }, payload, async () => mode)).toEqual(decision);
+  const permissionModeOf = async () => mode;
+  expect(await decide({ runId: 'r', approve }, outside, { permissionModeOf })).toEqual(decision);
+});
+
+test('asks for nothing that stays in the project or was allowed to the whole chat', async () => {
+  const { approve } = person('denied');
+  const isAllowedInChat = (runId: string, { domains }: { readonly domains: readonly string[] }) =>
+    runId === 'r' && domains.every((name) => name === 'example.com');
+  const decided = (asked: ShellApprovalPayload, runId = 'r') =>
+    decide({ runId, approve }, asked, { isAllowedInChat });
+  expect(await decided(payload, 'other')).toEqual({ status: 'not-needed' });
+  const allowed = { status: 'approved', approvedBy: 'person', mode: 'ask' };
+  expect(await decided(outside)).toEqual(allowed);
+  expect(await decided(outside, 'other')).toEqual({ status: 'access-denied' });
+  const denied = person('approved', 'denied');
+  const again = decide({ runId: 'r', approve: denied.approve }, outside, { isAllowedInChat });
+  expect(await again).toEqual({ status: 'access-denied' });
 });
 
 test('an answer holds for the same action, however the agent words its reason', async () => {
@@ -57,7 +75,7 @@ test('an answer holds for the same action, however the agent words its reason', 
   ]) {
     expect(await keyOf(change)).not.toBe(key);
   }
-  expect(await decide({ runId: 'r' }, payload)).toEqual({ status: 'approval-unavailable' });
+  expect(await decide({ runId: 'r' }, outside)).toEqual({ status: 'approval-unavailable' });
 });
 
 test('the question names the command and what it opens', () => {

@@ -1,7 +1,7 @@
 import type { Approve, ShellRunRequest } from '@zorlen/chat';
 import { canonicalJson, codeOf, sha256Hex } from '@zorlen/core';
 
-/** "ask" has the person approve each command, "bypass" runs them without asking. */
+/** "ask" has the person approve each command that leaves the project, "bypass" runs them without asking. */
 export type PermissionMode = 'ask' | 'bypass';
 
 /** What one command asks the person to approve. */
@@ -29,15 +29,25 @@ export interface GivenApproval {
 
 export type ApprovalDecision =
   | ({ readonly status: 'approved' } & GivenApproval)
+  /** The command stays in the project. */
+  | { readonly status: 'not-needed' }
   | { readonly status: 'access-denied' | 'cancelled' | 'approval-unavailable' };
 
-export type PermissionModeOf = (runId: string) => Promise<PermissionMode | undefined>;
+export interface AgreedBefore {
+  /** The mode of the run's chat. */
+  readonly permissionModeOf?: (runId: string) => Promise<PermissionMode | undefined>;
+  /** Whether the person has allowed so much to all commands of the run's chat. */
+  readonly isAllowedInChat?: (runId: string, access: Omit<ShellAccessRequest, 'reason'>) => boolean;
+}
 
-/** Whether a command may run: by what the person has said of it, else by the mode of the chat, else by asking. */
+/**
+ * Whether a command may run: by what the person has said of it, else by the mode of the chat, else by asking. The
+ * sandbox keeps a command that wants nothing else in the project, so that one needs no answer.
+ */
 export async function decide(
   { runId, approve }: Pick<ShellRunRequest, 'runId' | 'approve'>,
   payload: ShellApprovalPayload,
-  permissionModeOf?: PermissionModeOf,
+  { permissionModeOf, isAllowedInChat }: AgreedBefore = {},
 ): Promise<ApprovalDecision> {
   const key = await shellApprovalKey(payload);
   const currentMode = async () => (await permissionModeOf?.(runId)) ?? 'ask';
@@ -53,6 +63,9 @@ export async function decide(
   if ((await currentMode()) === 'bypass') {
     return { status: 'approved', approvedBy: 'bypass', mode: 'bypass' };
   }
+  const { read, write, domains } = payload.access;
+  if (read.length + write.length + domains.length === 0) return { status: 'not-needed' };
+  if (isAllowedInChat?.(runId, payload.access)) return decisionOf('approved');
   if (!approve) return { status: 'approval-unavailable' };
   try {
     return await decisionOf((await ask(approve, key, payload)).outcome);

@@ -48,11 +48,11 @@ export function createAgentEngine(options: AgentEngineOptions): TurnEngine<ToolR
   const pictures = new ReadablePictures(options.toJpeg);
   return {
     async answerApproval(answered) {
-      const { asked, resolution } = answered;
-      const { toolName, payload } = asked;
-      const counts = await approvals.noteAnswer(answered);
-      if (!counts || toolName === undefined) return;
-      await tools.answerApproval?.({ toolName, payload, resolution: resolution! });
+      const { toolName, payload } = answered.asked;
+      const note = await approvals.noteAnswer(answered);
+      if (!note || toolName === undefined) return;
+      const { chatId, resolution } = note;
+      await tools.answerApproval?.({ chatId, toolName, payload, resolution });
     },
     settleCalls: async (calls, needed, signal) => {
       const { funding = { type: 'unfunded' } } = currentTransport() ?? {};

@@ -39,12 +39,15 @@ export class ApprovalNotes {
     await this.#record({ chatId, runId, asked });
   }
 
-  /** Returns false when this computer didn't ask, or asked something else than the chat has shown. */
-  async noteAnswer({ asked, resolution }: AnsweredApproval): Promise<boolean> {
+  /** Returns nothing when this computer didn't ask, or asked something else than the chat has shown. */
+  async noteAnswer({ asked, resolution }: AnsweredApproval): Promise<AnsweredNote | undefined> {
     const note = (await this.#decisions.find(kind, asked.interruptId)) as ApprovalNote | undefined;
-    if (!note || !resolution || canonicalJson(note.asked) !== canonicalJson(asked)) return false;
-    await this.#record({ ...note, resolution });
-    return true;
+    if (!note || !resolution || canonicalJson(note.asked) !== canonicalJson(asked)) {
+      return undefined;
+    }
+    const answered = { ...note, resolution };
+    await this.#record(answered);
+    return answered;
   }
 
   /** Returns the run's last answer to a question with the key, and forgets it, so that no other call gets it. */
