@@ -7,6 +7,7 @@ import { changeBranches } from '../project/history-notices.ts';
 import type { ProjectHistory } from '../project/project-history.ts';
 import { wordsOfSides } from '../project/side-words.ts';
 import { ChangedFiles } from './changed-files.tsx';
+import { NoBranch } from './no-branch.tsx';
 import { useAnswer } from './use-answer.ts';
 
 const doing = {
@@ -21,6 +22,13 @@ export function Panel({ workspace }: PanelProps) {
   const { history } = workspace;
   const { value: status } = history.status;
   if (!status) return <p class="hint">This project has no history yet.</p>;
+  if (history.isOnNoBranch.value) {
+    return (
+      <div id="branches">
+        <NoBranch history={history} />
+      </div>
+    );
+  }
   const { branchVerb, conflicts } = status;
   const branches = status.branches.filter(({ name }) => !name.startsWith('conflicts/'));
   return (

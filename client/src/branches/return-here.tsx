@@ -19,7 +19,7 @@ export function ReturnHere({ row: { revisionId }, history }: ReturnHereProps) {
         : history.ask({ type: 'changes', from, to: revisionId }),
     [history, from, revisionId],
   );
-  if (from === revisionId) return null;
+  if (from === revisionId || history.isOnNoBranch.value) return null;
   return (
     <div class="return-here">
       <button

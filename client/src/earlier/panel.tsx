@@ -31,7 +31,7 @@ export function Panel({ workspace, scope }: PanelProps) {
             history={history}
             revisionId={row.revisionId}
             path={model}
-            openPlace={(file, line) => workspace.openFile(file, { line })}
+            openPlace={(file, line) => workspace.openPlace(file, line)}
             scope={scope}
           />
         )}
@@ -75,6 +75,7 @@ function BringBack({ change: { path, kind }, row, history }: BringBackProps) {
   const isDeleted = kind === 'deleted';
   const revisionId = isDeleted ? row.before : row.revisionId;
   if (revisionId === undefined || revisionId === headRevisionId) return null;
+  if (history.isOnNoBranch.value) return null;
   return (
     <button
       type="button"

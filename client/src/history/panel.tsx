@@ -1,5 +1,6 @@
 import { useSignal } from '@preact/signals';
 import { useEffect, useRef } from 'preact/hooks';
+import { NoBranch } from '../branches/no-branch.tsx';
 import { UndoButtons } from '../branches/return-here.tsx';
 import { showNotice } from '../notice/state.ts';
 import type { PanelProps } from '../panels.ts';
@@ -19,6 +20,13 @@ const searchMilliseconds = 200;
 export function Panel({ workspace }: PanelProps) {
   const { history } = workspace;
   const { value: rows } = history.list.rows;
+  if (history.isOnNoBranch.value) {
+    return (
+      <div id="history">
+        <NoBranch history={history} />
+      </div>
+    );
+  }
   const hasAuthors = new Set(rows?.map(authorOf)).size > 1;
   return (
     <div id="history">

@@ -1,6 +1,6 @@
 import type { RevisionEvent, RevisionRequest } from '@zorlen/revisions/channel';
 import { changeWordsOf } from './revision-words.ts';
-import { showNotice } from '../notice/state.ts';
+import { showConfirmation, showNotice } from '../notice/state.ts';
 import { reopenPlace } from './place.ts';
 import type { ProjectHistory } from './project-history.ts';
 
@@ -24,7 +24,8 @@ export async function changeBranches(
 export function tellOfHistory(event: RevisionEvent, history: ProjectHistory): void {
   switch (event.type) {
     case 'toast.restored': {
-      if (event['mode'] !== 'restore') return showNotice('The files are as they were before.');
+      if (event['mode'] !== 'restore')
+        return showConfirmation('The files are as they were before.');
       const paths = event['paths'] as readonly string[] | undefined;
       const files = paths ? `${paths.join(', ')} is` : 'The files are';
       return showNotice(`${files} as at that point.`, {
@@ -43,7 +44,7 @@ export function tellOfHistory(event: RevisionEvent, history: ProjectHistory): vo
       showNotice(String(event['message']));
       return void reopenPlace();
     case 'toast.published':
-      return showNotice(`“${String(event['name'])}” is published.`);
+      return showConfirmation(`“${String(event['name'])}” is published.`);
     case 'toast.error':
       return showNotice(String(event['message']));
     case 'switchRefused':
@@ -53,12 +54,12 @@ export function tellOfHistory(event: RevisionEvent, history: ProjectHistory): vo
 
 async function tellOfUndo(revisionId: string, history: ProjectHistory): Promise<void> {
   const row = await history.rowOf(revisionId).catch(() => undefined);
-  showNotice(row ? `Undone: ${changeWordsOf(row)}` : 'Your last change is undone.');
+  showConfirmation(row ? `Undone: ${changeWordsOf(row)}` : 'Your last change is undone.');
 }
 
 function tellOfBranch(event: RevisionEvent, history: ProjectHistory): void {
   const branch = String(event['branch']);
-  if (event['operation'] === 'create') {
+  if (event['operation'] === 'create' && event['isOpen'] !== true) {
     // Whoever begins a branch wants to work on it.
     void changeBranches(history, { type: 'switch', branch });
   }

@@ -23,7 +23,6 @@ const operations = {
   merge: 'a merge',
   cherryPick: 'a cherry-pick',
   revert: 'a revert',
-  detached: 'a commit that is checked out without a branch',
   locked: 'another program',
 } as const;
 
@@ -54,6 +53,11 @@ export class ProjectHistory {
   readonly status = signal<RevisionStatus | undefined>(undefined);
   /** Whether the files are saved, in a few words, and why not. */
   readonly words = computed(() => this.#wordsOf(this.status.value, this.#problem.value));
+  /** The person has left all branches with their own Git. Nothing is saved until they begin one. */
+  readonly isOnNoBranch = computed(() => {
+    const { waiting, line } = this.status.value ?? {};
+    return waiting?.kind === 'detached' && line === undefined;
+  });
   readonly #problem = signal<string | undefined>(undefined);
   readonly #channel: ServiceConnection<AgentChannel>;
 
@@ -120,17 +124,23 @@ export class ProjectHistory {
       tellOfHistory(frame.value, this);
       return;
     }
-    const before = this.status.value?.headRevisionId;
+    const before = this.status.value;
     this.status.value = frame.value;
     this.#problem.value = undefined;
     const isRead = this.list.rows.value !== undefined;
-    if (!isRead || frame.value.headRevisionId !== before) await this.list.refresh();
+    const { headRevisionId, line } = frame.value;
+    // On no branch there are no rows, also where the next branch begins at that revision.
+    const hasMoved = headRevisionId !== before?.headRevisionId || line?.name !== before?.line?.name;
+    if (!isRead || hasMoved) await this.list.refresh();
   }
 
   #wordsOf(status: RevisionStatus | undefined, problem: string | undefined) {
     if (problem !== undefined) return { short: 'Not saved', long: problem };
     if (!status) return unknown;
-    if (status.waiting) return { short: 'Waiting', long: waitingWords(status.waiting) };
+    if (status.waiting) {
+      const short = status.waiting.kind === 'detached' ? 'Not saved' : 'Waiting';
+      return { short, long: waitingWords(status.waiting) };
+    }
     if (status.minting) return { short: 'Saving …', long: 'The files are being saved.' };
     if (status.attention > status.conflicts.length) {
       const { failure = 'The files could not be saved.' } = status;
@@ -148,6 +158,7 @@ export class ProjectHistory {
 const unknown = { short: '', long: '' };
 
 function waitingWords({ kind, since }: Waiting): string {
+  if (kind === 'detached') return 'These files are on no branch, so they aren’t saved.';
   if (kind !== 'locked' || since === undefined) return `Saving goes on after ${operations[kind]}.`;
   return `Saving waits for another program, which has locked the history since ${times.format(since)}.`;
 }

@@ -20,6 +20,7 @@ export interface BranchEffectsOptions {
   readonly port: Pick<
     RevisionPort,
     | 'diff'
+    | 'gitOperation'
     | 'listRefs'
     | 'listRemotes'
     | 'listWorktrees'
@@ -60,9 +61,7 @@ export function createBranchEffects(options: BranchEffectsOptions): BranchEffect
     const taken = (await port.listRefs()).find(
       ({ name: one }) => one === name || one.startsWith(`${name}/`) || name.startsWith(`${one}/`),
     );
-    if (!taken) return;
-    const message = `${taken.name} is already a branch of this project.`;
-    throw new RevisionPortError('CHECKOUT_CONFLICT', message);
+    if (taken) throw existsAlready(taken.name);
   };
 
   /** A conflict knows its branch by the name. */
@@ -84,6 +83,21 @@ export function createBranchEffects(options: BranchEffectsOptions): BranchEffect
     (await bringBranch(port, operations, branch)) ?? headOf(branch);
 
   return {
+    async leaveDetachedHead({ branch }) {
+      await assertFree(branch);
+      const { baseRevisionId: head } = await placeOf(port, liveCheckoutId);
+      const isDetached = (await port.gitOperation())?.kind === 'detached';
+      const revision = isDetached && head !== undefined && (await port.readRevision(head));
+      if (!revision) {
+        const message = 'Git has changed these files meanwhile. Look again at what they are now.';
+        throw new RevisionPortError('CHECKOUT_CONFLICT', message);
+      }
+      if (!(await move(branch, undefined, head))) throw existsAlready(branch);
+      await port.setHead(branch);
+      const { treeId } = revision.receipt;
+      return { checkoutId: liveCheckoutId, revisionId: revision.id, treeId, branch };
+    },
+
     async switchBranch({ checkoutId = liveCheckoutId, branch }, signal) {
       const head = await broughtHeadOf(branch);
       const place = await placeOf(port, checkoutId);
@@ -142,9 +156,7 @@ export function createBranchEffects(options: BranchEffectsOptions): BranchEffect
 
     async createBranch({ branch, from }) {
       await assertFree(branch);
-      if (await move(branch, undefined, from)) return;
-      const message = `${branch} is already a branch of this project.`;
-      throw new RevisionPortError('CHECKOUT_CONFLICT', message);
+      if (!(await move(branch, undefined, from))) throw existsAlready(branch);
     },
 
     async discardBranch({ branch }) {
@@ -160,6 +172,13 @@ export function createBranchEffects(options: BranchEffectsOptions): BranchEffect
       throw new RevisionPortError('CHECKOUT_CONFLICT', message);
     },
   };
+}
+
+function existsAlready(branch: string): RevisionPortError {
+  return new RevisionPortError(
+    'CHECKOUT_CONFLICT',
+    `${branch} is already a branch of this project.`,
+  );
 }
 
 export interface MergeRequest {

@@ -224,7 +224,7 @@ function underWay(kind: string): RevisionPortError {
     kind === 'locked'
       ? 'Another program is working in this project’s repository. Try again in a moment.'
       : kind === 'detached'
-        ? 'This project is on no branch. Switch to one with your own Git first.'
+        ? 'These files are on no branch. Begin one first.'
         : 'A merge or rebase of your own Git is under way here. Finish or abort it first.';
   return new RevisionPortError('CHECKOUT_CONFLICT', message);
 }

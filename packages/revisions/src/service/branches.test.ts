@@ -93,6 +93,27 @@ test('creates, switches, merges, renames and discards branches', async () => {
   expect(await save()).toEqual({ status: 'nothingToSave' });
 });
 
+test('who has left all branches with Git goes on with a new one, and keeps the edits', async () => {
+  const project = await openProject(undefined, { 'a.kcl': '1' });
+  const { write, save, git, revisions } = project;
+  const start = git('rev-parse', 'HEAD');
+  write('a.kcl', '2');
+  await save();
+  git('checkout', '--quiet', '--detach', start);
+  write('a.kcl', 'edited there');
+  expect(await save()).toEqual({ status: 'waiting' });
+  await expect.poll(() => revisions.status.line).toBeUndefined();
+
+  expect(await project.verb('createBranch', 'main')).toMatchObject({ code: 'CHECKOUT_CONFLICT' });
+  expect(await project.verb('createBranch', 'main-2')).toMatchObject({ isOpen: true });
+  const saved = () => git('log', '--format=%P', '--max-count=1', 'main-2', '--', 'a.kcl');
+  await expect.poll(saved).toBe(start);
+  expect(git('branch', '--show-current')).toBe('main-2');
+  expect([git('show', 'main-2:a.kcl'), git('show', 'main:a.kcl')]).toEqual(['edited there', '2']);
+  await expect.poll(() => revisions.status.waiting).toBeUndefined();
+  expect(revisions.status.line).toEqual({ kind: 'branch', name: 'main-2' });
+});
+
 test('a conflict waits until each of its files is decided, and then is in the history', async () => {
   const project = await openProject(undefined, { 'a.kcl': '1\n', 'b.kcl': '1\n', 'c.kcl': '1\n' });
   const { write, read, save, git, revisions } = project;

@@ -90,6 +90,10 @@ function react(state: BranchState, event: BranchEvent): BranchDecision {
 /** Branches that only get another name, or go, need no files. */
 function begin(state: BranchState, running: RunningVerb): BranchDecision {
   const { verb } = running;
+  if (verb.type === 'create' && verb.isDetached) {
+    const { branch } = verb;
+    return run(state, running, { type: 'run', step: 'leaveDetachedHead', input: { branch } });
+  }
   if (verb.type === 'rename') {
     const { branch, name } = verb;
     return run(state, running, { type: 'run', step: 'renameBranch', input: { branch, name } });
@@ -194,6 +198,10 @@ function finish(
       const facts = { from, ...(running.saved && { saved: true }) };
       return apply(state, running, facts, [{ type: 'checkoutChanged', ...event.output }]);
     }
+    case 'leaveDetachedHead':
+      return apply(state, running, { isOpen: true }, [
+        { type: 'checkoutChanged', ...event.output },
+      ]);
     case 'renameBranch': {
       const { branch, checkoutId } = event.output;
       const moved = { type: 'checkoutChanged', checkoutId: checkoutId ?? '', branch } as const;

@@ -314,7 +314,9 @@ function checked(state: CheckoutState, found: OutputOf<'checkOperation'>): Check
     const free = { ...state, activity: idle, waitFor: undefined, looks: 0, isComparisonDue: true };
     return stay(withHead(free, found));
   }
-  const holding = { ...state, waitFor, activity: { type: 'holding' } } as const;
+  // A rebase leads past many revisions. But who has left the branch is to be seen on none.
+  const known = waitFor.kind === 'detached' ? withHead(state, found) : state;
+  const holding = { ...known, waitFor, activity: { type: 'holding' } } as const;
   return stay(holding, [lookAgain]);
 }
 

@@ -163,6 +163,16 @@ export interface RestoreEffects {
 }
 
 export interface BranchEffects {
+  /** Begins a branch at the commit that is checked out without one. No file moves. */
+  leaveDetachedHead: Effect<
+    { readonly branch: string },
+    {
+      readonly checkoutId: string;
+      readonly revisionId: string;
+      readonly treeId: string;
+      readonly branch: string;
+    }
+  >;
   switchBranch: Effect<
     { readonly checkoutId?: string | undefined; readonly branch: string },
     {

@@ -42,6 +42,8 @@ export type BranchVerb =
       /** The selected checkout, and its head. */
       readonly checkoutId?: string | undefined;
       readonly head?: string | undefined;
+      /** The project folder is on no branch, and nothing is saved there until it is on this one. */
+      readonly isDetached?: boolean | undefined;
     }
   | {
       readonly type: 'merge';

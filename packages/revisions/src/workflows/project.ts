@@ -298,7 +298,10 @@ function placeVerb(
 ): BranchVerb {
   const { selectedCheckoutId: checkoutId } = state;
   const view = selectedViewOf(state);
-  if (verb.type === 'create') return { ...verb, checkoutId, head: view?.headRevisionId };
+  if (verb.type === 'create') {
+    const isDetached = state.reports.get(checkoutId ?? '')?.waitFor?.kind === 'detached';
+    return { ...verb, checkoutId, head: view?.headRevisionId, isDetached };
+  }
   return verb.type === 'merge' ? { ...verb, checkoutId, into: view?.branch } : verb;
 }
 
