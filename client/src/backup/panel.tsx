@@ -6,7 +6,7 @@ import type {
 } from '@zorlen/revisions/channel';
 import { SignInButton } from '../account/sign-in.tsx';
 import { askForText, askToConfirm } from '../dialog/ask.tsx';
-import { showNotice } from '../notice/state.ts';
+import { showConfirmation, showNotice } from '../notice/state.ts';
 import type { PanelProps } from '../panels.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { Workspace } from '../workspace/workspace.ts';
@@ -195,7 +195,7 @@ function Connected({ workspace, remote, sync }: ConnectedProps) {
     try {
       await history.save();
       await history.ask({ type: 'push', repositoryUrl });
-      showNotice('GitHub has all that is saved.');
+      showConfirmation('GitHub has all that is saved.');
     } catch (error) {
       showNotice(reasonOf(error));
     }

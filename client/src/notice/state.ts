@@ -10,11 +10,22 @@ export interface NoticeAction {
   run(): void;
 }
 
+const CONFIRMATION_MILLISECONDS = 8000; // to read a sentence that one didn't expect
+
 export const notice = signal<Notice | undefined>(undefined);
 
 /** Tells the person something that has no place of its own. It stays until it is closed. */
 export function showNotice(message: string, ...actions: readonly NoticeAction[]): void {
   notice.value = { message, actions };
+}
+
+/** Says that something is done. It goes by itself, as there is nothing left to do about it. */
+export function showConfirmation(message: string): void {
+  const shown: Notice = { message, actions: [] };
+  notice.value = shown;
+  setTimeout(() => {
+    if (notice.value === shown) closeNotice();
+  }, CONFIRMATION_MILLISECONDS);
 }
 
 export function closeNotice(): void {

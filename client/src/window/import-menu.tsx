@@ -1,6 +1,6 @@
 import { useState } from 'preact/hooks';
 import { Menu, MenuEntry } from '../menu/menu.tsx';
-import { showNotice } from '../notice/state.ts';
+import { showConfirmation, showNotice } from '../notice/state.ts';
 import { importChosen } from '../project/import-files.ts';
 import type { Project } from '../project/project.ts';
 import { reasonOf } from '../reason-of.ts';
@@ -14,7 +14,7 @@ export function ImportMenu({ project }: { readonly project: Project }) {
       const name = await importChosen(project, kind, (copied, total) =>
         showNotice(`Copied ${copied} of ${total} files …`),
       );
-      if (name !== undefined) showNotice(`“${name}” is part of the project now.`);
+      if (name !== undefined) showConfirmation(`“${name}” is part of the project now.`);
     } catch (error) {
       showNotice(`The import stopped. ${reasonOf(error)}`);
     }

@@ -1,6 +1,6 @@
 import { askToConfirm } from '../dialog/ask.tsx';
 import { Menu, MenuEntry } from '../menu/menu.tsx';
-import { showNotice } from '../notice/state.ts';
+import { showConfirmation, showNotice } from '../notice/state.ts';
 import { goTo } from '../project/place.ts';
 import { reasonOf } from '../reason-of.ts';
 import { chooseReports, hasReports } from '../reports/reports.tsx';
@@ -42,7 +42,7 @@ async function clearComputedResults(projectRoot: string): Promise<void> {
     if (!isAgreed) return;
     await qivPage.controlComputeStore({ projectRoot, operation: 'clear' });
     await qivPage.controlComputeStore({ projectRoot, operation: 'collect' });
-    showNotice('The computed results are cleared.');
+    showConfirmation('The computed results are cleared.');
   } catch (error) {
     showNotice(`The computed results can’t be reached. ${reasonOf(error)}`);
   }
