@@ -63,7 +63,7 @@ export function TwoShapes({ path, words, sides, workspace, scope }: TwoShapesPro
                 besideRevisionId={sides[side === 'ours' ? 'theirs' : 'ours']}
                 path={path}
                 viewer={viewers[index]}
-                openPlace={(file, line) => workspace.openFile(file, { line })}
+                openPlace={(file, line) => workspace.openPlace(file, line)}
                 scope={scope}
               />
             </div>

@@ -106,7 +106,7 @@ function ModelTab({ tab, workspace, scope }: TabProps<'model'>) {
       state={viewer}
       views={workspace.views}
       packages={workspace.packages}
-      openPlace={(path, line) => workspace.openFile(path, { line })}
+      openPlace={(path, line) => workspace.openPlace(path, line)}
       showMachines={() => workspace.openPanel('machines')}
       hint="Choose a model to see it here."
     />
@@ -146,7 +146,7 @@ function ViewTab({ tab, workspace, scope }: TabProps<'view'>) {
       state={viewer}
       views={workspace.views}
       packages={workspace.packages}
-      openPlace={(path, line) => workspace.openFile(path, { line })}
+      openPlace={(path, line) => workspace.openPlace(path, line)}
       showMachines={() => workspace.openPanel('machines')}
       hint={problem}
     />

@@ -30,7 +30,6 @@ export interface OpenFileOptions {
   readonly keepsFocus?: boolean;
   /** The text gets the focus as soon as it is there. */
   readonly takesFocus?: boolean;
-  readonly line?: number;
 }
 
 /** An open project: what its panels share, and what outlives each of them. */
@@ -112,15 +111,15 @@ export class Workspace {
   }
 
   /** Shows a file's text, and its picture if it is a model. */
-  openFile(path: string, { line, takesFocus = false, ...options }: OpenFileOptions = {}): void {
-    this.#latest = path;
-    if (line !== undefined) this.wantedLine.value = { path, line };
-    this.textToFocus.value = takesFocus ? path : undefined;
-    this.files.reveal(path);
-    // In passing, it would take the place of a text, which is small for a picture.
-    const isPassing = options.isPassing === true && !isPrintProgram(path);
-    this.dock.open({ kind: 'file', path }, { ...options, isPassing });
+  openFile(path: string, options: OpenFileOptions = {}): void {
+    this.#openText(path, options);
     if (path !== this.chosenModel.value) void this.#chooseIfModel(path);
+  }
+
+  /** Shows a line of a text. Who mends a part goes on looking at the assembly that it belongs to. */
+  openPlace(path: string, line: number): void {
+    this.wantedLine.value = { path, line };
+    this.#openText(path);
   }
 
   /** Shows a model beside the one that is there. */
@@ -162,6 +161,15 @@ export class Workspace {
       viewers.delete(key);
       this.#viewers.value = viewers;
     };
+  }
+
+  #openText(path: string, { takesFocus = false, ...options }: OpenFileOptions = {}): void {
+    this.#latest = path;
+    this.textToFocus.value = takesFocus ? path : undefined;
+    this.files.reveal(path);
+    // In passing, it would take the place of a text, which is small for a picture.
+    const isPassing = options.isPassing === true && !isPrintProgram(path);
+    this.dock.open({ kind: 'file', path }, { ...options, isPassing });
   }
 
   #noteActive(tab: LayoutTab | undefined): void {
