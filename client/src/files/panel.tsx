@@ -29,10 +29,14 @@ export function Panel({ workspace }: PanelProps) {
 
   useEffect(() => {
     const place = list.current!;
-    const observer = new ResizeObserver(() => (height.value = place.clientHeight));
+    const observer = new ResizeObserver(() => {
+      height.value = place.clientHeight;
+      top.value = place.scrollTop; // it may have changed without a scroll event, as when the list moves
+    });
     observer.observe(place);
+    observer.observe(place.firstElementChild!); // the rows, of which some may vanish
     return () => observer.disconnect();
-  }, [height]);
+  }, [height, top]);
   useLayoutEffect(() => {
     const place = list.current!;
     const rowTop = focusedIndex * ROW_PIXELS;
