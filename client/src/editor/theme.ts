@@ -26,6 +26,27 @@ const surface = EditorView.theme({
     backgroundColor: 'var(--panel)',
     borderColor: 'var(--line)',
   },
+  // The library's own fields and buttons are light ones, also in the dark.
+  '.cm-panel.cm-search': { padding: '0.4rem 2rem 0.4rem 0.6rem', font: 'inherit' },
+  '.cm-panel.cm-search label': { fontSize: 'inherit' },
+  '.cm-panel .cm-textfield': {
+    padding: '0.2rem 0.4rem',
+    font: 'inherit',
+    color: 'inherit',
+    backgroundColor: 'var(--panel)',
+    border: '1px solid var(--line)',
+    borderRadius: '0.3rem',
+  },
+  '.cm-panel .cm-button': {
+    padding: '0.2rem 0.7rem',
+    font: 'inherit',
+    color: 'inherit',
+    background: 'var(--panel)',
+    border: '1px solid var(--line)',
+    borderRadius: '0.3rem',
+  },
+  '.cm-panel .cm-button:hover, .cm-panel .cm-button:active': { background: 'var(--hover)' },
+  '.cm-panel.cm-search [name=close]': { padding: '0 0.4rem', font: 'inherit', color: 'inherit' },
   '.cm-tooltip': {
     color: 'var(--text)',
     backgroundColor: 'var(--panel)',
