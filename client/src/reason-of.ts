@@ -1,8 +1,11 @@
 import { messageOf } from '@zorlen/core';
 
+/** The first letter, unless a path or the name of a file begins with it. */
+const firstWord = /^\p{Ll}(?=[\p{L}\p{M}'’-]*[.,:;!?]*(?:\s|$))/u;
+
 /** An error's message as a sentence, without the system's code for it. */
 export function reasonOf(error: unknown): string {
   const reason = messageOf(error).replace(/^E[A-Z]+: /, '');
   const end = /[.!?]$/.test(reason) ? '' : '.';
-  return reason.charAt(0).toUpperCase() + reason.slice(1) + end;
+  return reason.replace(firstWord, (word) => word.toUpperCase()) + end;
 }
