@@ -4,8 +4,8 @@ import type { LayoutNode } from './layout-record.ts';
 export const defaultLayout: LayoutNode = {
   direction: 'row',
   children: [
-    { tabs: [{ kind: 'panel', id: 'files' }], size: 0.31 },
-    { tabs: [{ kind: 'model' }], size: 0.43 },
+    { tabs: [{ kind: 'panel', id: 'files' }], size: 0.38 },
+    { tabs: [{ kind: 'model' }], size: 0.36 },
     {
       tabs: [
         { kind: 'panel', id: 'parameters' },
