@@ -154,6 +154,11 @@ export class Dock {
     return this.#tabs.has(tabKey(tab));
   }
 
+  /** Whether the tab is the one in front of its group. */
+  isInFront(tab: LayoutTab): boolean {
+    return this.#api.getPanel(tabKey(tab))?.api.isVisible === true;
+  }
+
   /** Moves the focus to the next group of tabs, or to the one before. */
   focusGroup(step: 1 | -1): void {
     const { groups, activeGroup } = this.#api;
