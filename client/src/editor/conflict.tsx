@@ -3,6 +3,7 @@ import { EditorState } from '@codemirror/state';
 import { EditorView, lineNumbers } from '@codemirror/view';
 import { useEffect, useRef } from 'preact/hooks';
 import type { DiskText } from './disk-text.ts';
+import { changesBetween } from './merge-edits.ts';
 import { Choices } from './question.tsx';
 import { keepingLineBreaks } from './text-editor.ts';
 import type { TextFile } from './text-file.ts';
@@ -19,6 +20,7 @@ interface ConflictProps {
 /** Shows both texts, of which the person takes one or makes a third. */
 export function Conflict({ file, theirs, onKeepBoth }: ConflictProps) {
   const place = useRef<HTMLDivElement>(null);
+  const view = useRef<MergeView>(undefined);
   useEffect(() => {
     const breaks = keepingLineBreaks(theirs.text + file.text);
     const common = [theme, lineNumbers(), EditorView.lineWrapping, ...breaks];
@@ -32,8 +34,16 @@ export function Conflict({ file, theirs, onKeepBoth }: ConflictProps) {
       revertControls: 'a-to-b',
       collapseUnchanged: { margin: 3, minSize: 6 },
     });
+    view.current = merge;
     return () => merge.destroy();
-  }, [file, theirs]);
+  }, [file]);
+  useEffect(() => {
+    // The other program may save again while the person types here.
+    const { a, b } = view.current!;
+    const { text: mine } = file; // the first change makes the file read the second text
+    a.dispatch({ changes: changesBetween(a.state.doc.toString(), theirs.text) });
+    b.dispatch({ changes: changesBetween(b.state.doc.toString(), mine) });
+  }, [theirs]);
   return (
     <section class="conflict" aria-label="Two texts of this file">
       <p>

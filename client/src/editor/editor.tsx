@@ -85,7 +85,7 @@ function EditedText(props: EditedTextProps) {
   }, [file]);
   useLayoutEffect(() => {
     if (isHidden || !editor.current) return;
-    editor.current.show(file.text, { chosen: true });
+    editor.current.show(file.text);
     editor.current.view.focus();
   }, [isHidden]);
   useEffect(() => editor.current!.markProblems(issues), [issues, file.loaded.value]);

@@ -85,11 +85,8 @@ export class TextEditor {
     void this.#findLanguage(path, text.length);
   }
 
-  /**
-   * Puts another text in place, line by line, so that the cursor stays in its line. "Undo" leaves those changes alone unless
-   * the person has `chosen` them.
-   */
-  show(text: string, { chosen = false } = {}): void {
+  /** Puts another text in place, line by line. The cursor stays in its line, and "undo" leaves those changes alone. */
+  show(text: string): void {
     if (text.includes('\r')) {
       this.view.dispatch({ effects: this.#lineBreaks.reconfigure(keepingLineBreaks(text)) });
     }
@@ -101,7 +98,7 @@ export class TextEditor {
       changes,
       // Telling one would close the list of completions.
       ...(!selection.eq(state.selection.map(changes)) && { selection }),
-      annotations: [fromElsewhere.of(true), Transaction.addToHistory.of(chosen)],
+      annotations: [fromElsewhere.of(true), Transaction.addToHistory.of(false)],
     });
   }
 

@@ -124,12 +124,14 @@ test('a change of the same lines is asked about, and only it differs when the te
   expect(file.text).toBe(lines('mine a B c d '));
   file.compare(true);
   expect(file.text).toBe(lines('mine a B c D '));
+  await disk.save(lines('a b2 c D new '));
+  expect(file.text).toBe(lines('mine a B c D new '));
   expect(await file.save()).toBe(false);
 
   file.compare(false);
-  type(lines('mine a b c D ')); // the person gives way in the line itself
+  type(lines('mine a b c D new ')); // the person gives way in the line itself
   expect(await file.save()).toBe(true);
-  expect(disk.text()).toBe(lines('mine a b2 c D '));
+  expect(disk.text()).toBe(lines('mine a b2 c D new '));
 });
 
 test('what isn’t saved when the page ends is there in the next one, with its question', async () => {

@@ -110,6 +110,7 @@ export class TextFile {
       const { text: ours, baseText } = this;
       const text = mergeAroundMine({ base: baseText ?? '', ours, theirs: state.theirs.text });
       this.#readEdit = () => text;
+      this.loaded.value = { text };
     }
     this.state.value = { ...state, isCompared };
     this.#saveSoon();
@@ -219,8 +220,10 @@ export class TextFile {
       this.state.value = { name: 'saved' };
       return;
     }
-    const sides = theirs && { base: this.baseText ?? '', ours: mine, theirs: theirs.text };
-    const merge = sides && !isCompared ? mergeEdits(sides) : { lines: [] };
+    if (isCompared && theirs) return this.#compareAnew(theirs);
+    const merge = theirs
+      ? mergeEdits({ base: this.baseText ?? '', ours: mine, theirs: theirs.text })
+      : { lines: [] };
     if ('text' in merge) {
       this.#base = theirs;
       this.#readEdit = () => merge.text;
@@ -229,8 +232,18 @@ export class TextFile {
       this.#saveSoon();
     } else {
       const { lines } = merge;
-      this.state.value = { name: 'conflict', theirs, lines, isCompared: isCompared && !!theirs };
+      this.state.value = { name: 'conflict', theirs, lines, isCompared: false };
     }
+  }
+
+  /** The other program has saved once more while the person compares. */
+  #compareAnew(theirs: DiskText): void {
+    const { value: state } = this.state;
+    if (state.name !== 'conflict' || state.theirs?.sha256 === theirs.sha256) return;
+    const base = state.theirs?.text ?? '';
+    const text = mergeAroundMine({ base, ours: this.text, theirs: theirs.text });
+    this.#readEdit = () => text;
+    this.state.value = { ...state, theirs };
   }
 
   /** The person may have typed on while the text was written. */
