@@ -269,6 +269,10 @@ function unavailabilityOf(
   if (id === 'probe.run' && status.tool.active !== 0) {
     return refuse('The probe is not in the spindle. Change to tool 0 first.');
   }
+  // Otherwise it is open to a mill that is at work, for the next step while the last one ends.
+  if (id === 'motion.step' && facts.procedures.isAnyInProgress) {
+    return { code: 'MACHINE_ACTION_BUSY', message: 'Wait until the machine has finished.' };
+  }
   if (id.startsWith('run.') && !facts.run) return refuse('No program is running.');
   if (id === 'run.resume' && status.state !== 'Pause') return refuse('The program is not paused.');
   if (id === 'run.pause' && status.state === 'Wait') return refuse('It is about to pause.');

@@ -82,6 +82,15 @@ export function longMillManifest(
         when: ['ready', 'alarm'],
       }),
       action({
+        componentId: 'motion',
+        componentKind: 'motion',
+        id: 'motion.step',
+        label: 'Step',
+        when: ['ready', 'active'], // the next one may be asked for while the last one ends
+        requires: [{ componentId: 'motion', group: 'position' }],
+        confirms: 'acknowledgement',
+      }),
+      action({
         componentId: 'controller',
         componentKind: 'controller',
         id: 'controller.unlock',

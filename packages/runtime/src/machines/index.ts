@@ -193,6 +193,7 @@ export {
   effectiveSafety,
   isUnattendedAction,
   machineJogParameters,
+  machineStepParameters,
   standardMachineActions,
   standardMachineHolds,
   type StandardActionId,

@@ -18,6 +18,16 @@ interface StandardAction {
   readonly schema: z.ZodType;
 }
 
+/** The longest step, in millimetres. Further ways are jogged, which ends when the person lets go. */
+const LONGEST_STEP = 10;
+
+/** The parameters of one exact move: the axis, signed millimetres, and millimetres a minute. */
+export const machineStepParameters = z.strictObject({
+  axis: axisName,
+  distance: z.number().min(-LONGEST_STEP).max(LONGEST_STEP),
+  feed: z.number().min(1).max(100_000),
+});
+
 const nothing = z.strictObject({});
 const slot = z.strictObject({ slot: slotAddress });
 
@@ -29,6 +39,13 @@ export const standardMachineActions = {
     effects: ['motion', 'coordinates'],
     scope: 'idle',
     schema: nothing,
+  },
+  'motion.step': {
+    authority: 'person',
+    attended: true,
+    effects: ['motion'],
+    scope: 'idle',
+    schema: machineStepParameters,
   },
   'controller.unlock': {
     authority: 'person',

@@ -14,6 +14,7 @@ import { admit } from './admission.ts';
 import type { CarveraMill } from './mill.ts';
 import { followProbing, probingLines, probingSteps } from './probing.ts';
 import { endProcedure, type NewProcedure, type Procedure } from './procedures.ts';
+import { step } from './step.ts';
 
 interface Plan {
   readonly lines: readonly string[];
@@ -35,6 +36,7 @@ export function applyAction(mill: CarveraMill, action: AdmittedAction): Promise<
     const refusal = admit(mill, { componentId, action: id, kind: 'action', expectedRunId });
     if (refusal) return mill.rejected(refusal.code, refusal.message);
     if (id === 'makera.probe.pair') return pairProbe(mill, signal);
+    if (id === 'motion.step') return step(mill, action);
     if (id === 'spindle.set' && isSwitchedOffEarly(mill, action)) return switchOffNow(mill);
     const plan = planners[`${componentId}:${id}`]?.(mill, action) ?? undeclared(id);
     if ('code' in plan) return mill.rejected(plan.code, plan.message);

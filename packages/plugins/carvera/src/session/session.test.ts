@@ -284,3 +284,25 @@ test('a jog goes on while it is renewed, keeps to the travel, and no further aft
   assert.equal(controller.position.x, x);
   assert.equal((await hold.release()).status, 'accepted');
 });
+
+test('a tap moves the mill by a hair, and a step by its length, no further than the travel', async () => {
+  const room = await openMillRoom();
+  await room.home();
+  const { controller } = room.simulator;
+  const step = (distance: number) =>
+    room.use('motion:motion.step', { axis: 'z', distance, feed: 600 });
+  for (const distance of [-10, -0.1, -0.1, -0.1]) {
+    assert.equal((await step(distance)).status, 'accepted');
+  }
+  assert.equal(controller.position.z.toFixed(3), '-10.300');
+  const tap = await room.jog({ axis: 'z', direction: -1, feed: 600 });
+  assert('extend' in tap, JSON.stringify(tap));
+  await tap.release();
+  await room.until(() => controller.queue.length === 0);
+  assert.equal(controller.position.z.toFixed(3), '-10.800');
+  assert.equal((await step(10)).status, 'accepted');
+  assert.equal((await step(10)).status, 'accepted');
+  const beyond = await step(0.1);
+  assert.equal(beyond.status === 'rejected' && beyond.message, 'Z is at its end.');
+  assert.equal(controller.halt, undefined);
+});

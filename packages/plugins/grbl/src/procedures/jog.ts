@@ -6,13 +6,7 @@ import {
 import { decimal, linearAxes } from '@zorlen/runtime/machines/gcode';
 import { admit } from '../controller/admission.ts';
 import type { GrblController } from '../controller/controller.ts';
-
-const longMillMaximumRate = 4000; // millimetres a minute
-
-interface Refusal {
-  readonly code: string;
-  readonly message: string;
-}
+import { cappedFeed, invalid, jogLine, restingPlace, wayLeft, type Refusal } from './by-hand.ts';
 
 /**
  * Moves an axis for as long as a person holds its control: short moves, queued for no longer than the bound.
@@ -28,34 +22,27 @@ export async function beginJog(
   if (!data) return invalid('Some values are not valid for this control.');
   const axis = linearAxes.find((one) => one === data.axis.toLowerCase());
   if (!axis) return invalid(`The LongMill has no ${data.axis.toUpperCase()} axis.`);
-  const isIdle = controller.status?.state === 'Idle';
-  if (!isIdle || controller.run?.state === 'running' || controller.activity?.isBusy) {
-    return { code: 'MACHINE_ACTION_BUSY', message: 'Jog only while the machine is idle.' };
-  }
+  const place = await restingPlace(controller);
+  if ('code' in place) return place;
 
-  const feed = Math.min(data.feed, longMillMaximumRate);
+  const feed = cappedFeed(data.feed);
   const duration = bound / 2;
   const length = (feed / 60_000) * duration * data.direction;
-  const line = `$J=G91G21${axis.toUpperCase()}${decimal(length)}F${decimal(feed)}`;
-  const range = controller.isTrusted ? controller.travel?.[axis] : undefined;
+  let goal = place[axis]; // where the queued moves lead
   let queuedUntil = 0;
   let isInFlight = false;
   let isReleased = false;
 
-  /** Two more moves would still end within the travel. */
-  const hasRoom = () => {
-    if (!range) return true;
-    const end = (controller.machine?.[axis] ?? 0) + 2 * length;
-    const rounding = 1e-6;
-    return end >= range.min - rounding && end <= range.max + rounding;
-  };
   const extend = async (): Promise<void> => {
     const now = performance.now();
     const queued = Math.max(0, queuedUntil - now);
-    if (isReleased || isInFlight || queued + duration > bound || !hasRoom()) return;
+    const way = Number(decimal(wayLeft(controller, axis, goal, length)));
+    const lasts = way === 0 ? 0 : Math.min(1, way / length) * duration; // the last one is shorter
+    if (isReleased || isInFlight || way === 0 || queued + lasts > bound) return;
     isInFlight = true;
-    queuedUntil = now + queued + duration;
-    const reply = await controller.send(line);
+    queuedUntil = now + queued + lasts;
+    goal += way;
+    const reply = await controller.send(jogLine(axis, way, feed));
     isInFlight = false;
     // The move may have been read only after the release.
     if (isReleased) controller.realtime('jogCancel');
@@ -77,8 +64,3 @@ export async function beginJog(
     },
   };
 }
-
-const invalid = (message: string): Refusal => ({
-  code: 'MACHINE_ACTION_PARAMETERS_INVALID',
-  message,
-});

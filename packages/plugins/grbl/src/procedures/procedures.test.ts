@@ -6,10 +6,6 @@ import { GrblActivity } from '../controller/activity.ts';
 
 const stepsOf = ({ activities: [now] }: MachineSnapshot) => now?.steps.map(({ state }) => state);
 const isReady = ({ state }: MachineSnapshot) => state.status === 'ready';
-const machineX = ({ components }: MachineSnapshot) => {
-  const motion = components.find(({ componentId }) => componentId === 'motion')?.value;
-  return motion?.kind === 'motion' ? motion.position.machine?.['x'] : undefined;
-};
 
 test('probing finds the stock under the plate, with other offsets upon its zero', async () => {
   const shop = await openWorkshop();
@@ -119,18 +115,41 @@ test('a jog queues no more than its bound, keeps to the travel, and ends when it
   assert.equal(jogs(), 3);
   await isAtRest();
 
-  for (const [left, queued] of [
-    [9, 3],
-    [10, 4],
+  // Near the end of the travel the last move is shorter.
+  for (const [left, lines] of [
+    [9, ['X5', 'X3.998']],
+    [0.3, ['X0.298']],
+    [0, []],
   ] as const) {
     grbl.machine = { x: 792 - left, y: 0, z: 0 };
-    await shop.until((report) => isReady(report) && machineX(report) === 792 - left);
-    await (await press()).release();
-    assert.equal(jogs(), queued);
+    const before = jogs();
+    const held = await press();
+    for (let renewal = 0; renewal < 4; renewal += 1) await held.extend();
+    const sent = lines.map((way) => `$J=G91G21${way}F600`);
+    assert.deepEqual(grbl.lines.filter((line) => line.startsWith('$J=')).slice(before), sent);
+    await held.release();
     await isAtRest();
   }
   const refused = await shop.jog({ axis: 'a', direction: 1, feed: 600 });
   assert.equal('message' in refused && refused.message, 'The LongMill has no A axis.');
+});
+
+test('a step moves an axis by its length, each from where the last one ended, and no further than the travel', async () => {
+  const shop = await openWorkshop({ speed: 10 });
+  await shop.home();
+  const { grbl } = shop;
+  const step = (axis: string, distance: number) =>
+    shop.use('motion:motion.step', { axis, distance, feed: 600 });
+  for (const distance of [-10, -0.1, -0.1, -0.1]) {
+    assert.equal((await step('z', distance)).status, 'accepted');
+  }
+  await shop.until(() => grbl.state === 'Idle');
+  assert.equal(grbl.machine.z.toFixed(3), '-10.300');
+  assert.equal((await step('z', 10)).status, 'accepted');
+  assert.equal((await step('z', 10)).status, 'accepted');
+  const beyond = await step('z', 0.1);
+  assert.equal(beyond.status === 'rejected' && beyond.message, 'Z is at its end.');
+  assert.equal(grbl.machine.z.toFixed(3), '-0.002');
 });
 
 test('the router that is switched on by hand goes off by itself, or sooner', async () => {

@@ -5,6 +5,7 @@ import { decimal, isWorkOffset, workOffsets } from '@zorlen/runtime/machines/gco
 import { startHoming } from '../procedures/homing.ts';
 import { PLATE_THICKNESS } from '../procedures/plate.ts';
 import { startProbing } from '../procedures/probing.ts';
+import { step } from '../procedures/step.ts';
 import { toolChange } from '../procedures/tool-change.ts';
 import { grblFeedOverrideBytes } from '../protocol/realtime.ts';
 import { applyToRun } from '../run/verbs.ts';
@@ -53,6 +54,8 @@ const handlers: Readonly<Record<string, ActionHandler>> = {
       ),
     );
   },
+
+  'motion:motion.step': step,
 
   async 'motion:offset.set'(controller, { parameters }) {
     const { axes } = parameters as { readonly axes: readonly string[] };

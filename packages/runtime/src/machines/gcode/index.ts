@@ -12,6 +12,7 @@ export {
   readGcodeLine,
   type GcodeLine,
   type GcodeModes,
+  type GcodeWord,
 } from './gcode-line.ts';
 export {
   isWorkOffset,
@@ -28,3 +29,4 @@ export {
 } from './positions.ts';
 export { cleanGcodeLine, programLines, type NumberedLine } from './program-lines.ts';
 export { axesOutsideTravel, ToolPath, type Extent, type Extents } from './tool-path.ts';
+export { wayWithin } from './way-within.ts';
