@@ -51,7 +51,7 @@ const NARROW_PIXELS = 900; // below, two groups beside each other are too narrow
 /** A thin frame around the library that arranges tabs in groups. */
 export class Dock {
   readonly element = document.createElement('div');
-  /** The tab that the person has worked in last. */
+  /** The tab that has the focus or had it last. */
   readonly active = signal<LayoutTab | undefined>(undefined);
   /** How the tabs are arranged where there is room for it. */
   readonly layout: Signal<LayoutNode>;
@@ -61,6 +61,8 @@ export class Dock {
   readonly #tabs = new Map<string, Signal<LayoutTab>>();
   /** Unknown until the element has its place in the window. */
   #form: 'wide' | 'narrow' | undefined;
+  /** Until the person has chosen a tab or worked in one, the active one is only some tab. */
+  #isUsed = false;
 
   constructor(options: DockOptions, scope: Scope) {
     this.#options = options;
@@ -85,6 +87,9 @@ export class Dock {
       barObserver.disconnect();
       this.#api.dispose();
     });
+    for (const event of ['pointerdown', 'keydown'] as const) {
+      this.element.addEventListener(event, () => (this.#isUsed = true), { capture: true });
+    }
     this.element.addEventListener('contextmenu', (event) => {
       const panel = this.#panelOfTab(event.target);
       if (panel) showContextMenu(event, menuOfTab(this.#api, panel));
@@ -109,13 +114,13 @@ export class Dock {
     this.layout.value = layout;
     if (!this.#form) return;
     const { clientWidth: width, clientHeight: height } = this.element;
-    const { value: active } = this.active;
-    const shown = this.#form === 'narrow' ? fold(layout, active) : layout;
+    const worked = this.#worked;
+    const shown = this.#form === 'narrow' ? fold(layout, worked) : layout;
     const state = toDockview(shown, { width, height }, (tab) => this.#register(tab));
     const focused = document.activeElement;
     this.#api.fromJSON(state, { reuseExistingPanels: true });
-    const worked = active && this.#api.getPanel(tabKey(active));
-    if (worked?.api.isVisible) worked.api.setActive();
+    const panel = worked && this.#api.getPanel(tabKey(worked));
+    if (panel?.api.isVisible) panel.api.setActive();
     if (focused instanceof HTMLElement) focused.focus(); // it may have moved with its tab
     this.#noteActive();
   }
@@ -129,6 +134,7 @@ export class Dock {
       return;
     }
     const focused = document.activeElement as HTMLElement | null;
+    if (!keepsFocus) this.#isUsed = true;
     if (known) known.value = opened;
     else this.#add(opened);
     this.#api.getPanel(tabKey(tab))!.api.setActive();
@@ -165,6 +171,11 @@ export class Dock {
     const next = groups.at((groups.indexOf(activeGroup!) + step) % groups.length);
     next?.activePanel?.api.setActive();
     next?.element.querySelector<HTMLElement>('[role=tab][aria-selected=true]')?.focus();
+  }
+
+  /** The tab that the person has worked in last, which stays in front when the window gets narrow or wide. */
+  get #worked(): LayoutTab | undefined {
+    return this.#isUsed ? this.active.value : undefined;
   }
 
   #add(tab: LayoutTab): void {
@@ -245,8 +256,8 @@ export class Dock {
       if (!isIn(tab, tabsOf(layout))) layout = this.#withTab(layout, tab);
     }
     for (const tab of tabsOf(layout)) if (!isIn(tab, wanted)) layout = removeTab(layout, tab)!;
-    const { value: active } = this.active;
-    return active && isIn(active, wanted) ? openTab(layout, active) : layout;
+    const worked = this.#worked;
+    return worked && isIn(worked, wanted) ? openTab(layout, worked) : layout;
   }
 
   #register(tab: LayoutTab) {
