@@ -1,0 +1,11 @@
+import { expect, test } from 'vitest';
+import { reasonOf } from './reason-of.ts';
+
+test.for([
+  ['the disk is full', 'The disk is full.'],
+  ['ENOENT: no such file', 'No such file.'],
+  ['openscad/parts/lid.scad is missing', 'openscad/parts/lid.scad is missing.'],
+  ['lid.scad, line 3: a bracket is missing!', 'lid.scad, line 3: a bracket is missing!'],
+] as const)('"%s" becomes a sentence', ([message, reason]) => {
+  expect(reasonOf(new Error(message))).toBe(reason);
+});
