@@ -125,6 +125,10 @@ test('outlines that share a cut stay whole, and one that was drawn twice counts 
     [false, 10],
   ]);
   expect(warnings).toEqual(['fromDxf: left out 1 outline that is not closed']);
+  const loose = square(0, 10);
+  for (const twice of [entities(panel(0), ...loose), entities(...loose, panel(0))]) {
+    expect(fromDxf(twice).area).toBeCloseTo(100, 9);
+  }
 });
 
 test('curves are joined up to a branch, and closed wires come first', () => {

@@ -14,25 +14,40 @@ export function _dedupe(
   const cellOf = (point: Point): Point =>
     point.map((part) => Math.round(part / (10 * tolerance))) as unknown as Point;
   const taken = new Map<number, Known[]>();
+  const nearTo = ({ start, end }: Known) =>
+    taken.getOrInsertComputed(_cellHash(...start) + _cellHash(...end), () => []);
+  const twinGroupsOf = (place: Known) =>
+    nearTo(place)
+      .filter((other) => isTwin(place, other, tolerance))
+      .map((twin) => twin.group);
+
   const groups = Map.groupBy(curves, (curve) => outlineOf(curve) ?? curve);
-  return [...groups.values()].flatMap((group) => {
+  const kept = [...groups.values()].flatMap((group) => {
     const places = group.map((curve): Known => {
       const [start, end] = [cellOf(startOf(curve)), cellOf(endOf(curve))];
       return { kind: curve.kind, start, end, middle: _middle(curve), group };
     });
-    const near = places.map(({ start, end }) =>
-      taken.getOrInsertComputed(_cellHash(...start) + _cellHash(...end), () => []),
-    );
-    const twinsOf = (at: number) =>
-      near[at]!.filter((other) => isTwin(places[at]!, other, tolerance)).map((twin) => twin.group);
-    const isDrawn = twinsOf(0).some(
+    const isDrawn = twinGroupsOf(places[0]!).some(
       (other) =>
-        other.length === group.length && group.every((_, at) => twinsOf(at).includes(other)),
+        other.length === group.length &&
+        places.every((place) => twinGroupsOf(place).includes(other)),
     );
     if (isDrawn) return [];
-    for (const [at, place] of places.entries()) near[at]!.push(place);
-    return group;
+    for (const place of places) nearTo(place).push(place);
+    return [places];
   });
+
+  // Loose curves all around an outline are the same outline, drawn again.
+  const loose = kept
+    .filter((places) => places.length > 1)
+    .flatMap((places) => {
+      const twins = places.map((place) => twinGroupsOf(place).find(({ length }) => length === 1));
+      return twins.every((twin) => twin !== undefined) ? twins : [];
+    });
+  const repeated = new Set(loose);
+  return kept
+    .map((places) => places[0]!.group)
+    .flatMap((group) => (repeated.has(group) ? [] : group));
 }
 
 /** The cells that a curve starts and ends in, its middle, and the outline that it belongs to. */
