@@ -7,7 +7,7 @@ import {
   type TabGroup,
 } from '@zorlen/workbench';
 import { Orientation, type SerializedDockview } from 'dockview';
-import { isPrintProgram } from '../program/names.ts';
+import { isProgram } from '../program/names.ts';
 
 // The library keeps sizes in pixels and has each split stand across the one that it is in. The record has shares and
 // names the direction of each split.
@@ -130,10 +130,9 @@ function foldedPlaceOf(tab: LayoutTab): FoldedPlace {
   return tab.id === 'parameters' || tab.id === 'files' ? tab.id : 'texts';
 }
 
-/** Print programs are files whose layers are drawn. */
+/** Programs for machines are files whose toolpaths are drawn. */
 export function isPicture(tab: LayoutTab): boolean {
-  const isProgram = tab.kind === 'file' && isPrintProgram(tab.path);
-  return isProgram || tab.kind === 'model' || tab.kind === 'view';
+  return tab.kind === 'file' ? isProgram(tab.path) : tab.kind === 'model' || tab.kind === 'view';
 }
 
 /** Where a tab goes, by one that is open. */

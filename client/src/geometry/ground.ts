@@ -32,7 +32,7 @@ export function createGrid(radius: number, metresPerUnit: number): LineSegments 
   return linesOf(positions, colors, material);
 }
 
-const axisColors = ['#d8504a', '#4c9a52', '#4a7fd0'];
+export const axisColors = ['#d8504a', '#4c9a52', '#4a7fd0'];
 
 /** The axes through the origin: x is red, y green and z blue. */
 export function createAxes(length: number): Group {

@@ -3,6 +3,11 @@ export function isPrintProgram(path: string): boolean {
   return /\.gcode(?:\.3mf)?$/i.test(path);
 }
 
+/** Programs for machines of any kind, which are looked at as toolpaths. */
+export function isProgram(path: string): boolean {
+  return isPrintProgram(path) || /\.(?:nc|ngc|tap|cnc)$/i.test(path);
+}
+
 export function isPackedProgram(path: string): boolean {
   return /\.3mf$/i.test(path);
 }

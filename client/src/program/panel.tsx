@@ -1,10 +1,15 @@
 import { effect } from '@preact/signals';
-import { featureKinds, type FeatureKind, type Toolpath } from '@zorlen/slicer-plugin/toolpath';
 import { useEffect, useMemo, useRef } from 'preact/hooks';
 import type { Project } from '../project/project.ts';
 import { Scope } from '../scope.ts';
-import { kindColors, LayersView } from './layers-view.ts';
-import { describeLayer, describeTime, ProgramState, timeOf } from './state.ts';
+import { drawMilling } from './milling-drawing.ts';
+import { MillingLegend } from './milling-legend.tsx';
+import { drawPrint } from './print-drawing.ts';
+import { PrintLegend } from './print-legend.tsx';
+import { ProgramView } from './program-view.ts';
+import { stepsOf } from './program.ts';
+import { ProgramState } from './state.ts';
+import { describeStep } from './words.ts';
 
 export interface ProgramProps {
   readonly project: Project;
@@ -15,119 +20,89 @@ export interface ProgramProps {
   readonly onRead?: (() => void) | undefined;
 }
 
-/** What a printer will do, layer by layer. */
+/** What a machine will do, layer by layer or move by move. */
 export function Program({ project, path, scope, onRead }: ProgramProps) {
   const state = useMemo(() => new ProgramState(project, path, scope), [project, path, scope]);
   const canvas = useRef<HTMLCanvasElement>(null);
-  const { value: toolpath } = state.toolpath;
+  const { value: program } = state.program;
   useEffect(() => {
     const drawing = new Scope();
     try {
-      connect(state, new LayersView(canvas.current!, drawing), drawing);
+      connect(state, new ProgramView(canvas.current!, drawing), drawing);
     } catch (error) {
       console.error(error);
       state.problem.value =
-        'This computer gives Qiv no 3D graphics (WebGL), so layers can’t be drawn.';
+        'This computer gives Qiv no 3D graphics (WebGL), so programs can’t be drawn.';
     }
     return () => drawing.close();
   }, [state]);
 
-  const layer = toolpath?.layers[state.layer.value];
+  const steps = program ? stepsOf(program) : 0;
+  const shown = program && steps > 0 ? describeStep(program, state.step.value) : undefined;
+  const isPrint = program?.kind === 'print';
   return (
     <main class="program">
       <canvas
         ref={canvas}
         role="img"
         tabIndex={0}
-        aria-label={toolpath && layer ? describeLayer(toolpath, layer) : 'No layers'}
+        aria-label={shown ?? 'No program'}
         aria-description="The arrow keys turn it, + and − come closer and go back, Home shows all of it."
       />
-      {!toolpath && <p class="hint">{state.problem.value || 'Reading the program …'}</p>}
+      {!program && <p class="hint">{state.problem.value || 'Reading the program …'}</p>}
       <div class="choices">
         {onRead && (
           <button type="button" onClick={onRead}>
             Read as text
           </button>
         )}
-        {toolpath && (
+        {program && (
           <label>
             <input
               type="checkbox"
               checked={state.showsWays.value}
               onChange={({ currentTarget }) => (state.showsWays.value = currentTarget.checked)}
             />
-            Moves without printing
+            {isPrint ? 'Moves without printing' : 'Rapid moves'}
           </label>
         )}
       </div>
-      {toolpath && <Legend toolpath={toolpath} />}
-      {toolpath && layer && (
-        <label class="layers">
-          <span role="status">{describeLayer(toolpath, layer)}</span>
+      {program?.kind === 'print' && <PrintLegend toolpath={program.toolpath} />}
+      {program?.kind === 'milling' && steps > 0 && <MillingLegend path={program.path} />}
+      {shown !== undefined && (
+        <label class="steps">
+          <span role="status">{shown}</span>
           <input
             type="range"
-            aria-label="Layer"
+            aria-label={isPrint ? 'Layer' : 'Move'}
             min={1}
-            max={toolpath.layers.length}
-            value={state.layer.value + 1}
-            onInput={({ currentTarget }) => (state.layer.value = Number(currentTarget.value) - 1)}
+            max={steps}
+            value={state.step.value + 1}
+            onInput={({ currentTarget }) => (state.step.value = Number(currentTarget.value) - 1)}
           />
         </label>
       )}
-      {toolpath && !layer && <p class="hint">This program prints nothing.</p>}
+      {program && steps === 0 && (
+        <p class="hint">
+          {isPrint ? 'This program prints nothing.' : 'This program moves nothing.'}
+        </p>
+      )}
     </main>
   );
 }
 
-function connect(state: ProgramState, view: LayersView, scope: Scope): void {
-  scope.own(effect(() => view.show(state.toolpath.value)));
+function connect(state: ProgramState, view: ProgramView, scope: Scope): void {
   scope.own(
     effect(() => {
-      if (state.toolpath.value) view.showLayer(state.layer.value, state.showsWays.value);
+      const { value: program } = state.program;
+      if (!program || stepsOf(program) === 0) view.show(undefined);
+      else if (program.kind === 'print') view.show(drawPrint(program.toolpath));
+      else view.show(drawMilling(program.path));
     }),
   );
-}
-
-const kindTitles: Readonly<Record<FeatureKind, string>> = {
-  'outer-wall': 'Outer walls',
-  'inner-wall': 'Inner walls',
-  infill: 'Infill',
-  bridge: 'Bridges',
-  ironing: 'Ironing',
-  support: 'Supports',
-  'support-interface': 'Support tops',
-  skirt: 'Skirt',
-  brim: 'Brim',
-  purge: 'Purge',
-  unknown: 'Other',
-};
-
-function Legend({ toolpath }: { readonly toolpath: Toolpath }) {
-  const kinds = useMemo(() => printedKinds(toolpath), [toolpath]);
-  return (
-    <div class="legend">
-      <p>About {describeTime(timeOf(toolpath))}</p>
-      <ul>
-        {kinds.map((kind) => (
-          <li key={kind}>
-            <span style={{ background: kindColors[kind] }} />
-            {kindTitles[kind]}
-          </li>
-        ))}
-      </ul>
-      {Array.from(toolpath.warnings, (warning) => (
-        <p key={warning}>{warning}</p>
-      ))}
-    </div>
-  );
-}
-
-function printedKinds({ columns, segmentCount }: Toolpath): FeatureKind[] {
-  const found = new Set<number>();
-  for (let segment = 0; segment < segmentCount; segment += 1) {
-    if (columns.extrusion[segment]! > 0) found.add(columns.kinds[segment]!);
-  }
-  return (Object.keys(kindTitles) as FeatureKind[]).filter((kind) =>
-    found.has(featureKinds.indexOf(kind)),
+  scope.own(
+    effect(() => {
+      if (state.program.value) view.showUntil(state.step.value, state.showsWays.value);
+    }),
   );
 }

@@ -7,12 +7,14 @@ import { createHomeFolder, startApp } from '../../../src/main/fixtures/driven-ap
 const home = createHomeFolder();
 afterAll(() => eventually(() => rmSync(home, { recursive: true, force: true })));
 
-test('a model is saved as a print program, whose layers can be looked through', async () => {
+test('a model is saved as a print program, and programs can be looked through', async () => {
   const folder = join(home, 'project');
   mkdirSync(folder);
   const cube = `require('@jscad/modeling').primitives.cuboid({ size: [20, 20, 2] })`;
   writeFileSync(join(folder, 'plate.jscad.js'), `exports.main = () => ${cube};`);
   writeFileSync(join(folder, 'damaged.gcode.3mf'), 'G28');
+  const sign = 'T1M6\nG0X0Y0\nG0Z5\nG1Z-2F200\nX60\nG0Z5\nT2M6\nG1Z-1\nG3X60Y0I-10J0\nG0Z5\n';
+  writeFileSync(join(folder, 'sign.nc'), sign);
   const app = await startApp(home, { folder });
   onTestFinished(app.quit);
   await app.openModel('plate.jscad.js');
@@ -40,5 +42,18 @@ test('a model is saved as a print program, whose layers can be looked through', 
   await app.click('#files [title="damaged.gcode.3mf"]');
   await app.until(
     `Array.from(document.querySelectorAll('.program .hint'), (hint) => hint.textContent).join().includes('damaged')`,
+  );
+
+  await app.click('#files [title="sign.nc"]');
+  const milling = `[...document.querySelectorAll('.program')].map((one) => one.textContent).join()`;
+  await app.until(`${milling}.includes('Line 10 of 10 · T2 · X 60, Y 0, Z 5 mm')`);
+  expect(await app.inPage(milling)).toMatch(
+    /X 0 to 60 mm.*Y -10 to 10 mm.*Z -2 to 5 mm.*down to Z -2 mm.*T1T2/,
+  );
+
+  // The model was chosen before, and its view is behind those of the programs.
+  await app.click('#files [title="plate.jscad.js"]');
+  await app.until(
+    `document.querySelector('[role=tab][aria-label^="View of plate"]').ariaSelected === 'true'`,
   );
 });

@@ -7,7 +7,7 @@ import { keepBothTexts } from '../editor/keep-both.ts';
 import type { OpenModel } from '../model/open-model.ts';
 import { panels, type PanelProps } from '../panels.ts';
 import { isPicture, Picture } from '../picture/panel.tsx';
-import { isPackedProgram, isPrintProgram } from '../program/names.ts';
+import { isPackedProgram, isProgram } from '../program/names.ts';
 import type { ProgramProps } from '../program/panel.tsx';
 import { reasonOf } from '../reason-of.ts';
 import type { Scope } from '../scope.ts';
@@ -35,12 +35,12 @@ export function drawTab(tab: LayoutTab, workspace: Workspace, scope: Scope) {
   }
 }
 
-/** The text of a file, a picture, or the layers of a print program until the person wants to read it. */
+/** The text of a file, a picture, or the toolpath of a program until the person wants to read it. */
 function FileTab(props: TabProps<'file'>) {
   const { path } = props.tab;
   const [isRead, read] = useState(false);
   if (isPicture(path)) return <Picture project={props.workspace.project} path={path} />;
-  if (isRead || !isPrintProgram(path)) return <TextTab {...props} />;
+  if (isRead || !isProgram(path)) return <TextTab {...props} />;
   return <ProgramTab {...props} onRead={isPackedProgram(path) ? undefined : () => read(true)} />;
 }
 

@@ -7,7 +7,7 @@ import { isModelName, isSurelyModelName } from '../model/model-names.ts';
 import type { OpenModel } from '../model/open-model.ts';
 import { ProjectModels } from '../model/project-models.ts';
 import { showNotice } from '../notice/state.ts';
-import { isPrintProgram } from '../program/names.ts';
+import { isProgram } from '../program/names.ts';
 import { addExample, firstExample } from '../project/example.ts';
 import { mayExportModel } from '../project/may-export-model.ts';
 import { keepPlace, type Place } from '../project/place.ts';
@@ -113,7 +113,7 @@ export class Workspace {
   /** Shows a file's text, and its picture if it is a model. */
   openFile(path: string, options: OpenFileOptions = {}): void {
     this.#openText(path, options);
-    if (path !== this.chosenModel.value) void this.#chooseIfModel(path);
+    void this.#showIfModel(path);
   }
 
   /** Shows a line of a text. Who mends a part goes on looking at the assembly that it belongs to. */
@@ -168,7 +168,7 @@ export class Workspace {
     this.textToFocus.value = takesFocus ? path : undefined;
     this.files.reveal(path);
     // In passing, it would take the place of a text, which is small for a picture.
-    const isPassing = options.isPassing === true && !isPrintProgram(path);
+    const isPassing = options.isPassing === true && !isProgram(path);
     this.dock.open({ kind: 'file', path }, { ...options, isPassing });
   }
 
@@ -178,8 +178,10 @@ export class Workspace {
   }
 
   /** What is no model is only shown as text, beside the picture that is there. */
-  async #chooseIfModel(path: string): Promise<void> {
-    if ((await this.#isModel(path)) && path === this.#latest) this.#choose(path);
+  async #showIfModel(path: string): Promise<void> {
+    if (!(await this.#isModel(path)) || path !== this.#latest) return;
+    this.#choose(path);
+    if (!this.dock.isInFront(modelTab)) this.dock.open(modelTab, { keepsFocus: true });
   }
 
   #choose(path: string): void {

@@ -3,9 +3,10 @@ import { axesOfPlane, distanceOf, readArc, sweepOf, type ArcInput } from './arcs
 
 const CHORD = 1; // millimetres
 
-/** Takes an arc apart into short lines, as the controller does. */
+/** Takes an arc apart into short lines, as the controller does. For a picture, small arcs need a largest turn, too. */
 export function arcPoints(
   input: ArcInput,
+  largestTurn = Infinity, // radians between two points
 ): { readonly error: number } | { readonly points: Position[] } {
   const arc = readArc(input);
   if ('error' in arc) return arc;
@@ -13,7 +14,8 @@ export function arcPoints(
   const [first, second] = axesOfPlane(plane);
   const radius = distanceOf(arc.centre, arc.start);
   const { from, sweep } = sweepOf(arc);
-  const count = Math.max(1, Math.ceil((Math.abs(sweep) * radius) / CHORD));
+  const turn = Math.abs(sweep);
+  const count = Math.max(1, Math.ceil((turn * radius) / CHORD), Math.ceil(turn / largestTurn));
   const points = Array.from({ length: count }, (_, index) => {
     const share = (index + 1) / count;
     if (share === 1) return end;

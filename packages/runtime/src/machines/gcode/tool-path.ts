@@ -49,7 +49,7 @@ export class ToolPath {
   motion = '0';
   feedMode = 'G94';
   feed = 0;
-  #plane = 'G17';
+  plane = 'G17';
   /** The factor from the program's units to millimetres. */
   scale = 1;
   isAbsolute = true;
@@ -59,6 +59,15 @@ export class ToolPath {
   readonly #at = new Map<LinearAxis, number>();
   /** How far G92 has moved the zero. */
   readonly #shift = new Map<LinearAxis, number>();
+
+  /** Where the bit stands from the work zero, in the axes in which that is known. */
+  get place(): { readonly [axis in LinearAxis]: number | undefined } {
+    const placeOn = (axis: LinearAxis) => {
+      const at = this.#at.get(axis);
+      return at === undefined ? undefined : at + (this.#shift.get(axis) ?? 0);
+    };
+    return { x: placeOn('x'), y: placeOn('y'), z: placeOn('z') };
+  }
 
   /** Gives the error of an arc that can't be. */
   follow(line: GcodeLine): number | undefined {
@@ -70,7 +79,7 @@ export class ToolPath {
     if (feedMode !== this.feedMode) this.feed = 0;
     this.feedMode = feedMode;
     this.feed = values.get('F') ?? this.feed;
-    this.#plane = commands.get('plane') ?? this.#plane;
+    this.plane = commands.get('plane') ?? this.plane;
     const distance = commands.get('distance');
     if (distance) this.isAbsolute = distance === 'G90';
     const once = commands.get('once');
@@ -101,13 +110,13 @@ export class ToolPath {
   }
 
   #followArc({ values }: GcodeLine, targets: ReadonlyMap<LinearAxis, number>): number | undefined {
-    const axes = axesOfPlane(this.#plane);
+    const axes = axesOfPlane(this.plane);
     // From an unknown place, an arc can't be followed.
     if (axes.some((axis) => !this.#at.has(axis))) return undefined;
     const arc = readArc({
       start: positionOf((axis) => this.#at.get(axis) ?? 0),
       end: positionOf((axis) => targets.get(axis) ?? this.#at.get(axis) ?? 0),
-      plane: this.#plane,
+      plane: this.plane,
       isClockwise: this.motion === '2',
       values: new Map([...values].map(([word, value]) => [word, value * this.scale])),
     });

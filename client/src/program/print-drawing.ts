@@ -10,13 +10,11 @@ import {
   LineSegments,
   Mesh,
   MeshBasicMaterial,
-  Scene,
   Vector3,
-  WebGLRenderer,
 } from 'three';
 import { createGrid } from '../geometry/ground.ts';
-import { OrbitCamera } from '../geometry/orbit-camera.ts';
-import type { Scope } from '../scope.ts';
+import { rgbOf } from './colors.ts';
+import { disposeAll, type ProgramDrawing } from './program-view.ts';
 
 /** The colours that other slicers have too, so that people needn't learn them anew. */
 export const kindColors: Readonly<Record<FeatureKind, string>> = {
@@ -38,94 +36,27 @@ const USUAL_WIDTH = 0.45;
 /** Lower layers are there for the shape; the one on top is looked at. */
 const DIMMED = 0.55;
 
-/** Draws a program up to one of its layers, and that one as wide as it will be printed. */
-export class LayersView {
-  readonly #renderer: WebGLRenderer;
-  readonly #scene = new Scene();
-  readonly #orbit: OrbitCamera;
-  #toolpath: Toolpath | undefined;
-  #below: LineSegments | undefined;
-  /** The vertex at which the lines of each layer end. */
-  #ends: readonly number[] = [];
-  readonly #top = new Group();
-  #ground = new Group();
-  #isDue = false;
-
-  /** Throws where there is no WebGL. */
-  constructor(canvas: HTMLCanvasElement, scope: Scope) {
-    this.#renderer = new WebGLRenderer({ canvas, antialias: true, alpha: true });
-    this.#orbit = new OrbitCamera(canvas, () => this.#draw());
-    this.#scene.add(this.#orbit.eye, this.#top);
-    const observer = new ResizeObserver(() => this.#fit(canvas));
-    observer.observe(canvas);
-    canvas.addEventListener('webglcontextrestored', () => this.#draw());
-    scope.own(() => {
-      observer.disconnect();
-      this.#clear();
-      this.#renderer.dispose();
-    });
-  }
-
-  /** Shows a program, or nothing where it can't be read any more: what it was isn't what would be printed. */
-  show(toolpath: Toolpath | undefined): void {
-    this.#clear();
-    if (!toolpath) {
-      this.#draw();
-      return;
-    }
-    this.#toolpath = toolpath;
-    const { lines, ends, bounds } = drawLines(toolpath);
-    this.#below = lines;
-    this.#ends = ends;
-    this.#scene.add(lines);
-    const reach = bounds.getSize(new Vector3()).length() / 2 || 1;
-    const grid = createGrid(reach, 1);
-    const middle = bounds.getCenter(new Vector3());
-    grid.position.set(Math.round(middle.x / 10) * 10, Math.round(middle.y / 10) * 10, 0);
-    this.#ground = new Group().add(grid);
-    this.#scene.add(this.#ground);
-    this.#orbit.follow(bounds);
-  }
-
-  showLayer(index: number, showsWays: boolean): void {
-    if (!this.#toolpath || !this.#below) return;
-    this.#below.geometry.setDrawRange(0, this.#ends[index - 1] ?? 0);
-    disposeAll(this.#top);
-    this.#top.add(drawBeads(this.#toolpath, index));
-    if (showsWays) this.#top.add(drawWays(this.#toolpath, index));
-    this.#draw();
-  }
-
-  #clear(): void {
-    const shown = new Group().add(this.#ground, ...(this.#below ? [this.#below] : []));
-    disposeAll(shown);
-    disposeAll(this.#top);
-    this.#below = undefined;
-    this.#toolpath = undefined;
-  }
-
-  #draw(): void {
-    if (this.#isDue) return;
-    this.#isDue = true;
-    requestAnimationFrame(() => {
-      this.#isDue = false;
-      this.#renderer.render(this.#scene, this.#orbit.camera);
-    });
-  }
-
-  #fit({ clientWidth, clientHeight }: HTMLCanvasElement): void {
-    if (clientWidth === 0 || clientHeight === 0) return;
-    this.#renderer.setPixelRatio(devicePixelRatio);
-    this.#renderer.setSize(clientWidth, clientHeight, false);
-    this.#orbit.setAspect(clientWidth / clientHeight, 0.85);
-    this.#renderer.render(this.#scene, this.#orbit.camera); // the new size has emptied the canvas
-  }
+/** Draws a print program up to one of its layers, and that one as wide as it will be printed. */
+export function drawPrint(toolpath: Toolpath): ProgramDrawing {
+  const { lines, ends, bounds } = drawLines(toolpath);
+  const reach = bounds.getSize(new Vector3()).length() / 2 || 1;
+  const grid = createGrid(reach, 1);
+  const middle = bounds.getCenter(new Vector3());
+  grid.position.set(Math.round(middle.x / 10) * 10, Math.round(middle.y / 10) * 10, 0);
+  const top = new Group();
+  return {
+    group: new Group().add(grid, lines, top),
+    bounds,
+    showUntil(layer, showsWays) {
+      lines.geometry.setDrawRange(0, ends[layer - 1] ?? 0);
+      disposeAll(top);
+      top.add(drawBeads(toolpath, layer));
+      if (showsWays) top.add(drawWays(toolpath, layer));
+    },
+  };
 }
 
-const rgbOfKinds = featureKinds.map((kind) => {
-  const { r, g, b } = new Color(kindColors[kind]);
-  return [r, g, b].map((part) => Math.round(part * 255));
-});
+const rgbOfKinds = featureKinds.map((kind) => rgbOf(kindColors[kind]));
 
 function isPrinted({ columns: { positions, extrusion } }: Toolpath, segment: number): boolean {
   const at = segment * 6;
@@ -205,13 +136,4 @@ function drawWays(toolpath: Toolpath, index: number): LineSegments {
   const geometry = new BufferGeometry();
   geometry.setAttribute('position', new BufferAttribute(new Float32Array(positions), 3));
   return new LineSegments(geometry, new LineBasicMaterial({ color: new Color('#3f6fd8') }));
-}
-
-function disposeAll(group: Group): void {
-  group.traverse((object) => {
-    if (!(object instanceof Mesh || object instanceof LineSegments)) return;
-    object.geometry.dispose();
-    object.material.dispose();
-  });
-  group.clear();
 }

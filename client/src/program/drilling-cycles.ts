@@ -1,0 +1,48 @@
+import { hasAxes, type GcodeLine, type GcodeWord } from '@zorlen/runtime/machines/gcode';
+
+const cycles: ReadonlySet<number> = new Set([73, 81, 82, 83, 84, 85, 86, 87, 88, 89]);
+
+/** Takes drilling cycles apart into plain moves. Other lines stay as they are. */
+export class DrillingCycles {
+  /** Whether a line with nothing but a place drills another hole there. */
+  #isOn = false;
+  /** Whether the bit returns to the height at which the cycle began (G98), and not only above the hole (G99). */
+  #returns = true;
+  #start = 0;
+  #above = 0;
+  #depth = 0;
+
+  /** `height` is where the bit stands, in the program's units. */
+  expand(
+    words: readonly GcodeWord[],
+    line: GcodeLine,
+    height: number | undefined,
+  ): readonly GcodeLine[] {
+    const { commands, values } = line;
+    const has = (isMeant: (value: number) => boolean) =>
+      words.some(([letter, value]) => letter === 'G' && isMeant(value));
+    if (has((value) => value === 98)) this.#returns = true;
+    if (has((value) => value === 99)) this.#returns = false;
+    if (commands.has('motion')) this.#isOn = false;
+    if (has((value) => cycles.has(value))) {
+      if (!this.#isOn) this.#start = height ?? 0;
+      this.#isOn = true;
+    }
+    if (!this.#isOn || !hasAxes(line) || commands.has('once')) return [line];
+    this.#above = values.get('R') ?? this.#above;
+    this.#depth = values.get('Z') ?? this.#depth;
+    const across = new Map([...values].filter(([word]) => word !== 'Z' && word !== 'R'));
+    const end = this.#returns ? Math.max(this.#start, this.#above) : this.#above;
+    return [
+      { commands: new Map(commands).set('motion', 'G0'), values: across },
+      moveTo('G0', this.#above),
+      moveTo('G1', this.#depth),
+      moveTo('G0', end),
+    ];
+  }
+}
+
+const moveTo = (motion: string, height: number): GcodeLine => ({
+  commands: new Map([['motion', motion]]),
+  values: new Map([['Z', height]]),
+});
