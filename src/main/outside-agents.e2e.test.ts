@@ -86,7 +86,9 @@ test('a person signs in to an outside agent within the chat, which then goes on'
   }
   const layout = { version: 1, root: { tabs: [{ kind: 'panel', id: 'chat' }] } }; // or the terminal has no room
   writeFileSync(join(folder, '.qiv/layout.json'), JSON.stringify(layout));
+  // Programs that are slow to tell their version are taken for broken ones.
   const program = `#!/bin/sh
+[ "$1" = --version ] && exec echo 1.0.0
 if [ "$1" = login ]; then
   printf 'Your code: '
   read code
