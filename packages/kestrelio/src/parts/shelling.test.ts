@@ -78,6 +78,15 @@ describe('shell', () => {
       40 * 30 * 20 - 36 * 26 * 18 - (4 - PI) * 2 ** 2 * 20,
     ],
     [
+      'gives parts with such rounds the walls of their own faces',
+      () => {
+        const part = housing();
+        const walls = new Map([[part.faces().facing([0, 0, -1]), 5]]);
+        return part.shell(2, topOf(part), { walls: walls.entries() });
+      },
+      40 * 30 * 20 - 36 * 26 * 15 - (4 - PI) * 2 ** 2 * 20,
+    ],
+    [
       'leaves sharp edges behind rounds that are narrower than the wall',
       () => rounded().shell(2.5),
       roundedVolume(20, 20, 10, 2) - 15 * 15 * 5,

@@ -73,7 +73,8 @@ attachMethods(Part, {
       const sharp = outward ? null : withoutTightRounds(this, thickness, openings);
       if (sharp) {
         const opened = openings.map((item) => new Face(this, item));
-        const result = sharp.shell(thickness, opened, options).intersect(this);
+        const own = ownWalls.map(({ face, thickness: wall }) => [[face], wall] as const);
+        const result = sharp.shell(thickness, opened, { ...options, walls: own }).intersect(this);
         result._h.corners = corners;
         return this._like(result._h);
       }
