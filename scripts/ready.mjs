@@ -1,29 +1,43 @@
 // Brings what the commands need. It runs before them with whatever Node.js the machine has, so it
 // stays plain JavaScript that Node.js 20 reads; everything after it runs with the pinned one.
-import { execFileSync, spawnSync } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { existsSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 
-installPackages(root);
-// The circuit compiler needs other versions of packages than the rest of the application.
-installPackages(join(root, 'packages', 'plugins', 'tscircuit', 'libraries'));
-// Their newest versions need each other's packages in versions of their own.
-installPackages(join(root, 'libs', 'external-agents', 'adapters'));
+const folders = [
+  root,
+  // The circuit compiler needs other versions of packages than the rest of the application.
+  join(root, 'packages', 'plugins', 'tscircuit', 'libraries'),
+  // Their newest versions need each other's packages in versions of their own.
+  join(root, 'libs', 'external-agents', 'adapters'),
+].filter(lacksPackages);
+if (folders.length > 0) console.log('Installing packages …');
+const results = await Promise.all(folders.map(installPackages)); // mostly they wait for the network and the disk
+if (!results.every(Boolean)) process.exit(1);
 if (process.argv.includes('--test-programs')) installTestPrograms();
 
-function installPackages(folder) {
+function lacksPackages(folder) {
   const lock = join(folder, 'package-lock.json');
   // npm writes this file last, so it is missing after an install that was cut short.
   const installed = join(folder, 'node_modules', '.package-lock.json');
-  if (existsSync(installed) && statSync(installed).mtimeMs >= statSync(lock).mtimeMs) return;
-  console.log('Installing packages …');
-  execFileSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
+  return !existsSync(installed) || statSync(installed).mtimeMs < statSync(lock).mtimeMs;
+}
+
+function installPackages(folder) {
+  const npm = spawn('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
     cwd: folder,
     stdio: 'inherit',
     shell: process.platform === 'win32', // npm is a script there
+  });
+  return new Promise((resolve) => {
+    npm.on('error', (error) => {
+      console.error(error.message);
+      resolve(false);
+    });
+    npm.on('exit', (code) => resolve(code === 0));
   });
 }
 
