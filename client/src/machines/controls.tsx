@@ -1,83 +1,86 @@
 import { useState } from 'preact/hooks';
 import {
   checkMachineAction,
+  isLiveRun,
   type ActionVerdict,
   type MachineAction,
   type MachineComponent,
+  type MachineDirectoryEntry,
   type MachineHold,
 } from '@zorlen/runtime/machines';
+import { Jog } from './jog.tsx';
 import type { MachineProps } from './machine-card.tsx';
 import { parameterFieldsOf } from './parameter-fields.ts';
 import { ParameterForm } from './parameter-form.tsx';
 import type { MachineParameters } from './state.ts';
 
-/** What can be done with a machine now, and why the rest can't: each reason once, however many it concerns. */
+/** What can be done with a machine now. The rest is folded away, with the reasons why it can't be used. */
 export function Controls({ entry, state }: MachineProps) {
-  const told = new Set<string>();
-  const tellOnce = (reason: string | undefined) => {
-    if (reason === undefined || told.has(reason)) return undefined;
-    told.add(reason);
-    return reason;
-  };
-  const { descriptor } = entry;
-  const { actions, holds } = descriptor.capabilities;
-  const offeredHolds = holds
-    .filter((hold) => isOffered(entry, hold))
-    .map((hold) => {
-      const reason = reasonOf(verdictOf({ entry, state }, hold, 'hold'));
-      return { hold, reason, told: tellOnce(reason) };
-    });
-  const offeredActions = actions
-    .filter((action) => isOffered(entry, action) && action.id !== 'interaction.respond')
-    .map((action) => {
-      const reason = reasonOf(verdictOf({ entry, state }, action, 'action'));
-      return { action, reason };
-    });
+  const { actions, holds, components } = entry.descriptor.capabilities;
+  const judged = { entry: asIfAtRest(entry), state };
+  const step = actions.find((action) => action.id === 'motion.step' && isOffered(entry, action));
+  const offered = actions
+    .filter((action) => isOffered(entry, action) && !ownPlaces.has(action.id))
+    .map((action) => ({ action, reason: reasonOf(verdictOf(judged, action, 'action')) }));
   const kindOf = ({ action }: OfferedAction) =>
-    descriptor.capabilities.components.find(({ id }) => id === action.componentId)?.kind;
-  const { usual = [], seldom = [] } = Object.groupBy(offeredActions, (offered) =>
-    isSeldomNeeded(offered.action.id, kindOf(offered)) ? 'seldom' : 'usual',
+    components.find(({ id }) => id === action.componentId)?.kind;
+  const { usual = [], seldom = [] } = Object.groupBy(offered, (one) =>
+    one.reason !== undefined || isSeldomNeeded(one.action.id, kindOf(one)) ? 'seldom' : 'usual',
   );
-  /** Controls of the same kind of part stand in one row, with the reasons why some can't be used. */
-  const rowsOf = (offered: readonly OfferedAction[]) =>
-    Array.from(Map.groupBy(offered, kindOf), ([kind, controls]) => (
-      <div key={kind} class="row">
-        {controls.map(({ action, reason }) => (
-          <Control
-            key={`${action.componentId} ${action.id}`}
-            {...{ action, reason, entry, state }}
-          />
-        ))}
-        {Array.from(
-          Map.groupBy(controls, ({ reason }) => reason),
-          ([reason, alike]) => {
-            if (!tellOnce(reason)) return undefined;
-            const labels = alike.map(({ action }) => action.label).join(', ');
-            return (
-              <p key={reason} class="quiet">
-                {alike.length < controls.length && `${labels}: `}
-                {reason}
-              </p>
-            );
-          },
-        )}
-      </div>
-    ));
+  const rowOf = (controls: readonly OfferedAction[]) => (
+    <div class="row">
+      {controls.map(({ action, reason }) => (
+        <Control key={`${action.componentId} ${action.id}`} {...{ action, reason, entry, state }} />
+      ))}
+    </div>
+  );
   return (
     <section class="controls" aria-label="Controls">
-      {offeredHolds.map((offered) => {
-        const { componentId, id } = offered.hold;
-        return <Jog key={`${componentId} ${id}`} {...offered} entry={entry} state={state} />;
-      })}
-      {rowsOf(usual)}
+      {holds
+        .filter((hold) => isOffered(entry, hold))
+        .map((hold) => (
+          <Jog
+            key={`${hold.componentId} ${hold.id}`}
+            reason={reasonOf(verdictOf(judged, hold, 'hold'))}
+            {...{ hold, step, entry, state }}
+          />
+        ))}
+      {rowOf(usual)}
       {seldom.length > 0 && (
         <details>
           <summary>More controls</summary>
-          {rowsOf(seldom)}
+          {Array.from(
+            Map.groupBy(seldom, ({ reason }) => reason),
+            ([reason, alike]) => (
+              <div key={reason} class="alike">
+                {rowOf(alike)}
+                {reason !== undefined && <p class="quiet">{reason}</p>}
+              </div>
+            ),
+          )}
         </details>
       )}
     </section>
   );
+}
+
+/** Actions that stand where they are needed: among the jog buttons, and below a question. */
+const ownPlaces: ReadonlySet<string> = new Set(['motion.step', 'interaction.respond']);
+
+/**
+ * While a machine is only moved by hand, its controls stay as they are: otherwise they would vanish with each press, and
+ * the next button with them.
+ */
+function asIfAtRest(entry: MachineDirectoryEntry): MachineDirectoryEntry {
+  const { snapshot, descriptor } = entry;
+  const isMovedByHand =
+    snapshot.state.status === 'active' &&
+    descriptor.capabilities.holds.length > 0 &&
+    !isLiveRun(snapshot.run) &&
+    !snapshot.activities.some(({ state }) => state === 'in-progress' || state === 'needs-person');
+  return isMovedByHand
+    ? { ...entry, snapshot: { ...snapshot, state: { status: 'ready' } } }
+    : entry;
 }
 
 /** Controls that were never seen to work are hidden until a person lets them be tried. */
@@ -178,80 +181,6 @@ function Control({ action, parameters, reason, entry, state }: ControlProps) {
           }}
         />
       )}
-    </div>
-  );
-}
-
-const speeds = [100, 600, 1500, 3000]; // millimetres a minute
-const sides = [
-  { direction: -1, sign: '−' },
-  { direction: 1, sign: '+' },
-] as const;
-
-interface JogProps extends MachineProps {
-  readonly hold: MachineHold;
-  /** Why the control can't be used now. */
-  readonly reason: string | undefined;
-  /** The reason once more, unless it stands beside another control already. */
-  readonly told: string | undefined;
-}
-
-/** Moves an axis for as long as its button is pressed, with the pointer or the space bar. */
-function Jog({ hold, reason: refusal, told, entry, state }: JogProps) {
-  const [feed, setFeed] = useState(speeds[1]!);
-  const { holds } = state;
-  // While it moves, the machine is at work and would take no other hold.
-  const isMoving = holds.pressed.value?.startsWith(`${entry.machineId} `) === true;
-  const reason = isMoving ? undefined : refusal;
-  const { components, axes } = entry.descriptor.capabilities;
-  const moved = components.find(({ id }) => id === hold.componentId)?.axes ?? [];
-  return (
-    <div class="jog control">
-      {axes
-        .filter(({ id }) => moved.includes(id))
-        .map(({ id: axis, label = axis.toUpperCase() }) => (
-          <span key={axis} class="axis" role="group" aria-label={label}>
-            {sides.map(({ direction, sign }) => {
-              const name = `${entry.machineId} ${axis} ${direction}`;
-              const press = () => holds.press(name, entry, hold, { axis, direction, feed });
-              return (
-                <button
-                  key={sign}
-                  type="button"
-                  disabled={reason !== undefined}
-                  aria-pressed={holds.pressed.value === name}
-                  onPointerDown={(event) => {
-                    if (event.button !== 0) return;
-                    event.currentTarget.setPointerCapture(event.pointerId); // also when it slips off
-                    press();
-                  }}
-                  onPointerUp={() => holds.release()}
-                  onPointerCancel={() => holds.release()}
-                  onContextMenu={(event) => event.preventDefault()}
-                  onKeyDown={({ key, repeat }) => {
-                    if ((key === ' ' || key === 'Enter') && !repeat) press();
-                  }}
-                  onKeyUp={() => holds.release()}
-                  onBlur={() => holds.release()}
-                >
-                  {label} {sign}
-                </button>
-              );
-            })}
-          </span>
-        ))}
-      <select
-        aria-label="Speed"
-        value={feed}
-        onChange={({ currentTarget }) => setFeed(Number(currentTarget.value))}
-      >
-        {speeds.map((speed) => (
-          <option key={speed} value={speed}>
-            {speed} mm/min
-          </option>
-        ))}
-      </select>
-      <span class="quiet">{reason === undefined ? 'Moves while you hold it.' : told}</span>
     </div>
   );
 }

@@ -9,6 +9,10 @@ import { reasonOf } from '../reason-of.ts';
 import type { Scope } from '../scope.ts';
 
 type HoldRequest = Parameters<MachineOperations['beginHold']>[0];
+type HeldControl = Omit<HoldRequest, 'operationId' | 'signal'>;
+
+const COMES_TO_REST = 2000; // milliseconds after which a machine that was let go of stands still, and is seen to
+const ASK_AGAIN = 50; // milliseconds
 
 /** Controls that work for as long as the person keeps them pressed, one at a time. */
 export class MachineHolds {
@@ -17,6 +21,8 @@ export class MachineHolds {
   readonly #machines: Pick<MachineOperations, 'beginHold' | 'renewHold' | 'endHold'>;
   readonly #tell: (machineId: string, refusal: string | undefined) => void;
   #release: (() => void) | undefined;
+  #last: Promise<void> = Promise.resolve();
+  #releasedAt = -Infinity;
 
   constructor(
     machines: Pick<MachineOperations, 'beginHold' | 'renewHold' | 'endHold'>,
@@ -44,32 +50,41 @@ export class MachineHolds {
     this.pressed.value = name;
     const hold = {
       machineId,
-      operationId: randomUuid(),
       componentId,
       hold: id,
       version,
       parameters,
       attended: true, // whoever presses it was asked before
     };
-    void this.#holdUntil(letGo.signal, hold);
+    this.#last = this.#holdUntil(letGo.signal, hold, this.#last);
   }
 
-  release(): void {
-    this.#release?.();
+  /** Lets go of whatever is pressed, or only of the control that is named. */
+  release(name = this.pressed.value): void {
+    if (name !== this.pressed.value || !this.#release) return;
+    this.#release();
     this.#release = undefined;
     this.pressed.value = undefined;
+    this.#releasedAt = performance.now();
   }
 
-  async #holdUntil(letGo: AbortSignal, hold: HoldRequest): Promise<void> {
+  async #holdUntil(letGo: AbortSignal, hold: HeldControl, last: Promise<void>): Promise<void> {
+    await last; // the machine takes one at a time
     this.#tell(hold.machineId, await this.#hold(hold, letGo));
     if (!letGo.aborted) this.release(); // it has ended by itself
   }
 
   /** Goes on until it is let go of, and gives why it ended earlier. */
-  async #hold(hold: HoldRequest, letGo: AbortSignal): Promise<string | undefined> {
-    const { operationId: holdId } = hold;
+  async #hold(hold: HeldControl, letGo: AbortSignal): Promise<string | undefined> {
+    let holdId = randomUuid();
     try {
-      const begun = await this.#machines.beginHold({ ...hold, signal: letGo });
+      let begun = await this.#machines.beginHold({ ...hold, operationId: holdId, signal: letGo });
+      // Pressed right after another one, it waits for the machine to stand still.
+      while (begun.status === 'ended' && this.#mayComeToRest()) {
+        if (!(await isHeldFor(ASK_AGAIN, letGo))) return undefined;
+        holdId = randomUuid();
+        begun = await this.#machines.beginHold({ ...hold, operationId: holdId, signal: letGo });
+      }
       if (begun.status === 'ended') {
         return begun.receipt.status === 'rejected' ? begun.receipt.message : undefined;
       }
@@ -84,6 +99,10 @@ export class MachineHolds {
       // Also after a lost answer: the hold may have begun all the same.
       await this.#machines.endHold({ holdId }).catch(() => undefined);
     }
+  }
+
+  #mayComeToRest(): boolean {
+    return performance.now() - this.#releasedAt < COMES_TO_REST;
   }
 }
 

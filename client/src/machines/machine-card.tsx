@@ -2,13 +2,14 @@ import { useEffect, useState } from 'preact/hooks';
 import type {
   MachineActivity,
   MachineAlert,
+  MachineComponent,
   MachineDirectoryEntry,
 } from '@zorlen/runtime/machines';
 import { askToConfirm } from '../dialog/ask.tsx';
 import { Menu, MenuEntry } from '../menu/menu.tsx';
 import { Attendance } from './attendance.tsx';
 import { wantsAttention } from './attention.ts';
-import { Controls } from './controls.tsx';
+import { Controls, isOffered } from './controls.tsx';
 import { Jobs } from './jobs.tsx';
 import { Remedy } from './remedy.tsx';
 import type { MachinesState } from './state.ts';
@@ -209,8 +210,13 @@ function Camera({ entry, state }: MachineProps) {
 }
 
 function Values({ entry }: Pick<MachineProps, 'entry'>) {
-  const { components } = entry.descriptor.capabilities;
+  const { components, holds } = entry.descriptor.capabilities;
+  // The position stands beside the buttons that change it.
+  const isBesideButtons = ({ id }: MachineComponent) =>
+    stateOf(entry).kind !== 'away' &&
+    holds.some((hold) => hold.componentId === id && isOffered(entry, hold));
   const rows = components.flatMap((component) => {
+    if (isBesideButtons(component)) return [];
     const words = entry.snapshot.components
       .filter(({ componentId }) => componentId === component.id)
       .flatMap(({ value }) => wordsOfValue(value, component) || []);

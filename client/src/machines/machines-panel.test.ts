@@ -55,7 +55,8 @@ test('a machine is added, homed, runs a program, is jogged while a button is pre
 
   await app.click('#machines .attended input');
   await choose('Home', '#machines button');
-  await app.until(`document.querySelector('#machines .values').textContent.includes('(G54)')`);
+  await app.until(`document.querySelector('#machines .jog').textContent.includes('mm from G54')`);
+  await app.until(`!document.querySelector('#machines .jog').textContent.includes('not homed')`);
 
   await choose('Run a program …', '#machines button');
   await choose('Check', '#machines form button');

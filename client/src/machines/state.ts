@@ -21,6 +21,7 @@ import type { Scope } from '../scope.ts';
 import { MachineHolds } from './holds.ts';
 import { MachineJobsState, type Printed } from './job-state.ts';
 import { readPrintSettings, savePrintSettings, type PrintSettings } from './print-settings.ts';
+import { MachineSteps } from './steps.ts';
 
 const OWNED_MILLISECONDS = 10_000;
 
@@ -86,6 +87,7 @@ export class MachinesState {
       ({ candidate }) => !known.has(candidate.claimedIdentity.serial ?? candidate.id),
     );
   });
+  readonly #steps = new MachineSteps();
   readonly #scope: Scope;
   readonly #project: () => Project;
   readonly #machines: MachineOperations;
@@ -213,12 +215,13 @@ export class MachinesState {
     await this.#attempt(machineId, () => this.#machines.removeBinding({ machineId }));
   }
 
+  /** Uses a control, or returns the reason why it wasn't used. */
   async apply(
     { machineId, snapshot }: MachineDirectoryEntry,
     { componentId, id, version }: MachineAction,
     parameters: MachineParameters = {},
-  ): Promise<void> {
-    await this.#attempt(machineId, async () => {
+  ): Promise<string | undefined> {
+    return this.#attempt(machineId, async () => {
       const receipt = await this.#machines.applyAction({
         machineId,
         operationId: randomUuid(),
@@ -234,8 +237,18 @@ export class MachinesState {
     });
   }
 
+  /** Moves a machine by an exact length, after the steps that it still has to take. */
+  async step(
+    entry: MachineDirectoryEntry,
+    action: MachineAction,
+    parameters: MachineParameters,
+  ): Promise<void> {
+    await this.#steps.add(entry.machineId, () => this.apply(entry, action, parameters));
+  }
+
   /** Returns the reason why the machine may still be moving, if there is one. */
   async stop({ machineId, name }: MachineDirectoryEntry): Promise<string | undefined> {
+    this.#steps.callOff();
     return this.#attempt(machineId, async () => {
       const receipt = await this.#machines.stop({ machineId });
       if (receipt.status === 'accepted') return undefined;
