@@ -5,11 +5,12 @@ import type {
   SyncFacet,
 } from '@zorlen/revisions/channel';
 import { SignInButton } from '../account/sign-in.tsx';
-import { askForText, askToConfirm } from '../dialog/ask.tsx';
+import { askToConfirm } from '../dialog/ask.tsx';
 import { showConfirmation, showNotice } from '../notice/state.ts';
 import type { PanelProps } from '../panels.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { Workspace } from '../workspace/workspace.ts';
+import { askForAddress } from './ask-for-address.tsx';
 import { CloudProjects } from './cloud-projects.tsx';
 import { findRepository, repositoryNameIn } from './github.ts';
 import { Publishing } from './publishing.tsx';
@@ -51,19 +52,22 @@ function Choice({ workspace, remote, hasCloud }: ChoiceProps) {
   };
   const enterAddress = async () => {
     const title = 'The address of an empty repository, or of this project’s own';
-    const url = await askForText({ title, action: 'Connect' });
-    if (url !== undefined) await connect({ kind: 'git', url });
+    const answer = await askForAddress({ title, action: 'Connect' });
+    if (!answer) return;
+    const { text: url, ...wish } = answer;
+    await connect({ kind: 'git', url, ...wish });
   };
   const enterRepository = async () => {
-    const text = await askForText({
+    const answer = await askForAddress({
       title: 'The repository at GitHub, as “owner/name”',
       action: 'Link',
       check: (text) =>
         repositoryNameIn(text) === undefined ? 'Enter it as “owner/name”.' : undefined,
     });
-    if (text === undefined) return;
+    if (!answer) return;
+    const { text, ...wish } = answer;
     try {
-      await connect({ kind: 'git', provider: 'github', ...(await findRepository(text)) });
+      await connect({ kind: 'git', provider: 'github', ...(await findRepository(text)), ...wish });
     } catch (error) {
       showNotice(reasonOf(error));
     }
@@ -185,8 +189,10 @@ function Connected({ workspace, remote, sync }: ConnectedProps) {
   const { history } = workspace;
   const disconnect = async () => {
     const isAgreed = await askToConfirm({
-      title: 'Stop backing up this project?',
-      detail: 'What is there already stays there, and nothing more goes there.',
+      title: remote.fetchOnly ? 'Stop following it?' : 'Stop backing up this project?',
+      detail: remote.fetchOnly
+        ? 'What came from there stays here, and nothing more comes.'
+        : 'What is there already stays there, and nothing more goes there.',
       action: 'Stop',
     });
     if (isAgreed) await history.ask({ type: 'disconnect' });
@@ -201,7 +207,8 @@ function Connected({ workspace, remote, sync }: ConnectedProps) {
     }
   };
   const { long, isProblem } = wordsOf(sync);
-  const mayPush = ['manual', 'queued', 'failed'].includes(sync.state); // also after a push that was refused
+  // Also after a push that was refused.
+  const mayPush = !remote.fetchOnly && ['manual', 'queued', 'failed'].includes(sync.state);
   return (
     <section>
       <h2>{placeOf(remote)}</h2>

@@ -1,6 +1,8 @@
 import type { PublishFacet } from '@zorlen/revisions/channel';
-import { askForText } from '../dialog/ask.tsx';
+import { SignInButton } from '../account/sign-in.tsx';
+import { account } from '../account/state.ts';
 import type { Workspace } from '../workspace/workspace.ts';
+import { publish as publishRevision } from './publish.tsx';
 
 const doing: Partial<Record<PublishFacet['phase'], string>> = {
   reading: 'Naming the version …',
@@ -15,24 +17,19 @@ export interface PublishingProps {
 
 /** Gives others a link to a version. */
 export function Publishing({ workspace, publish }: PublishingProps) {
-  const { history, project } = workspace;
+  const { headRevisionId } = workspace.history.status.value ?? {};
   const { value: entryPath } = workspace.chosenModel;
   const { phase, shareUrl, error } = publish;
-  const begin = async () => {
-    const name = await askForText({ title: 'What is this version called?', action: 'Publish' });
-    if (name === undefined || entryPath === undefined) return;
-    const draft = { name, projectName: project.name, entryPath };
-    await history.ask({ type: 'publish', requestId: crypto.randomUUID(), draft });
-  };
   return (
     <section class="publishing">
       <h2>{doing[phase] ?? 'Publish a version'}</h2>
-      <p>Whoever has the link sees the model as it was saved last.</p>
+      <p>It gets a link, which shows the model as it was saved last.</p>
       {error !== undefined && (
         <p class="problem" role="alert">
           {error}
         </p>
       )}
+      {error !== undefined && account.value.phase !== 'signed-in' && <SignInButton />}
       {shareUrl !== undefined && (
         <p class="link">
           <a href={shareUrl} target="_blank" rel="noreferrer">
@@ -42,8 +39,8 @@ export function Publishing({ workspace, publish }: PublishingProps) {
       )}
       <button
         type="button"
-        disabled={doing[phase] !== undefined || entryPath === undefined}
-        onClick={() => void begin()}
+        disabled={doing[phase] !== undefined || entryPath === undefined || !headRevisionId}
+        onClick={() => void publishRevision(workspace, headRevisionId!)}
       >
         Publish …
       </button>

@@ -35,14 +35,21 @@ export async function askToConfirm({ title, detail, action }: ChoiceQuestion): P
   return answer ?? false;
 }
 
-function TextForm({
+export interface TextFormProps extends TextQuestion {
+  readonly onAnswer: (text: string) => void;
+  /** What else is asked, below the text. */
+  readonly children?: ComponentChildren;
+}
+
+export function TextForm({
   title,
   value = '',
   hint,
   action,
   check = () => undefined,
   onAnswer,
-}: TextQuestion & { readonly onAnswer: (text: string) => void }) {
+  children,
+}: TextFormProps) {
   const [text, setText] = useState(value);
   const problem = text.trim() ? check(text.trim()) : undefined;
   return (
@@ -72,6 +79,7 @@ function TextForm({
       <p class="problem" role="alert">
         {problem}
       </p>
+      {children}
       <Buttons action={action} disabled={!text.trim() || problem !== undefined} />
     </form>
   );

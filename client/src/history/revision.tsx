@@ -1,5 +1,6 @@
 import { useSignal } from '@preact/signals';
 import { wordsOfFiles, type RevisionRow } from '@zorlen/revisions/channel';
+import { publish } from '../backup/publish.tsx';
 import { askForText } from '../dialog/ask.tsx';
 import { showNotice } from '../notice/state.ts';
 import { reasonOf } from '../reason-of.ts';
@@ -80,6 +81,15 @@ function Revision({ row, hasAuthor, workspace }: RevisionProps) {
       {isShown && (
         <button type="button" class="name-version" onClick={() => void nameVersion(workspace, row)}>
           {version ? 'Rename this version …' : 'Name this version …'}
+        </button>
+      )}
+      {isShown && version && history.status.value?.cloud && (
+        <button
+          type="button"
+          class="name-version"
+          onClick={() => void publish(workspace, row.revisionId)}
+        >
+          Publish …
         </button>
       )}
     </li>

@@ -114,6 +114,7 @@ export const revisionRequestSchema = z.discriminatedUnion('type', [
       entryPath: path,
       description: z.string().max(MAX_DESCRIPTION_CHARACTERS).optional(),
       visibility: z.enum(['private', 'public']).optional(),
+      defaultVisibility: z.enum(['private', 'public']).optional(),
       version: z.int().optional(),
       revisionId: revisionId.optional(),
     }),

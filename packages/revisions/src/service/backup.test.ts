@@ -350,13 +350,18 @@ test('the cloud tells the other device of a save, and gives a link to a version'
   one.write('plate.scad', 'cube(2);');
   await eventually(() => expect(other.read('plate.scad')).toBe('cube(2);')); // sooner than it would ask by itself
 
-  const draft = { name: 'First', projectName: 'Plate', entryPath: 'plate.scad' };
+  const wish = {
+    projectName: 'Plate',
+    entryPath: 'plate.scad',
+    description: 'For the pump',
+    visibility: 'private',
+    defaultVisibility: 'private',
+  } as const;
+  const draft = { ...wish, name: 'First' };
   one.revisions.send({ type: 'publish', event: { type: 'publish', requestId: 'p', draft } });
   await eventually(() => expect(one.revisions.status.publish).toMatchObject({ phase: 'success' }));
   const revisionId = one.git('rev-parse', 'main');
-  expect(server.publications).toEqual([
-    { projectId: 'project', projectName: 'Plate', tag: 'v2', revisionId, entryPath: 'plate.scad' },
-  ]);
+  expect(server.publications).toEqual([{ ...wish, projectId: 'project', tag: 'v2', revisionId }]);
   expect(server.gitOf('project.git')('rev-parse', 'v2^{commit}')).toBe(revisionId);
 
   expect(server.authorizations).toEqual(new Set(['Bearer t']));

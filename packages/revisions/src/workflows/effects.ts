@@ -231,6 +231,8 @@ export interface PublishDraft {
   readonly entryPath: string;
   readonly description?: string | undefined;
   readonly visibility?: 'private' | 'public' | undefined;
+  /** What counts where nobody has chosen who may see the publication. */
+  readonly defaultVisibility?: 'private' | 'public' | undefined;
   /** An existing version, by its number. */
   readonly version?: number | undefined;
   /** Without it, what was saved last. */
@@ -244,6 +246,7 @@ export interface Publication {
   readonly entryPath: string;
   readonly description?: string;
   readonly visibility?: string;
+  readonly defaultVisibility?: string;
 }
 
 export interface SyncEffects {

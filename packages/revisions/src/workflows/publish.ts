@@ -160,7 +160,7 @@ function backedUp(
     );
   }
   const { draft, revisionId = '', version } = running;
-  const { projectName, entryPath, description, visibility } = draft;
+  const { projectName, entryPath, description, visibility, defaultVisibility } = draft;
   const input = {
     projectName,
     tag: `v${version!.number}`,
@@ -168,6 +168,7 @@ function backedUp(
     entryPath,
     ...(description !== undefined && { description }),
     ...(visibility !== undefined && { visibility }),
+    ...(defaultVisibility !== undefined && { defaultVisibility }),
   };
   return stay({ ...state, phase: 'publishing' }, { type: 'run', step: 'publish', input });
 }
