@@ -1,9 +1,18 @@
 import { enableCompileCache } from 'node:module';
 import { join } from 'node:path';
 import { desktopEnvironment } from './environment/desktop-environment.ts';
+import { programFolder } from '../version.ts';
 import { readSettings } from './settings.ts';
+import { packagedBuild, packagedChannel } from './updates/identity/packaged-channel.ts';
 
-Object.assign(process.env, desktopEnvironment());
+const channel = packagedChannel(programFolder);
+const environment = desktopEnvironment(process.env, {
+  locked: channel !== undefined,
+  ...(channel && { channel }),
+  build: packagedBuild(programFolder),
+});
+for (const name of Object.keys(process.env)) if (!(name in environment)) delete process.env[name];
+Object.assign(process.env, environment);
 // Windows would look for programs in the current folder first, which is that of a model after a double click on it.
 process.env['NoDefaultCurrentDirectoryInExePath'] = '1';
 const settings = readSettings();

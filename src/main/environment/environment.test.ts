@@ -84,7 +84,16 @@ test.for<[NodeJS.ProcessEnv, DesktopEnvironmentOptions, NodeJS.ProcessEnv]>([
   [{ QIV_DESKTOP_CHANNEL: ' ' }, { channel: 'staging' }, { QIV_DESKTOP_CHANNEL: 'staging' }],
   [{ QIV_DESKTOP_CHANNEL: 'own' }, {}, { QIV_DESKTOP_CHANNEL: 'own' }],
   [{ QIV_SHELL_DEBUG: '1' }, {}, { QIV_SHELL_DEBUG: '1', ...production }],
-  [{ QIV_SHELL_DEBUG: '1' }, { locked: true }, production],
+  [{ QIV_SHELL_DEBUG: '1', qiv_chosen_folder: '/' }, { locked: true }, production],
+  [
+    { QIV_API_ORIGIN: 'https://own.example', QIV_UPDATE_ORIGIN: ' ' },
+    { build: { apiOrigin: 'https://a.example', updateOrigin: 'https://u.example', channel: 'x' } },
+    {
+      QIV_API_ORIGIN: 'https://own.example',
+      QIV_UPDATE_ORIGIN: 'https://u.example',
+      ...production,
+    },
+  ],
   [{ QIV_ANALYTICS_KEY: ' key ' }, { analyticsKey: 'other' }, { ...analytics, ...production }],
   [{ QIV_ANALYTICS_KEY: ' ' }, { analyticsKey: 'key' }, { ...analytics, ...production }],
   [{}, { analyticsKey: '' }, production],

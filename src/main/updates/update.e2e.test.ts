@@ -22,14 +22,26 @@ test.runIf(process.platform === 'linux')('the application becomes the next relea
   const server = await serveReleases(join(home, 'server'));
   onTestFinished(server.close);
   const pack = (version: string) =>
-    server.publish(version, {}, { program: packProgram(join(home, version), version) });
+    server.publish(
+      version,
+      {},
+      { program: packProgram(join(home, version), version, server.origin) },
+    );
   const image = installImage(join(home, 'apps'), pack('1.0.0'));
   const newRelease = pack('1.1.0');
 
-  const env = { QIV_UPDATE_ORIGIN: server.origin, ...server.trust };
+  // The release knows its server by itself, and takes no overrides that are meant for developers.
+  const env = { QIV_SHELL_DEBUG: '1', ...server.trust };
   onTestFinished(() => endProgram(join(home, 'pid'))); // the next release has another one than the first
-  const app = await startApp(home, { image, env });
+  const app = await startApp(home, { image, env, folder: home });
   await app.until(`document.querySelector('#update-state')?.textContent === 'Update ready'`);
+  await app.click('#open-folder');
+  await app.until(`{
+    const { shadowRoot } = document.documentElement.lastElementChild;
+    const dialog = shadowRoot?.querySelector('dialog:has([aria-label=Folder])');
+    dialog?.close();
+    dialog?.open === false;
+  }`);
   const portFile = join(home, 'data', 'browser', 'DevToolsActivePort');
   const port = readFileSync(portFile, 'utf8');
   await app.click('#update-state');
@@ -46,14 +58,15 @@ test.runIf(process.platform === 'linux')('the application becomes the next relea
 });
 
 /** The application as a release: its own program, record and marker, with the packages of these sources. */
-function packProgram(folder: string, version: string): string {
+function packProgram(folder: string, version: string, updateOrigin: string): string {
   mkdirSync(folder);
   cpSync(join(programFolder, 'src'), join(folder, 'src'), { recursive: true });
   for (const name of ['client', 'docs', 'libs', 'node_modules', 'packages', 'tsconfig.json']) {
     symlinkSync(join(programFolder, name), join(folder, name));
   }
   const record = JSON.parse(readFileSync(join(programFolder, 'package.json'), 'utf8')) as object;
-  writeFileSync(join(folder, 'package.json'), JSON.stringify({ ...record, version }));
+  const qivDesktop = { channel: 'production', sourceCommit: `commit-${version}`, updateOrigin };
+  writeFileSync(join(folder, 'package.json'), JSON.stringify({ ...record, version, qivDesktop }));
   writeFileSync(join(folder, 'desktop-installation.json'), JSON.stringify(markerOf(version)));
   return join(folder, 'src', 'main', 'entry.ts');
 }
