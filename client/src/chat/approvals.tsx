@@ -1,6 +1,6 @@
 import { useSignal } from '@preact/signals';
 import type { AskedApproval } from '@zorlen/agent-host/contract';
-import { toolNames } from '@zorlen/chat/contract';
+import { allowInChatOption, toolNames } from '@zorlen/chat/contract';
 import { isPlainRecord } from '@zorlen/core';
 import type { ChatState } from './state.ts';
 import { OutsideApproval, SignIn } from './outside-approval.tsx';
@@ -32,9 +32,9 @@ function Approval({ approval, state, openPage }: ApprovalProps) {
 function OwnApproval({ approval, state }: Omit<ApprovalProps, 'openPage'>) {
   const { interruptId, toolName, prompt, payload } = approval;
   const isAnswered = useSignal(false);
-  const answer = async (outcome: 'approved' | 'denied') => {
+  const answer = async (outcome: 'approved' | 'denied', option?: string) => {
     isAnswered.value = true;
-    await state.decide(interruptId, outcome);
+    await state.decide(interruptId, outcome, option);
     isAnswered.value = false;
   };
   const command = toolName === toolNames.shell ? commandIn(payload) : undefined;
@@ -56,6 +56,16 @@ function OwnApproval({ approval, state }: Omit<ApprovalProps, 'openPage'>) {
         <button type="button" disabled={isAnswered.value} onClick={() => void answer('denied')}>
           Don’t allow
         </button>
+        {command && (
+          <button
+            type="button"
+            title="Until Qiv ends, commands of this chat don’t ask for these folders and hosts again"
+            disabled={isAnswered.value}
+            onClick={() => void answer('approved', allowInChatOption)}
+          >
+            Allow in this chat
+          </button>
+        )}
         <button
           type="button"
           class="main"

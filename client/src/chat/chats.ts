@@ -92,6 +92,15 @@ export class ProjectChats {
     return qivPage.askPermissions({ operation, projectRoot: this.#project.root, ...chat });
   }
 
+  /** The mode that new chats begin with, in all projects. */
+  modeOfNewChats(): Promise<string | undefined> {
+    return qivPage.askPermissions({ operation: 'default-mode' });
+  }
+
+  setModeOfNewChats(mode: string): Promise<string | undefined> {
+    return qivPage.askPermissions({ operation: 'set-default-mode', mode });
+  }
+
   /** Deletes a chat for good. Only its record stays, so that no other device brings it back. */
   async delete(id: string): Promise<void> {
     await this.#change(id, () => ({ purged: true }));

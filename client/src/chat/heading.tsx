@@ -58,14 +58,6 @@ export function Heading({ state }: { readonly state: ChatState }) {
           <>
             <hr />
             <MenuEntry
-              isChecked={state.mode.value === 'bypass'}
-              onChoose={() =>
-                attempt('The permission wasn’t changed.', () => state.toggleMode(shown.id))
-              }
-            >
-              Run commands without asking
-            </MenuEntry>
-            <MenuEntry
               onChoose={() =>
                 attempt('The chat wasn’t renamed.', () => rename(shown.id, shown.title))
               }

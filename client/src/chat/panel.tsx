@@ -62,6 +62,7 @@ function Chats({ workspace, scope }: PanelProps) {
     const read = () => {
       void state.models.read();
       void state.agents.read();
+      void state.readMode();
     };
     read();
     addEventListener('focus', read, { signal: scope.signal }); // the person may have listed more

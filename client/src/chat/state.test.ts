@@ -12,8 +12,10 @@ test('what is typed stays until it is sent, also when the chats of the project a
   const all = signal<readonly { readonly id: string; readonly title: string }[] | undefined>();
   const chats = {
     all,
-    open: (_scope: Scope, id = 'new') => ({ id, activity: signal() }) as unknown as Chat,
+    open: (_scope: Scope, id = 'new') =>
+      ({ id, activity: signal(), run: signal({ name: 'none' }) }) as unknown as Chat,
     askPermissions: async () => 'ask',
+    modeOfNewChats: async () => 'ask',
     branchOf: async () => undefined,
   };
   const state = new ChatState(chats as unknown as ProjectChats, scope);

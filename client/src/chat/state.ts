@@ -31,8 +31,14 @@ export class ChatState {
   /** Why the last thing that the person asked for wasn't done. */
   readonly problem = signal<string | undefined>(undefined);
   readonly isSending = signal(false);
-  /** Whether the agent asks before it runs what needs the person's word. */
+  /** Whether commands ask before they leave the project: "ask" or "bypass". Undefined until it is known. */
   readonly mode = signal<string | undefined>(undefined);
+  /** Whether nothing was said in the chat yet. Then the mode is the one that all new chats begin with. */
+  readonly isNew = computed(() => {
+    const { value: chat } = this.chat;
+    const isKnown = this.chats.all.value?.some(({ id }) => id === chat?.id);
+    return !isKnown && chat?.run.value.name === 'none';
+  });
   /** The branch that the agent works on, if it isn't the one of the project folder. */
   readonly branch = signal<string | undefined>(undefined);
   readonly #look: () => ProjectSnapshot;
@@ -66,12 +72,9 @@ export class ChatState {
     }
     this.problem.value = undefined;
     this.branch.value = undefined;
-    if (id === undefined) {
-      this.mode.value = undefined;
-      return;
-    }
-    void this.#readMode(id);
-    void this.#readBranch(id);
+    this.mode.value = undefined;
+    void this.readMode();
+    if (id !== undefined) void this.#readBranch(id);
   }
 
   /** An agent of another maker hears nothing before it is done. */
@@ -102,7 +105,7 @@ export class ChatState {
         this.chats.nameAfter(chat.id, text || files[0]!.name),
         this.chats.askPermissions('seed-chat', { chatId: chat.id }),
       ]);
-      await this.#readMode(chat.id);
+      await this.readMode();
     }
   }
 
@@ -121,9 +124,24 @@ export class ChatState {
     this.problem.value = await this.chat.value?.decide(...decision);
   }
 
-  async toggleMode(chatId: string): Promise<void> {
-    const mode = this.mode.value === 'bypass' ? 'ask' : 'bypass';
-    this.mode.value = await this.chats.askPermissions('set-chat-mode', { chatId, mode });
+  async chooseMode(mode: string): Promise<void> {
+    const { value: chat } = this.chat;
+    if (!chat) return;
+    const held = this.isNew.value
+      ? await this.chats.setModeOfNewChats(mode)
+      : await this.chats.askPermissions('set-chat-mode', { chatId: chat.id, mode });
+    if (this.chat.value === chat) this.mode.value = held;
+  }
+
+  /** Other windows can change the mode, too. */
+  async readMode(): Promise<void> {
+    const { value: chat } = this.chat;
+    if (!chat) return;
+    const reading = this.isNew.value
+      ? this.chats.modeOfNewChats()
+      : this.chats.askPermissions('chat-mode', { chatId: chat.id });
+    const mode = await reading.catch(() => undefined);
+    if (this.chat.value === chat) this.mode.value = mode;
   }
 
   async workOn(branch: string | undefined): Promise<void> {
@@ -136,12 +154,6 @@ export class ChatState {
   async #readBranch(chatId: string): Promise<void> {
     const branch = await this.chats.branchOf(chatId).catch(() => undefined);
     if (this.chat.value?.id === chatId) this.branch.value = branch;
-  }
-
-  async #readMode(chatId: string): Promise<void> {
-    this.mode.value = undefined;
-    const mode = await this.chats.askPermissions('chat-mode', { chatId }).catch(() => undefined);
-    if (this.chat.value?.id === chatId) this.mode.value = mode;
   }
 
   /** Words and files that nobody got can be sent again. */
