@@ -76,6 +76,7 @@ test(
     const { folder: kept, git } = createRepository();
     writeFileSync(join(kept, 'qiv.identity.json'), '{"projectId": "pump"}');
     writeFileSync(join(kept, 'notes.md'), 'first');
+    writeFileSync(join(kept, 'plate.scad'), 'cube(1);');
     git('add', '.');
     git('commit', '--quiet', '--message=By the other device');
     git('push', '--quiet', server.folderOf('pump.git'), 'main');
@@ -100,6 +101,22 @@ test(
     writeFileSync(join(folder, 'notes.md'), 'second');
     const savedThere = () => server.gitOf('pump.git')('show', 'main:notes.md');
     await expect.poll(savedThere, { interval: 500 }).toBe('second');
+
+    await app.press('#files', 'plate.scad');
+    await app.click('#backup-state');
+    await app.press('#backup', 'Publish');
+    await app.until(`{
+      const fields = [...document.querySelectorAll('dialog input[type=text], dialog textarea')];
+      for (const [index, field] of fields.entries()) {
+        field.value = ['First', 'For the pump'][index];
+        field.dispatchEvent(new Event('input', { bubbles: true }));
+      }
+      fields.length === 2;
+    }`);
+    expect(server.publications).toEqual([]); // nothing goes out before the person agrees
+    await app.press('dialog', 'Publish');
+    const wish = { entryPath: 'plate.scad', description: 'For the pump', visibility: 'private' };
+    await expect.poll(() => server.publications).toEqual([expect.objectContaining(wish)]);
   },
 );
 
