@@ -45,7 +45,7 @@ export function Controls({ entry, state }: MachineProps) {
             {...{ hold, step, entry, state }}
           />
         ))}
-      {rowOf(usual)}
+      {usual.length > 0 && rowOf(usual)}
       {seldom.length > 0 && (
         <details>
           <summary>More controls</summary>

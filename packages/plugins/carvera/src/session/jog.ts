@@ -12,7 +12,7 @@ import { axisOf, invalid, moveOn, restingPlace } from './by-hand.ts';
 import type { CarveraMill } from './mill.ts';
 
 // Milliseconds of travel. The mill can't be told to drop a move, so it ends those that it has when the person lets go.
-const FIRST_MOVE = 50;
+const FIRST_MOVE = 50; // all of a tap: it goes on with the first renewal
 const LEAD = 150; // less, and the axis stutters when a report is late
 const ASK_EVERY = 50; // milliseconds, while it moves
 
@@ -37,7 +37,7 @@ export async function beginJog(
   const lengthOf = (milliseconds: number) => (feed / 60_000) * milliseconds;
   const { stops } = mill;
   let goal = place[axis]; // where the moves lead that were sent
-  let renewedAt = performance.now();
+  let renewedAt = -Infinity;
   let isReleased = false;
   const move = async (length: number): Promise<void> => {
     const from = goal;
