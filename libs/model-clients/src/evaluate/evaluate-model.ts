@@ -33,6 +33,7 @@ export function createEvaluateModel(options: EvaluateOptions): KernelClient['eva
         return {
           status: isReady ? 'ready' : 'error',
           targetFile: path,
+          ...(evaluation.kernelId && { kernel: evaluation.kernelId }),
           kernelIssues: issues.map(forAgent),
           ...(evaluation.success && offersOf(client, evaluation, includeCapabilities)),
           ...(rendering?.success && { defaultView: rendering.view }),

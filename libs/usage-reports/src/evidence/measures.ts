@@ -9,7 +9,6 @@ type Tool = ObservedTurn['tools'][number];
 export interface RunContext {
   /** The host's label in the records. */
   readonly host?: string;
-  readonly kernel?: string;
   /** Whether this host has written the chat's log in that time of leadership. */
   readonly ownsEpoch: (leaderEpoch: string) => boolean;
 }
@@ -58,8 +57,8 @@ export function foreignTailsOf(
 }
 
 export function runLabelsOf(
-  { invocations }: Pick<ObservedTurn, 'invocations'>,
-  { host, kernel }: Omit<RunContext, 'ownsEpoch'>,
+  { invocations, kernel }: Pick<ObservedTurn, 'invocations' | 'kernel'>,
+  { host }: Pick<RunContext, 'host'>,
 ) {
   const model = invocations.findLast(({ purpose }) => purpose === 'generation')?.modelId;
   return {

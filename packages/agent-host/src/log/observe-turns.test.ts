@@ -11,7 +11,13 @@ test('what a run did is read back from its log, page by page', async () => {
       ({ messages }) =>
         messages.at(-1)!.role === 'tool'
           ? { text: 'It says hello.' }
-          : { text: 'I look.', calls: [{ name: 'read_file', input: { targetFile: 'a' } }] },
+          : {
+              text: 'I look.',
+              calls: ['read_file', 'evaluate_model'].map((name) => ({
+                name,
+                input: { targetFile: 'a' },
+              })),
+            },
     ],
     files: { a: 'Hello' },
     serverOptions: { billing: {} },
@@ -41,7 +47,9 @@ test('what a run did is read back from its log, page by page', async () => {
       ],
       tools: [
         { toolName: 'read_file', output: { isError: false }, arguments: { targetFile: 'a' } },
+        { toolName: 'evaluate_model' },
       ],
+      kernel: 'jscad',
       intervals: [{ phase: 'admission', end: expect.any(Number) }],
       content: { prompt: 'Read, one.', reply: [{ text: 'It says hello.' }] },
     },

@@ -37,6 +37,8 @@ export interface ObservedTurn {
   readonly ending?: ObservedEnding;
   /** The revision as which the turn was saved. */
   readonly finalRevision?: string;
+  /** The kernel that built the last model which the run has evaluated. */
+  readonly kernel?: string;
   readonly filesChanged: number;
   /** How many turns the chat had before this one. */
   readonly priorTurns: number;
@@ -152,6 +154,7 @@ interface Draft {
   ending?: ObservedEnding & { readonly state: ObservedTurn['termination'] };
   revision?: string;
   finalRevision?: string;
+  kernel?: string;
   readonly invocations: Mutable<ObservedInvocation>[];
   /** The tools' work by call. */
   readonly tools: Map<string, ToolDraft>;
@@ -299,6 +302,9 @@ function takeOutput(draft: Draft, message: ToolOutputMessage, source: RowKey, at
   tool.output = { isError };
   const check = toolName === toolNames.testModel && !isError ? checkOf(content) : undefined;
   if (check) tool.check = check;
+  if (toolName === toolNames.evaluateModel && isPlainRecord(content)) {
+    if (typeof content.kernel === 'string') draft.kernel = content.kernel;
+  }
   const { effect, path: argument = '' } = agentToolNamed(toolName) ?? {};
   if (effect !== 'file' || isError || !isPlainRecord(tool.arguments)) return;
   const path = tool.arguments[argument];
@@ -324,7 +330,7 @@ export function readContent(draft: Draft, message: ProviderMessage): void {
 
 export function settle(draft: Draft, priorTurns: number, content: boolean): ObservedTurn {
   const { chatId, runId, turnId, isOutsideAgent, ending, revision, finalRevision } = draft;
-  const { invocations, transformations, lastFactAt, sources } = draft;
+  const { kernel, invocations, transformations, lastFactAt, sources } = draft;
   const { state: termination = 'unknown', ...ended } = ending ?? {};
   const open: ObservedInterval[] = [
     ...(draft.admittedAt === undefined
@@ -349,6 +355,7 @@ export function settle(draft: Draft, priorTurns: number, content: boolean): Obse
     intervals: [...draft.closed, ...open],
     ...(ending && { ending: ended as ObservedEnding }),
     ...(finalRevision !== undefined && { finalRevision }),
+    ...(kernel !== undefined && { kernel }),
     filesChanged: changedPaths.length,
     priorTurns,
     ...(content && { content: { prompt: draft.prompt, reply: draft.reply, changedPaths } }),
