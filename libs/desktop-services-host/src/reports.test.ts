@@ -41,7 +41,7 @@ test('tells the maker’s server what kernels did', async () => {
   playKernelHost(farEnd);
   host.receive({ type: 'runtime-port-answer', requestId: asked.requestId }, [hostEnd]);
   const client = await connecting;
-  await client.describe({ source: { path: 'box.ts' } });
+  await client.describe({ source: { path: 'box.jscad.js' } });
 
   const preparing = services.prepareNativeKernel({ kernel: 'build123d' });
   const { requestId } = frames.find((frame) => frame.type === 'native-kernel-prepare')!;
@@ -59,7 +59,7 @@ test('tells the maker’s server what kernels did', async () => {
   });
   const operation = { caller: 'agent', outcome: 'succeeded', route: 'desktop' };
   expect(entries.slice(0, 2)).toMatchObject([
-    { detail: { operation: 'describe', ...operation } },
+    { detail: { operation: 'describe', entryFormat: 'jscad.js', ...operation } },
     { detail: { operation: 'prepare', ...operation } },
   ]);
 });

@@ -1,4 +1,5 @@
 import { messageOf } from '@zorlen/core';
+import { offeredModelExtensions } from '@zorlen/desktop-runtime/offered-kernels';
 import { defaultConfigDirectory } from '@zorlen/revisions/config-folder';
 import {
   createDeploymentResolver,
@@ -58,6 +59,7 @@ export function openReports({
     readIdentity: identity,
     deployments,
     route: 'desktop',
+    modelEndings: offeredModelExtensions,
   });
   const openAgentReports = async () => {
     if (evidenceDirectory === undefined) return undefined;

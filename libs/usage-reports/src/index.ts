@@ -11,5 +11,5 @@ export {
 } from './host/host-telemetry.ts';
 export { createDeploymentResolver, type DeploymentAnswer } from './origin-answers/deployments.ts';
 export type { OriginAnswerResolver } from './origin-answers/resolver.ts';
-export { admissionEntry, machineEntry, preparationEntry, syncEntry } from './telemetry/entries.ts';
+export { preparationEntry, syncEntry } from './telemetry/entries.ts';
 export { runtimeVocabulary } from './telemetry/vocabulary.ts';

@@ -13,7 +13,7 @@ import {
 } from '@zorlen/machine-host';
 import { wrapMessagePort, wrapMessagePortMain, type ChannelPort } from '@zorlen/rpc';
 import type { MachineProvider, MachinesRoute } from '@zorlen/runtime/machines';
-import { admissionEntry, machineEntry } from '@zorlen/usage-reports';
+import { admissionEntry, machineEntry } from '@zorlen/usage-reports/machine-entries';
 import type { HostServices, MachinesPart } from '../parts.ts';
 import { agentSession, approvalSession, personSession } from './grants.ts';
 import { ProjectArtifacts } from './project-artifacts.ts';

@@ -37,6 +37,8 @@ export interface HostTelemetryOptions {
   readonly deployments: OriginAnswerResolver<DeploymentAnswer>;
   /** The host's own label in the entries. */
   readonly route?: string;
+  /** What the names of models may end in, such as "jscad.js". */
+  readonly modelEndings?: readonly string[];
   readonly fetch?: typeof globalThis.fetch;
   readonly now?: () => number;
   readonly bounds?: Partial<ReporterBounds>;
@@ -103,6 +105,7 @@ class NodeHostTelemetry implements HostTelemetry {
 
   subscribe(client: ObservedClient, caller: HostFields['caller']): Unsubscribe {
     const context = this.context(caller);
+    const modelEndings = new Set(this.#options.modelEndings);
     let stopListening: Unsubscribe | undefined;
     let isEnded = false;
     const followPolicy = () => {
@@ -114,7 +117,7 @@ class NodeHostTelemetry implements HostTelemetry {
     const endings = [
       client.on('operation', (record) => {
         followPolicy();
-        this.record(toRuntimeEntry(record, context));
+        this.record(toRuntimeEntry(record, context, modelEndings));
       }),
       client.on('operation-late', (record) => this.record(toLateEntry(record, context))),
     ];

@@ -1,7 +1,6 @@
 // What is reported of one piece of work. Everything is reduced here, before it is queued: numbers are held within
 // bounds, and labels are taken from closed lists, so that no text of a person's can be among them.
 
-import type { AdmissionRefusalReport, OperationReport } from '@zorlen/machine-host';
 import type {
   ClientOperationRecord,
   LateOperationRecord,
@@ -35,7 +34,11 @@ export interface HostFields {
   readonly route?: string;
 }
 
-export function toRuntimeEntry(record: ClientOperationRecord, context: HostFields): RuntimeEntry {
+export function toRuntimeEntry(
+  record: ClientOperationRecord,
+  context: HostFields,
+  modelEndings: ReadonlySet<string> = new Set(),
+): RuntimeEntry {
   const { operation, outcome, kernel, transport, limit, worker } = record;
   const { format, plugin, sourceFormat, entryFormat } = record;
   const closed = runtimeVocabulary;
@@ -51,7 +54,7 @@ export function toRuntimeEntry(record: ClientOperationRecord, context: HostField
       format: closedOrNone(closed.format, format),
       plugin: closedOrNone(closed.plugin, plugin),
       sourceFormat: closedOrNone(closed.format, sourceFormat),
-      entryFormat: closedOrNone(closed.format, entryFormat),
+      entryFormat: closedOrNone(closed.format.union(modelEndings), entryFormat),
       ...context,
       worker: worker && workerEntry(worker, operation),
     }),
@@ -172,45 +175,6 @@ function preparationOutcome(state: PreparationState) {
   }
 }
 
-const machineOutcomes: Partial<Record<OperationReport['status'], string>> = {
-  accepted: 'succeeded',
-  rejected: 'issue',
-};
-
-export function machineEntry(
-  { provider, kind, action, status, code, requester }: Omit<OperationReport, 'milliseconds'>,
-  duration: number,
-  context: Partial<HostFields>,
-): RuntimeEntry {
-  const { plugin, machineKind, machineAction } = runtimeVocabulary;
-  const outcome = machineOutcomes[status] ?? status;
-  const hasCode = outcome === 'issue' || outcome === 'refused';
-  return {
-    name: RuntimeEntryName.OPERATION,
-    duration: clampMilliseconds(duration),
-    detail: present({
-      operation: 'machine',
-      outcome,
-      plugin: closedValue(plugin, provider),
-      machineKind: closedValue(machineKind, kind),
-      machineAction: kind === 'action' ? closedOrNone(machineAction, action) : undefined,
-      code: hasCode && code !== undefined ? closedCode(code) : undefined,
-      ...context,
-      caller: requester === 'person' ? 'editor' : 'agent',
-    }),
-  };
-}
-
-/** Somebody was kept from using a machine. */
-export function admissionEntry({ code, actor }: AdmissionRefusalReport): RuntimeEntry {
-  const caller = actor && (actor === 'user' ? 'editor' : 'agent');
-  return {
-    name: RuntimeEntryName.OPERATION,
-    duration: 0,
-    detail: present({ operation: 'admission', outcome: 'refused', code: closedCode(code), caller }),
-  };
-}
-
 /** How a try to reach the backup of a project has ended. */
 export interface SyncAttempt {
   readonly direction: 'pull' | 'push';
@@ -236,7 +200,7 @@ export function syncEntry(attempt: SyncAttempt, placement: string): RuntimeEntry
   };
 }
 
-function closedOrNone(vocabulary: ReadonlySet<string>, value: string | undefined) {
+export function closedOrNone(vocabulary: ReadonlySet<string>, value: string | undefined) {
   return value === undefined ? undefined : closedValue(vocabulary, value);
 }
 
@@ -248,6 +212,6 @@ function closedList(
   return [...new Set(values.map((value) => closedValue(vocabulary, value)))].slice(0, most);
 }
 
-function present(fields: Record<string, unknown>): Record<string, unknown> {
+export function present(fields: Record<string, unknown>): Record<string, unknown> {
   return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));
 }

@@ -1,20 +1,10 @@
 // What may stand in a report as a label. A model, an extension or a peer can make up names, and a name can tell
 // something about a person, so that everything else is sent as "other".
 
-import type { MachineOperationKind } from '@zorlen/runtime/machines';
-
 const words = (text: string): ReadonlySet<string> => new Set(text.split(' '));
 
 const kernels =
   'opencascade jscad manifold smlib granulith brep assimp replicad zoo tscircuit plovanite build123d kestrelpy picogk';
-
-const machineKinds: readonly MachineOperationKind[] = [
-  'action',
-  'transfer',
-  'start',
-  'stop',
-  'hold',
-];
 
 export const runtimeVocabulary = {
   kernel: words(kernels),
@@ -36,13 +26,8 @@ export const runtimeVocabulary = {
   ),
   /** Why a native kernel can't be prepared here. */
   blocked: words('unsupported-target missing-system-library'),
-  phase: words('extractingParams bundling computingGeometry'),
+  phase: words('extractingParams bundling computingGeometry serializingGeometry'),
   bundler: words('script'),
-  machineKind: new Set<string>(machineKinds),
-  machineAction: words(
-    'motion.home motion.jog controller.unlock controller.reset offset.set offset.select probe.run ' +
-      'tool.change spindle.set switch.set level.set interaction.respond run.pause run.resume run.cancel',
-  ),
 };
 
 export function closedValue(vocabulary: ReadonlySet<string>, value: string): string {
