@@ -23,8 +23,11 @@ const preloadScript = `
     button?.click();
     if (label === 'Escape') dialog?.close();
     const field = [...(dialog?.querySelectorAll('input:not([hidden])') ?? [])].at(-1);
+    const pasted = label.startsWith('/') ? field : undefined;
+    if (pasted) pasted.value = label;
+    pasted?.dispatchEvent(new Event('change'));
     if (label === 'Enter') field?.dispatchEvent(new KeyboardEvent('keydown', { key: label }));
-    qivShell.send('pressed', Boolean(button ?? { Escape: dialog, Enter: field }[label]));
+    qivShell.send('pressed', Boolean(button ?? pasted ?? { Escape: dialog, Enter: field }[label]));
   });
   qivShell.send('started', qivShell.arguments);
 `;
@@ -81,6 +84,10 @@ test('folders and files are chosen in the page where the system has no dialog fo
   await press('projects');
   await press('Gear.STL');
   assert.equal(await opened, join(folder, 'projects', 'Gear.STL'));
+
+  const pasted = stage.shell.dialogs.file({ startIn: folder, filters });
+  await press(join(folder, 'projects', 'Gear.STL'));
+  assert.equal(await pasted, join(folder, 'projects', 'Gear.STL'));
 
   const saved = stage.shell.dialogs.save({ suggested: join(folder, 'page.png') });
   await press('projects');

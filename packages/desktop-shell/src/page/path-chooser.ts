@@ -29,7 +29,15 @@ export function showPathChooser(
       const take = (file: string) => finish({ folder: listing.path, fileName: file });
       list.append(...files.map((file) => makeEntry(file, () => take(file))));
     };
-    folder.addEventListener('change', () => void open(folder.value));
+    const openTyped = async (path: string) => {
+      const [, parent, file] = /^(.*\/)([^/]+)$/.exec(path.trim()) ?? [];
+      const siblings = endings && parent && (await listFolder(parent).catch(() => undefined));
+      // People paste the path of the file that they want.
+      if (!siblings || !siblings.files.includes(file!)) return open(path);
+      if (hasEnding(file!, endings)) return finish({ folder: siblings.path, fileName: file! });
+      return open(siblings.path);
+    };
+    folder.addEventListener('change', () => void openTyped(folder.value));
     void open(startIn);
 
     const footer = make('footer');
