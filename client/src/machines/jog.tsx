@@ -1,6 +1,11 @@
 import type { ComponentChildren } from 'preact';
 import { useState } from 'preact/hooks';
-import type { MachineAction, MachineDirectoryEntry, MachineHold } from '@zorlen/runtime/machines';
+import {
+  isLiveRun,
+  type MachineAction,
+  type MachineDirectoryEntry,
+  type MachineHold,
+} from '@zorlen/runtime/machines';
 import type { MachineHolds } from './holds.ts';
 import type { MachineProps } from './machine-card.tsx';
 
@@ -34,13 +39,15 @@ export function Jog({ hold, step, reason, entry, state }: JogProps) {
   // A button that vanished under the finger couldn't let go.
   const isPressed = state.holds.pressed.value?.startsWith(`${entry.machineId} `) === true;
   const isUsable = isPressed || reason === undefined;
+  const { alerts, run } = entry.snapshot;
+  const isToldAbove = alerts.some(({ blocks }) => blocks !== 'nothing') || isLiveRun(run);
   return (
     <div class="jog control">
       {axes
         .filter(({ id }) => moved.includes(id))
         .map(({ id: axis, label = axis.toUpperCase() }) => (
           <span key={axis} class="axis" role="group" aria-label={label}>
-            <output>
+            <output aria-live="off">
               {!isUsable && `${label} `}
               {place?.position.work[axis] !== undefined &&
                 lengths.format(place.position.work[axis])}
@@ -100,8 +107,7 @@ export function Jog({ hold, step, reason, entry, state }: JogProps) {
           </select>
         </span>
       ) : (
-        // An alert says it already, and what to do.
-        entry.snapshot.alerts.length === 0 && <p class="quiet">{reason}</p>
+        !isToldAbove && <p class="quiet">{reason}</p>
       )}
     </div>
   );
