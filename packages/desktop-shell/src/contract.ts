@@ -233,6 +233,9 @@ export interface System {
   revealFile(path: string): Promise<void>;
   /** Shows the file in the preview panel of macOS until the returned function is called. */
   previewFile(path: string): () => void;
+  /** The names of the printers that can be chosen. */
+  printers(): Promise<string[]>;
+  print(pdf: Uint8Array, printer: string): Promise<void>;
   /** Keeps the computer awake until the returned function is called. */
   keepAwake(): () => void;
   /** The displays less their bars; empty where the system doesn't tell. */

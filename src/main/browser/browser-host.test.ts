@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { randomUuid } from '@zorlen/core';
@@ -57,6 +57,7 @@ class PlayedView extends EventEmitter {
   }
 
   capture = async (): Promise<Uint8Array> => Uint8Array.of(0xff, 0xd8);
+  print = async (): Promise<Uint8Array> => Buffer.from('%PDF');
 }
 
 class PlayedDownload extends EventEmitter implements WebDownload {
@@ -92,6 +93,10 @@ let pushed: BrowserSnapshot | undefined;
 let clearing: PromiseWithResolvers<void>;
 let suggested: (string | undefined)[];
 let boxes: MessageBox[];
+/** The button that is pressed where a box has it. */
+let pressed: string;
+let printers: string[];
+let printed: string[];
 
 async function start(): Promise<void> {
   shell = createMemoryShell({
@@ -114,8 +119,13 @@ async function start(): Promise<void> {
       },
       async message(box) {
         boxes.push(box);
-        return box.buttons.length - 1;
+        const index = box.buttons.indexOf(pressed);
+        return index === -1 ? box.buttons.length - 1 : index;
       },
+    },
+    system: {
+      printers: async () => printers,
+      print: async (pdf, printer) => void printed.push(`${Buffer.from(pdf)} on ${printer}`),
     },
   });
   installBrowserHost({ shell, log: { log() {} }, profilePath: join(folder, 'browser.json') });
@@ -125,6 +135,7 @@ async function start(): Promise<void> {
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'qiv-browser-'));
   [views, suggested, boxes, pushed] = [[], [], [], undefined];
+  [printers, printed, pressed] = [[], [], ''];
   clearing = Promise.withResolvers();
   await start();
 });
@@ -152,6 +163,28 @@ const viewport = (tabId: string, leaseId: string, visible = true) =>
     width: 400.5,
     height: 300,
   });
+
+test('a page is printed where the person wants it', async () => {
+  const [tabId, view] = await open('example.com');
+  view.arrive();
+  const print = () => browser.command({ kind: 'action', tabId, action: 'print' });
+  printers = ['Office', 'Laser'];
+  await print(); // and thinks better of it
+  pressed = 'Laser';
+  await print();
+  expect([printed, suggested]).toEqual([['%PDF on Laser'], []]);
+
+  pressed = 'Into a PDF file …';
+  await print();
+  printers = []; // then nothing is asked
+  await print();
+  expect([suggested, boxes.length]).toEqual([['page.pdf', 'page.pdf'], 3]);
+  expect(readFileSync(join(folder, 'chosen'), 'utf8')).toBe('%PDF');
+
+  [printers, pressed] = [['Laser'], 'Laser'];
+  view.print = async () => Promise.reject(new Error('Too long'));
+  await expect(print()).rejects.toThrow('Printing could not be completed.');
+});
 
 test('what a person types becomes an address or a search', () => {
   const expected = {

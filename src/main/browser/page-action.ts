@@ -42,16 +42,36 @@ async function saveScreenshot(view: WebView, { dialogs }: Pick<Shell, 'dialogs'>
   if (path !== undefined) await writeFileAtomic(path, picture);
 }
 
-/** Makes a PDF, since a browser without windows can't show the system's dialog for printing. */
-async function print(view: WebView, { dialogs }: Pick<Shell, 'dialogs'>): Promise<void> {
+/** Asks for the printer itself, since a browser without windows can't show the system's dialog for printing. */
+async function print(
+  view: WebView,
+  { dialogs, system }: Pick<Shell, 'dialogs' | 'system'>,
+): Promise<void> {
+  const printers = await system.printers();
+  if (printers.length === 0) return printToFile(view, dialogs);
+  const choice = await dialogs.message({
+    message: 'Where do you want to print this page?',
+    buttons: [...printers, 'Into a PDF file …', 'Cancel'],
+  });
+  const { [choice]: printer } = printers;
+  if (printer !== undefined) {
+    return orFail(async () => system.print(await view.print(), printer));
+  }
+  if (choice === printers.length) await printToFile(view, dialogs);
+}
+
+async function printToFile(view: WebView, dialogs: Shell['dialogs']): Promise<void> {
   const path = await dialogs.save({
     title: 'Print to a PDF file',
     suggested: 'page.pdf',
     filters: [{ name: 'PDF document', extensions: ['pdf'] }],
   });
-  if (path === undefined) return;
+  if (path !== undefined) await orFail(async () => writeFileAtomic(path, await view.print()));
+}
+
+async function orFail(printing: () => Promise<void>): Promise<void> {
   try {
-    await writeFileAtomic(path, await view.print());
+    await printing();
   } catch (cause) {
     throw new Error('Printing could not be completed.', { cause });
   }

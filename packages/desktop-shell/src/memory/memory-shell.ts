@@ -77,6 +77,8 @@ export function createMemoryShell(options: MemoryShellOptions = {}): MemoryShell
       openExternal: async () => {},
       revealFile: async () => {},
       previewFile: () => () => {},
+      printers: async () => [],
+      print: async () => {},
       keepAwake: () => () => {},
       workAreas: async () => [],
       residentBytes: async () => new Map(),

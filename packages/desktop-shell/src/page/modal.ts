@@ -8,7 +8,7 @@ const STYLE = `
   dialog::backdrop { background: #0005 }
   h1 { margin: 0 0 .5rem; font-size: 1rem; font-weight: 600 }
   p { margin: 0; white-space: pre-wrap; overflow-wrap: anywhere }
-  footer { display: flex; justify-content: end; gap: .5rem; margin-top: 1.25rem }
+  footer { display: flex; flex-wrap: wrap; justify-content: end; gap: .5rem; margin-top: 1.25rem }
   button, input {
     font: inherit; padding: .35rem .8rem; border: 1px solid #8888; border-radius: .4rem;
     background: Field; color: FieldText;

@@ -14,13 +14,16 @@ export function outputOf([program, ...args]: Command): Promise<
 }
 
 /** Tries the commands until one succeeds. */
-export async function runFirst(commands: readonly Command[], input = ''): Promise<void> {
+export async function runFirst(
+  commands: readonly Command[],
+  input: string | Uint8Array = '',
+): Promise<void> {
   for (const command of commands) if (await succeeds(command, input)) return;
   const names = commands.map(([program]) => program).join(' or ');
   throw new Error(`This needs ${names}, and none of them worked.`);
 }
 
-function succeeds([program, ...args]: Command, input: string): Promise<boolean> {
+function succeeds([program, ...args]: Command, input: string | Uint8Array): Promise<boolean> {
   return new Promise((resolve) => {
     // Nobody reads the command's output: what keeps the clipboard goes on in the background.
     const child = spawn(program, args, { stdio: ['pipe', 'ignore', 'ignore'], windowsHide: true });

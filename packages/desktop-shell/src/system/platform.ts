@@ -17,6 +17,10 @@ interface Platform {
   stayAwake: Command;
   /** Shows the file until the command is ended. Only macOS has such a panel. */
   previewFile?(path: string): Command;
+  /** Prints the names of the printers, one a line. */
+  printers: Command;
+  /** Takes the PDF from its standard input. */
+  print(printer: string): Command;
   /** The commands that let a person choose print the path, and fail when none was chosen. */
   chooseFolder(startIn: string): Command[];
   chooseFile(startIn: string, filters: readonly FileFilter[]): Command[];
@@ -26,7 +30,14 @@ interface Platform {
 
 const browserNames = ['chromium', 'google-chrome', 'microsoft-edge', 'brave-browser'];
 
+/** The printing system that Linux and macOS have in common. */
+const cups: Pick<Platform, 'printers' | 'print'> = {
+  printers: ['lpstat', '-e'],
+  print: (printer) => ['lp', '-d', printer],
+};
+
 const linux: Platform = {
+  ...cups,
   browsers: browserNames,
   hasDisplay: () => Boolean(process.env['DISPLAY'] || process.env['WAYLAND_DISPLAY']),
   openUrl: (url) => [['xdg-open', url]],
@@ -77,6 +88,7 @@ const linux: Platform = {
 };
 
 const macos: Platform = {
+  ...cups,
   browsers: [
     ...browserNames,
     ...['Google Chrome', 'Chromium', 'Microsoft Edge', 'Brave Browser'].map(
@@ -143,6 +155,22 @@ const windows: Platform = {
         [DllImport("kernel32.dll")] public static extern uint SetThreadExecutionState(uint flags);'
       $null = $state::SetThreadExecutionState([uint32]"0x80000001")
       $null = [Console]::In.ReadToEnd()`),
+  // Programs that print files take the default printer.
+  printers: powerShell(`
+      [Console]::OutputEncoding = [Text.Encoding]::UTF8
+      Get-CimInstance Win32_Printer -Filter 'Default = TRUE' | ForEach-Object Name`),
+  print: () =>
+    // The program reads the file at its leisure, so another process removes it later.
+    powerShell(`
+      $ErrorActionPreference = 'Stop'
+      $path = Join-Path ([IO.Path]::GetTempPath()) "$([Guid]::NewGuid()).pdf"
+      $file = [IO.File]::Create($path)
+      [Console]::OpenStandardInput().CopyTo($file)
+      $file.Close()
+      try { Start-Process $path -Verb Print } catch { Remove-Item -LiteralPath $path; exit 1 }
+      $quoted = $path.Replace("'", "''")
+      Start-Process powershell -WindowStyle Hidden -ArgumentList '-NoProfile', '-Command',
+        "Start-Sleep 600; Remove-Item -LiteralPath '$quoted'"`),
   chooseFolder: (startIn) => [
     formsDialog(
       `FolderBrowserDialog -Property @{ SelectedPath = ${quoted(startIn)} }`,

@@ -1,5 +1,5 @@
 import type { System } from '../contract.ts';
-import { runFirst } from './commands.ts';
+import { outputOf, runFirst } from './commands.ts';
 import { keepAwake } from './keep-awake.ts';
 import { platform } from './platform.ts';
 import { previewFile } from './preview-file.ts';
@@ -24,11 +24,18 @@ export function createSystem({
     openExternal,
     revealFile: (path) => runFirst(platform.revealFile(path)),
     previewFile: (path) => previewFile(path, warn),
+    printers,
+    print: (pdf, printer) => runFirst([platform.print(printer)], pdf),
     keepAwake: () => keepAwake(warn),
     workAreas,
     residentBytes: platform.residentBytes,
     relaunch: ownRelaunch,
   };
+}
+
+async function printers(): Promise<string[]> {
+  const list = await outputOf(platform.printers);
+  return list?.succeeded ? list.text.split(/\r?\n/).filter(Boolean) : [];
 }
 
 async function openExternal(url: string): Promise<void> {
