@@ -52,13 +52,24 @@ for (const [name, make] of Object.entries(makers)) {
   });
 }
 
-test('a small lens with a face of 2 m radius can be rounded and hollowed', () => {
-  const lens = Sphere(2000)
-    .rotate(Y, 90)
+test.each([
+  ['in its middle', 0],
+  ['elsewhere', 90],
+])('a small lens with a face of 2 m radius, whose pole is %s, can be changed', (_, angle) => {
+  const blank = Sphere(2000)
+    .rotate(Y, angle)
     .translate([0, 0, -1998.5])
     .intersect(Cylinder(5, 10).translate([0, 0, 5]));
+  const front = blank.faces().filter((face) => face.geomType === 'sphere');
+  const lens = blank.named('Front', { faces: front });
   expect(lens.isValid()).toBe(true);
-  expect(lens.fillet(lens.edges(), 0.2).isValid()).toBe(true);
+  const rounded = lens.fillet(lens.edges(), 0.2);
+  expect(rounded.check()).toEqual([]);
+  expect(rounded.faces().find(({ name }) => name === 'Front')?.geomType).toBe('sphere');
+  // A quarter of a disc is left of the square at each rim.
+  const ring = (0.2 ** 2 - (Math.PI * 0.2 ** 2) / 4) * 2 * Math.PI * 5;
+  expect((lens.volume - rounded.volume) / (2 * ring)).toBeCloseTo(1, 1);
+  expect(lens.chamfer(lens.edges(), 0.2).check()).toEqual([]);
   // The hollow is a lens, too, with its faces 0.3 further in.
   expect(lens.volume - lens.shell(0.3).volume).toBeCloseTo(lensVolume(1999.7, 4.7, 0.9), 4);
 });

@@ -6,6 +6,7 @@ import { withShapeList } from '../bodies/shape-lists.ts';
 import type { BrepId, KernelFace } from '../contract.ts';
 import type { Kernel } from '../objects.ts';
 import { noResult, notSupported } from '../runtime/failures.ts';
+import { withPolesAside } from './polar-caps.ts';
 
 /** Bodies between the faces of another one and faces at a distance from them. */
 export interface OffsetCalls {
@@ -28,7 +29,8 @@ export function offsetCalls({ oc, bodies }: Kernel): OffsetCalls {
   return {
     shell_brep(id, openings, thickness, outward, sharp) {
       const body = bodies.get(id);
-      const source = createBody(oc, oc.BRepToolsWrapper.Read(body.prototype.text), body.marks);
+      const copy = createBody(oc, oc.BRepToolsWrapper.Read(body.prototype.text), body.marks);
+      const { body: source } = withPolesAside(oc, copy);
       try {
         const distance = outward ? thickness : -thickness;
         const walls =

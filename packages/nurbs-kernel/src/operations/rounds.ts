@@ -12,6 +12,7 @@ import { lengthBetween } from '../curves/length.ts';
 import type { Kernel } from '../objects.ts';
 import { invalidInput, noResult, notSupported } from '../runtime/failures.ts';
 import { distance, type Vector } from '../vectors.ts';
+import { withPolesAside } from './polar-caps.ts';
 import { reformRounds } from './round-forms/reform.ts';
 
 const { RoundSection } = enumerations;
@@ -67,9 +68,10 @@ export function roundCalls(kernel: Kernel): RoundCalls {
       const old = bodies.get(id);
       // The algorithm may widen the tolerances of edges, which copies of the body have in common. Of a duplicate it
       // takes three times as long as of one that was read.
-      const source = createBody(oc, oc.BRepToolsWrapper.Read(old.prototype.text), old.marks);
+      const copy = createBody(oc, oc.BRepToolsWrapper.Read(old.prototype.text), old.marks);
+      const { body: source, edgeOf } = withPolesAside(oc, copy);
       try {
-        const edges = items.map(({ index }) => index);
+        const edges = items.map(({ index }) => edgeOf(index));
         const result =
           request.section === RoundSection.CHAMFER
             ? bevel(oc, source, edges, request)
@@ -87,9 +89,10 @@ export function roundCalls(kernel: Kernel): RoundCalls {
 
     fillet_preview(id, items, radius) {
       const { prototype, placement } = bodies.get(id);
-      const source = createBody(oc, oc.BRepToolsWrapper.Read(prototype.text));
+      const copy = createBody(oc, oc.BRepToolsWrapper.Read(prototype.text));
+      const { body: source, edgeOf } = withPolesAside(oc, copy);
       try {
-        const edges = items.map(({ index }) => index);
+        const edges = items.map(({ index }) => edgeOf(index));
         // Each run by itself: corners would cut the rounds off, and fail where the rounds have no room together.
         const sheets = new Map<number, Body>();
         for (const run of runsAmong(oc, source, edges, radius)) {

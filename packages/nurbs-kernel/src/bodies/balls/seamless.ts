@@ -18,7 +18,11 @@ export interface SeamlessBall {
   readonly rims: readonly (readonly (readonly [edge: number, forward: boolean])[])[];
   readonly axis: Vector;
   readonly x: Vector;
+  /** Whether the face is well below half a ball, so that both poles lie outside of it. */
+  readonly isCap: boolean;
 }
+
+const CAP_REACH = 1.6; // of a hole, in radii: the face then ends 16 degrees before half the ball
 
 /**
  * The face for files. Other programs look for the seam by themselves, and may take the wrong side of the rims for the face
@@ -47,5 +51,6 @@ export function seamlessBall({ faces, edges }: BodyData, face: number): Seamless
     rims: rims.map((rim) => rim.map(({ edge, forward }) => [edge, forward])),
     axis,
     x: clearSeam(frame, paths).frame.x,
+    isCap: reach > CAP_REACH,
   };
 }
