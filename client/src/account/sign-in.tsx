@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { ask } from '../dialog/ask.tsx';
 import { MenuEntry } from '../menu/menu.tsx';
-import { showNotice } from '../notice/state.ts';
+import { showConfirmation, showNotice } from '../notice/state.ts';
 import { reasonOf } from '../reason-of.ts';
 import { account, requestOfAccount, signOut } from './state.ts';
 
@@ -9,11 +9,13 @@ import { account, requestOfAccount, signOut } from './state.ts';
 export async function signIn(): Promise<void> {
   const again = { title: 'Sign in …', run: () => void signIn() };
   try {
+    // Who is signed in and asked for it all the same has a session that the service takes no longer.
+    if (account.value.phase === 'signed-in') await requestOfAccount({ type: 'sign-out' });
     const { phase } = await requestOfAccount({ type: 'sign-in' });
     if (phase !== 'waiting') return;
     await ask<void>(() => <SignInPage />);
     const state = await requestOfAccount({ type: 'cancel' });
-    if (state.phase === 'signed-in') showNotice(`You are signed in as ${state.name}.`);
+    if (state.phase === 'signed-in') showConfirmation(`You are signed in as ${state.name}.`);
     else if (state.phase === 'signed-out' && state.problem) showNotice(state.problem, again);
   } catch (error) {
     showNotice(`You can’t sign in now. ${reasonOf(error)}`, again);
@@ -33,10 +35,10 @@ export function AccountEntry() {
 /** Stands where something needs the person's account. */
 export function SignInButton() {
   const { phase } = account.value;
-  if (phase === 'unavailable' || phase === 'signed-in') return null;
+  if (phase === 'unavailable') return null;
   return (
     <button type="button" class="sign-in-button" onClick={() => void signIn()}>
-      Sign in …
+      {phase === 'signed-in' ? 'Sign in again …' : 'Sign in …'}
     </button>
   );
 }

@@ -32,7 +32,7 @@ export function CloudProjects({ workspace, isBusy, choose }: CloudProjectsProps)
     return (
       <div class="from-cloud">
         <p>{problem}</p>
-        <SignInButton />
+        {phase !== 'signed-in' && <SignInButton />}
       </div>
     );
   }

@@ -4,6 +4,7 @@ import type {
   RevisionRequest,
   SyncFacet,
 } from '@zorlen/revisions/channel';
+import { useState } from 'preact/hooks';
 import { SignInButton } from '../account/sign-in.tsx';
 import { askToConfirm } from '../dialog/ask.tsx';
 import { showConfirmation, showNotice } from '../notice/state.ts';
@@ -42,7 +43,9 @@ interface ChoiceProps {
 
 function Choice({ workspace, remote, hasCloud }: ChoiceProps) {
   const isBusy = remote.phase === 'connecting' || remote.reading === true;
+  const [triedKind, setTriedKind] = useState(remote.kind); // a refused remote isn't told any more
   const connect = async (wish: Omit<ConnectRequest, 'type'>) => {
+    setTriedKind(wish.kind);
     await workspace.history.save(); // only what is saved can give way to a project that comes
     await workspace.history.ask({ type: 'connect', ...wish });
   };
@@ -93,7 +96,7 @@ function Choice({ workspace, remote, hasCloud }: ChoiceProps) {
           {remote.error}
         </p>
       )}
-      {remote.reason === 'signIn' && <SignInHint kind={remote.kind} />}
+      {remote.reason === 'signIn' && <SignInHint kind={triedKind} />}
       <div class="places">
         <button type="button" class="folder" disabled={isBusy} onClick={() => void chooseFolder()}>
           A folder …
