@@ -119,6 +119,7 @@ const folderLayers: Record<string, (string | string[])[]> = {
     'branches',
     'history',
     'earlier',
+    'other-branch',
     'decisions',
     'updates',
     'reports',

@@ -34,6 +34,13 @@ export const panels: readonly PanelKind[] = [
     load: () => import('./earlier/panel.tsx'),
   },
   { id: 'branches', title: 'Branches', load: () => import('./branches/panel.tsx') },
+  {
+    id: 'other-branch',
+    title: 'Another branch',
+    place: 'over',
+    endsWithWindow: true,
+    load: () => import('./other-branch/panel.tsx'),
+  },
   { id: 'backup', title: 'Backup', load: () => import('./backup/panel.tsx') },
   {
     id: 'decisions',

@@ -9,18 +9,20 @@ const MAX_SHOWN = 8;
 export interface ChangedFilesProps {
   /** Undefined until the changes are known. */
   readonly files: readonly ChangedFile[] | undefined;
+  /** What is said before them. */
+  readonly words?: string;
   /** What is said where there are none. */
   readonly none: string;
 }
 
 /** The first files of a change, and how many more there are. */
-export function ChangedFiles({ files, none }: ChangedFilesProps) {
+export function ChangedFiles({ files, words = 'That changes', none }: ChangedFilesProps) {
   if (!files) return null;
   if (files.length === 0) return <p class="changed-files">{none}</p>;
   const rest = files.length - MAX_SHOWN;
   return (
     <ul class="changed-files">
-      <li>That changes</li>
+      <li>{words}</li>
       {files.slice(0, MAX_SHOWN).map(({ path, kind }) => (
         <li key={path} class={kind}>
           {signs[kind]} {path}

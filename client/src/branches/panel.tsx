@@ -170,13 +170,20 @@ function Offers({ branch, history, current = '', isBusy }: BranchProps) {
   );
   return (
     <div class="offers">
-      <button
-        type="button"
-        disabled={isBusy}
-        onClick={() => void changeBranches(history, { type: 'switch', branch: name })}
-      >
-        Switch to {name}
+      <button type="button" onClick={() => history.lookAt(name)}>
+        Look at its files
       </button>
+      {branch.leaseChatIds.length > 0 ? (
+        <p>An agent works there. You can switch to it once it is done.</p>
+      ) : (
+        <button
+          type="button"
+          disabled={isBusy}
+          onClick={() => void changeBranches(history, { type: 'switch', branch: name })}
+        >
+          Switch to {name}
+        </button>
+      )}
       <ChangedFiles files={switching} none="The files are the same there." />
       {merge?.isContained === false && (
         <>

@@ -3,6 +3,7 @@ import type { ProjectHistory } from '../project/project-history.ts';
 import { AgentSettings } from './agent-settings.tsx';
 import { acceptedFiles, GivenFiles, giveFiles } from './attachments.tsx';
 import { BranchChoice } from './branch-choice.tsx';
+import { BranchFiles } from './branch-files.tsx';
 import { CommandChoice } from './command-choice.tsx';
 import { nameOfModel } from './models.ts';
 import type { ChatState } from './state.ts';
@@ -161,6 +162,7 @@ export function Composer({ state, history }: ComposerProps) {
           Send
         </button>
       </div>
+      <BranchFiles state={state} history={history} />
       <CommandChoice state={state} />
     </form>
   );

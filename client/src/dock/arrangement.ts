@@ -126,7 +126,8 @@ type FoldedPlace = 'pictures' | 'parameters' | 'files' | 'texts';
 function foldedPlaceOf(tab: LayoutTab): FoldedPlace {
   if (isPicture(tab)) return 'pictures';
   if (tab.kind !== 'panel') return 'texts';
-  if (tab.id === 'earlier') return 'pictures'; // the history that it follows stays in sight
+  // The history and the branches, which they follow, stay in sight.
+  if (tab.id === 'earlier' || tab.id === 'other-branch') return 'pictures';
   return tab.id === 'parameters' || tab.id === 'files' ? tab.id : 'texts';
 }
 

@@ -47,6 +47,10 @@ export function tellOfHistory(event: RevisionEvent, history: ProjectHistory): vo
       return showConfirmation(`“${String(event['name'])}” is published.`);
     case 'toast.error':
       return showNotice(String(event['message']));
+    case 'switchResolved':
+      // An agent works on that branch in a folder of its own.
+      if (event['mode'] === 'reroot') history.lookAt(String(event['branch']));
+      return undefined;
     case 'switchRefused':
       return showNotice(String(event['reason']));
   }

@@ -47,6 +47,8 @@ export class ProjectHistory {
   readonly list = new RevisionList((request) => this.ask(request));
   /** The revision that the person looks at. */
   readonly shown = signal<ShownRevision | undefined>(undefined);
+  /** The branch whose files the person looks at beside their own. */
+  readonly otherBranch = signal<string | undefined>(undefined);
   /** What happened last. */
   readonly event = signal<RevisionEvent | undefined>(undefined);
   /** How everything stands. Undefined until the services tell it. */
@@ -73,6 +75,11 @@ export class ProjectHistory {
   async save(): Promise<void> {
     const answer = await this.ask({ type: 'save' });
     if (answer.status === 'failed') this.#problem.value = answer.reason;
+  }
+
+  /** Shows the files of a branch. No file moves. */
+  lookAt(branch: string | undefined): void {
+    this.otherBranch.value = branch === this.status.value?.line?.name ? undefined : branch;
   }
 
   /** Shows what changed in a revision, wherever it stands. Returns whether it is still there. */

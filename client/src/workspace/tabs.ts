@@ -8,6 +8,7 @@ import type { Workspace } from './workspace.ts';
 
 /** The picture of whichever model was chosen last. */
 export const modelTab = { kind: 'model' } as const;
+export const otherBranchTab = { kind: 'panel', id: 'other-branch' } as const;
 const filesTab = { kind: 'panel', id: 'files' } as const;
 
 const FILES_SHARE = 0.32; // of the height, once there is code below them
@@ -80,8 +81,13 @@ export function labelOf(tab: LayoutTab, workspace: Workspace): ReadonlySignal<Ta
           ...(view?.record.entryPath && { hint: view.record.entryPath }),
         };
       }
-      case 'panel':
+      case 'panel': {
+        const { value: branch } = workspace.history.otherBranch;
+        if (tab.id === otherBranchTab.id && branch !== undefined) {
+          return { title: `Files of ${branch}` };
+        }
         return { title: panels.find(({ id }) => id === tab.id)?.title ?? tab.id };
+      }
     }
   });
 }

@@ -21,7 +21,7 @@ import type { ViewerState } from '../viewer/state.ts';
 import { drawTab } from './draw-tab.tsx';
 import { FilesState } from './files-state.ts';
 import { KeptLayout } from './kept-layout.ts';
-import { labelOf, modelTab, placeFor } from './tabs.ts';
+import { labelOf, modelTab, otherBranchTab, placeFor } from './tabs.ts';
 
 export interface OpenFileOptions {
   /** The tab gives way to the next file that is opened so. */
@@ -87,6 +87,12 @@ export class Workspace {
       this.scope,
     );
     this.scope.own(this.dock.active.subscribe((tab) => this.#noteActive(tab)));
+    this.scope.own(
+      this.history.otherBranch.subscribe((branch) => {
+        if (branch !== undefined) this.dock.open(otherBranchTab);
+        else if (this.dock.isOpen(otherBranchTab)) this.dock.close(otherBranchTab);
+      }),
+    );
   }
 
   /** Shows the project as it was left and a model in it; later, only another model. */

@@ -52,6 +52,7 @@ export const revisionRequestSchema = z.discriminatedUnion('type', [
   request('renameBranch', { requestId: id, branch, name: branch }),
   request('discardBranch', { requestId: id, branch }),
   request('checkoutOf', { branch }),
+  request('openBranch', { branch }),
   request('removeCheckout', { requestId: id, checkoutId: id }),
 
   // History
@@ -136,6 +137,8 @@ export interface RevisionAnswers {
   readonly files: readonly RevisionFileText[];
   /** A folder that holds the files as they were. Its models can be built, and what is changed in it is lost. */
   readonly openRevision: { readonly root: string };
+  /** A folder with the files of a branch. What its agent changes is there at once. */
+  readonly openBranch: { readonly root: string };
   /** The id of the folder that the branch gets when an agent works on it. */
   readonly checkoutOf: string;
   readonly previewMerge: MergePreview;

@@ -174,6 +174,14 @@ test('a chat on another branch works in a folder of its own, and the person’s 
   expect(placement).toMatchObject({ checkoutId, branch: 'wider/slot', mode: 'candidate' });
   expect(readFileSync(join(placement.root, 'lines.txt'), 'utf8')).toBe('a\nb\n');
   await placement.tools.writeFile('part', '2');
+  // The person can look at the branch meanwhile, also by a switch, and stays where they are.
+  expect(await revisions.openBranch('wider/slot')).toEqual({ root: placement.root });
+  const events: unknown[] = [];
+  revisions.frames.subscribe((frame) => events.push(frame.value));
+  await revisions.switchTo({ requestId: 'q', branch: 'wider/slot' });
+  const looking = { type: 'switchResolved', mode: 'reroot', branch: 'wider/slot' };
+  expect(events).toContainEqual(expect.objectContaining(looking));
+  expect(revisions.status.line?.name).toBe('main');
   await port.complete({ requestId: 'c', key, cut: true });
   expect(await rowOf(key)).toMatchObject({ branch: 'wider/slot', changedPaths: ['part'] });
   writeFileSync(join(placement.root, 'late'), 'of a program that went on');
@@ -182,6 +190,8 @@ test('a chat on another branch works in a folder of its own, and the person’s 
   await eventually(() => expect(existsSync(placement.root)).toBe(false));
   expect(git('log', '-2', '--format=%s', 'wider/slot')).toBe('late\nMake it thicker');
   expect(git('show', 'wider/slot:late')).toBe('of a program that went on');
+  const { root } = await revisions.openBranch('wider/slot');
+  expect(readFileSync(join(root, 'late'), 'utf8')).toBe('of a program that went on');
   expect(git('worktree', 'list').split('\n')).toHaveLength(1);
   expect(titles()).toEqual(['Lines', 'By hand']);
   expect(readFileSync(join(folder, 'part'), 'utf8')).toBe('1');

@@ -96,6 +96,8 @@ async function answer(revisions: ProjectRevisions, request: RevisionRequest): Pr
       return revisions.cloudProjects();
     case 'openRevision':
       return revisions.openRevision(request.revisionId);
+    case 'openBranch':
+      return revisions.openBranch(request.branch);
     case 'files':
       return filesOf(revisions, request.revisionId, request.paths);
     default:

@@ -29,6 +29,8 @@ interface OpenFolder {
   readonly close: () => Promise<void>;
 }
 
+export type RevisionFolders = ReturnType<typeof createRevisionFolders>;
+
 /** Folders with the files of earlier revisions, so that their models can be seen as they were. */
 export function createRevisionFolders(options: RevisionFoldersOptions) {
   const { directory, admitFolder, foldersAdmitted } = options;

@@ -37,6 +37,7 @@ import { createRevisionActors, type CheckoutFiles } from './actors.ts';
 import { followMoves, lastPush, pushExplicitly } from './backup.ts';
 import { withFailureReports, type EngineFailure } from './engine-failures.ts';
 import { createSyncAttempts, type SyncAttempt } from './sync-attempts.ts';
+import { createBranchFolders } from './branch-folders.ts';
 import { createCheckoutWatches } from './checkout-watches.ts';
 import { openChildren } from './children.ts';
 import { createLargeFiles } from './large-files.ts';
@@ -78,6 +79,8 @@ export interface ProjectRevisions {
   readonly history: RevisionHistoryView;
   /** A folder with the files as they were. */
   openRevision(revisionId: string): Promise<{ readonly root: string }>;
+  /** A folder with the files of the branch as they are now, where its agent works in them. */
+  openBranch(branch: string): Promise<{ readonly root: string }>;
   readonly conflicts: Pick<Conflicts, 'readConflict' | 'recordEditorConflict'>;
   /** For the turns of agents. */
   readonly turns: Pick<TurnSessions, 'placement' | 'executions'>;
@@ -313,10 +316,17 @@ export async function openProjectRevisions(
     admitFolder: options.admitFolder,
     foldersAdmitted: options.foldersAdmitted,
   });
+  const branchFolders = createBranchFolders({
+    ...options,
+    port,
+    project,
+    revisionFolders: folders,
+  });
   return {
     port,
     history: createHistoryView({ port, ...actors.conflicts }),
     openRevision: folders.open,
+    openBranch: branchFolders.open,
     conflicts: {
       readConflict: actors.conflicts.readConflict,
       async recordEditorConflict(edit) {
@@ -385,6 +395,7 @@ export async function openProjectRevisions(
       idleSaves.stop();
       turns.close();
       stopTidying();
+      branchFolders.close();
       await watches.endAll();
       await largeFiles.close();
       const places = await port.listWorktrees().catch(() => undefined);

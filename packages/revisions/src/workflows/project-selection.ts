@@ -32,7 +32,8 @@ export function switchTo(
   const resolved = { type: 'switchResolved', requestId, branch, from } as const;
   const there = state.checkouts.find((checkout) => viewOf(state, checkout).branch === branch);
   if (there?.kind === 'linked' && there.leaseRunIds.length > 0) {
-    return stay(state, emit({ type: 'switchRefused', requestId, branch, reason: heldByAgent }));
+    // The person only looks at what the agent does, and their own files stay selected.
+    return stay(state, emit({ ...resolved, mode: 'reroot', checkoutId: there.id }));
   }
   if (there) {
     const { id: checkoutId } = there;

@@ -147,6 +147,9 @@ test('a switch only looks elsewhere where the branch has a folder, else moves th
   for (const checkouts of [[], [checkout('live', 'main', 'run')]]) {
     expect(play(registry(...checkouts), turn).told).toEqual(['emit switchRefused']);
   }
+  const held = play(registry(live, checkout('side', 'side', 'run')), turn);
+  expect(held.told).toEqual(['emit switchResolved']);
+  expect(held.status).toMatchObject({ checkoutId: 'live', follow: 'live' });
   const gone = play(registry(live, side), turn, registry(live));
   expect(gone.status).toMatchObject({ checkoutId: 'live', follow: 'live' });
 });
