@@ -2,6 +2,7 @@ import { parentPathOf } from '@zorlen/core';
 import type { ContextMenuItem } from '../menu/context-menu.tsx';
 import { isModelName } from '../model/model-names.ts';
 import { showNotice } from '../notice/state.ts';
+import { hasQuickLook, quickLook } from '../quick-look.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { FileRow } from '../workspace/files-state.ts';
 import type { Workspace } from '../workspace/workspace.ts';
@@ -21,6 +22,9 @@ export function menuOfFile(workspace: Workspace, row?: FileRow): ContextMenuItem
   };
   return [
     ...(row.kind === 'file' && isModelName(row.path) ? [openBeside] : []),
+    ...(row.kind === 'file' && hasQuickLook()
+      ? [{ title: 'Quick Look', run: () => preview(workspace, row) }]
+      : []),
     ...ofFolder,
     ...(row.kind === 'file'
       ? [{ title: 'History', run: () => showHistoryOf(workspace, row.path) }]
@@ -28,6 +32,12 @@ export function menuOfFile(workspace: Workspace, row?: FileRow): ContextMenuItem
     { title: 'Rename …', run: () => renameEntry(workspace, row) },
     { title: 'Delete …', run: () => deleteEntry(workspace, row) },
   ];
+}
+
+function preview({ project }: Workspace, { path, name }: FileRow): void {
+  quickLook({ path: `${project.root}/${path}` }).catch((error: unknown) =>
+    showNotice(`“${name}” can’t be shown. ${reasonOf(error)}`),
+  );
 }
 
 function showHistoryOf(workspace: Workspace, path: string): void {
