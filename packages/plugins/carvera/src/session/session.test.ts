@@ -295,6 +295,7 @@ test('a tap moves the mill by a hair, and a step by its length, no further than 
     assert.equal((await step(distance)).status, 'accepted');
   }
   assert.equal(controller.position.z.toFixed(3), '-10.300');
+  await room.until(({ state }) => state.status === 'ready');
   const tap = await room.jog({ axis: 'z', direction: -1, feed: 600 });
   assert('extend' in tap, JSON.stringify(tap));
   await tap.release();

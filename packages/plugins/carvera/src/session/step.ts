@@ -6,6 +6,7 @@ import {
 } from '@zorlen/runtime/machines';
 import { axisOf, moveOn, restingPlace } from './by-hand.ts';
 import type { CarveraMill } from './mill.ts';
+import { isIdle } from './procedures.ts';
 
 const SHOWS_WITHIN = 2000; // milliseconds beyond the time that the move takes
 const SAME_PLACE = 0.01; // millimetres
@@ -33,7 +34,14 @@ export async function step(
     return refuse({ code: 'MACHINE_ACTION_PRECONDITION_FAILED', message });
   }
   // Until then a report may still tell the old place, from which the next step would begin.
-  const isThere = () => Math.abs((mill.status?.machine[axis] ?? from) - from - way) < SAME_PLACE;
+  const isThere = () => {
+    const { status } = mill;
+    return (
+      status !== undefined &&
+      isIdle(status) &&
+      Math.abs(status.machine[axis] - from - way) < SAME_PLACE
+    );
+  };
   const { stops } = mill;
   const lasts = (Math.abs(way) / feed) * 60_000;
   await mill.waitFor(() => isThere() || mill.stops !== stops, lasts + SHOWS_WITHIN);

@@ -93,7 +93,7 @@ test('a jog queues no more than its bound, keeps to the travel, and ends when it
   await shop.home();
   const { grbl } = shop;
   const jogs = () => grbl.lines.filter((line) => line.startsWith('$J=')).length;
-  const isAtRest = () => shop.until(() => grbl.state === 'Idle');
+  const isAtRest = () => shop.until((report) => isReady(report) && grbl.state === 'Idle');
   const now = Math.ceil(performance.now()); // whole, so that two moves fill the bound exactly
   const clock = vi.spyOn(performance, 'now').mockReturnValue(now);
   onTestFinished(() => clock.mockRestore());
