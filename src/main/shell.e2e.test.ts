@@ -1,24 +1,25 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
-import { resultOf, startModelServer } from '@zorlen/model-server';
+import { startModelServer } from '@zorlen/model-server';
 import { expect, onTestFinished, test } from 'vitest';
 import { createHomeFolder, startApp } from './fixtures/driven-app.ts';
 
-test('a person allows the agent a command, and types one in the terminal', async () => {
-  const command = 'cat notes.md; echo by the agent > made.txt';
+test('a person allows the agent a host for the whole chat, and types a command in the terminal', async () => {
+  const outside = { domains: ['example.com'] };
+  const commands = [
+    { command: 'cat notes.md' },
+    { command: 'echo by the agent > made.txt', ...outside },
+    { command: 'echo again >> made.txt', ...outside },
+  ];
   const server = await startModelServer([
-    (request) => {
-      const result = resultOf(request, 'shell');
-      if (result !== undefined) return { text: `It says: ${result.output}` };
-      return {
-        calls: [
-          {
-            name: 'shell',
-            input: { command, reason: 'To read the notes.', domains: ['example.com'] },
-          },
-        ],
-      };
+    ({ messages }) => {
+      const done = messages.filter(
+        ({ role, text }) => role === 'tool' && text.includes('"exitCode":0'),
+      );
+      const next = commands[done.length];
+      if (!next) return { text: `It says: ${done[0]!.text}` };
+      return { calls: [{ name: 'shell', input: { ...next, reason: 'To read the notes.' } }] };
     },
   ]);
   onTestFinished(server.close);
@@ -49,10 +50,10 @@ test('a person allows the agent a command, and types one in the terminal', async
     !document.querySelector('#chat [type=submit]').disabled;
   }`);
   await app.click('#chat [type=submit]');
-  await app.until(`document.querySelector('#chat .ask pre')?.textContent === '${command}'`);
-  await app.click('#chat .ask .main');
-  await app.until(`document.querySelector('#chat').innerText.includes('It says: Drill it first.')`);
-  expect(readFileSync(join(folder, 'made.txt'), 'utf8')).toBe('by the agent\n');
+  await app.until(`document.querySelector('#chat .ask pre')?.textContent.startsWith('echo by')`);
+  await app.click('#chat .ask footer button:nth-child(2)'); // "Allow in this chat"
+  await app.until(`/It says: .*Drill it first/.test(document.querySelector('#chat').innerText)`);
+  expect(readFileSync(join(folder, 'made.txt'), 'utf8')).toBe('by the agent\nagain\n');
 
   await openPanel('Terminal');
   const shown = `document.querySelector('#terminal .xterm-rows')?.innerText`;

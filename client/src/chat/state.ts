@@ -44,6 +44,7 @@ export class ChatState {
   readonly #look: () => ProjectSnapshot;
   readonly #drafts = new Map<string, string>();
   readonly #files = new Map<string, readonly GivenFile[]>();
+  #modeAnswer: Promise<string | undefined> | undefined;
 
   /** `look` tells what the person has before them. */
   constructor(chats: ProjectChats, scope: Scope, look: () => ProjectSnapshot = () => ({})) {
@@ -127,10 +128,11 @@ export class ChatState {
   async chooseMode(mode: string): Promise<void> {
     const { value: chat } = this.chat;
     if (!chat) return;
-    const held = this.isNew.value
-      ? await this.chats.setModeOfNewChats(mode)
-      : await this.chats.askPermissions('set-chat-mode', { chatId: chat.id, mode });
-    if (this.chat.value === chat) this.mode.value = held;
+    await this.#takeMode(
+      this.isNew.value
+        ? this.chats.setModeOfNewChats(mode)
+        : this.chats.askPermissions('set-chat-mode', { chatId: chat.id, mode }),
+    );
   }
 
   /** Other windows can change the mode, too. */
@@ -140,8 +142,14 @@ export class ChatState {
     const reading = this.isNew.value
       ? this.chats.modeOfNewChats()
       : this.chats.askPermissions('chat-mode', { chatId: chat.id });
-    const mode = await reading.catch(() => undefined);
-    if (this.chat.value === chat) this.mode.value = mode;
+    await this.#takeMode(reading.catch(() => this.mode.value));
+  }
+
+  /** Only the last answer counts: one from before a change, or of another chat, may come late. */
+  async #takeMode(answering: Promise<string | undefined>): Promise<void> {
+    this.#modeAnswer = answering;
+    const mode = await answering;
+    if (this.#modeAnswer === answering) this.mode.value = mode;
   }
 
   async workOn(branch: string | undefined): Promise<void> {

@@ -351,10 +351,11 @@ test('only what asks about permissions reaches the services host', async () => {
     },
   });
   const request = { operation: 'chat-mode', projectRoot: at('box'), chatId: 'c' } as const;
-  assert.equal(await page.askPermissions(request), 'ask');
+  const ofNewChats = { operation: 'set-default-mode', mode: 'ask' } as const;
+  for (const one of [request, ofNewChats]) assert.equal(await page.askPermissions(one), 'ask');
   for (const change of [{ operation: 'allow' }, { projectRoot: '' }, { chatId: 'x'.repeat(257) }]) {
     const message = 'The permission request was refused.';
     await assert.rejects(page.askPermissions({ ...request, ...change } as never), { message });
   }
-  assert.deepEqual(asked, [request]);
+  assert.deepEqual(asked, [request, ofNewChats]);
 });
