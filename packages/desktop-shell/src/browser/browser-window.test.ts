@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
+import type { IncomingHttpHeaders } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -91,6 +92,21 @@ test('requests to chosen servers carry other headers, also from workers and afte
     new Worker(url).onmessage = (event) => resolve(event.data);
   })`;
   assert.deepEqual(await run(`Promise.all([${get}, ${worker}])`), ['desktop', 'desktop']);
+});
+
+test('a page of the web in the same browser asks the chosen servers without those headers', async () => {
+  const web = await browser.takeWindow();
+  await web.send('Page.enable');
+  const loaded = new Promise((resolve) => web.once('Page.loadEventFired', resolve));
+  await web.send('Page.navigate', { url: apiOrigin().replace('127.0.0.1', 'localhost') });
+  await loaded;
+  const asked = new Promise<IncomingHttpHeaders>((resolve) => {
+    api.on('request', ({ method, headers }) => method === 'POST' && resolve(headers)); // it wants an icon, too
+  });
+  const expression = `fetch('${apiOrigin()}/', { method: 'POST', mode: 'no-cors', body: 'x' })`;
+  await web.send('Runtime.evaluate', { expression });
+  assert.equal((await asked)['qiv-client'], undefined);
+  await web.send('Page.close');
 });
 
 test('a window that opens maximized knows to which bounds it can return', async () => {

@@ -11,7 +11,7 @@ interface Header {
 }
 
 /**
- * Changes the headers of all requests to some origins, also of those that workers send. The servers
+ * Changes the headers of our pages' requests to some origins, also of those that workers send. The servers
  * there don't know our pages' origin, so it is allowed here in their name. Documents that are loaded
  * already stay as they are.
  */
@@ -49,9 +49,11 @@ export async function rewriteHeaders(
         responseHeaders: corsHeaders(event),
       });
     }
+    // A page of the web can come into this browser, too, and must not ask in the person's name.
+    const isOurs = request.headers['Origin'] === pageOrigin;
     return browser.send('Fetch.continueRequest', {
       requestId,
-      headers: await changedHeaders(event),
+      ...(isOurs && { headers: await changedHeaders(event) }),
     });
   }
 
