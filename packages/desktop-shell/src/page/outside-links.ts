@@ -9,12 +9,16 @@ export function openLinksOutside(bridge: Bridge): void {
     if (address) openOutside(address);
     return null;
   };
-  document.addEventListener('click', (event) => {
+  const followOutside = (event: MouseEvent) => {
     const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement);
     if (!link?.href || event.defaultPrevented) return;
     const leaves = link.target === '_blank' || new URL(link.href).origin !== location.origin;
     if (!leaves || link.hasAttribute('download')) return;
     event.preventDefault();
     openOutside(link.href);
+  };
+  document.addEventListener('click', followOutside);
+  document.addEventListener('auxclick', (event) => {
+    if (event.button === 1) followOutside(event); // the browser would open a tab beside our windows
   });
 }
