@@ -88,7 +88,7 @@ export function createRestoreEffects(options: RestoreEffectsOptions): RestoreEff
 
     async applyRestore({ planId }, signal) {
       const plan = plans.take(planId);
-      const { checkoutId, revisionId, expectHead, undo, paths } = plan;
+      const { checkoutId, revisionId, undoes, expectHead, undo, paths } = plan;
       const what = undo ? 'the undo' : 'the restore';
       let from: CheckoutPlace | undefined;
       let moved: MovedCheckout | undefined;
@@ -101,11 +101,12 @@ export function createRestoreEffects(options: RestoreEffectsOptions): RestoreEff
           from = place;
           const { baseRevisionId: head } = place;
           if (undo && undo.head !== head) throw changedMeanwhile(what);
+          // Taking back a restore leaves alone what was edited after it.
           const files = undo
             ? tree.with(undo.changes)
             : paths
               ? await withFilesOf(port, revisionId, paths, tree)
-              : await treeFrom(port, head, revisionId, tree);
+              : await treeFrom(port, undoes ?? head, revisionId, tree);
           return { tree: (await recording.recordable(files, head)).tree };
         },
         async record(files) {

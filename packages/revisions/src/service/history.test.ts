@@ -60,9 +60,10 @@ test('finds a deleted file by its name, and brings it back alone', async () => {
   expect([read('gear.step'), read('notes.md')]).toEqual(['teeth', 'three']);
   expect(git('show', '--format=%s', '--name-status')).toBe('Brought back gear\n\nA\tgear.step');
 
+  write('notes.md', 'four'); // edited since, and not saved yet
   await project.do({ type: 'undoRestore' });
   expect(() => read('gear.step')).toThrow('ENOENT');
-  expect(read('notes.md')).toBe('three');
+  expect(read('notes.md')).toBe('four');
   expect(git('status', '--porcelain')).toBe('');
 });
 
