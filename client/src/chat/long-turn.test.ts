@@ -2,6 +2,7 @@ import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { AgentLauncher, createNodeChatStore } from '@zorlen/agent-host';
 import { createPlayedEngine } from '@zorlen/agent-host/testing';
+import { getOwn } from '@zorlen/core';
 import { startModelServer, wishOf, type Rule } from '@zorlen/model-server';
 import { expect, onTestFinished, test } from 'vitest';
 import { createHomeFolder, startApp } from '../../../src/main/fixtures/driven-app.ts';
@@ -10,7 +11,10 @@ const ANSWERS = 90; // more than the page shows at once
 const CALLS = 4;
 
 test('the end of a long chat stays in view unless the person reads further up, and so does who waits for them', async () => {
-  const scrolled = Promise.withResolvers<void>();
+  const scrolled = {
+    'Read again': Promise.withResolvers<void>(),
+    'Read on': Promise.withResolvers<void>(),
+  };
   const asks: Rule = (request) => {
     if (wishOf(request) !== 'Ask me') return undefined;
     const input = { questions: [{ question: 'How thick?' }] };
@@ -20,7 +24,7 @@ test('the end of a long chat stays in view unless the person reads further up, a
     const since = request.messages.findLastIndex(({ role }) => role === 'user');
     const calls = request.messages.slice(since).filter(({ role }) => role === 'tool').length;
     if (calls === CALLS) return { text: `Done: ${wishOf(request)}.` };
-    if (calls === 1 && wishOf(request) === 'Read again') await scrolled.promise;
+    if (calls === 1) await getOwn(scrolled, wishOf(request))?.promise;
     const input = { targetFile: 'notes.txt', offset: calls + 1, limit: 1 };
     return { calls: [{ name: 'read_file', input }] };
   };
@@ -73,9 +77,19 @@ test('the end of a long chat stays in view unless the person reads further up, a
   }`);
   const placeOfRead = `[read.isConnected, Math.round(read.getBoundingClientRect().top)]`;
   const before = await app.inPage(placeOfRead);
-  scrolled.resolve();
+  scrolled['Read again'].resolve();
   await app.until(`${list}.textContent.includes('Done: Read again.')`);
   expect(await app.inPage(placeOfRead)).toEqual(before);
+
+  await say('Read on'); // brings the end back
+  const isAtEnd = `${list}.scrollHeight - ${list}.scrollTop - ${list}.clientHeight < 2`;
+  await app.until(
+    `[...${list}.querySelectorAll('.words')].at(-1).textContent === 'Read on' && ${isAtEnd}`,
+  );
+  // Over a long piece of code, the wheel moves that and not the list.
+  await app.inPage(`${list}.dispatchEvent(new WheelEvent('wheel', { deltaY: -50 }))`);
+  scrolled['Read on'].resolve();
+  await app.until(`${list}.textContent.includes('Done: Read on.') && ${isAtEnd}`);
 });
 
 async function writeLongChat(workspaceRoot: string): Promise<void> {

@@ -34,6 +34,10 @@ export function Messages({ chat, workspace, onResume }: MessagesProps) {
     end.follow(place.current!, ending.signal);
     return () => ending.abort();
   }, [end]);
+  const sentId = chat.waitingWords.value.at(-1)?.id;
+  useEffect(() => {
+    if (sentId !== undefined) end.show(); // whoever says something wants to see what comes of it
+  }, [end, sentId]);
 
   const { value: entries = [] } = chat.entries;
   const { value: run } = chat.run;
