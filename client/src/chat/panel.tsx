@@ -92,7 +92,13 @@ function Chats({ workspace, scope }: PanelProps) {
       {agent && !state.models.isSettingUp.value ? (
         chat?.session.value?.agentId !== agent.id && <AgentNotice agent={agent} />
       ) : (
-        <Setup models={state.models} onSaved={() => state.agents.choose(undefined)} />
+        <Setup
+          models={state.models}
+          onSaved={() => {
+            state.agents.choose(undefined);
+            document.querySelector<HTMLElement>('#chat .composer textarea')!.focus();
+          }}
+        />
       )}
       <p class="problem" role="alert">
         {state.problem.value ?? chat?.problem.value}
