@@ -4,6 +4,7 @@ import type {
   MachineAlert,
   MachineComponent,
   MachineDirectoryEntry,
+  MachineRun,
 } from '@zorlen/runtime/machines';
 import { askToConfirm } from '../dialog/ask.tsx';
 import { Menu, MenuEntry } from '../menu/menu.tsx';
@@ -79,7 +80,7 @@ function Details({ entry, state }: MachineProps) {
         </div>
       )}
       {activities
-        .filter((activity) => activity.state !== 'succeeded')
+        .filter((activity) => isToTell(activity, run))
         .map((activity) => (
           <Activity key={activity.activityId} activity={activity} entry={entry} state={state} />
         ))}
@@ -91,6 +92,10 @@ function Details({ entry, state }: MachineProps) {
     </>
   );
 }
+
+/** One that failed is told until somebody has read it, or has started the next program. */
+const isToTell = ({ state, runId }: MachineActivity, run: MachineRun | undefined) =>
+  state !== 'succeeded' && (state !== 'failed' || runId === undefined || runId === run?.runId);
 
 function MachineMenu({ entry, state }: MachineProps) {
   const { name, testing = false, descriptor } = entry;
