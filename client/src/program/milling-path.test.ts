@@ -88,3 +88,7 @@ test.for([
 ] as const)('whether %j is for a printer', ([program, isForPrinter]) => {
   expect(feedsFilament(program)).toBe(isForPrinter);
 });
+
+test('a program with a million empty lines is read', () => {
+  expect(feedsFilament(`${'\n'.repeat(1_000_000)}G1 X1 E1`)).toBe(true);
+});

@@ -27,7 +27,8 @@ export async function readProgram(
 
 /** Endings don't tell: ".gcode" is used for printers and for mills. */
 export const feedsFilament = (text: string): boolean =>
-  /^\s*(?:N\d+\s*)?G0*[0-3](?!\d)[^;(\r\n]*E[-+.\d]/im.test(text);
+  // Blanks within the line alone: `\s` would read a row of empty lines again from each of them.
+  /^[ \t]*(?:N\d+[ \t]*)?G0*[0-3](?!\d)[^;(\r\n]*E[-+.\d]/im.test(text);
 
 /** How much is read before the page has a turn again. */
 const PIECE_BYTES = 1024 * 1024;
