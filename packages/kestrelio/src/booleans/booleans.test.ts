@@ -47,6 +47,12 @@ const results: readonly (readonly [
     6,
     6,
   ],
+  [
+    'several tools that miss each other',
+    () => cube().intersect(cube().translate([8, 0, 0]), cube().translate([-8, 0, 0])),
+    0,
+    0,
+  ],
   ['several tools', () => cube().intersect(Box(20, 4, 20), [Box(20, 20, 5)]), 200, 6],
 ];
 for (const [what, make, volume, faces] of results) {

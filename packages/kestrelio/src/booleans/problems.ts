@@ -54,7 +54,10 @@ function gapsProblem(result: Part, operands: readonly Part[]): string | null {
 function emptyProblem(part: Part, tools: readonly _Body[], op: number): string | null {
   if (op === UNION) return 'empty';
   const near = tools.filter((tool) => !_disjoint(part._looseBox(), tool._looseBox()));
-  if (op === INTERSECTION && (tools.length > 1 || near.length === 0)) return null;
+  if (op === INTERSECTION) {
+    if (near.length < tools.length) return null;
+    if (tools.length > 1) return 'empty'; // of several tools only one after the other tells whether it is right
+  }
   if (near.length === 0 || !areSound(tools) || !areSound(near)) return 'empty';
   if (op === DIFFERENCE && !_canCover(tools, part)) return 'empty';
   return _emptyIsRight(part, near, op) ? null : 'empty';
