@@ -1,4 +1,5 @@
 import { ModelingError } from '../kernel/errors.ts';
+import { _crashOf, _isCrash } from '../kernel/native-failures.ts';
 import '../booleans/booleans.ts';
 import type { Part } from '../bodies/part.ts';
 import type { Edge } from '../topology/edge.ts';
@@ -20,15 +21,37 @@ export function _mitredRounds(
       'fillet: corners between outer and inner edges are not mitred; round the outer and the inner edges one after the other',
     );
   }
-  const [first, ...others] = groups.map(round);
-  if (others.length === 0) return first!;
+  const copies = groups.map(round);
+  if (copies.length === 1) return copies[0]!;
   const isOuter = edges[0]!.convexity === 'convex';
-  const result = isOuter ? first!.intersect(...others) : first!.fuse(...others);
-  const problem = result._solidProblem();
-  if (problem === null) return part._like(result._h);
+  // The copies have most of their faces in common. The kernel may fail with these in one order, and not in the next.
+  for (const at of copies.keys()) {
+    const result = combined([...copies.slice(at), ...copies.slice(0, at)], isOuter);
+    if (result && hasAllRounds(result, part, copies)) return part._like(result._h);
+  }
   throw new ModelingError(
-    `fillet: the corners can't be mitred (the kernel's result is ${problem}); leave mitre out to have them blended`,
+    "fillet: the corners can't be mitred, since the kernel can't combine the rounds; leave mitre out to have them blended",
   );
+}
+
+function combined([first, ...others]: readonly Part[], isOuter: boolean): Part | null {
+  try {
+    return isOuter ? first!.intersect(...others) : first!.fuse(...others);
+  } catch (error) {
+    if (!(error instanceof ModelingError) || _isCrash(error)) throw _crashOf(error);
+    return null;
+  }
+}
+
+/** Whether a result differs from the part by what all copies do, of which corners have some in common. */
+function hasAllRounds(result: Part, part: Part, copies: readonly Part[]): boolean {
+  if (result._solidProblem() !== null) return false;
+  const changeOf = (one: Part) => Math.abs(part.volume - one.volume);
+  const changes = copies.map(changeOf);
+  const slack = 1e-6 * part.volume;
+  const all = changes.reduce((sum, change) => sum + change, 0);
+  const change = changeOf(result);
+  return change >= Math.max(...changes) - slack && change <= all + slack;
 }
 
 /** Places of the edges in as few groups as come easily, in which no run of edges meets another. */

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { Box, Cylinder, type Edge, fromSmb, type Part, toSmb, Vector } from '../index.ts';
+import { bend, Box, Cylinder, type Edge, fromSmb, type Part, toSmb, Vector } from '../index.ts';
 import { _radiusLaw } from './radius-laws.ts';
 
 const { PI } = Math;
@@ -362,6 +362,13 @@ describe('fillet and chamfer', () => {
         )
         .faces(),
     ).toHaveLength(18);
+    // The kernel can't combine the copies of bent parts in each order.
+    const bent = bend(Box(60, 10, 5), 1);
+    const straight = Box(60, 10, 5);
+    const [found, expected] = [bent, straight].map((one) =>
+      removed(one, one.fillet(one.edges(), 0.5, { mitre: true })),
+    );
+    expect(found! / expected!).toBeCloseTo(1, 4);
   });
 
   test('a preview shows each round whole, also where they have no room together', () => {
