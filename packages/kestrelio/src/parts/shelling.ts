@@ -74,7 +74,14 @@ attachMethods(Part, {
       if (sharp) {
         const opened = openings.map((item) => new Face(this, item));
         const own = ownWalls.map(({ face, thickness: wall }) => [[face], wall] as const);
-        const result = sharp.shell(thickness, opened, { ...options, walls: own }).intersect(this);
+        const walled = sharp.shell(thickness, opened, { ...options, walls: own });
+        const result = walled.intersect(this);
+        const hollow = sharp.volume - walled.volume;
+        if (!(Math.abs(this.volume - hollow - result.volume) <= 1e-4 * this.volume)) {
+          throw new ModelingError(
+            'shell: the kernel cannot keep rounds that are no wider than the wall; shell the part before rounding it, or use a thinner wall',
+          );
+        }
         result._h.corners = corners;
         return this._like(result._h);
       }
