@@ -57,6 +57,9 @@ export function MeasureTool({ state, solids }: ToolProps) {
   const own = useMemo(() => (one ? measure(one.feature, other?.feature) : []), [one, other]);
   const clearance = exact?.of === picked ? exact.finding : undefined;
   const findings = clearance ? [...own, clearance] : own;
+  const areOnTwoParts = one && other && one.pick.part !== other.pick.part;
+  // Faces that are flush have no distance, though their parts may be far from each other.
+  const isOfPlanes = areOnTwoParts && [one, other].every(({ feature }) => feature.kind === 'plane');
   useEffect(() => {
     state.measured.value = clearance ? [clearance] : own;
     return () => (state.measured.value = []);
@@ -74,13 +77,17 @@ export function MeasureTool({ state, solids }: ToolProps) {
         <dl aria-live="polite">
           {findings.map((finding, index) => (
             <div key={index}>
-              <dt>{titles[finding.kind]}</dt>
+              <dt>
+                {isOfPlanes && finding.kind === 'distance'
+                  ? 'Between their planes'
+                  : titles[finding.kind]}
+              </dt>
               <dd>{showFinding(finding, unit)}</dd>
             </div>
           ))}
         </dl>
       )}
-      {one && other && one.pick.part !== other.pick.part && !clearance && (
+      {areOnTwoParts && !clearance && (
         <SmallestDistance
           key={`${one.pick.part} ${other.pick.part}`}
           state={state}
