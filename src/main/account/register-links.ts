@@ -32,7 +32,7 @@ async function registerDesktopEntry(command: readonly string[]): Promise<void> {
   await run('xdg-mime', ['default', name, scheme]).catch(() => run('gio', ['mime', scheme, name]));
 }
 
-export function desktopEntry(command: readonly string[]): string {
+function desktopEntry(command: readonly string[]): string {
   return `[Desktop Entry]
 Type=Application
 Name=Qiv
