@@ -46,13 +46,17 @@ function Form({
   const [kind, setKind] = useState(
     providerKind ?? models.chosen.value?.providerKind ?? 'anthropic',
   );
-  const [address, setAddress] = useState(setup.address || (usualAddresses[kind] ?? ''));
+  const addressOf = (aKind: string) =>
+    (aKind === providerKind && setup.address) || (usualAddresses[aKind] ?? '');
+  const [address, setAddress] = useState(setup.address || addressOf(kind));
   const [key, setKey] = useState('');
   const [found, setFound] = useState<Found>();
   const [model, setModel] = useState<ChosenModel>();
   const [problem, setProblem] = useState<ProviderProblem>();
   const [isBusy, setBusy] = useState(false);
   const provider = { providerKind: kind, address, ...(key.trim() && { key: key.trim() }) };
+
+  const isTyped = !['', setup.address, ...Object.values(usualAddresses)].includes(address);
 
   /** What was found belongs to the provider as it was. */
   const change = (work: () => void) => {
@@ -117,7 +121,7 @@ function Form({
           onChange={({ currentTarget: { value } }) =>
             change(() => {
               setKind(value);
-              if (!isFixed) setAddress(usualAddresses[value] ?? '');
+              if (!isFixed && !isTyped) setAddress(addressOf(value));
             })
           }
         >
