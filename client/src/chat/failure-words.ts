@@ -18,7 +18,8 @@ const words: Readonly<Record<string, string>> = {
   REQUEST_TOO_LARGE:
     'This is more than the model’s server takes at once. Attach less, or begin a new chat.',
   RUN_ABANDONED: 'Qiv ended while the agent worked.',
-  UNAUTHENTICATED: 'The model’s provider refuses your key. Enter another one.',
+  UNAUTHENTICATED:
+    'The model’s provider refuses your key. Choose “Provider …” below the message to enter another one.',
 };
 
 const times = new Intl.DateTimeFormat(undefined, { timeStyle: 'short' });
