@@ -349,8 +349,8 @@ function SavedSettings({ entry, state }: MachineProps) {
           }}
         >
           <p class="quiet">
-            For this project and every {entry.descriptor.model}. The agent prints with them unless
-            you ask for something else.
+            For this project and every {entry.descriptor.model}. Models are printed with them,
+            unless you ask the agent for something else.
           </p>
         </ParameterForm>
       )}
