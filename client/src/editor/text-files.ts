@@ -14,6 +14,8 @@ export class TextFiles {
   readonly #scope: Scope;
   readonly #open = signal<ReadonlyMap<string, TextFile>>(new Map());
   readonly #show: (path: string) => void;
+  /** How many editors show each text. */
+  readonly #editors = new Map<TextFile, number>();
 
   constructor(project: Project, scope: Scope, show: (path: string) => void) {
     this.#scope = scope;
@@ -48,6 +50,7 @@ export class TextFiles {
   /** A text for an editor, until the scope ends. */
   open(path: string, editor: Scope): TextFile {
     const file = this.get(path) ?? this.#begin(path);
+    this.#editors.set(file, (this.#editors.get(file) ?? 0) + 1);
     editor.own(() => void this.#leave(file));
     return file;
   }
@@ -80,13 +83,17 @@ export class TextFiles {
   /** What couldn't be saved stays open, although its editor is gone. */
   async #leave(file: TextFile): Promise<void> {
     const { path } = file;
-    if (!(await file.save())) {
+    this.#editors.set(file, this.#editors.get(file)! - 1);
+    const isSaved = await file.save();
+    if (this.#editors.get(file)! > 0) return; // somebody has opened it again meanwhile
+    if (!isSaved) {
       if (this.#scope.isClosed) return;
       const action = { title: 'Show it', run: () => this.#show(path) };
       showNotice(`Your changes of “${fileNameOf(path)}” aren’t saved yet.`, action);
       return;
     }
     file.close();
+    this.#editors.delete(file);
     const open = new Map(this.#open.value);
     if (open.get(path) !== file) return;
     open.delete(path);
