@@ -55,10 +55,11 @@ export class MachinesState {
   readonly entries = signal<MachineDirectoryEntries | undefined>(undefined);
   /** The same by name, so that each keeps its place. */
   readonly machines = computed(() => this.entries.value?.values().toArray().toSorted(byName));
-  /** The printers that can be reached. */
+  /** The printers that can be reached, and have said what is loaded: a model is sliced for that. */
   readonly printers = computed(() =>
     (this.machines.value ?? []).filter(
-      ({ descriptor, freshness }) => !freshness && fffProcessOf(descriptor.capabilities),
+      ({ descriptor, freshness, snapshot }) =>
+        !freshness && snapshot.components.length > 0 && fffProcessOf(descriptor.capabilities),
     ),
   );
   readonly providers = signal<readonly MachineProviderDescriptor[]>([]);
