@@ -12,6 +12,11 @@ export async function keepBothTexts(file: TextFile, history: ProjectHistory): Pr
       await file.keepMine();
       return;
     }
+    if (file.text !== mine) {
+      // The person has typed on meanwhile, and that is kept nowhere else.
+      showNotice('You have typed on, so your text stays here. Choose again when you are done.');
+      return;
+    }
     file.takeTheirs();
     showNotice('Both texts are kept. You find them under “Decisions”.');
   } catch (error) {
