@@ -37,9 +37,11 @@ export function withPolesAside(oc: OpenCascadeInstance, body: Body): TurnedBody 
 }
 
 function turnedCap(data: BodyData, index: number): BodyPlan['faces'][number] | null {
-  const { surface, tolerance } = data.faces[index]!;
-  const ball = seamlessBall(data, index);
-  if (surface.kind !== 'sphere' || !ball?.isCap) return null;
+  const { surface, tolerance, loops: old } = data.faces[index]!;
+  const hasPole = old.flat().some(({ edge }) => !data.edges[edge]!.curve);
+  const ball = hasPole ? seamlessBall(data, index) : null;
+  // Caps with holes stay as they are: some can be rounded only so.
+  if (surface.kind !== 'sphere' || !ball?.isCap || ball.rims.length > 1) return null;
   const { origin, x, y, z } = surface.frame;
   const side = dot(cross(x, y), z) > 0 ? 1 : -1; // mirroring turns the normal
   const across = scaled(cross(ball.axis, ball.x), side);
