@@ -53,6 +53,19 @@ test('only the one link of the page that is waited for signs in, and it does so 
   expect(opened[1]!.searchParams.get('code_challenge')).toBe(challenge);
 });
 
+test('who cancels while the service answers is not signed in', async () => {
+  const signIn = open();
+  await signIn.begin();
+  const state = stateOf(opened[0]!);
+  const followed = signIn.handleCallback({ oneTimeToken: 'ott-12345', state });
+  signIn.cancel();
+  await followed;
+  expect(signIn.state()).toEqual({ phase: 'signed-out' });
+  await eventually(() =>
+    expect(service.requests.map(({ method }) => method)).toEqual(['POST', 'DELETE']),
+  );
+});
+
 test('a session is kept for its own service, until the person signs out', async () => {
   const signIn = open();
   await signIn.begin();

@@ -44,7 +44,7 @@ interface Attempt {
   readonly address: string;
   readonly state: string;
   readonly verifier: string;
-  /** Its one link has come. From then on it goes to its end. */
+  /** Its one link has come. */
   isAnswered: boolean;
   stopWaiting(): void;
 }
@@ -111,7 +111,7 @@ export function createSignIn(options: SignInOptions): SignIn {
     },
 
     cancel() {
-      if (attempt && !attempt.isAnswered) end();
+      if (attempt) end();
     },
 
     async handleCallback({ oneTimeToken, state }) {
@@ -120,18 +120,24 @@ export function createSignIn(options: SignInOptions): SignIn {
         log.log('warn', 'auth.unexpected-callback');
         return false;
       }
-      attempt.isAnswered = true;
-      attempt.stopWaiting();
+      const answered = attempt;
+      answered.isAnswered = true;
+      answered.stopWaiting();
       try {
-        const given = await service.exchange({ oneTimeToken, verifier: attempt.verifier });
+        const given = await service.exchange({ oneTimeToken, verifier: answered.verifier });
         const { token, account, name } = given;
+        if (attempt !== answered) {
+          // The person has cancelled meanwhile.
+          service.endSession(token).catch(warn('auth.session-not-ended'));
+          return true;
+        }
         const facts = { origin: apiOrigin!, account, name };
         await vault.write(vaultEntry, token, { label: 'Qiv: account', facts });
         session = given;
         end();
       } catch (error) {
         warn('auth.sign-in-failed')(error);
-        end(messageOf(error));
+        if (attempt === answered) end(messageOf(error));
       }
       return true;
     },
