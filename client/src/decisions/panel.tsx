@@ -92,6 +92,7 @@ export function Panel({ workspace, scope }: PanelProps) {
           keys={shown.keys ?? []}
           words={words}
           sides={sides}
+          written={decisions.writtenOf(conflict.revisionId, shown.path)}
           onChoose={(side, content) => void decisions.choose(shown.path, side, content)}
         />
       )}

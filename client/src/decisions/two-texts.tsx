@@ -16,10 +16,12 @@ export interface TwoTextsProps {
   readonly words: SideWords;
   readonly sides: ConflictRead | undefined;
   readonly onChoose: (side: Side, content?: string) => void;
+  /** What the person has written, by the drafts that they began from. It stays while they look at another file. */
+  readonly written: Map<string, string>;
 }
 
 /** Both versions of a file. The person keeps one of them, or makes a third from both where they are texts. */
-export function TwoTexts({ path, keys, words, sides, onChoose }: TwoTextsProps) {
+export function TwoTexts({ path, keys, words, sides, onChoose, written }: TwoTextsProps) {
   const place = useRef<HTMLDivElement>(null);
   const view = useRef<MergeView>(undefined);
   const file = sides?.files.find((one) => one.path === path);
@@ -38,16 +40,22 @@ export function TwoTexts({ path, keys, words, sides, onChoose }: TwoTextsProps) 
     }
     if (theirs === undefined || draft === undefined) return undefined;
     common.push(...keepingLineBreaks(theirs + draft));
+    const keepWritten = EditorView.updateListener.of(({ docChanged, state }) => {
+      if (docChanged) written.set(draft, state.doc.toString());
+    });
     const merge = new MergeView({
       parent: place.current!,
       a: { doc: theirs, extensions: [common, readOnly] },
-      b: { doc: draft, extensions: chooseOne ? [common, readOnly] : [common] },
+      b: {
+        doc: written.get(draft) ?? draft,
+        extensions: [common, chooseOne ? readOnly : keepWritten],
+      },
       ...(!chooseOne && { revertControls: 'a-to-b' }),
       collapseUnchanged: { margin: 3, minSize: 6 },
     });
     view.current = merge;
     return () => merge.destroy();
-  }, [only, theirs, draft, chooseOne]);
+  }, [only, theirs, draft, chooseOne, written]);
   const areTexts = theirs !== undefined && ours !== undefined;
   return (
     <section class="two-texts" aria-label={`Both versions of ${path}`}>
