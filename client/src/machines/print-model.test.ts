@@ -13,13 +13,13 @@ test('a model is printed on a printer from its picture, with the spool that is c
   onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
   const folder = join(home, 'project');
   mkdirSync(folder);
-  writeFileSync(join(folder, 'bracket.js'), bracket);
-  const app = await startApp(home, { folder, env: { QIV_SECRETS: 'file' } });
+  const model = join(folder, 'bracket.js');
+  writeFileSync(model, bracket);
+  const app = await startApp(home, { args: [model], env: { QIV_SECRETS: 'file' } });
   onTestFinished(app.quit);
   const cardSays = (words: string) =>
     app.until(`document.querySelector('#machines .jobs')?.innerText.includes('${words}')`);
 
-  await app.click('#open-folder');
   await app.until(`document.querySelector('.window .export')`); // what opens by itself is there
   await app.press('[role=menu]', 'Machines');
   await app.press('#machines', 'Find machines');
