@@ -48,3 +48,43 @@ test(
     expect(readFileSync(path, 'utf8')).toBe('one\ntwo\n');
   },
 );
+
+test(
+  'what somebody writes of one undecided file is still there after a look at another',
+  { timeout: 900_000 },
+  async () => {
+    const { folder, git } = createRepository();
+    const save = (text: string) => {
+      for (const name of ['a.md', 'b.md']) writeFileSync(join(folder, name), text);
+      git('add', '.');
+      git('commit', '--quiet', '--message=By hand');
+    };
+    save('one');
+    git('switch', '--quiet', '--create', 'Wider-foot');
+    save('wide');
+    git('switch', '--quiet', 'main');
+    save('narrow');
+
+    const home = createHomeFolder();
+    onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
+    const app = await startApp(home, { folder });
+    onTestFinished(app.quit);
+    await app.click('#open-folder');
+    await app.until(`document.querySelector('#saved-state')?.textContent === 'Saved'`);
+    await app.press('[role=menu]', 'Branches');
+    await app.press('#branches', 'Wider-foot');
+    await app.press('.offers', 'Merge into main');
+    await app.press('#branches .waiting', 'Decide');
+    const text = `document.querySelectorAll('#decisions .merge .cm-content')[1]?.textContent`;
+    await app.until(`${text} === 'narrow'`);
+    await app.inPage(`(() => {
+      document.querySelectorAll('#decisions .merge .cm-content')[1].focus();
+      document.execCommand('insertText', false, 'less ');
+    })()`);
+    await app.until(`${text} === 'less narrow'`);
+    await app.press('#decisions .paths', 'b.md');
+    await app.until(`${text} === 'narrow'`);
+    await app.press('#decisions .paths', 'a.md');
+    await app.until(`${text} === 'less narrow'`);
+  },
+);
