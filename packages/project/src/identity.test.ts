@@ -83,7 +83,10 @@ test('a failing step is an answer, and a stopped lookup writes nothing', async (
   });
   const stopped = createProjectIdentityActor(input, steps);
   stopped.stop();
-  expect(await stopped.settled).toMatchObject({ status: 'failed', message: /abort/ });
+  expect(await stopped.settled).toMatchObject({
+    status: 'failed',
+    message: expect.stringMatching(/abort/),
+  });
 });
 
 test('a record survives being written and read, within its size', () => {

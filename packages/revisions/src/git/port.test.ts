@@ -118,7 +118,10 @@ test('a ref moves only from where it is expected', async () => {
   writeFileSync(join(folder, '.git/refs/heads/main.lock'), '');
   await expect(
     port.updateRef({ name: 'main', expectedHead: second, head: first }),
-  ).rejects.toMatchObject({ code: 'ENGINE_FAILED', cause: { message: /main\.lock/ } });
+  ).rejects.toMatchObject({
+    code: 'ENGINE_FAILED',
+    cause: { message: expect.stringMatching(/main\.lock/) },
+  });
 });
 
 test('versions are tags that Git shows, and can be renamed', async () => {
