@@ -3,6 +3,7 @@ import { RevisionPortError } from '../contract/errors.ts';
 import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
 import type { ImmutableRevisionTree } from '../contract/tree.ts';
 import type { MovedCheckout, RestoreEffects } from '../workflows/effects.ts';
+import { isIgnoreRules } from './captures.ts';
 import { createHandles } from './handles.ts';
 import type { Operations } from './operations.ts';
 import { placeOf } from './places.ts';
@@ -26,7 +27,10 @@ interface RestorePlan {
 
 export interface RestoreEffectsOptions extends UndoOptions {
   readonly port: UndoOptions['port'] &
-    Pick<RevisionPort, 'listWorktrees' | 'readRevision' | 'updateRef' | 'writeRevision'>;
+    Pick<
+      RevisionPort,
+      'ignoredWith' | 'listWorktrees' | 'readRevision' | 'updateRef' | 'writeRevision'
+    >;
   readonly operations: Operations;
   readonly treeWrites: TreeWrites;
   readonly recording: Pick<Recording, 'recordable'>;
@@ -101,12 +105,13 @@ export function createRestoreEffects(options: RestoreEffectsOptions): RestoreEff
           from = place;
           const { baseRevisionId: head } = place;
           if (undo && undo.head !== head) throw changedMeanwhile(what);
-          // Taking back a restore leaves alone what was edited after it.
           const files = undo
             ? tree.with(undo.changes)
             : paths
               ? await withFilesOf(port, revisionId, paths, tree)
-              : await treeFrom(port, undoes ?? head, revisionId, tree);
+              : undoes !== undefined && head !== undefined
+                ? await treeBefore(port, { undoes, revisionId, head }, tree)
+                : await treeFrom(port, head, revisionId, tree);
           return { tree: (await recording.recordable(files, head)).tree };
         },
         async record(files) {
@@ -126,6 +131,27 @@ export function createRestoreEffects(options: RestoreEffectsOptions): RestoreEff
       return { moved };
     },
   };
+}
+
+/**
+ * The files without what a revision changed. Edits after it stay, but not what only its ignore rules let into the
+ * history.
+ */
+async function treeBefore(
+  port: Pick<RevisionPort, 'diff' | 'ignoredWith' | 'readTree'>,
+  { undoes, revisionId, head }: Record<'undoes' | 'revisionId' | 'head', string>,
+  now: ImmutableRevisionTree,
+): Promise<ImmutableRevisionTree> {
+  const tree = await treeFrom(port, undoes, revisionId, now);
+  const changes = undoes === head ? [] : await port.diff({ from: undoes, to: head });
+  const added = changes.filter(({ kind, path }) => kind === 'added' && tree.item(path));
+  if (added.length === 0) return tree;
+  const rules = Array.from(tree.entries()).filter(({ path }) => isIgnoreRules(path));
+  const ignored = await port.ignoredWith(
+    new Map(rules.map(({ path, content }) => [path, content])),
+    added.map(({ path }) => path),
+  );
+  return tree.with(new Map(ignored.map((path) => [path, undefined])));
 }
 
 /** The files as they are, with some as the revision has them. */
