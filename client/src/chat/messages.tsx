@@ -1,6 +1,6 @@
 import type { AssistantBlock, UserMessage } from '@zorlen/agent-host/contract';
 import { useSignal } from '@preact/signals';
-import { useEffect, useMemo, useRef } from 'preact/hooks';
+import { useEffect, useLayoutEffect, useMemo, useRef } from 'preact/hooks';
 import type { Project } from '../project/project.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { Workspace } from '../workspace/workspace.ts';
@@ -35,8 +35,9 @@ export function Messages({ chat, workspace, onResume }: MessagesProps) {
     return () => ending.abort();
   }, [end]);
   const sentId = chat.waitingWords.value.at(-1)?.id;
-  useEffect(() => {
-    if (sentId !== undefined) end.show(); // whoever says something wants to see what comes of it
+  // Whoever says something wants to see what comes of it. Any later, it could undo that they scroll up again.
+  useLayoutEffect(() => {
+    if (sentId !== undefined) end.show();
   }, [end, sentId]);
 
   const { value: entries = [] } = chat.entries;
