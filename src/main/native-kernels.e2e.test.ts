@@ -44,9 +44,9 @@ test.runIf(canPlayLibrary)(
     const packages = join(library, version, 'site-packages');
     writeFileSync(join(packages, 'build123d.py'), 'raise SystemExit(1)');
     rmSync(join(packages, '__pycache__'), { recursive: true });
-    saveModel('Chest');
-    // The next kernel host starts a worker of its own.
+    // The next kernel host starts a worker of its own. The former one could still build what is saved before its end.
     spawnSync('pkill', ['-9', '-P', String(app.pid), '-f', 'qiv-runtime-host']);
+    saveModel('Chest');
     await app.until(`document.querySelector('.problems button.install')?.textContent === 'Repair'`);
     await app.click('.problems button.install');
     await app.until(`${partsShown}.endsWith('Chest')`);
