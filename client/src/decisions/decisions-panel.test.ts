@@ -23,16 +23,7 @@ test(
     git('switch', '--quiet', 'main');
     save('one\ntwo\n');
 
-    const home = createHomeFolder();
-    onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
-    const app = await startApp(home, { folder });
-    onTestFinished(app.quit);
-    await app.click('#open-folder');
-    await app.until(`document.querySelector('#saved-state')?.textContent === 'Saved'`);
-    await app.press('[role=menu]', 'Branches');
-    await app.press('#branches', 'Wider-foot');
-    await app.press('.offers', 'Merge into main');
-    await app.press('#branches .waiting', 'Decide');
+    const app = await openDecisions(folder);
     const [hasText, buttons] = [
       `document.querySelector('#decisions .merge')?.textContent.includes('two')`,
       `[...document.querySelectorAll('#decisions .choices button')].map((one) => one.textContent)`,
@@ -65,16 +56,7 @@ test(
     git('switch', '--quiet', 'main');
     save('narrow');
 
-    const home = createHomeFolder();
-    onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
-    const app = await startApp(home, { folder });
-    onTestFinished(app.quit);
-    await app.click('#open-folder');
-    await app.until(`document.querySelector('#saved-state')?.textContent === 'Saved'`);
-    await app.press('[role=menu]', 'Branches');
-    await app.press('#branches', 'Wider-foot');
-    await app.press('.offers', 'Merge into main');
-    await app.press('#branches .waiting', 'Decide');
+    const app = await openDecisions(folder);
     const text = `document.querySelectorAll('#decisions .merge .cm-content')[1]?.textContent`;
     await app.until(`${text} === 'narrow'`);
     await app.inPage(`(() => {
@@ -88,3 +70,18 @@ test(
     await app.until(`${text} === 'less narrow'`);
   },
 );
+
+/** Merges the branch "Wider-foot" in the window, up to what a person has to decide. */
+async function openDecisions(folder: string) {
+  const home = createHomeFolder();
+  onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
+  const app = await startApp(home, { folder });
+  onTestFinished(app.quit);
+  await app.click('#open-folder');
+  await app.until(`document.querySelector('#saved-state')?.textContent === 'Saved'`);
+  await app.press('[role=menu]', 'Branches');
+  await app.press('#branches', 'Wider-foot');
+  await app.press('.offers', 'Merge into main');
+  await app.press('#branches .waiting', 'Decide');
+  return app;
+}
