@@ -1,6 +1,9 @@
-import { cp, glob, mkdir } from 'node:fs/promises';
-import { join } from 'node:path';
+import { cp, glob, mkdir, readdir } from 'node:fs/promises';
+import { basename, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import type { BuildOptions } from 'esbuild';
+import { programFolder } from '../../version.ts';
+import { buildOnce } from './build-once.ts';
 
 export interface BuiltInterface {
   readonly clientRoot: string;
@@ -12,18 +15,40 @@ export interface BuiltInterface {
 const sourcePath = (path: string) => fileURLToPath(new URL(`../../../${path}`, import.meta.url));
 
 const clientSource = sourcePath('client/src');
+const publicFiles = sourcePath('client/public');
+const guides = ['kestrelio.md', 'granulith.md'].map((name) => sourcePath(`docs/${name}`));
 
-/** Bundles what runs in the pages. Everything else runs as it is written. */
+/** Bundles what runs in the pages, if it has changed since the last start. Everything else runs as it is written. */
 export async function buildInterface(folder: string): Promise<BuiltInterface> {
-  const { build, stop } = await import('esbuild');
   const clientRoot = join(folder, 'client');
-  const preload = join(folder, 'preload.js');
-  const recoveryPreload = join(folder, 'recovery-preload.js');
-  const common = { bundle: true, logLevel: 'silent' } as const;
+  const built = {
+    clientRoot,
+    preload: join(folder, 'preload.js'),
+    recoveryPreload: join(folder, 'recovery-preload.js'),
+  };
+  await buildOnce(join(folder, 'built.json'), async () => {
+    const ownFiles = [...(await allBelow(clientSource)), ...(await allBelow(publicFiles))];
+    await mkdir(clientRoot, { recursive: true }); // copying fails where a bundle makes it at the same moment
+    const [bundled] = await Promise.all([bundle(built), copyPublicFiles(clientRoot)]);
+    return {
+      inputs: [...ownFiles, ...guides, ...bundled, import.meta.filename],
+      outputs: [...(await allBelow(clientRoot)), built.preload, built.recoveryPreload],
+    };
+  });
+  return built;
+}
+
+/** Gives the paths of the sources. */
+async function bundle({ clientRoot, preload, recoveryPreload }: BuiltInterface): Promise<string[]> {
+  const { build, stop } = await import('esbuild');
+  const common = {
+    absWorkingDir: programFolder,
+    bundle: true,
+    logLevel: 'silent',
+    metafile: true,
+  } as const satisfies BuildOptions;
   const styles = await importAllStyles();
-  await mkdir(clientRoot, { recursive: true }); // copying fails where a bundle makes it at the same moment
-  await Promise.all([
-    copyPublicFiles(clientRoot),
+  const results = await Promise.all([
     build({
       ...common,
       entryPoints: [sourcePath('client/src/index.tsx')],
@@ -54,15 +79,14 @@ export async function buildInterface(folder: string): Promise<BuiltInterface> {
       format: 'iife',
     }),
   ]).finally(stop); // or its process would keep more than 100 MB until the application ends
-  return { clientRoot, preload, recoveryPreload };
+  const sources = results.flatMap(({ metafile }) => Object.keys(metafile.inputs));
+  return sources.map((path) => join(programFolder, path));
 }
 
 /** What the page fetches as it stands: its own files, and the guides to our languages. */
 async function copyPublicFiles(clientRoot: string): Promise<void> {
-  await cp(sourcePath('client/public'), clientRoot, { recursive: true });
-  for (const guide of ['kestrelio.md', 'granulith.md']) {
-    await cp(sourcePath(`docs/${guide}`), join(clientRoot, 'guides', guide));
-  }
+  await cp(publicFiles, clientRoot, { recursive: true });
+  for (const guide of guides) await cp(guide, join(clientRoot, 'guides', basename(guide)));
 }
 
 /** One style sheet for the page: the common one, and then that of each folder. */
@@ -70,4 +94,10 @@ async function importAllStyles(): Promise<string> {
   const ofFolders = await Array.fromAsync(glob('*/**/*.css', { cwd: clientSource }));
   const paths = ['style.css', ...ofFolders.toSorted()];
   return paths.map((path) => `@import './${path.replaceAll('\\', '/')}';`).join('\n');
+}
+
+/** The paths of a folder and of all that is in it. */
+async function allBelow(folder: string): Promise<string[]> {
+  const entries = await readdir(folder, { recursive: true });
+  return [folder, ...entries.map((entry) => join(folder, entry))];
 }

@@ -56,7 +56,8 @@ export async function openApplication(app: Foundation): Promise<void> {
   health.advance('stores-open');
 
   atStep('start-hosts');
-  const hosts = startHosts(app, roots); // first, so that a host starts while the browser does
+  const hosts = startHosts(app, roots); // first, so that the hosts start while the browser does
+  hosts.services.prepare();
   publishRoots(hosts, roots);
   const publishConfiguration = () =>
     publishAgentConfiguration(hosts, signIn, provider, settings.apiOrigin);

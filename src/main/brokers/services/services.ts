@@ -73,6 +73,12 @@ export class ServicesBroker {
     this.#contexts = new RuntimeContexts(() => options.revokeGeometry?.());
   }
 
+  /** Has the host ready before the first connection. */
+  prepare(): void {
+    this.#refuseWhileQuitting();
+    this.#ensureHost();
+  }
+
   /** Gives a port to a concern. Throws a `ServicesQuiescingError` while the application may be about to end. */
   connect(concern: ServicesConcern, context?: Context): ShellPort {
     this.#refuseWhileQuitting();
