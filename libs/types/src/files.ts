@@ -31,6 +31,13 @@ export interface FileSystemProvider extends Partial<FileIndex> {
   readdirAsIs?(path: string): Promise<OwnEntries>;
   /** The contents of small files by path, in one go. Whatever it leaves out is to be read by itself. */
   readSmallFiles?(paths: readonly string[]): Promise<ReadonlyMap<string, Uint8Array>>;
+  /**
+   * Looks for a text in many small files, so that only those with the text have to be handed on. It takes and answers
+   * canonical paths.
+   */
+  searchSmallFiles?(paths: readonly string[], text: SoughtText): Promise<SmallFilesSearch>;
+  /** The names in many folders by path, in one go. Whatever it leaves out is to be listed by itself. */
+  listFolders?(paths: readonly string[]): Promise<ReadonlyMap<string, FolderNames>>;
   /** Lower-case hexadecimal SHA-256 digests by path, "missing" where there is no file. */
   hashFiles?(paths: readonly string[]): Promise<Record<string, string>>;
 
@@ -131,6 +138,31 @@ export interface DirectoryEntry {
   readonly name: string;
   readonly kind: EntryKind;
   readonly provenance?: MountProvenance;
+}
+
+/** What lies in a folder that has neither links nor anything unusual in it, and is no link itself. */
+export interface FolderNames {
+  readonly folders: readonly string[];
+  readonly files: readonly string[];
+}
+
+/** A text of ASCII characters. */
+export interface SoughtText {
+  readonly text: string;
+  readonly ignoresCase: boolean;
+}
+
+export interface SmallFilesSearch {
+  /** The contents of the files with the text. None of them is binary. */
+  readonly found: ReadonlyMap<string, Uint8Array>;
+  /** Files that are to be read by themselves. */
+  readonly left: readonly string[];
+  /** How many of the other files are text. */
+  readonly texts: number;
+  /** How many of the other files are binary. */
+  readonly binaries: number;
+  /** The size of all other files. */
+  readonly bytes: number;
 }
 
 /** Where a view serves an entry from. */

@@ -75,6 +75,7 @@ export type FileSystemBridgeHandlers = Partial<
       | 'pendingPaths'
       | 'readFileStream'
       | 'readSmallFiles'
+      | 'searchSmallFiles'
       | 'statTree'
       | 'watch'
       | 'watchChangeSets'

@@ -10,10 +10,13 @@ import type {
   FileStat,
   FileSystemCapabilities,
   FileSystemProvider,
+  FolderNames,
   NamedFileStat,
   OwnEntries,
   PathPolicy,
   ReadRange,
+  SmallFilesSearch,
+  SoughtText,
   WatchChangeSet,
   WatchEvent,
   WatchRequest,
@@ -26,6 +29,7 @@ import {
   listAsIs,
   listBounded,
   listEntries,
+  listFoldersInside,
   listNames,
   listWithStats,
   type ListingAllowance,
@@ -36,7 +40,7 @@ import {
   type ObservationBudget,
 } from './reads/observe.ts';
 import { readFileInside, readPartInside, streamFileInside, type FilePart } from './reads/read.ts';
-import { readSmallFilesInside } from './reads/small-files.ts';
+import { readSmallFilesInside, searchSmallFilesInside } from './reads/small-files.ts';
 import { entryExists, lstatEntry, readFileMode, statEntry, writeFileMode } from './reads/stat.ts';
 import { RootFolder } from './root-folder.ts';
 import { Watches } from './watches/watches.ts';
@@ -91,6 +95,14 @@ export class NodeFsProvider implements FileSystemProvider {
 
   readSmallFiles(paths: readonly string[]): Promise<Map<string, Uint8Array>> {
     return readSmallFilesInside(this.#root, paths);
+  }
+
+  searchSmallFiles(paths: readonly string[], text: SoughtText): Promise<SmallFilesSearch> {
+    return searchSmallFilesInside(this.#root, paths, text);
+  }
+
+  listFolders(paths: readonly string[]): Promise<Map<string, FolderNames>> {
+    return listFoldersInside(this.#root, paths);
   }
 
   /** Reads a file for whoever goes through it part by part and has to know that it stays the same one. */

@@ -14,10 +14,13 @@ import type {
   FileStat,
   FileSystemCapabilities,
   FileSystemProvider,
+  FolderNames,
   IndexedFacts,
   LargeObjectSource,
   NamedFileStat,
   ReadRange,
+  SmallFilesSearch,
+  SoughtText,
   WatchChangeSet,
   WatchEvent,
   WatchRequest,
@@ -111,6 +114,14 @@ export class NodeFsProviderClient implements FileSystemProvider {
   }
 
   async readdir(path: string): Promise<string[]> {
+  async searchSmallFiles(paths: readonly string[], text: SoughtText): Promise<SmallFilesSearch> {
+    return this.#ask('searchSmallFiles', { paths: paths.map(assertRootedPath), text });
+  }
+
+  async listFolders(paths: readonly string[]): Promise<Map<string, FolderNames>> {
+    return this.#ask('listFolders', { paths: paths.map(assertRootedPath) });
+  }
+
     return this.#ask('readdir', at(path));
   }
 

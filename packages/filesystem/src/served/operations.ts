@@ -60,6 +60,8 @@ const reads: Handlers<Exclude<NodeFsOperation, ChangeOperation>, OperationContex
   },
   readSmallFiles: ({ files }, { paths }) => files.readSmallFiles(paths),
   readdir: ({ files }, { path }) => files.readdir(path),
+  searchSmallFiles: ({ files }, { paths, text }) => files.searchSmallFiles(paths, text),
+  listFolders: ({ files }, { paths }) => files.listFolders(paths),
   readdirEntries: ({ files }, { path }) => files.readdirEntries(path),
   readdirWithStats: ({ files }, { path }) => files.readdirWithStats(path),
   stat: ({ files }, { path }) => files.stat(path),

@@ -4,8 +4,10 @@ import type {
   DirectoryEntry,
   FileMode,
   FileStat,
+  FolderNames,
   IndexedFacts,
   NamedFileStat,
+  SmallFilesSearch,
 } from '@zorlen/types';
 import { z } from 'zod';
 import { streamChunkSize } from '../byte-stream.ts';
@@ -38,6 +40,11 @@ const nodeFsRequest = z.discriminatedUnion('op', [
   operation('readFile', { path }),
   operation('readFileRange', { path, position: count, length: count.max(streamChunkSize) }),
   operation('readSmallFiles', { paths: z.array(path).readonly() }),
+  operation('searchSmallFiles', {
+    paths: z.array(path).readonly(),
+    text: z.object({ text: z.string(), ignoresCase: z.boolean() }),
+  }),
+  operation('listFolders', { paths: z.array(path).readonly() }),
   operation('readdir', { path }),
   operation('readdirEntries', { path }),
   operation('readdirWithStats', { path }),
@@ -118,6 +125,8 @@ export interface NodeFsAnswers {
   writeFile: void;
   writeFileStream: void;
   sendUpload: void;
+  searchSmallFiles: SmallFilesSearch;
+  listFolders: Map<string, FolderNames>;
   setFileMode: void;
   mkdir: void;
   rmdir: void;

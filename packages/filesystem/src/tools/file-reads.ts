@@ -159,6 +159,7 @@ export class FileReads {
       read: (path: string) => this.readBinaryFile(path),
       stat: (path: string) => provider.stat(path),
       readSmallFiles: provider.readSmallFiles?.bind(provider),
+      searchSmallFiles: provider.searchSmallFiles?.bind(provider),
       onOversized: (path: string) => void oversized.push(path),
       listTree: async () =>
         (await selectFiles()).map((file) => ({ ...file, type: 'file' as const })),

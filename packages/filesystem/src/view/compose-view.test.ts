@@ -118,6 +118,7 @@ test.for<[what: string, entries: Changeset['entries'], masked: boolean, isRefuse
 test('what cannot be listed is not taken along', async () => {
   const { folder, base, view } = await setUp({ 'src/lib/a': '' });
   const unreadable = withOperations(base, {
+    listFolders: async () => new Map(),
     async readdirEntries(path: string) {
       if (path === 'src/lib')
         throw new FileSystemError('EACCES', 'EACCES: permission denied: src/lib');

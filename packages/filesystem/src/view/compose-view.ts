@@ -11,7 +11,13 @@ import { ViewAccess } from './access.ts';
 import { changesTo } from './changes.ts';
 import { ViewLayers, type ViewBase } from './layers.ts';
 import { listMerged } from './list.ts';
-import { factsOf, hashFilesOf, pendingPathsOf, readSmallFilesOf } from './many-files.ts';
+import {
+  factsOf,
+  hashFilesOf,
+  pendingPathsOf,
+  readSmallFilesOf,
+  searchSmallFilesOf,
+} from './many-files.ts';
 import type { ViewOverlay } from './overlay.ts';
 import { existsIn, readFrom, statFrom, streamFrom } from './read.ts';
 import { visibleEvent, visibleSet } from './visible-changes.ts';
@@ -93,6 +99,9 @@ export function composeView({
     },
 
     ...(base.readSmallFiles && { readSmallFiles: (paths) => readSmallFilesOf(layers, paths) }),
+    ...(base.searchSmallFiles && {
+      searchSmallFiles: (paths, text) => searchSmallFilesOf(layers, paths, text),
+    }),
     hashFiles: (paths) => hashFilesOf(layers, paths),
     facts: (paths, options) => factsOf(layers, paths, options),
     ...(base.pendingPaths && { pendingPaths: (paths) => pendingPathsOf(layers, paths) }),

@@ -59,8 +59,14 @@ export class ViewLayers {
     return { spelled, path, route: await this.routeFor(path) };
   }
 
-  findAll(spelled: readonly string[]): Promise<Place[]> {
-    return Promise.all(spelled.map((path) => this.find(path)));
+  async findAll(spelled: readonly string[]): Promise<Place[]> {
+    const places = spelled.map((path) => ({ spelled: path, path: this.access.readable(path) }));
+    if (!places.some(({ path }) => this.isReachedByOverlays(path))) {
+      return places.map((place) => ({ ...place, route: { kind: 'project' } }));
+    }
+    return Promise.all(
+      places.map(async (place) => ({ ...place, route: await this.routeFor(place.path) })),
+    );
   }
 
   /** Changes something of the project. */

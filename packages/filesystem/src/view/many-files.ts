@@ -1,6 +1,6 @@
 // Questions about many paths at once. Those of the project reach the base in one call, those of overlays never.
 import { codeOf, sha256Hex } from '@zorlen/core';
-import type { FactsOptions, IndexedFacts } from '@zorlen/types';
+import type { FactsOptions, IndexedFacts, SmallFilesSearch, SoughtText } from '@zorlen/types';
 import { measureFacts } from '../derived/measure-facts.ts';
 import { ifAny } from '../errors.ts';
 import type { Place, ViewLayers } from './layers.ts';
@@ -29,6 +29,17 @@ export async function readSmallFilesOf(
   const contents = await layers.base.readSmallFiles!(places.map(({ path }) => path));
   const found = places.filter(({ path }) => contents.has(path));
   return new Map(found.map(({ spelled, path }) => [spelled, contents.get(path)!]));
+}
+
+export async function searchSmallFilesOf(
+  layers: ViewLayers,
+  paths: readonly string[],
+  text: SoughtText,
+): Promise<SmallFilesSearch> {
+  const places = await layers.findAll(paths);
+  const search = await layers.base.searchSmallFiles!(projectPaths(places), text);
+  const ofOverlays = places.filter((place) => !isOfProject(place)).map(({ path }) => path);
+  return { ...search, left: [...search.left, ...ofOverlays] };
 }
 
 export async function factsOf(

@@ -48,6 +48,7 @@ export function withHostContentCalls(
         read,
         stat: handlers.stat?.bind(handlers),
         readSmallFiles: handlers.readSmallFiles?.bind(handlers),
+        searchSmallFiles: handlers.searchSmallFiles?.bind(handlers),
         openChannel: grepMatcherWorker,
       })),
   };

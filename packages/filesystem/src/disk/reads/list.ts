@@ -2,10 +2,18 @@ import type { Dirent, Stats } from 'node:fs';
 import { lstat, opendir, readdir, readlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { assertRootedPath, joinRootedPath, mapInLanes } from '@zorlen/core';
-import type { DirectoryEntry, NamedFileStat, OwnEntries, OwnEntry } from '@zorlen/types';
+import type {
+  DirectoryEntry,
+  FolderNames,
+  NamedFileStat,
+  OwnEntries,
+  OwnEntry,
+} from '@zorlen/types';
 import { ifAny, refusal } from '../../errors.ts';
+import { descriptorsAreReachable } from '../descriptors.ts';
 import type { HeldEntry, RootFolder } from '../root-folder.ts';
 import { isTemporarySibling } from '../writes/siblings.ts';
+import { readers } from './reader-threads.ts';
 import { isUnreachable, modeOf, statEntry, statRow } from './stat.ts';
 
 /** Children examined at once: enough to keep the disk busy, few enough to leave others their turn. */
@@ -51,8 +59,7 @@ export function listAsIs(root: RootFolder, path: string): Promise<OwnEntries> {
       if (isTemporarySibling(name)) return undefined;
       const entry = join(folder.reach, name);
       const stats = await ifAny(lstat(entry));
-      // U+FFFD stands in place of what isn't UTF-8. Under such a name nobody reaches the entry.
-      if (stats ? !isSpellable(name) : name.includes('\ufffd')) unnameable.push(name);
+      if (stats ? !isSpellable(name) : isNotUtf8(name)) unnameable.push(name);
       if (!stats || !isSpellable(name)) return undefined;
       if (stats.isSymbolicLink()) {
         const linkTarget = await ifAny(readlink(entry, 'buffer'));
@@ -72,6 +79,26 @@ export function listAsIs(root: RootFolder, path: string): Promise<OwnEntries> {
 
 function rowOf(name: string, stats: Stats, more?: Partial<OwnEntry>): OwnEntry {
   return { name, ...statRow(stats), ctimeMs: stats.ctimeMs, ...more };
+}
+
+/** Lists folders in one go, and leaves out those in which an entry needs a closer look. */
+export async function listFoldersInside(
+  root: RootFolder,
+  paths: readonly string[],
+): Promise<Map<string, FolderNames>> {
+  const listed = new Map<string, FolderNames>();
+  if (!descriptorsAreReachable) return listed; // only a held folder tells where it lies
+  const folders = paths.map((path) => join(root.realBase, assertRootedPath(path)));
+  const names = (await readers.ask('list', folders)) ?? [];
+  for (const [index, path] of paths.entries()) {
+    const found = names[index];
+    if (!found || [...found.folders, ...found.files].some(isNotUtf8)) continue;
+    listed.set(path, {
+      folders: found.folders.filter(isListed),
+      files: found.files.filter(isListed),
+    });
+  }
+  return listed;
 }
 
 export interface ListingAllowance {
@@ -118,8 +145,7 @@ function listAdmitted<Row>(
       try {
         // A folder reached through a link can hold what the policy hides under its real path.
         root.admit(childPath, join(folder.realPath, child.name), 'read');
-        // U+FFFD stands in place of what isn't UTF-8. Under such a name nobody reaches the entry.
-        if (child.name.includes('\ufffd')) await lstat(join(folder.reach, child.name));
+        if (isNotUtf8(child.name)) await lstat(join(folder.reach, child.name));
         return await rowOf(child, childPath, folder);
       } catch (error) {
         if (isUnreachable(error)) return undefined;
@@ -134,6 +160,11 @@ function listAdmitted<Row>(
 /** Whether consumers hear of entries with this name. */
 export function isListed(name: string): boolean {
   return !isTemporarySibling(name) && isSpellable(name);
+}
+
+/** U+FFFD stands in place of what isn't UTF-8. Under such a name nobody reaches the entry, unless it is its own. */
+function isNotUtf8(name: string): boolean {
+  return name.includes('\ufffd');
 }
 
 /** Whether the name can stand in a rooted path; nobody could do anything with a name that can't. */

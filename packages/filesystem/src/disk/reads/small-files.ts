@@ -1,77 +1,59 @@
 import { join } from 'node:path';
-import { Worker } from 'node:worker_threads';
-import { assertRootedPath } from '@zorlen/core';
+import { assertRootedPath, fileNameOf, parentPathOf } from '@zorlen/core';
+import type { SmallFilesSearch, SoughtText } from '@zorlen/types';
 import { descriptorsAreReachable } from '../descriptors.ts';
 import type { RootFolder } from '../root-folder.ts';
+import { readers, type FilesInFolder } from './reader-threads.ts';
 
-export interface SmallFilesRequest {
-  readonly id: number;
-  /** Absolute paths. */
-  readonly paths: readonly string[];
-}
-
-export interface SmallFilesAnswer {
-  readonly id: number;
-  /** The files in the order of the paths. */
-  readonly files: readonly (FoundFile | undefined)[];
-}
-
-export interface FoundFile {
-  /** Where the bytes really come from. */
-  readonly realPath: string;
-  readonly bytes: Uint8Array;
-}
-
-/** Leaves out whatever is no small file, or none that the paths may lead to. */
+/** Leaves out whatever is no small file, and what only a link leads to. */
 export async function readSmallFilesInside(
   root: RootFolder,
   paths: readonly string[],
 ): Promise<Map<string, Uint8Array>> {
   const contents = new Map<string, Uint8Array>();
-  if (!descriptorsAreReachable) return contents; // only a held file tells where it lies
-  const files = await askThread(paths.map((path) => join(root.base, assertRootedPath(path))));
-  for (const [index, path] of paths.entries()) {
-    const file = files[index];
-    if (file && mayLeadTo(root, path, file)) contents.set(path, file.bytes);
+  if (!descriptorsAreReachable) return contents; // only a held folder tells where it lies
+  const { folders, inOrder } = byFolder(root, paths);
+  const files = (await readers.ask('read', folders)) ?? [];
+  for (const [index, path] of inOrder.entries()) {
+    const bytes = files[index];
+    if (bytes) contents.set(path, bytes);
   }
   return contents;
 }
 
-function mayLeadTo(root: RootFolder, path: string, { realPath }: FoundFile): boolean {
-  try {
-    root.admit(path, realPath, 'read');
-    return true;
-  } catch {
-    return false;
-  }
+/** Looks for a text in the same files that can be read in one go. */
+export async function searchSmallFilesInside(
+  root: RootFolder,
+  paths: readonly string[],
+  text: SoughtText,
+): Promise<SmallFilesSearch> {
+  const { folders, inOrder } = byFolder(root, paths);
+  const result = descriptorsAreReachable && (await readers.ask('search', folders, text));
+  if (!result) return { found: new Map(), left: paths, texts: 0, binaries: 0, bytes: 0 };
+  return {
+    ...result.others,
+    found: new Map(result.found.map(([index, bytes]) => [inOrder[index]!, bytes])),
+    left: result.left.map((index) => inOrder[index]!),
+  };
 }
 
-/** One thread serves all roots. It keeps the process alive only while somebody waits for it. */
-let thread: Worker | undefined;
-let lastId = 0;
-const waiting = new Map<number, (files: SmallFilesAnswer['files']) => void>();
-
-function askThread(paths: readonly string[]): Promise<SmallFilesAnswer['files']> {
-  thread ??= startThread();
-  const { promise, resolve } = Promise.withResolvers<SmallFilesAnswer['files']>();
-  lastId += 1;
-  waiting.set(lastId, resolve);
-  thread.ref();
-  thread.postMessage({ id: lastId, paths } satisfies SmallFilesRequest, []);
-  return promise;
+interface GroupedPaths {
+  readonly folders: readonly FilesInFolder[];
+  /** The paths in the order of the folders' files. */
+  readonly inOrder: readonly string[];
 }
 
-function startThread(): Worker {
-  const started = new Worker(new URL('small-files-thread.ts', import.meta.url));
-  started.on('message', ({ id, files }: SmallFilesAnswer) => {
-    waiting.get(id)?.(files);
-    waiting.delete(id);
-    if (waiting.size === 0) started.unref();
-  });
-  started.on('error', () => {
-    thread = undefined;
-    for (const answer of waiting.values()) answer([]); // all files are read one by one then
-    waiting.clear();
-  });
-  return started;
+/**
+ * Names the folders by the places where they lie unless a link leads there: the files in them are those that the paths
+ * name, and nothing else has to be asked of the policy.
+ */
+function byFolder(root: RootFolder, paths: readonly string[]): GroupedPaths {
+  const groups = Map.groupBy(paths, (path) => parentPathOf(assertRootedPath(path)));
+  return {
+    folders: Array.from(groups, ([folder, files]) => ({
+      folder: join(root.realBase, folder),
+      names: files.map((path) => fileNameOf(assertRootedPath(path))),
+    })),
+    inOrder: Array.from(groups.values()).flat(),
+  };
 }

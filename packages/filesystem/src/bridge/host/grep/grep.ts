@@ -2,8 +2,8 @@ import { messageOf } from '@zorlen/core';
 import { FileSystemError } from '../../../errors.ts';
 import type { GrepOptions, GrepResult } from '../../calls.ts';
 import { filesUnder, type ListedFile, type ListTree } from '../index-rows.ts';
-import { fileFilter } from './file-filter.ts';
 import { boundedLineMatcher, type OpenMatcherChannel } from './line-matcher.ts';
+import { requiredText } from './required-text.ts';
 import { searchFiles, type SearchSource } from './search-files.ts';
 
 const defaultMaxFileBytes = 4 * 1024 * 1024;
@@ -32,11 +32,11 @@ export async function hostGrep(
     const wanted = { ...options, maxFileBytes, onOversized: source.onOversized };
     const { candidates, skipped } = await grepCandidates(listTree, wanted);
     const matcher = await starting;
-    const mayMatch =
+    const required =
       typeof pattern === 'string'
-        ? fileFilter(pattern, options)
-        : fileFilter(pattern.source, { caseSensitive: !pattern.ignoreCase });
-    const search = { ...options, files: candidates, matcher, mayMatch, maxFileBytes, limit };
+        ? requiredText(pattern, options)
+        : requiredText(pattern.source, { caseSensitive: !pattern.ignoreCase });
+    const search = { ...options, files: candidates, matcher, required, maxFileBytes, limit };
     const result = await searchFiles(source, search);
     return { ...result, filesSkipped: skipped + result.filesSkipped };
   } finally {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { GrepOptions } from '../../calls.ts';
-import { fileFilter } from './file-filter.ts';
+import { textFilter } from '../../../derived/text-filter.ts';
+import { requiredText } from './required-text.ts';
 
 test.for<[pattern: string, options: GrepOptions, text: string, mayMatch: boolean]>([
   ['width', {}, 'WIDTH', true],
@@ -12,9 +13,15 @@ test.for<[pattern: string, options: GrepOptions, text: string, mayMatch: boolean
   ['\\bcolou?r\\s*=', {}, 'cool=', false],
   ['fn\\(a', {}, 'fn(a', true],
   ['fn(a)?', {}, 'fn', true],
+  ['(a|b)cd{0,2}', {}, 'acdc', true],
+  ['(a|b)cd{0,2}', {}, 'ad', false],
+  ['(a(b|\\())?c[(d]', {}, 'c(', true],
+  ['[a-c]+[^\\]]d', {}, 'd', true],
+  ['[a-c]+[^\\]]d', {}, 'a', false],
   ['a|b', {}, 'b', true],
   ['\\x41', { caseSensitive: true }, 'A', true],
   ['a|b', { fixedStrings: true }, 'b', false],
 ])('whether %s with %o may match in "%s"', ([pattern, options, text, mayMatch]) => {
-  expect(fileFilter(pattern, options)(new TextEncoder().encode(text))).toBe(mayMatch);
+  const required = requiredText(pattern, options);
+  expect(!required || textFilter(required)(new TextEncoder().encode(text))).toBe(mayMatch);
 });

@@ -1,0 +1,37 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { walkEntries, walkTree } from '../../derived/walk-tree.ts';
+import { fill, temporaryFolder } from '../../fixtures/folders.ts';
+import { qivPathPolicy } from '../../policy.ts';
+import { NodeFsProvider } from '../provider.ts';
+import { temporarySiblingOf } from '../writes/siblings.ts';
+
+test.each(['', 'src', 'way'])('lists "%s" alike in one go and folder by folder', async (start) => {
+  const folder = await temporaryFolder();
+  await fill(folder, {
+    'outside/secret': '',
+    'root/.git/config': '',
+    'root/src/deep/er/a': '',
+    'root/src/control\tcharacter': '',
+    'root/src/unfinished/a': '',
+    'root/links/inside': { link: '../src' },
+    'root/links/file': { link: '../src/deep/er/a' },
+    'root/links/outside': { link: '../../outside' },
+    'root/links/hidden': { link: '../.git' },
+    'root/links/below/a': '',
+    'root/way': { link: 'src' },
+  });
+  writeFileSync(temporarySiblingOf(join(folder, 'root/src/unfinished/a')), '');
+  if (process.platform === 'linux')
+    mkdirSync(Buffer.concat([Buffer.from(`${folder}/root/src/deep/latin1 `), Buffer.of(0xe9)]));
+  const files = new NodeFsProvider(join(folder, 'root'), { policy: qivPathPolicy });
+
+  const entries = await walkEntries(files, start);
+  const rows = await walkTree(files, start);
+  expect(entries).toEqual(rows.map(({ path, type }) => ({ path, type })));
+  expect(entries).toContainEqual({
+    path: start === '' ? 'src/deep/er/a' : 'deep/er/a',
+    type: 'file',
+  });
+});
