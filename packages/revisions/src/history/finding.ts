@@ -23,7 +23,10 @@ export async function findRevisions(
   page: LogPage,
   { search = '', path }: Wanted,
 ): Promise<Finding[]> {
-  const changes = await port.firstParentChanges([...page.keys()]);
+  const changes = new Map(await port.firstParentChanges([...page.keys()]));
+  for (const { id, parents } of page.values()) {
+    if (parents.length === 0) changes.set(id, await startOf(port, id));
+  }
   const found =
     path === undefined
       ? Array.from(page.values(), (entry) => ({ entry, changes: changes.get(entry.id) ?? [] }))
@@ -49,6 +52,11 @@ export async function findRevisions(
   });
 }
 
+/** A history begins with all files of its first revision. */
+async function startOf(port: FindingPort, id: string): Promise<RevisionChange[]> {
+  return (await port.listTree(id)).map(({ path }) => ({ path, kind: 'added' }));
+}
+
 /** Saves are found by their files. Older ones are titled by their occasions, which nobody sees. */
 function titleOf(entry: RevisionEntry): string {
   const { edited, generated } = entry.summary;
@@ -71,13 +79,9 @@ async function changesOfFile(
   let name = path;
   for (const entry of page.values()) {
     const change = changes.get(entry.id)?.find((one) => one.path === name);
-    const [parent] = entry.parents;
-    if (parent === undefined) {
-      const isThere = (await port.listTree(entry.id)).some((file) => file.path === name);
-      if (isThere) found.push({ entry, changes: [{ path: name, kind: 'added' }] });
-    }
     if (!change) continue;
     found.push({ entry, changes: [change] });
+    const [parent] = entry.parents;
     if (change.kind !== 'added' || parent === undefined) continue;
     const renames = await port.renames({ from: parent, to: entry.id });
     name = renames.find(({ to }) => to === name)?.from ?? name;

@@ -27,7 +27,9 @@ test('finds a deleted file by its name, and brings it back alone', async () => {
   write('stand.replicad.ts', 'width = 90;');
   await save();
 
-  const [deleted] = await history({ search: 'GEAR.st' });
+  const [deleted, start] = await history({ search: 'GEAR.st' });
+  expect(start).toMatchObject({ start: true });
+  expect(start?.changed?.names[0]).toBe('gear');
   expect(deleted).toMatchObject({
     isSave: true,
     changed: { names: ['gear (deleted)', 'notes'], count: 2 },
