@@ -1,5 +1,5 @@
 // What large files and many files cost: time, and memory beyond that of a project without any.
-// Arguments: gigabytes of the one large file, and how many files of 20 MB.
+// Arguments: gigabytes of the one large file, and how many files of 20 MB. Start this file with "0 0" for the transfers alone.
 import { execFileSync } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import {
@@ -96,15 +96,60 @@ async function saveAndReturn(name: string, write: (folder: string) => void): Pro
   rmSync(folder, { recursive: true });
 }
 
+/** Two copies of a project whose large files lie at a remote alone: one for Git, one for us. */
+function copiesWithoutLargeFiles(count: number): { remote: string; copies: [string, string] } {
+  const [remote, original, ...copies] = ['remote.git', 'original', 'theirs', 'ours'].map((name) =>
+    join(home, name),
+  ) as [string, string, string, string];
+  const git = (cwd: string, ...args: readonly string[]) =>
+    execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b.c', ...args], {
+      cwd,
+      env: { ...process.env, GIT_LFS_SKIP_SMUDGE: '1' },
+      stdio: 'ignore',
+    });
+  git(home, 'init', '--bare', '--initial-branch=main', remote);
+  git(home, 'clone', `file://${remote}`, original);
+  git(original, 'lfs', 'install', '--local');
+  git(original, 'lfs', 'track', '*.bin');
+  for (let index = 0; index < count; index += 1) {
+    writeLarge(join(original, `scan-${index}.bin`), 5e6);
+  }
+  git(original, 'add', '--all');
+  git(original, 'commit', '--message=Scanned');
+  git(original, 'push', 'origin', 'HEAD:main');
+  for (const copy of copies) git(home, 'clone', `file://${remote}`, copy);
+  return { remote: `file://${remote}`, copies };
+}
+
 try {
-  await saveAndReturn(`${gigabytes} GB in one file`, (folder) =>
-    writeLarge(join(folder, 'scan.bin'), gigabytes * 1e9),
+  const { remote, copies } = copiesWithoutLargeFiles(16);
+  await report('git lfs fetch of 16 files of 5 MB', async () =>
+    execFileSync('git', ['lfs', 'fetch'], { cwd: copies[0], stdio: 'ignore' }),
   );
-  await saveAndReturn(`${scans} files of 20 MB`, (folder) => {
-    for (let index = 0; index < scans; index += 1) {
-      writeLarge(join(folder, `scan-${index}.bin`), piece.length);
-    }
+  const copy = await open(copies[1]);
+  const untilFilling = (state: string | undefined) =>
+    eventually(() => {
+      if (copy.status.largeFiles?.state !== state) throw new Error('Not yet.');
+    });
+  await untilFilling('elsewhere');
+  await report('the same, and put into the files', async () => {
+    await copy.fetchLargeFiles(remote);
+    await untilFilling(undefined);
   });
+  await copy.close();
+
+  if (gigabytes > 0) {
+    await saveAndReturn(`${gigabytes} GB in one file`, (folder) =>
+      writeLarge(join(folder, 'scan.bin'), gigabytes * 1e9),
+    );
+  }
+  if (scans > 0) {
+    await saveAndReturn(`${scans} files of 20 MB`, (folder) => {
+      for (let index = 0; index < scans; index += 1) {
+        writeLarge(join(folder, `scan-${index}.bin`), piece.length);
+      }
+    });
+  }
 
   const many = newFolder('many');
   for (let index = 0; index < 20_000; index += 1) {

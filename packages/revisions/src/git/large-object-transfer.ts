@@ -11,10 +11,10 @@ import type { LfsPointer } from '../contract/tree.ts';
 import { pointerFileOf } from '../large-objects/pointer.ts';
 import type { LargeObjectStore } from '../large-objects/store.ts';
 import type { AuthorizationFor } from './environment.ts';
-import { remoteRefusalOf, takesNoLargeFiles } from './refusals.ts';
+import { createLargeObjectBatches } from './large-object-batches.ts';
+import { foreignBytes, transferVerdict, type Verdict } from './large-object-verdicts.ts';
 import { runAtRemote } from './remote-commands.ts';
-import { engineFailure, type GitStore, type StoreResult } from './store.ts';
-import { hostOf } from './transport-values.ts';
+import type { GitStore } from './store.ts';
 
 export interface TransferOptions {
   readonly store: GitStore;
@@ -31,12 +31,10 @@ const settings = ['lfs.fetchinclude=', 'lfs.fetchexclude=', 'lfs.skipdownloaderr
   (setting) => ['-c', setting],
 );
 
-/** What came of asking one remote for one object. */
-type Verdict = 'done' | 'lacks' | RevisionPortError;
-
 export function createLargeObjectTransfer(options: TransferOptions) {
   const { store, largeObjects, listRemotes, authorizationFor } = options;
   const underWay = new Map<string, Promise<Verdict>>();
+  const fetchBatch = createLargeObjectBatches({ ...options, settings });
 
   const fetchFrom = async (
     remote: RevisionRemote,
@@ -57,7 +55,7 @@ export function createLargeObjectTransfer(options: TransferOptions) {
         size += piece.length;
       },
     }).finally(progress.close);
-    if (result.exitCode !== 0) return transferVerdict(result, pointer.oid, remote);
+    if (result.exitCode !== 0) return transferVerdict(result, new Set([pointer.oid]), remote);
     const isOwn = size === pointer.size && hash.digest('hex') === pointer.oid;
     if (isOwn && (await largeObjects.holds(pointer))) return 'done';
     return foreignBytes();
@@ -116,7 +114,13 @@ export function createLargeObjectTransfer(options: TransferOptions) {
       const remotes = (await listRemotes()).filter(from);
       const agreed = remotes.filter((remote) => remote.isConnected || remote.givesLargeObjects);
       for (const remote of agreed.toSorted((one) => (one.isConnected ? -1 : 1))) {
-        await mapInLanes([...missing.values()], fetchingLanes, async (pointer) => {
+        const lacking = new Set<string>();
+        for (const pointers of batchesOf([...missing.values()])) {
+          const verdict = await fetchBatch({ remote, pointers, signal, arrived });
+          if (verdict === 'lacks') for (const { oid } of pointers) lacking.add(oid);
+        }
+        const left = [...missing.values()].filter(({ oid }) => !lacking.has(oid));
+        await mapInLanes(left, fetchingLanes, async (pointer) => {
           signal?.throwIfAborted();
           const verdict = await fetchOnce(remote, pointer, signal);
           if (verdict === 'done') arrived(pointer);
@@ -131,6 +135,27 @@ export function createLargeObjectTransfer(options: TransferOptions) {
       throw new RevisionPortError('MISSING_LARGE_OBJECT', message);
     },
   };
+}
+
+/** Whoever waits for a single object may have to wait for a batch that began before, so none takes for ever. */
+const largestBatch = { objects: 256, bytes: 256 * 1024 * 1024 };
+
+/** Leaves out what is fetched as soon one by one: a few objects, and those that fill a batch alone. */
+function batchesOf(pointers: readonly LfsPointer[]): LfsPointer[][] {
+  if (pointers.length <= fetchingLanes) return [];
+  const batches: LfsPointer[][] = [];
+  let bytes = 0;
+  for (const pointer of pointers) {
+    const batch = batches.at(-1);
+    bytes += pointer.size;
+    if (batch && batch.length < largestBatch.objects && bytes <= largestBatch.bytes) {
+      batch.push(pointer);
+    } else {
+      batches.push([pointer]);
+      bytes = pointer.size;
+    }
+  }
+  return batches.filter(({ length }) => length > 1);
 }
 
 /** Git LFS prints nothing while an object arrives. But it tells a file, if there is one, how far it is. */
@@ -149,45 +174,4 @@ function openProgress() {
     },
     close: () => rm(path, { force: true }),
   };
-}
-
-/** What Git LFS prints beside the reason. */
-const chatter =
-  /^(?:Downloading |Errors logged to |Use `git lfs logs last`|fetch: Fetching reference |error: failed to fetch some objects)/;
-
-const absent = [
-  /\[0\] remote missing object ([0-9a-f]{64})$/, // a folder
-  /\[([0-9a-f]{64})\] Object does not exist[^[]*: \[404\]/, // a server
-];
-
-function foreignBytes(): RevisionPortError {
-  const message = 'A large object arrived with bytes that are not its own.';
-  return new RevisionPortError('ENGINE_FAILED', message);
-}
-
-function transferVerdict(
-  { stderr }: Pick<StoreResult, 'stderr'>,
-  oid: string,
-  remote: RevisionRemote,
-): Verdict {
-  const said = stderr
-    .split(/[\r\n]+/)
-    .map((line) => line.trim())
-    .filter((line) => line !== '' && !chatter.test(line));
-  const isAbsent = (line: string) => absent.some((form) => form.exec(line)?.[1] === oid);
-  if (said.length > 0 && said.every(isAbsent)) return 'lacks';
-  if (said.some((line) => /expected OID \w+, got /.test(line))) return foreignBytes();
-  if (said.some((line) => line.includes("'lfs' is not a git command"))) {
-    const message = 'This project’s large files need Git LFS, which is not on this computer.';
-    return new RevisionPortError('ENGINE_UNAVAILABLE', message);
-  }
-  const refusal = remoteRefusalOf(stderr, hostOf(remote));
-  if (refusal?.code === 'REMOTE_NOT_FOUND' && remote.provider === 'github') {
-    const message =
-      'GitHub did not find this repository for the connected account. Reconnect it in Qiv.';
-    return new RevisionPortError('REMOTE_REAUTHORIZATION_REQUIRED', message, { cause: refusal });
-  }
-  if (takesNoLargeFiles(stderr)) return 'lacks';
-  const message = 'The remote could not supply this project’s large objects.';
-  return refusal ?? engineFailure(message, stderr);
 }

@@ -1,11 +1,19 @@
 import { createHash } from 'node:crypto';
+import { rmSync, writeFileSync } from 'node:fs';
 import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { copyWithoutLargeObjects } from '../fixtures/copies.ts';
 import { openProject } from '../fixtures/revisions.ts';
+import { gitCommandActivity } from './command.ts';
 
 const content = Buffer.from('solid scan');
-const pointer = { oid: createHash('sha256').update(content).digest('hex'), size: content.length };
+const pointerOf = (bytes: Uint8Array) => ({
+  oid: createHash('sha256').update(bytes).digest('hex'),
+  size: bytes.length,
+});
+const pointer = pointerOf(content);
 
 /** A remote that answers as told. It notes who asks. */
 async function openRemote(
@@ -66,5 +74,46 @@ test('an object comes from the backup, and from elsewhere once the person wants 
   expect(Buffer.from((await port.readLargeObject(pointer))!)).toEqual(content);
   for (const { url, askers } of [lying, lacking, good]) {
     expect(askers.at(-1)).toBe(`Bearer ${url}`);
+  }
+});
+
+test('many objects come with one command, and those that are wrong keep back no others', async () => {
+  const scans = Array.from({ length: 6 }, (_, index) => Buffer.from(`solid scan ${index}`));
+  const pointers = scans.map(pointerOf);
+  const { remote, objects, pushObjects } = copyWithoutLargeObjects(
+    Object.fromEntries(scans.map((scan, index) => [`${index}.bin`, scan])),
+  );
+  const fileOf = ({ oid }: typeof pointer) => join(objects, oid.slice(0, 2), oid.slice(2, 4), oid);
+  const { port } = openProject();
+  await port.initStore();
+  await port.setRemote({ name: 'backup', url: `file://${remote}` });
+  const [lost, spoilt, ...whole] = pointers;
+  rmSync(fileOf(lost!));
+  rmSync(fileOf(spoilt!));
+  writeFileSync(fileOf(spoilt!), 'solid scam 1');
+  const fetch = async () => {
+    const arrived: string[] = [];
+    const onLargeObject = (oid: string) => void arrived.push(oid);
+    const [outcome] = await Promise.allSettled([
+      port.fetchLargeObjectsByOid(pointers, { onLargeObject }),
+    ]);
+    return { outcome, arrived: arrived.toSorted() };
+  };
+  const oidsOf = (some: typeof pointers) => some.map(({ oid }) => oid).toSorted();
+
+  expect(await fetch()).toMatchObject({
+    outcome: { reason: { message: 'A large object arrived with bytes that are not its own.' } },
+    arrived: oidsOf(whole),
+  });
+  expect(await port.readLargeObject(spoilt!)).toBeUndefined();
+
+  rmSync(objects, { recursive: true });
+  pushObjects();
+  const commands = gitCommandActivity.open();
+  const again = await fetch();
+  expect(commands.close().count).toBeLessThan(pointers.length);
+  expect(again).toMatchObject({ outcome: { status: 'fulfilled' }, arrived: oidsOf(pointers) });
+  for (const [index, one] of pointers.entries()) {
+    expect(Buffer.from((await port.readLargeObject(one))!)).toEqual(scans[index]);
   }
 });

@@ -1,12 +1,13 @@
 // Git keeps each new object in a file of its own, under its id. Writing a few of them takes no process, whose start alone
 // would hold up the thread for longer.
 
-import { mkdir, rm } from 'node:fs/promises';
+import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { deflate } from 'node:zlib';
 import { randomUuid } from '@zorlen/core';
 import { createSynced, renameOver } from '@zorlen/filesystem/atomic-write';
+import { treeBody, type TreeObjectNode } from '../objects/tree-ids.ts';
 import { existsAt } from './files.ts';
 
 const compress = promisify(deflate);
@@ -28,7 +29,7 @@ export async function writeLooseObject(
   // Git cleans such names up when a writer is killed.
   const draft = join(dirname(target), `tmp_obj_${randomUuid()}`);
   try {
-    const bytes = await compress(Buffer.concat([Buffer.from(`${type} ${body.length}\0`), body]));
+    const bytes = await packed(type, body);
     await createSynced(draft, READ_ONLY, (file) => file.writeFile(bytes));
     await renameOver(draft, target);
   } finally {
@@ -37,3 +38,20 @@ export async function writeLooseObject(
 }
 
 const READ_ONLY = 0o444;
+
+/** Writes a folder of files into a repository that is gone in a moment, so nothing waits for the disk. */
+export async function writePassingTree(gitFolder: string, tree: TreeObjectNode): Promise<void> {
+  const write = async (type: LooseObject['type'], oid: string, body: Uint8Array) => {
+    const folder = join(gitFolder, 'objects', oid.slice(0, 2));
+    await mkdir(folder, { recursive: true });
+    await writeFile(join(folder, oid.slice(2)), await packed(type, body));
+  };
+  for (const entry of tree.entries) {
+    if (entry.type === 'blob') await write('blob', entry.oid, entry.content);
+  }
+  await write('tree', tree.oid, treeBody(tree.entries));
+}
+
+function packed(type: LooseObject['type'], body: Uint8Array): Promise<Buffer> {
+  return compress(Buffer.concat([Buffer.from(`${type} ${body.length}\0`), body]));
+}

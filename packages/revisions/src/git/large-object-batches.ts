@@ -1,0 +1,89 @@
+// Fetches many large objects with one command. Each start of Git LFS takes as long as some megabytes on their way.
+
+import { join } from 'node:path';
+import { createSerialQueue, every } from '@zorlen/core';
+import type { RevisionRemote } from '../contract/port.ts';
+import { ImmutableRevisionTree, type LfsPointer } from '../contract/tree.ts';
+import { pointerFileOf } from '../large-objects/pointer.ts';
+import type { LargeObjectStore } from '../large-objects/store.ts';
+import { treeObject } from '../objects/tree-ids.ts';
+import type { AuthorizationFor } from './environment.ts';
+import { transferVerdict, type Verdict } from './large-object-verdicts.ts';
+import { writePassingTree } from './loose-objects.ts';
+import { relayedRemote } from './relay.ts';
+import { runAtRemote } from './remote-commands.ts';
+import type { GitStore } from './store.ts';
+
+export interface LargeObjectBatchOptions {
+  readonly store: GitStore;
+  readonly largeObjects: Pick<LargeObjectStore, 'holds'>;
+  readonly authorizationFor?: AuthorizationFor | undefined;
+  /** The options that the command begins with. */
+  readonly settings: readonly string[];
+}
+
+export interface LargeObjectBatch {
+  readonly remote: RevisionRemote;
+  readonly pointers: readonly LfsPointer[];
+  readonly signal: AbortSignal | undefined;
+  /** Called for each object once it is here. */
+  readonly arrived: (pointer: LfsPointer) => void;
+}
+
+/** How often to see what has arrived, in milliseconds. */
+const lookingInterval = 250;
+
+export function createLargeObjectBatches(options: LargeObjectBatchOptions) {
+  const { store, largeObjects, authorizationFor, settings } = options;
+  const inOrder = createSerialQueue(); // two checkouts may want the same objects
+
+  /** Git LFS fetches what a tree names, so it gets one of exactly these objects. */
+  const fetchInto = async (
+    folder: string,
+    { remote, signal }: LargeObjectBatch,
+    pointers: Iterable<LfsPointer>,
+  ) => {
+    const files = Array.from(pointers, (pointer, index) => ({
+      path: `${index}`,
+      content: pointerFileOf(pointer),
+    }));
+    const tree = await treeObject(new ImmutableRevisionTree(files), await store.format());
+    await writePassingTree(folder, tree);
+    const authorization = await authorizationFor?.(remote);
+    return runAtRemote(store, [...settings, 'lfs', 'fetch', relayedRemote, tree.oid], {
+      remote: { address: remote, authorization, folder },
+      env: { GIT_OBJECT_DIRECTORY: join(folder, 'objects'), GIT_LFS_FORCE_PROGRESS: '1' },
+      ...(signal && { signal }),
+    });
+  };
+
+  const fetchBatch = async (batch: LargeObjectBatch): Promise<Verdict> => {
+    const missing = new Map(batch.pointers.map((pointer) => [pointer.oid, pointer]));
+    const look = async () => {
+      for (const pointer of missing.values()) {
+        const isHere = await largeObjects.holds(pointer);
+        if (isHere && missing.delete(pointer.oid)) batch.arrived(pointer);
+      }
+    };
+    await look();
+    if (missing.size === 0) return 'done';
+    const asked = new Set(missing.keys());
+    const stopLooking = every(lookingInterval, () => void look());
+    try {
+      const result = await store.withRefs([], (folder) =>
+        fetchInto(folder, batch, missing.values()),
+      );
+      await look();
+      return missing.size === 0 ? 'done' : transferVerdict(result, asked, batch.remote);
+    } finally {
+      stopLooking();
+      missing.clear(); // a look that is still under way tells nobody
+    }
+  };
+
+  return (batch: LargeObjectBatch): Promise<Verdict> =>
+    inOrder(() => {
+      batch.signal?.throwIfAborted();
+      return fetchBatch(batch);
+    });
+}
