@@ -113,7 +113,6 @@ export class NodeFsProviderClient implements FileSystemProvider {
     return this.#ask('readSmallFiles', { paths: paths.map(assertRootedPath) });
   }
 
-  async readdir(path: string): Promise<string[]> {
   async searchSmallFiles(paths: readonly string[], text: SoughtText): Promise<SmallFilesSearch> {
     return this.#ask('searchSmallFiles', { paths: paths.map(assertRootedPath), text });
   }
@@ -122,6 +121,7 @@ export class NodeFsProviderClient implements FileSystemProvider {
     return this.#ask('listFolders', { paths: paths.map(assertRootedPath) });
   }
 
+  async readdir(path: string): Promise<string[]> {
     return this.#ask('readdir', at(path));
   }
 

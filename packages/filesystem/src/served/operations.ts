@@ -59,9 +59,9 @@ const reads: Handlers<Exclude<NodeFsOperation, ChangeOperation>, OperationContex
     return bytes;
   },
   readSmallFiles: ({ files }, { paths }) => files.readSmallFiles(paths),
-  readdir: ({ files }, { path }) => files.readdir(path),
   searchSmallFiles: ({ files }, { paths, text }) => files.searchSmallFiles(paths, text),
   listFolders: ({ files }, { paths }) => files.listFolders(paths),
+  readdir: ({ files }, { path }) => files.readdir(path),
   readdirEntries: ({ files }, { path }) => files.readdirEntries(path),
   readdirWithStats: ({ files }, { path }) => files.readdirWithStats(path),
   stat: ({ files }, { path }) => files.stat(path),

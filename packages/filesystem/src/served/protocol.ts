@@ -112,6 +112,8 @@ export interface NodeFsAnswers {
   /** The range is shorter than asked for only at the end of the file, whose identity is reported before. */
   readFileRange: Uint8Array;
   readSmallFiles: Map<string, Uint8Array>;
+  searchSmallFiles: SmallFilesSearch;
+  listFolders: Map<string, FolderNames>;
   readdir: string[];
   readdirEntries: DirectoryEntry[];
   readdirWithStats: NamedFileStat[];
@@ -125,8 +127,6 @@ export interface NodeFsAnswers {
   writeFile: void;
   writeFileStream: void;
   sendUpload: void;
-  searchSmallFiles: SmallFilesSearch;
-  listFolders: Map<string, FolderNames>;
   setFileMode: void;
   mkdir: void;
   rmdir: void;
