@@ -29,6 +29,8 @@ export interface FileSystemProvider extends Partial<FileIndex> {
   readdirWithStats?(path: string): Promise<NamedFileStat[]>;
   /** What lies in the folder itself. No link is followed, and nothing is left out for its name. */
   readdirAsIs?(path: string): Promise<OwnEntries>;
+  /** The same for many folders by path, in one go. Whatever it leaves out is to be listed by itself. */
+  readdirsAsIs?(paths: readonly string[]): Promise<ReadonlyMap<string, OwnEntries>>;
   /** The contents of small files by path, in one go. Whatever it leaves out is to be read by itself. */
   readSmallFiles?(paths: readonly string[]): Promise<ReadonlyMap<string, Uint8Array>>;
   /**

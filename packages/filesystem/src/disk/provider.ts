@@ -30,6 +30,7 @@ import {
   listBounded,
   listEntries,
   listFoldersInside,
+  listManyAsIs,
   listNames,
   listWithStats,
   type ListingAllowance,
@@ -124,6 +125,10 @@ export class NodeFsProvider implements FileSystemProvider {
 
   readdirAsIs(path: string): Promise<OwnEntries> {
     return listAsIs(this.#root, path);
+  }
+
+  readdirsAsIs(paths: readonly string[]): Promise<Map<string, OwnEntries>> {
+    return listManyAsIs(this.#root, paths);
   }
 
   /** Lists what is there, hidden or not, and fails when it is more than allowed. */

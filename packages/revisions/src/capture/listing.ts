@@ -25,8 +25,11 @@ export interface ListingOptions {
   readonly signal?: AbortSignal | undefined;
 }
 
-/** Folders looked at side by side. */
+/** Folders, or groups of them, looked at side by side. */
 const listingLanes = 8;
+
+/** Folders that are listed in one go. */
+const groupedFolders = 32;
 
 /** The files and links of one capture. No folder is listed twice, and none through a link. */
 export function createListing(
@@ -39,14 +42,16 @@ export function createListing(
   const submodules = new Set<string>();
 
   /** A folder that vanished meanwhile has no entries. */
-  const childrenOf = (folder: string): Promise<readonly OwnEntry[]> =>
+  const childrenOf = (folder: string, known?: OwnEntries): Promise<readonly OwnEntry[]> =>
     listings.getOrInsertComputed(folder, async () => {
       signal?.throwIfAborted();
-      const listed = await listAsIs(files, folder).catch((error: unknown) => {
-        if (folder !== '' && isUnreadable(error)) unreadable.add(folder);
-        else emptyIfMissing(error);
-        return nothingThere;
-      });
+      const listed =
+        known ??
+        (await listAsIs(files, folder).catch((error: unknown) => {
+          if (folder !== '' && isUnreadable(error)) unreadable.add(folder);
+          else emptyIfMissing(error);
+          return nothingThere;
+        }));
       if (folder !== '' && listed.isRepository && (await isSubmodule?.(folder))) {
         submodules.add(folder);
         return [];
@@ -77,11 +82,14 @@ export function createListing(
     const found: ListedEntry[] = [];
     for (let level = [folder]; level.length > 0;) {
       const next: string[] = [];
-      await mapInLanes(level, listingLanes, async (path) => {
-        for (const { name, type, ...facts } of await childrenOf(path)) {
-          const childPath = joinRootedPath(path, name);
-          if (type === 'file') found.push({ path: childPath, ...facts });
-          else next.push(childPath);
+      await mapInLanes(groupsOf(level), listingLanes, async (group) => {
+        const known = group.length > 1 ? await files.readdirsAsIs?.(group) : undefined;
+        for (const path of group) {
+          for (const entry of await childrenOf(path, known?.get(path))) {
+            const childPath = joinRootedPath(path, entry.name);
+            if (entry.type === 'file') found.push({ ...entry, path: childPath });
+            else next.push(childPath);
+          }
         }
       });
       level = next;
@@ -109,6 +117,12 @@ export function createListing(
     /** Folders that were left to the person. */
     submodules: submodules as ReadonlySet<string>,
   };
+}
+
+function groupsOf(folders: readonly string[]): string[][] {
+  return Array.from({ length: Math.ceil(folders.length / groupedFolders) }, (_, index) =>
+    folders.slice(index * groupedFolders, (index + 1) * groupedFolders),
+  );
 }
 
 const projectFolder: OwnEntry = { name: '', type: 'dir', size: 0, mtimeMs: 0 };

@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { walkEntries, walkTree } from '../../derived/walk-tree.ts';
@@ -34,4 +34,23 @@ test.each(['', 'src', 'way'])('lists "%s" alike in one go and folder by folder',
     path: start === '' ? 'src/deep/er/a' : 'deep/er/a',
     type: 'file',
   });
+});
+
+test('tells of many folders in one go what it tells of each, and leaves out those with links', async () => {
+  const folder = await temporaryFolder();
+  await fill(folder, {
+    'plain/a': 'text',
+    'plain/run': '',
+    'plain/deeper/b': '',
+    'repository/.git/config': '',
+    'linked/link': { link: '../plain/a' },
+    way: { link: 'plain' },
+  });
+  chmodSync(join(folder, 'plain/run'), 0o755);
+  writeFileSync(temporarySiblingOf(join(folder, 'plain/a')), '');
+  const files = new NodeFsProvider(folder, { policy: qivPathPolicy });
+  const listed = await files.readdirsAsIs(['plain', 'repository', 'linked', 'way', 'missing']);
+  const paths = process.platform === 'linux' ? ['plain', 'repository'] : [];
+  expect([...listed.keys()]).toEqual(paths);
+  for (const path of paths) expect(listed.get(path)).toEqual(await files.readdirAsIs(path));
 });

@@ -1,18 +1,13 @@
-import type { Dirent, Stats } from 'node:fs';
+import type { Dirent } from 'node:fs';
 import { lstat, opendir, readdir, readlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { assertRootedPath, joinRootedPath, mapInLanes } from '@zorlen/core';
-import type {
-  DirectoryEntry,
-  FolderNames,
-  NamedFileStat,
-  OwnEntries,
-  OwnEntry,
-} from '@zorlen/types';
+import type { DirectoryEntry, FolderNames, NamedFileStat, OwnEntries } from '@zorlen/types';
 import { ifAny, refusal } from '../../errors.ts';
 import { descriptorsAreReachable } from '../descriptors.ts';
 import type { HeldEntry, RootFolder } from '../root-folder.ts';
 import { isTemporarySibling } from '../writes/siblings.ts';
+import { isNotUtf8, isSpellable, ownEntryOf } from './own-entries.ts';
 import { readers } from './reader-threads.ts';
 import { isUnreachable, modeOf, statEntry, statRow } from './stat.ts';
 
@@ -63,10 +58,10 @@ export function listAsIs(root: RootFolder, path: string): Promise<OwnEntries> {
       if (!stats || !isSpellable(name)) return undefined;
       if (stats.isSymbolicLink()) {
         const linkTarget = await ifAny(readlink(entry, 'buffer'));
-        return linkTarget && rowOf(name, stats, { linkTarget });
+        return linkTarget && ownEntryOf(name, stats, { linkTarget });
       }
-      if (stats.isDirectory()) return rowOf(name, stats);
-      return stats.isFile() ? rowOf(name, stats, { mode: modeOf(stats) }) : undefined;
+      if (stats.isDirectory()) return ownEntryOf(name, stats);
+      return stats.isFile() ? ownEntryOf(name, stats, { mode: modeOf(stats) }) : undefined;
     });
     await folder.confirm();
     return {
@@ -77,8 +72,17 @@ export function listAsIs(root: RootFolder, path: string): Promise<OwnEntries> {
   });
 }
 
-function rowOf(name: string, stats: Stats, more?: Partial<OwnEntry>): OwnEntry {
-  return { name, ...statRow(stats), ctimeMs: stats.ctimeMs, ...more };
+/** Lists folders in one go, and leaves out those in which an entry needs a closer look. */
+export async function listManyAsIs(
+  root: RootFolder,
+  paths: readonly string[],
+): Promise<Map<string, OwnEntries>> {
+  if (!descriptorsAreReachable) return new Map(); // only a held folder tells where it lies
+  const folders = paths.map((path) => join(root.realBase, assertRootedPath(path)));
+  const listed = (await readers.ask('listAsIs', folders)) ?? [];
+  return new Map(
+    paths.flatMap((path, index) => (listed[index] ? [[path, listed[index]] as const] : [])),
+  );
 }
 
 /** Lists folders in one go, and leaves out those in which an entry needs a closer look. */
@@ -160,18 +164,4 @@ function listAdmitted<Row>(
 /** Whether consumers hear of entries with this name. */
 export function isListed(name: string): boolean {
   return !isTemporarySibling(name) && isSpellable(name);
-}
-
-/** U+FFFD stands in place of what isn't UTF-8. Under such a name nobody reaches the entry, unless it is its own. */
-function isNotUtf8(name: string): boolean {
-  return name.includes('\ufffd');
-}
-
-/** Whether the name can stand in a rooted path; nobody could do anything with a name that can't. */
-function isSpellable(name: string): boolean {
-  try {
-    return assertRootedPath(name) === name;
-  } catch {
-    return false;
-  }
 }

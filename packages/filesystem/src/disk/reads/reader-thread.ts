@@ -15,6 +15,7 @@ import { seemsBinary } from '../../derived/content-facts.ts';
 import { textFilter } from '../../derived/text-filter.ts';
 import { O_PATH, reachOf } from '../descriptors.ts';
 import { serveCalls } from '../thread-pool.ts';
+import { plainEntriesIn } from './own-entries.ts';
 import type { FilesInFolder, ReaderCalls } from './reader-threads.ts';
 
 const { O_DIRECTORY, O_NOFOLLOW, O_NONBLOCK, O_RDONLY } = constants;
@@ -24,6 +25,12 @@ serveCalls<ReaderCalls>({
     folders.map((folder) => {
       using held = holdFolder(folder);
       return held && attempt(() => namesIn(held.reach));
+    }),
+
+  listAsIs: (folders) =>
+    folders.map((folder) => {
+      using held = holdFolder(folder);
+      return held && attempt(() => plainEntriesIn(held.reach));
     }),
 
   read: (folders) => Array.from(smallFilesIn(folders), (bytes) => bytes && new Uint8Array(bytes)),

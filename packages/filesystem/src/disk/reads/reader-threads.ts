@@ -1,10 +1,12 @@
-import type { FolderNames, SoughtText } from '@zorlen/types';
+import type { FolderNames, OwnEntries, SoughtText } from '@zorlen/types';
 import { ThreadPool } from '../thread-pool.ts';
 
 /** What the threads can do. Folders are named by their real paths. */
 export interface ReaderCalls {
   /** Nothing in place of a folder that has to be listed by itself. */
   list(folders: readonly string[]): (FolderNames | undefined)[];
+  /** The same with what the disk tells of each entry. */
+  listAsIs(folders: readonly string[]): (OwnEntries | undefined)[];
   /** The files of all folders in their order, with nothing in place of those that have to be read by themselves. */
   read(folders: readonly FilesInFolder[]): (Uint8Array | undefined)[];
   search(folders: readonly FilesInFolder[], text: SoughtText): FoundInFolders;
