@@ -44,8 +44,10 @@ export function isRepositoryHead(path: string): boolean {
 
 /** Whether no program looks for files of such a path by itself, so that whoever made them may have named them. */
 export function isPlainPath(rooted: string): boolean {
-  return !/(?:^|\/)\./.test(rooted) && !isRepositoryHead(rooted);
+  return !dottedName.test(rooted) && !isRepositoryHead(rooted);
 }
+
+const dottedName = /(?:^|\/)\./;
 
 /** Paths that other programs obey. Whoever writes there has them act outside of Qiv, also later, so a person decides. */
 function obeyed(consequence: string, row: PathPolicyRow = authored): PathPolicyRow {
@@ -95,6 +97,8 @@ export const obeyedPaths: readonly string[] = [
 /** What each path of a project is. The folders of run checkouts lie beside the project, not in it. */
 export const qivPathPolicy: PathPolicy = {
   classify(spelled) {
+    // Whole trees are asked about, and all rules are about names that begin with a dot.
+    if (!dottedName.test(spelled)) return authored;
     // Many disks take other spellings for the same name. "ſ" is "s" for them, and only their capitals are equal.
     const path = spelled.toUpperCase().toLowerCase();
     if (inRepository.test(path)) return repository;

@@ -35,8 +35,8 @@ type Contents = ReadonlyMap<string, Uint8Array>;
 
 /** The files of one batch: enough that the way to the files matters little, and few enough to hold. */
 const BATCH_FILES = 100;
-/** Some batches are read while others are searched. */
-const BATCHES_AT_ONCE = 3;
+/** As many as keep the threads busy that read them, while others are searched. */
+const BATCHES_AT_ONCE = 6;
 
 /** Searches files side by side, the small ones first, and tells the matches in the order of the files. */
 export async function searchFiles(
