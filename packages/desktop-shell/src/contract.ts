@@ -17,6 +17,8 @@ export interface Emitter<Events extends Record<keyof Events, unknown[]>> {
  */
 export interface ShellPort extends Emitter<PortEvents> {
   postMessage(data: unknown, ports?: readonly ShellPort[]): void;
+  /** Sends these byte buffers of the data without a copy: nobody may change them from now on. */
+  postSteady(data: unknown, ports: readonly ShellPort[], steady: readonly object[]): void;
   start(): void;
   close(): void;
 }

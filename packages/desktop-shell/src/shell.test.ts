@@ -177,6 +177,19 @@ describe.each([
       assert.deepEqual((await next(port1)).data, values);
     });
 
+    test('get small and large messages in order, and all that came before a close', async () => {
+      const page = await openPage();
+      const { port1, port2 } = channel();
+      const added = heard('added up');
+      page.post('add up what comes', undefined, [port2]);
+      const million = 1_000_000;
+      for (const sizes of [[1], [9 * million, 2, 5 * million], [3], [6 * million], [4]]) {
+        port1.postMessage(sizes.map((size) => new Uint8Array(size).fill(1)));
+      }
+      port1.close();
+      assert.deepEqual(await added, [[1], [9 * million, 2, 5 * million], [3], [6 * million], [4]]);
+    });
+
     test('speak with a utility, and learn of its death', async () => {
       const utility = fork();
       const page = await openPage();

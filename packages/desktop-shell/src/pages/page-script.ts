@@ -7,6 +7,7 @@ const FILES = [
   '../wire/values.ts',
   '../wire/frames.ts',
   '../wire/links.ts',
+  '../wire/fetch-part.ts',
   '../wire/web-socket-link.ts',
   '../page/page-port.ts',
   '../page/bridge.ts',

@@ -64,15 +64,18 @@ export class LocalPorts {
   /** Takes the connection that the far end of `end` dialled. */
   accept(end: string, linkTo: (receiver: LinkReceiver) => Link): void {
     const link = linkTo(this.#receiverOf(end));
-    if (this.expects(end)) this.#ports.get(end)!.connected(link);
-    else link.end();
+    if (!this.expects(end)) {
+      link.end();
+      return;
+    }
+    // This is told before any message leaves: from here on the connection tells the far end of our death.
+    this.report({ type: 'linked', end });
+    this.#ports.get(end)!.connected(link);
   }
 
   async #dial({ end, address }: Notice & { type: 'dial' }): Promise<void> {
     try {
       const link = await this.#transport.dial(address, farEndOf(end), this.#receiverOf(end));
-      // This is told before any message leaves: from here on the connection tells the far end of our death.
-      this.report({ type: 'linked', end });
       this.accept(end, () => link);
     } catch {
       this.#ports.get(end)?.farEndLost();

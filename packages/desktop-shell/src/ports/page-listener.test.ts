@@ -2,20 +2,15 @@ import assert from 'node:assert/strict';
 import { request } from 'node:http';
 import type { OutgoingHttpHeaders } from 'node:http';
 import { test } from 'vitest';
+import { WebSocket } from 'ws';
 import { endsOf } from './end-names.ts';
 import { LocalPorts } from './local-ports.ts';
 import { listenForPages } from './page-listener.ts';
 
+const origin = 'http://qiv.localhost:20000';
+
 test('only our page reaches a port of a process, by its name and once', async () => {
-  const origin = 'http://qiv.localhost:20000';
-  let channel = '';
-  const ports = new LocalPorts({
-    report: (report) => {
-      if (report.type === 'create') ({ channel } = report);
-    },
-    dial: () => Promise.reject(new Error('Pages dial.')),
-  });
-  const { port1 } = ports.createChannel();
+  const { ports, port1, farEnd } = openPort();
   const { address, admit } = await listenForPages(ports);
   const { host, port } = new URL(address);
   const connect = (headers: OutgoingHttpHeaders): Promise<number | undefined> =>
@@ -33,7 +28,7 @@ test('only our page reaches a port of a process, by its name and once', async ()
         .end();
     });
 
-  const ours = { origin, 'sec-websocket-protocol': `qiv, ${endsOf(channel)[1]}` };
+  const ours = { origin, 'sec-websocket-protocol': `qiv, ${farEnd}` };
   assert.equal(await connect(ours), 403); // nobody uses the port yet
   port1.start();
   assert.equal(await connect(ours), 403); // nor is its origin known
@@ -42,10 +37,45 @@ test('only our page reaches a port of a process, by its name and once', async ()
     { host: `evil.example:${port}` },
     { origin: 'http://qiv.localhost:20001' },
     { 'sec-websocket-protocol': 'qiv, another' },
-    { 'sec-websocket-protocol': `other, ${endsOf(channel)[1]}` },
+    { 'sec-websocket-protocol': `other, ${farEnd}` },
   ]) {
     assert.equal(await connect({ ...ours, ...change }), 403);
   }
   assert.equal(await connect(ours), 101);
   assert.equal(await connect(ours), 403);
 });
+
+test('only our page fetches a large part, once', async () => {
+  const { ports, port1, farEnd } = openPort();
+  const { address, admit } = await listenForPages(ports);
+  admit(origin);
+  port1.start();
+  const socket = new WebSocket(address, ['qiv', farEnd], { origin });
+  const messages: string[] = [];
+  const lent = new Promise((resolve) => {
+    socket.on('message', (data: Buffer) => messages.push(String(data)) === 2 && resolve(undefined));
+  });
+  port1.postMessage(new Uint8Array(5_000_000).fill(7));
+  await lent;
+
+  const fetchAs = (sender: string) =>
+    fetch(address.replace('ws:', 'http:') + messages[1], { headers: { origin: sender } });
+  assert.equal((await fetchAs('http://evil.example')).status, 403);
+  const part = await fetchAs(origin);
+  assert.equal(part.headers.get('access-control-allow-origin'), origin);
+  assert.deepEqual(await part.bytes(), new Uint8Array(5_000_000).fill(7));
+  assert.equal((await fetchAs(origin)).status, 404);
+  socket.terminate();
+});
+
+function openPort() {
+  let farEnd = '';
+  const ports = new LocalPorts({
+    report: (report) => {
+      if (report.type === 'create') farEnd = endsOf(report.channel)[1];
+    },
+    dial: () => Promise.reject(new Error('Pages dial.')),
+  });
+  const { port1 } = ports.createChannel();
+  return { ports, port1, farEnd };
+}

@@ -1,5 +1,7 @@
 import { createServer } from 'node:http';
+import type { IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { LentParts } from '../wire/lent-parts.ts';
 import { linkWebSocket } from '../wire/web-socket-link.ts';
 import { acceptWebSocket, refuse, ticketsOf } from '../wire/web-socket-server.ts';
 import { farEndOf } from './end-names.ts';
@@ -15,7 +17,11 @@ export interface PageListener {
 /** Listens for pages that connect to the ports of this process. */
 export async function listenForPages(ports: LocalPorts): Promise<PageListener> {
   let admitted: string | undefined;
-  const server = createServer((_request, response) => response.writeHead(403).end());
+  const lentParts = new LentParts();
+  const server = createServer((request, response) => {
+    if (isOurs(request)) lentParts.answer(request, response, admitted!);
+    else response.writeHead(403).end();
+  });
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject).listen(0, '127.0.0.1', resolve);
   });
@@ -25,16 +31,18 @@ export async function listenForPages(ports: LocalPorts): Promise<PageListener> {
   server.on('upgrade', (request, socket, head) => {
     const [farEnd = ''] = ticketsOf(request);
     const end = farEndOf(farEnd);
-    const { headers } = request;
-    const isOurs = admitted !== undefined && headers.origin === admitted && headers.host === host;
-    if (!isOurs || !ports.expects(end)) {
+    if (!isOurs(request) || !ports.expects(end)) {
       refuse(socket);
       return;
     }
     acceptWebSocket({ request, socket, head }, (webSocket) => {
-      ports.accept(end, (receiver) => linkWebSocket(webSocket, receiver));
+      ports.accept(end, (receiver) => linkWebSocket(webSocket, receiver, lentParts));
     });
   });
+
+  function isOurs({ headers }: IncomingMessage): boolean {
+    return admitted !== undefined && headers.origin === admitted && headers.host === host;
+  }
   return {
     address: `ws://${host}/`,
     admit: (origin) => (admitted = origin),

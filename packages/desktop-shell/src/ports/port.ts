@@ -46,6 +46,10 @@ export class Port extends TypedEmitter<PortEvents> implements ShellPort {
   }
 
   postMessage(data: unknown, ports: readonly ShellPort[] = []): void {
+    this.postSteady(data, ports, []);
+  }
+
+  postSteady(data: unknown, ports: readonly ShellPort[], steady: readonly object[]): void {
     if (this.#state === 'moved') throw new Error('The port was handed over, so it cannot post.');
     const carried = movablePorts(ports);
     if (carried.includes(this)) {
@@ -59,7 +63,7 @@ export class Port extends TypedEmitter<PortEvents> implements ShellPort {
     this.#attach();
     const tickets = carried.map((port) => port.handOver());
     for (const ticket of tickets) this.#ports.report({ type: 'ship', ticket, via: this.#end });
-    const frame = frameOf(withOwnBytes(value), tickets);
+    const frame = frameOf(withOwnBytes(value, steady), tickets);
     if (this.#link) this.#link.send(frame);
     else this.#outbox.push(frame);
   }

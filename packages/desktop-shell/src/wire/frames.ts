@@ -35,9 +35,13 @@ export function encodeData(data: unknown): EncodedValue {
   return encoded;
 }
 
-/** Copies the bytes, for senders whose caller may change them before they have left. */
-export function withOwnBytes({ json, parts }: EncodedValue): EncodedValue {
-  return { json, parts: parts.map((part) => new Uint8Array(part)) };
+/** Copies the bytes, for senders whose caller may change them before they have left. Nobody changes those of `steady`. */
+export function withOwnBytes(
+  { json, parts }: EncodedValue,
+  steady: readonly object[] = [],
+): EncodedValue {
+  const own = (part: Uint8Array) => (steady.includes(part.buffer) ? part : new Uint8Array(part));
+  return { json, parts: parts.map(own) };
 }
 
 export function frameOf({ json, parts }: EncodedValue, ports: readonly string[]): Frame {
@@ -84,6 +88,18 @@ export class FrameReader {
       if (this.#filled === part.length) this.#openPart();
     }
     return used;
+  }
+
+  /** Has the next part filled at once, by somebody who may move its bytes to other memory. */
+  async readPart(
+    fill: (part: Uint8Array<ArrayBuffer>) => Promise<Uint8Array<ArrayBuffer>>,
+  ): Promise<void> {
+    const part = this.#parts.at(-1)!;
+    const { length } = part;
+    const filled = await fill(part);
+    if (this.#filled > 0 || filled.length !== length) throw new Error('A part has another length.');
+    this.#parts[this.#parts.length - 1] = filled;
+    this.#openPart();
   }
 
   #openPart(): void {
