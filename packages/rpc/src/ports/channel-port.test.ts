@@ -68,6 +68,13 @@ test('a main port starts with its first handler and moves only ports', async () 
   port.postMessage('a', [new ArrayBuffer(8)]);
   port.postMessage('b', [new ArrayBuffer(8), port1]);
   expect(main.postMessage.mock.calls).toEqual([['a'], ['b', [port1]]]);
+
+  const [bytes, postSteady] = [new ArrayBuffer(8), vi.fn()];
+  wrapMessagePortMain(Object.assign(new FakeMainPort(), { postSteady })).postMessage('c', [
+    bytes,
+    port1,
+  ]);
+  expect(postSteady).toHaveBeenCalledExactlyOnceWith('c', [port1], [bytes, port1]);
   port1.close();
   await settled();
 });

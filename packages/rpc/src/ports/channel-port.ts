@@ -6,6 +6,8 @@ export type TransferList = readonly object[];
 /** What a channel runs on. Adapters make it of the platform's ports, tests of two ends in memory. */
 export interface ChannelPort {
   postMessage(data: unknown, transfer?: TransferList): void;
+  /** Whether the sender may go on reading the byte buffers that it transfers. It never changes them. */
+  readonly leavesBuffers?: boolean;
   onMessage(handler: (data: unknown) => void): Unsubscribe;
   /** Present on ports that hold messages back until they are started. */
   start?(): void;
@@ -28,6 +30,7 @@ export function wrapMessagePort(
 ): ChannelPort {
   let isClosedHere = false;
   return {
+    leavesBuffers: copyOnly,
     postMessage(data, transfer = []) {
       port.postMessage(data, (copyOnly ? messagePortsOf(transfer) : transfer) as never[]);
     },
@@ -53,6 +56,8 @@ export function wrapMessagePort(
 /** The port of the main process and its utilities, which moves ports only and copies bytes. */
 export interface MainMessagePort {
   postMessage(message: unknown, ports?: readonly object[]): void;
+  /** Present where byte buffers can be sent without a copy, since nobody changes them any more. */
+  postSteady?(message: unknown, ports: readonly object[], steady: readonly object[]): void;
   on(event: 'message', handler: (event: { readonly data: unknown }) => void): unknown;
   on(event: 'close', handler: () => void): unknown;
   start(): void;
@@ -84,10 +89,12 @@ export function wrapMessagePortMain(
   });
 
   return {
+    leavesBuffers: true,
     postMessage(data, transfer = []) {
       if (closed) return;
       const ports = messagePortsOf(transfer);
-      if (ports.length > 0) port.postMessage(data, ports);
+      if (port.postSteady && transfer.length > ports.length) port.postSteady(data, ports, transfer);
+      else if (ports.length > 0) port.postMessage(data, ports);
       else port.postMessage(data);
     },
     onMessage(handler) {

@@ -48,10 +48,14 @@ export function serveRuntimeFileSystem(
       hello: await helloOf(served),
       protocolSchemas: fileSystemBridgeProtocol,
       impl: {
-        call: ({ progress }, name, args, signal) =>
-          answerBridgeCall(() =>
+        async call({ progress }, name, args, signal) {
+          const answer = await answerBridgeCall(() =>
             perform({ name, args: args as unknown[], longCall: { signal, onProgress: progress } }),
-          ),
+          );
+          // A file may be large, and nobody needs its bytes here any more.
+          const file = answer.status === 'done' && answer.value;
+          return { value: answer, transferables: file instanceof Uint8Array ? [file.buffer] : [] };
+        },
         listen(_context, name, args) {
           if (name !== bridgeStreams.watch) throw notOffered(name);
           return run(() => follow(served, args as WatchArguments));

@@ -1,4 +1,4 @@
-import type { TransferList } from '@zorlen/rpc';
+import type { ChannelPort, TransferList } from '@zorlen/rpc';
 import type { BinaryDelivery, BinaryPayload } from '../../contracts/document-protocol/values.ts';
 import type { RuntimeMemoryHandle } from '../../contracts/memory-handle.ts';
 import type { ExportFile } from '../../contracts/results.ts';
@@ -15,14 +15,26 @@ export type BindingsFactory = (memoryHandle: RuntimeMemoryHandle) => {
   readonly binaryDelivery: BinaryBinding;
 };
 
-/** A copy travels with its message: the kernel or the worker may go on reading what it gave. */
-const binaryInMessages: BinaryBinding = {
-  publishBytes(key, published) {
-    const bytes = new Uint8Array(published);
-    return { value: { key, bytes }, transferables: [bytes.buffer] };
-  },
-  acknowledge() {},
-};
+/** The bytes travel with their message. */
+function binaryInMessages(port: ChannelPort): BinaryBinding {
+  return {
+    publishBytes(key, published) {
+      const bytes = transferableBytes(published, port);
+      return { value: { key, bytes }, transferables: [bytes.buffer] };
+    },
+    acknowledge() {},
+  };
+}
+
+/** A copy, unless the port leaves the bytes readable: the kernel or the worker may go on reading what it gave. */
+export function transferableBytes(
+  bytes: Uint8Array,
+  { leavesBuffers }: Pick<ChannelPort, 'leavesBuffers'>,
+): Uint8Array {
+  // A part of larger memory may be that of a WebAssembly module, which goes on changing it.
+  const isWhole = bytes.buffer instanceof ArrayBuffer && bytes.length === bytes.buffer.byteLength;
+  return leavesBuffers && isWhole ? bytes : new Uint8Array(bytes);
+}
 
 /** Sends bytes to the client, each under a key of its own. */
 export interface BinaryDeliveries {
@@ -42,8 +54,9 @@ export interface DeliveredFiles {
 
 export function createBinaryDeliveries(
   bindingsFactory: BindingsFactory | undefined,
+  port: ChannelPort,
 ): BinaryDeliveries {
-  let binding = binaryInMessages;
+  let binding = binaryInMessages(port);
   let publications = 0;
   const nextPublication = () => {
     publications += 1;

@@ -1,7 +1,7 @@
-import type { CallName, TransferEnvelope } from '@zorlen/rpc';
+import type { CallName, ChannelPort, TransferEnvelope } from '@zorlen/rpc';
 import type { z } from 'zod';
 import type { RuntimeDocumentProtocol } from '../../contracts/document-protocol/protocol.ts';
-import type { BinaryDeliveries } from './binary-delivery.ts';
+import { transferableBytes, type BinaryDeliveries } from './binary-delivery.ts';
 import type { LogBatch } from './log-batch.ts';
 import type { WorkerSession } from './worker-session.ts';
 
@@ -20,7 +20,15 @@ export type CallAnswers = {
 
 export function createCallAnswers(
   session: WorkerSession,
-  { deliveries, log }: { readonly deliveries: BinaryDeliveries; readonly log: LogBatch },
+  {
+    deliveries,
+    log,
+    port,
+  }: {
+    readonly deliveries: BinaryDeliveries;
+    readonly log: LogBatch;
+    readonly port: ChannelPort;
+  },
 ): CallAnswers {
   return {
     async initialize(request) {
@@ -44,10 +52,9 @@ export function createCallAnswers(
     async snapshotSource(request, signal) {
       const snapshot = await session.worker.snapshotSource(request, signal);
       if (!snapshot.success) return withoutBytes(snapshot);
-      // Copies: the worker may go on reading what it gave.
       const files = snapshot.data.files.map((file) => ({
         ...file,
-        content: new Uint8Array(file.content),
+        content: transferableBytes(file.content, port),
       }));
       const transferables = files.map(({ content }) => content.buffer);
       return { value: { ...snapshot, data: { files } }, transferables };

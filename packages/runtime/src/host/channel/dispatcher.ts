@@ -40,10 +40,10 @@ export function createDocumentWorkerDispatcher({
   const notify: Notify = (name, args) => server.notify(name, args);
   const log = createLogBatch((entries) => notify('log', { entries }));
   const facts = createTrailingFacts((posted) => notify('operationFacts', posted));
-  const deliveries = createBinaryDeliveries(bindingsFactory);
+  const deliveries = createBinaryDeliveries(bindingsFactory, port);
   const events = createWorkerEvents({ notify, log, facts, deliveries });
   const session = createWorkerSession(sources, events);
-  const answers = createCallAnswers(session, { deliveries, log });
+  const answers = createCallAnswers(session, { deliveries, log, port });
   const handlers = createNoticeHandlers(session, deliveries);
 
   const onPosted = (frame: WireMessage): void => {
