@@ -22,7 +22,7 @@ import { Companions, readProjectFile } from './companions.ts';
 import { drawEdges } from './draw-edges.ts';
 import { chosenScale, describeFile } from './file-unit.ts';
 import { kernelId } from './identity.ts';
-import { findReferences } from './model-references.ts';
+import { canRefer, findReferences } from './model-references.ts';
 import type { ModelExportOptions } from './options.ts';
 
 export { exportModel as export };
@@ -40,7 +40,7 @@ export async function resolve(
   runtime: KernelRuntime,
 ): Promise<ResolvedSources> {
   const companions = new Companions(runtime, entryPath);
-  const bytes = await readProjectFile(runtime, entryPath);
+  const bytes = canRefer(entryPath) ? await readProjectFile(runtime, entryPath) : undefined;
   try {
     if (bytes) await findReferences(entryPath, bytes, companions);
   } catch (error) {

@@ -4,13 +4,19 @@ import { toUtf8 } from './reading/encodings.ts';
 import { parseMtl, texturesOf } from './reading/mtl.ts';
 import { TextScanner } from './reading/text-scanner.ts';
 
+/** Whether models of this format can refer to other files. The others, such as large scans, needn't be read for that. */
+export function canRefer(entryPath: string): boolean {
+  const format = formatOf(entryPath);
+  return format === 'obj' || format === 'gltf' || formatsWithPictures.has(format);
+}
+
 /** Looks for the files that a model refers to, so that it is read again when one of them changes. */
 export async function findReferences(
   entryPath: string,
   bytes: Uint8Array,
   companions: Companions,
 ): Promise<void> {
-  const format = entryPath.slice(entryPath.lastIndexOf('.') + 1).toLowerCase();
+  const format = formatOf(entryPath);
   const names =
     format === 'obj'
       ? await texturesOfObj(bytes, companions)
@@ -18,10 +24,12 @@ export async function findReferences(
         ? extractReferencedGltfUris(textOf(bytes)).map(
             (uri) => `/${resolveGltfUri(uri, entryPath)}`,
           )
-        : formatsWithPictures.has(format)
-          ? pictureNamesIn(bytes)
-          : [];
+        : pictureNamesIn(bytes);
   for (const name of names) await companions.find(name);
+}
+
+function formatOf(path: string): string {
+  return path.slice(path.lastIndexOf('.') + 1).toLowerCase();
 }
 
 async function texturesOfObj(bytes: Uint8Array, companions: Companions): Promise<string[]> {
