@@ -1,7 +1,10 @@
 import { statSync } from 'node:fs';
-import { extname, join } from 'node:path';
+import { dirname, extname, join } from 'node:path';
 import { assertRootedPath } from '@zorlen/core';
 import type { Shell } from '@zorlen/desktop-shell';
+
+/** The folder of the scripts whose names tell their content, so that browsers may keep them. */
+export const hashedScripts = 'scripts';
 
 export interface AppProtocolOptions {
   readonly shell: Pick<Shell, 'servePages'>;
@@ -58,6 +61,9 @@ function headersOf(file: string, options: AppProtocolOptions): Record<string, st
       'content-security-policy': options.contentSecurityPolicy,
     }),
     ...(contentType && { 'content-type': contentType }),
+    ...(dirname(file) === join(options.clientRoot, hashedScripts) && {
+      'cache-control': 'max-age=31536000, immutable',
+    }),
     ...(options.jsProfiling && extension === '.html' && { 'document-policy': 'js-profiling' }),
   };
 }

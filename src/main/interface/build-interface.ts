@@ -1,9 +1,11 @@
-import { cp, glob, mkdir, readdir } from 'node:fs/promises';
+import { cp, glob, readFile, readdir, rm, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { BuildOptions } from 'esbuild';
 import { programFolder } from '../../version.ts';
+import { hashedScripts } from './app-protocol.ts';
 import { buildOnce } from './build-once.ts';
+import { nameScripts } from './page-document.ts';
 
 export interface BuiltInterface {
   readonly clientRoot: string;
@@ -28,8 +30,9 @@ export async function buildInterface(folder: string): Promise<BuiltInterface> {
   };
   await buildOnce(join(folder, 'built.json'), async () => {
     const ownFiles = [...(await allBelow(clientSource)), ...(await allBelow(publicFiles))];
-    await mkdir(clientRoot, { recursive: true }); // copying fails where a bundle makes it at the same moment
-    const [bundled] = await Promise.all([bundle(built), copyPublicFiles(clientRoot)]);
+    await rm(clientRoot, { recursive: true, force: true }); // scripts that have changed have other names
+    await copyPublicFiles(clientRoot);
+    const bundled = await bundle(built);
     return {
       inputs: [...ownFiles, ...guides, ...bundled, import.meta.filename],
       outputs: [...(await allBelow(clientRoot)), built.preload, built.recoveryPreload],
@@ -48,12 +51,14 @@ async function bundle({ clientRoot, preload, recoveryPreload }: BuiltInterface):
     metafile: true,
   } as const satisfies BuildOptions;
   const styles = await importAllStyles();
-  const results = await Promise.all([
+  const building = Promise.all([
     build({
       ...common,
       entryPoints: [sourcePath('client/src/index.tsx')],
       outdir: clientRoot,
-      chunkNames: 'scripts/[name]-[hash]',
+      // A browser keeps scripts that are named by their content, and what it has compiled of them.
+      entryNames: `${hashedScripts}/[name]-[hash]`,
+      chunkNames: `${hashedScripts}/[name]-[hash]`,
       format: 'esm',
       splitting: true, // panels are loaded when they are first opened
       jsx: 'automatic',
@@ -78,7 +83,16 @@ async function bundle({ clientRoot, preload, recoveryPreload }: BuiltInterface):
       outfile: recoveryPreload,
       format: 'iife',
     }),
-  ]).finally(stop); // or its process would keep more than 100 MB until the application ends
+  ]);
+  const results = await building.finally(stop); // or its process would keep more than 100 MB until the application ends
+  const document = join(clientRoot, 'index.html');
+  const scripts = {
+    entry: 'client/src/index.tsx',
+    outputs: results[0].metafile.outputs,
+    folder: programFolder,
+    root: clientRoot,
+  };
+  await writeFile(document, nameScripts(await readFile(document, 'utf8'), scripts));
   const sources = results.flatMap(({ metafile }) => Object.keys(metafile.inputs));
   return sources.map((path) => join(programFolder, path));
 }

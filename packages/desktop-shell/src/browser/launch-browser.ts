@@ -48,6 +48,14 @@ export function windowArguments({ profile, headless }: BrowserOptions, page: str
 /** Nobody listens here, and browsers don't even dial this port. */
 const NOWHERE = 'http://127.0.0.1:1';
 
+const unusedFeatures = [
+  'NetworkTimeServiceQuerying',
+  'OptimizationHints',
+  // Pages for an address bar that no window of ours has. They would load at the same time as ours, which took 0.3 s longer.
+  'WebUIOmniboxPopup',
+  'WebUIOmniboxAimPopup',
+];
+
 /** Keeps the browser from doing more than it is asked for. */
 export function profileArguments(profile: string): string[] {
   return [
@@ -60,7 +68,7 @@ export function profileArguments(profile: string): string[] {
     // Chromium 156 asks its maker for accounts, updates, the time and models all the same.
     `--gaia-url=${NOWHERE}`,
     `--component-updater=url-source=${NOWHERE}`,
-    '--disable-features=NetworkTimeServiceQuerying,OptimizationHints',
+    `--disable-features=${unusedFeatures.join()}`,
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []), // it can't be had as root
   ];
 }

@@ -77,6 +77,7 @@ export class PageServer {
 
   /** Lets a window's page in, also by one more key. Gives the address with it. */
   admit(page: WindowPage, start: PageStart): string {
+    if (start.preload) this.#addressOfPreload(start.preload);
     const key = newSecret();
     this.#windows.set(key, { ...start, page, key, keyWasShown: true, document: newSecret() });
     page.once('closed', () => {
@@ -156,6 +157,13 @@ export class PageServer {
     response.end(JSON.stringify(boot));
   }
 
+  /** The bridge asks for its preload script late, and the parser stands still until it is there. */
+  #preloadHints(): string {
+    return this.#preloads
+      .map((file) => `<link rel="preload" as="script" href="${this.#addressOfPreload(file)}">`)
+      .join('');
+  }
+
   #addressOfPreload(file: string): string {
     if (!this.#preloads.includes(file)) this.#preloads.push(file);
     return `/~shell/preload/${this.#preloads.indexOf(file)}`;
@@ -186,7 +194,7 @@ export class PageServer {
     for (const [name, value] of Object.entries(this.files.headers(file))) {
       response.setHeader(name, value);
     }
-    await serveFile(response, file, BRIDGE_TAG);
+    await serveFile(response, file, BRIDGE_TAG + this.#preloadHints());
   }
 
   #connect(upgrade: Upgrade): void {
