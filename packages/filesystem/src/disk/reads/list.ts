@@ -7,9 +7,9 @@ import { ifAny, refusal } from '../../errors.ts';
 import { descriptorsAreReachable } from '../descriptors.ts';
 import type { HeldEntry, RootFolder } from '../root-folder.ts';
 import { isTemporarySibling } from '../writes/siblings.ts';
-import { isNotUtf8, isSpellable, ownEntryOf } from './own-entries.ts';
 import { readers } from './reader-threads.ts';
-import { isUnreachable, modeOf, statEntry, statRow } from './stat.ts';
+import { modeOf, ownEntryOf, statRow } from './stat-rows.ts';
+import { isUnreachable, statEntry } from './stat.ts';
 
 /** Children examined at once: enough to keep the disk busy, few enough to leave others their turn. */
 const LISTING_LANES = 16;
@@ -77,32 +77,41 @@ export async function listManyAsIs(
   root: RootFolder,
   paths: readonly string[],
 ): Promise<Map<string, OwnEntries>> {
-  if (!descriptorsAreReachable) return new Map(); // only a held folder tells where it lies
-  const folders = paths.map((path) => join(root.realBase, assertRootedPath(path)));
-  const listed = (await readers.ask('listAsIs', folders)) ?? [];
+  const found = await askOfFolders(root, paths, (folders) => readers.ask('listAsIs', folders));
   return new Map(
-    paths.flatMap((path, index) => (listed[index] ? [[path, listed[index]] as const] : [])),
+    found.flatMap(([path, { entries, ...facts }]) => {
+      const own = entries.filter(({ name }) => !isTemporarySibling(name));
+      const isPlain = own.every(({ name }) => !isNotUtf8(name) && isSpellable(name));
+      return isPlain ? [[path, { ...facts, entries: own }]] : [];
+    }),
   );
 }
 
-/** Lists folders in one go, and leaves out those in which an entry needs a closer look. */
+/** Lists the names in folders in one go, and leaves out the same ones. */
 export async function listFoldersInside(
   root: RootFolder,
   paths: readonly string[],
 ): Promise<Map<string, FolderNames>> {
-  const listed = new Map<string, FolderNames>();
-  if (!descriptorsAreReachable) return listed; // only a held folder tells where it lies
-  const folders = paths.map((path) => join(root.realBase, assertRootedPath(path)));
-  const names = (await readers.ask('list', folders)) ?? [];
-  for (const [index, path] of paths.entries()) {
-    const found = names[index];
-    if (!found || [...found.folders, ...found.files].some(isNotUtf8)) continue;
-    listed.set(path, {
-      folders: found.folders.filter(isListed),
-      files: found.files.filter(isListed),
-    });
-  }
-  return listed;
+  const found = await askOfFolders(root, paths, (folders) => readers.ask('list', folders));
+  return new Map(
+    found.flatMap(([path, { folders, files }]) => {
+      if (folders.some(isNotUtf8) || files.some(isNotUtf8)) return [];
+      return [[path, { folders: folders.filter(isListed), files: files.filter(isListed) }]];
+    }),
+  );
+}
+
+async function askOfFolders<Answer>(
+  root: RootFolder,
+  paths: readonly string[],
+  ask: (folders: readonly string[]) => Promise<(Answer | undefined)[] | undefined>,
+): Promise<(readonly [path: string, answer: Answer])[]> {
+  if (!descriptorsAreReachable) return []; // only a held folder tells where it lies
+  const answers = await ask(paths.map((path) => join(root.realBase, assertRootedPath(path))));
+  return paths.flatMap((path, index) => {
+    const answer = answers?.[index];
+    return answer ? [[path, answer] as const] : [];
+  });
 }
 
 export interface ListingAllowance {
@@ -164,4 +173,18 @@ function listAdmitted<Row>(
 /** Whether consumers hear of entries with this name. */
 export function isListed(name: string): boolean {
   return !isTemporarySibling(name) && isSpellable(name);
+}
+
+/** U+FFFD stands in place of what isn't UTF-8. Under such a name nobody reaches the entry, unless it is its own. */
+function isNotUtf8(name: string): boolean {
+  return name.includes('\ufffd');
+}
+
+/** Whether the name can stand in a rooted path; nobody could do anything with a name that can't. */
+function isSpellable(name: string): boolean {
+  try {
+    return assertRootedPath(name) === name;
+  } catch {
+    return false;
+  }
 }

@@ -17,7 +17,8 @@ import { descriptorsAreReachable, O_PATH, reachOf } from '../descriptors.ts';
 import { RootFolder, stale } from '../root-folder.ts';
 import { rootedError } from '../system-errors.ts';
 import { assertReadAtOnce } from './read.ts';
-import { isUnreachable, statRow } from './stat.ts';
+import { statRow } from './stat-rows.ts';
+import { isUnreachable } from './stat.ts';
 
 /** What a consumer sees of a project folder, answered at once. */
 export interface ImmediateReads {

@@ -9,14 +9,14 @@ import {
   readlinkSync,
   readSync,
 } from 'node:fs';
-import type { FolderNames } from '@zorlen/types';
+import type { FolderNames, OwnEntries, OwnEntry } from '@zorlen/types';
 import { streamChunkSize } from '../../byte-stream.ts';
 import { seemsBinary } from '../../derived/content-facts.ts';
 import { textFilter } from '../../derived/text-filter.ts';
 import { O_PATH, reachOf } from '../descriptors.ts';
 import { serveCalls } from '../thread-pool.ts';
-import { plainEntriesIn } from './own-entries.ts';
 import type { FilesInFolder, ReaderCalls } from './reader-threads.ts';
+import { modeOf, ownEntryOf } from './stat-rows.ts';
 
 const { O_DIRECTORY, O_NOFOLLOW, O_NONBLOCK, O_RDONLY } = constants;
 
@@ -30,7 +30,7 @@ serveCalls<ReaderCalls>({
   listAsIs: (folders) =>
     folders.map((folder) => {
       using held = holdFolder(folder);
-      return held && attempt(() => plainEntriesIn(held.reach));
+      return held && attempt(() => entriesIn(held.reach));
     }),
 
   read: (folders) => Array.from(smallFilesIn(folders), (bytes) => bytes && new Uint8Array(bytes)),
@@ -81,6 +81,20 @@ function namesIn(reach: string): FolderNames | undefined {
   const folders = children.filter((child) => child.isDirectory()).map(({ name }) => name);
   const files = children.filter((child) => child.isFile()).map(({ name }) => name);
   return folders.length + files.length === children.length ? { folders, files } : undefined;
+}
+
+/** Nothing for the same folders. */
+function entriesIn(reach: string): OwnEntries | undefined {
+  const names = readdirSync(reach);
+  const entries: OwnEntry[] = [];
+  for (const name of names) {
+    const stats = lstatSync(`${reach}/${name}`, { throwIfNoEntry: false });
+    if (!stats) continue; // it vanished meanwhile
+    if (stats.isFile()) entries.push(ownEntryOf(name, stats, { mode: modeOf(stats) }));
+    else if (stats.isDirectory()) entries.push(ownEntryOf(name, stats));
+    else return undefined;
+  }
+  return { entries, unnameable: [], isRepository: names.includes('.git') };
 }
 
 const MAX_SMALL_FILE = streamChunkSize;

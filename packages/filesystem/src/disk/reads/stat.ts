@@ -6,6 +6,7 @@ import type { FileMode, FileStat } from '@zorlen/types';
 import { refusal } from '../../errors.ts';
 import type { RootFolder } from '../root-folder.ts';
 import { onBehalfOf } from '../system-errors.ts';
+import { modeOf, statRow } from './stat-rows.ts';
 
 /** Links are followed as far as resolution allows. */
 export async function statEntry(root: RootFolder, path: string): Promise<FileStat> {
@@ -41,10 +42,6 @@ export async function readFileMode(root: RootFolder, path: string): Promise<File
   return modeOf(stats);
 }
 
-export function modeOf({ mode }: Stats): FileMode {
-  return (mode & 0o111) === 0 ? '100644' : '100755';
-}
-
 export async function writeFileMode(root: RootFolder, path: string, mode: FileMode): Promise<void> {
   await root.read(path, async (entry) => {
     root.admit(path, entry.realPath, 'mutate');
@@ -55,15 +52,6 @@ export async function writeFileMode(root: RootFolder, path: string, mode: FileMo
 
 export function permissionsOf(mode: FileMode): number {
   return mode === '100755' ? 0o755 : 0o644;
-}
-
-export function statRow(stats: Stats): FileStat {
-  const isFolder = stats.isDirectory();
-  return {
-    type: isFolder ? 'dir' : 'file',
-    size: isFolder ? 0 : stats.size,
-    mtimeMs: stats.mtimeMs,
-  };
 }
 
 /** Whether a failure says that resolution reaches nothing: a link leads nowhere, out of the root or in circles. */

@@ -1,0 +1,20 @@
+// What is told of the stats of entries. Threads load this file, and start sooner for each import that it lacks.
+import type { Stats } from 'node:fs';
+import type { FileMode, FileStat, OwnEntry } from '@zorlen/types';
+
+export function statRow(stats: Stats): FileStat {
+  const isFolder = stats.isDirectory();
+  return {
+    type: isFolder ? 'dir' : 'file',
+    size: isFolder ? 0 : stats.size,
+    mtimeMs: stats.mtimeMs,
+  };
+}
+
+export function ownEntryOf(name: string, stats: Stats, more?: Partial<OwnEntry>): OwnEntry {
+  return { name, ...statRow(stats), ctimeMs: stats.ctimeMs, ...more };
+}
+
+export function modeOf({ mode }: Stats): FileMode {
+  return (mode & 0o111) === 0 ? '100644' : '100755';
+}
