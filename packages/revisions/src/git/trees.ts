@@ -1,3 +1,5 @@
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
 import { mapInLanes } from '@zorlen/core';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { TreeListingEntry } from '../contract/port.ts';
@@ -111,10 +113,8 @@ export function createTreeWriter(store: GitStore) {
   };
 
   const writePacked = async (objects: readonly NewObject[]): Promise<void> => {
-    const present = await presentObjects(
-      store,
-      objects.map(({ oid }) => oid),
-    );
+    const oids = (await hasPacks(store)) ? objects.map(({ oid }) => oid) : [];
+    const present = await presentObjects(store, oids);
     const missing = objects.filter(({ oid }) => !present.has(oid));
     const blobs = missing.filter((object) => 'content' in object);
     if (blobs.length > 0) {
@@ -146,6 +146,15 @@ export function createTreeWriter(store: GitStore) {
       return root.oid;
     },
   };
+}
+
+/**
+ * A store without packs has few objects, and writing these again does no harm. To ask for them, Git would look through its
+ * folders once for each that is missing, which took a third of the first save of 50,000 files.
+ */
+async function hasPacks({ gitFolder }: GitStore): Promise<boolean> {
+  const names = await readdir(join(gitFolder, 'objects', 'pack')).catch(() => []);
+  return names.some((name) => name.endsWith('.pack'));
 }
 
 type NewObject = TreeObjectNode | { readonly oid: string; readonly content: Uint8Array };
