@@ -19,16 +19,31 @@ export type WalkOptions = Parameters<FileIndex['statTree']>[1];
 
 type ListableFiles = FileSystemProvider & Required<Pick<FileSystemProvider, 'readdirWithStats'>>;
 
-type NamedEntry = Omit<TreeEntry, 'path'> & { readonly name: string };
-
 export type TreeEntry = Pick<FileIndexRow, 'path' | 'type'>;
+
+/** Ways to list folders. */
+interface Listing<Row> {
+  one(folder: string): Promise<readonly (Row & Named)[]>;
+  /** Answers only for folders in which there are no links. */
+  many(folders: readonly string[]): Promise<ReadonlyMap<string, readonly (Row & Named)[]>>;
+}
+
+interface Named {
+  readonly name: string;
+}
 
 /**
  * Does the work of an index where there is none. Links to folders are left out: they may lead round in
  * circles.
  */
 export const walkTree: TreeWalk<FileIndexRow> = (files, folder, options) =>
-  walk(files, folder, options, (path) => files.readdirWithStats(path));
+  walk(files, folder, options, {
+    one: (path) => files.readdirWithStats(path),
+    async many(paths) {
+      const listed = (await files.readdirsAsIs?.(paths)) ?? [];
+      return new Map(Array.from(listed, ([path, { entries }]) => [path, entries]));
+    },
+  });
 
 /** Does the same as `walkTree` without stats, which take most of its time. */
 export function walkEntries(
@@ -36,79 +51,76 @@ export function walkEntries(
   folder: string,
   options?: WalkOptions,
 ): Promise<TreeEntry[]> {
-  return walk(
-    files,
-    folder,
-    options,
-    async (path) => {
+  return walk<Omit<TreeEntry, 'path'>>(files, folder, options, {
+    async one(path) {
       const entries = await readDirectoryEntries(files, path);
       return entries.map(({ name, kind }) => ({ name, type: kind }));
     },
-    (paths) => listAtOnce(files, paths),
-  );
-}
-
-/** The entries of folders that hold no links, as far as the provider lists many at once. */
-async function listAtOnce(
-  files: FileSystemProvider,
-  paths: readonly string[],
-): Promise<Map<string, NamedEntry[]>> {
-  const found = new Map<string, NamedEntry[]>();
-  const parts = partsOf(paths, FOLDERS_AT_ONCE);
-  await mapInLanes(parts, WALKING_LANES, async (part) => {
-    for (const [path, names] of (await files.listFolders?.(part)) ?? []) {
-      found.set(path, [
-        ...names.folders.map((name) => ({ name, type: 'dir' as const })),
-        ...names.files.map((name) => ({ name, type: 'file' as const })),
-      ]);
-    }
+    async many(paths) {
+      const listed = (await files.listFolders?.(paths)) ?? [];
+      return new Map(
+        Array.from(listed, ([path, names]) => [
+          path,
+          [
+            ...names.folders.map((name) => ({ name, type: 'dir' as const })),
+            ...names.files.map((name) => ({ name, type: 'file' as const })),
+          ],
+        ]),
+      );
+    },
   });
-  return found;
-}
-
-function partsOf<Item>(items: readonly Item[], size: number): Item[][] {
-  const count = Math.ceil(items.length / size);
-  return Array.from({ length: count }, (_, index) => items.slice(index * size, (index + 1) * size));
 }
 
 async function walk<Row extends Omit<TreeEntry, 'path'>>(
   files: Pick<FileSystemProvider, 'lstat'>,
   root: string,
   { admits = () => true, signal }: WalkOptions = {},
-  list: (folder: string) => Promise<(Row & { readonly name: string })[]>,
-  /** Answers for folders whose entries are known to be no links. */
-  listMany: (
-    folders: readonly string[],
-  ) => Promise<ReadonlyMap<string, (Row & { readonly name: string })[]>> = async () => new Map(),
+  listing: Listing<Row>,
 ): Promise<(Omit<Row, 'name'> & TreeEntry)[]> {
   const levels: (Omit<Row, 'name'> & TreeEntry)[][] = [];
   for (let folders = ['']; folders.length > 0;) {
-    const known = await listMany(folders.map((folder) => pathBelow(root, folder)));
-    const rowsOf = async (folder: string) => {
-      const path = pathBelow(root, folder);
-      // What vanished since it was listed holds nothing. Where the walk begins, there has to be a folder.
-      return (
-        known.get(path) ?? (folder === '' ? await list(path) : ((await ifAny(list(path))) ?? []))
-      );
-    };
+    signal?.throwIfAborted();
+    const plain = await listMany(
+      listing,
+      folders.map((folder) => pathBelow(root, folder)),
+    );
     const listings = await mapInLanes(folders, WALKING_LANES, async (folder) => {
       signal?.throwIfAborted();
-      return (await rowsOf(folder))
+      const path = pathBelow(root, folder);
+      // What vanished since it was listed holds nothing. Where the walk begins, there has to be a folder.
+      const isRequired = folder === '';
+      const rows =
+        plain.get(path) ??
+        (isRequired ? await listing.one(path) : ((await ifAny(listing.one(path))) ?? []));
+      return rows
         .map(({ name, ...row }) => ({ ...row, path: joinRootedPath(folder, name) }))
         .filter(({ path, type }) => admits(path, type));
     });
     const rows = listings.flat();
     const named = rows.filter(({ type }) => type === 'dir').map(({ path }) => path);
-    const entries = await mapInLanes(named, WALKING_LANES, async (path) =>
-      known.has(pathBelow(root, parentPathOf(path)))
-        ? { type: 'dir' }
-        : await ifAny(files.lstat(pathBelow(root, path))),
-    );
-    folders = named.filter((_, index) => entries[index]?.type === 'dir');
+    const areFolders = await mapInLanes(named, WALKING_LANES, async (path) => {
+      if (plain.has(pathBelow(root, parentPathOf(path)))) return true;
+      return (await ifAny(files.lstat(pathBelow(root, path))))?.type === 'dir';
+    });
+    folders = named.filter((_, index) => areFolders[index]);
     const inTree = new Set(folders);
     levels.push(rows.filter(({ path, type }) => type === 'file' || inTree.has(path)));
   }
   return levels.flat().toSorted((first, second) => (first.path < second.path ? -1 : 1));
+}
+
+async function listMany<Row>(
+  listing: Listing<Row>,
+  folders: readonly string[],
+): ReturnType<Listing<Row>['many']> {
+  const starts = Array.from(
+    { length: Math.ceil(folders.length / FOLDERS_AT_ONCE) },
+    (_, index) => index * FOLDERS_AT_ONCE,
+  );
+  const parts = await mapInLanes(starts, WALKING_LANES, (start) =>
+    listing.many(folders.slice(start, start + FOLDERS_AT_ONCE)),
+  );
+  return new Map(parts.flatMap((part) => Array.from(part)));
 }
 
 function pathBelow(root: string, path: string): string {

@@ -18,6 +18,7 @@ import type {
   IndexedFacts,
   LargeObjectSource,
   NamedFileStat,
+  OwnEntries,
   ReadRange,
   SmallFilesSearch,
   SoughtText,
@@ -119,6 +120,10 @@ export class NodeFsProviderClient implements FileSystemProvider {
 
   async listFolders(paths: readonly string[]): Promise<Map<string, FolderNames>> {
     return this.#ask('listFolders', { paths: paths.map(assertRootedPath) });
+  }
+
+  async readdirsAsIs(paths: readonly string[]): Promise<Map<string, OwnEntries>> {
+    return this.#ask('readdirsAsIs', { paths: paths.map(assertRootedPath) });
   }
 
   async readdir(path: string): Promise<string[]> {

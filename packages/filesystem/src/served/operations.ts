@@ -61,6 +61,7 @@ const reads: Handlers<Exclude<NodeFsOperation, ChangeOperation>, OperationContex
   readSmallFiles: ({ files }, { paths }) => files.readSmallFiles(paths),
   searchSmallFiles: ({ files }, { paths, text }) => files.searchSmallFiles(paths, text),
   listFolders: ({ files }, { paths }) => files.listFolders(paths),
+  readdirsAsIs: ({ files }, { paths }) => files.readdirsAsIs(paths),
   readdir: ({ files }, { path }) => files.readdir(path),
   readdirEntries: ({ files }, { path }) => files.readdirEntries(path),
   readdirWithStats: ({ files }, { path }) => files.readdirWithStats(path),

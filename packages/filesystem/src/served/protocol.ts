@@ -7,6 +7,7 @@ import type {
   FolderNames,
   IndexedFacts,
   NamedFileStat,
+  OwnEntries,
   SmallFilesSearch,
 } from '@zorlen/types';
 import { z } from 'zod';
@@ -45,6 +46,7 @@ const nodeFsRequest = z.discriminatedUnion('op', [
     text: z.object({ text: z.string(), ignoresCase: z.boolean() }),
   }),
   operation('listFolders', { paths: z.array(path).readonly() }),
+  operation('readdirsAsIs', { paths: z.array(path).readonly() }),
   operation('readdir', { path }),
   operation('readdirEntries', { path }),
   operation('readdirWithStats', { path }),
@@ -114,6 +116,7 @@ export interface NodeFsAnswers {
   readSmallFiles: Map<string, Uint8Array>;
   searchSmallFiles: SmallFilesSearch;
   listFolders: Map<string, FolderNames>;
+  readdirsAsIs: Map<string, OwnEntries>;
   readdir: string[];
   readdirEntries: DirectoryEntry[];
   readdirWithStats: NamedFileStat[];

@@ -1,6 +1,7 @@
 import { chmodSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { withOperations } from '../../bridge/host/operations.ts';
 import { walkEntries, walkTree } from '../../derived/walk-tree.ts';
 import { fill, temporaryFolder } from '../../fixtures/folders.ts';
 import { qivPathPolicy } from '../../policy.ts';
@@ -27,13 +28,18 @@ test.each(['', 'src', 'way'])('lists "%s" alike in one go and folder by folder',
     mkdirSync(Buffer.concat([Buffer.from(`${folder}/root/src/deep/latin1 `), Buffer.of(0xe9)]));
   const files = new NodeFsProvider(join(folder, 'root'), { policy: qivPathPolicy });
 
-  const entries = await walkEntries(files, start);
-  const rows = await walkTree(files, start);
-  expect(entries).toEqual(rows.map(({ path, type }) => ({ path, type })));
-  expect(entries).toContainEqual({
-    path: start === '' ? 'src/deep/er/a' : 'deep/er/a',
-    type: 'file',
+  const byFolder = withOperations(files, {
+    listFolders: async () => new Map(),
+    readdirsAsIs: async () => new Map(),
   });
+  const rows = await walkTree(byFolder, start);
+  expect(rows).toContainEqual(
+    expect.objectContaining({ path: start === '' ? 'src/deep/er/a' : 'deep/er/a', type: 'file' }),
+  );
+  expect(await walkTree(files, start)).toEqual(rows);
+  const entries = rows.map(({ path, type }) => ({ path, type }));
+  expect(await walkEntries(byFolder, start)).toEqual(entries);
+  expect(await walkEntries(files, start)).toEqual(entries);
 });
 
 test('tells of many folders in one go what it tells of each, and leaves out those with links', async () => {
