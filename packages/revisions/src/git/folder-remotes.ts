@@ -2,13 +2,7 @@
 
 import { fileURLToPath } from 'node:url';
 import { existsAt } from './files.ts';
-import {
-  listingOfSettings,
-  parseSettings,
-  settingVariables,
-  withoutHooks,
-  type GitSetting,
-} from './settings.ts';
+import { settingVariables, withoutHooks, type GitSetting } from './settings.ts';
 import type { GitStore } from './store.ts';
 
 /** Options for a push that keep programs from being started at its other end, if that is a folder. */
@@ -47,8 +41,7 @@ async function settingsOf(store: GitStore, url: string): Promise<GitSetting[]> {
   const settings: GitSetting[] = [];
   for (const ending of endings) {
     if (!(await existsAt(path + ending))) continue;
-    const listed = await store.run([`--git-dir=${path}${ending}`, ...listingOfSettings]);
-    if (listed.exitCode === 0) settings.push(...parseSettings(listed.stdout));
+    settings.push(...(await store.settings(path + ending).catch(() => []))); // it may be no Git folder
   }
   return settings;
 }

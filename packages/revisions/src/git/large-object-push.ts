@@ -15,7 +15,8 @@ import type { GitStore, RunOptions } from './store.ts';
 
 export interface LargeObjectPushOptions {
   readonly store: GitStore;
-  readonly largeObjects: Pick<LargeObjectStore, 'holds'>;
+  readonly largeObjects: Pick<LargeObjectStore, 'holds' | 'isEmpty'>;
+  readonly listRemotes: () => Promise<RevisionRemote[]>;
   readonly transfer: Pick<
     ReturnType<typeof createLargeObjectTransfer>,
     'fetchLargeObjectsByOid' | 'settings'
@@ -34,6 +35,7 @@ const refusedFileLimit = 20;
 /** Returns the files that the remote lacks because it takes no large files at all. */
 export async function pushLargeObjects(options: LargeObjectPushOptions): Promise<LargeFile[]> {
   const { store, largeObjects, transfer, remote, owed = [], session, signal } = options;
+  if (await hasNone(options)) return [];
   const files = await largeFilesAmong(options);
   for (const file of owed) files.set(file.oid, file);
   if (files.size === 0) return [];
@@ -69,6 +71,12 @@ export async function pushLargeObjects(options: LargeObjectPushOptions): Promise
     session,
     bySize.map(({ path }) => path),
   );
+}
+
+/** Most projects have no large files, and needn't look for them with every save. */
+async function hasNone({ largeObjects, listRemotes, remote }: LargeObjectPushOptions) {
+  if (!(await largeObjects.isEmpty())) return false;
+  return (await listRemotes()).every(({ name }) => name === remote.name); // no other could give any
 }
 
 /** A host without Git LFS would be asked for it six times in a row. */

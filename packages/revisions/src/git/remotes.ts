@@ -23,14 +23,11 @@ type Remotes = Pick<
  */
 export function createRemotes(store: GitStore, decisions: ProjectDecisions | undefined): Remotes {
   const listRemotes = async (): Promise<RevisionRemote[]> => {
-    const pattern = String.raw`^remote\..*\.`;
-    const listed = await store.textIfAny(['config', '-z', '--get-regexp', pattern]);
     const remotes = new Map<string, Map<string, string>>();
-    for (const record of (listed ?? '').split('\0')) {
-      const match = /^remote\.(.*)\.([^.\n]+)\n(.*)$/s.exec(record);
-      if (!match) continue;
-      const [, name, key, value] = match as unknown as [string, string, string, string];
-      remotes.getOrInsertComputed(name, () => new Map()).set(key, value);
+    for (const setting of await store.settings()) {
+      const [, name, key] = /^remote\.(.*)\.([^.]+)$/s.exec(setting.name) ?? [];
+      if (name === undefined || key === undefined) continue;
+      remotes.getOrInsertComputed(name, () => new Map()).set(key, setting.value);
     }
     if (remotes.size === 0) return [];
     const agreed = await decisions?.list(connected);

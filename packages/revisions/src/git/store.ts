@@ -6,6 +6,7 @@ import { CommandAbortedError, runGitCommand, type GitCommand, type GitResult } f
 import { gitEnvironment, pinnedConfiguration } from './environment.ts';
 import { existsAt, realPathOf, textAt } from './files.ts';
 import { createHookSwitch } from './hook-switch.ts';
+import { createKnownSettings } from './known-settings.ts';
 import { removeLeftLocks } from './left-locks.ts';
 import { findProgram } from './program.ts';
 import { remoteRefusalOf } from './refusals.ts';
@@ -72,6 +73,7 @@ export function openGitStore({ repositoryPath, gitExecutable, relayFolder }: Git
     }
   };
 
+  const knownSettings = createKnownSettings();
   const hooksOff = createHookSwitch(join(gitFolder, 'config'));
   const runInProject = async (
     args: readonly string[],
@@ -136,10 +138,12 @@ export function openGitStore({ repositoryPath, gitExecutable, relayFolder }: Git
       return exitCode === 0 ? stdout.toString().trim() || undefined : undefined;
     },
 
-    /** All settings that hold in the project, the person's and its own. */
-    async settings(): Promise<GitSetting[]> {
-      return parseSettings(await store.output(listingOfSettings));
-    },
+    /** All settings that hold in the project, the person's and its own. Or those of another Git folder. */
+    settings: (folder = gitFolder): Promise<readonly GitSetting[]> =>
+      knownSettings(folder, async () => {
+        const place = folder === gitFolder ? [] : [`--git-dir=${folder}`];
+        return parseSettings(await store.output([...place, ...listingOfSettings]));
+      }),
 
     /** Lends a repository for commands that talk to remotes, with these refs and the project's objects. */
     withRefs: <Result>(

@@ -26,10 +26,9 @@ type Transport = Pick<RevisionPort, 'listRemoteRefs' | 'fetch' | 'push'>;
 
 export interface TransportOptions extends Pick<
   LargeObjectPushOptions,
-  'largeObjects' | 'transfer'
+  'largeObjects' | 'transfer' | 'listRemotes'
 > {
   readonly store: GitStore;
-  readonly listRemotes: () => Promise<RevisionRemote[]>;
   readonly authorizationFor?: AuthorizationFor | undefined;
 }
 
@@ -228,9 +227,18 @@ async function offerOf(
 ): Promise<{ readonly offered: readonly Offer[]; readonly refused: readonly RefPushOutcome[] }> {
   const offered: Offer[] = [];
   const refused: RefPushOutcome[] = [];
+  for (const { name } of refs) assertTransportValue(name, 'ref');
+  const nearHeads = await headsAndParentsOf(
+    store,
+    refs.map(({ name }) => name),
+  );
   for (const { name, expected } of refs) {
-    assertTransportValue(name, 'ref');
-    // One command for what nearly always holds: each takes a moment, and every save waits for them.
+    // Nearly always, the remote has the revision before or none. Each command takes a moment, and every save waits for it.
+    const [near, ...parents] = nearHeads.get(name) ?? [];
+    if (near !== undefined && (expected === undefined || [near, ...parents].includes(expected))) {
+      offered.push({ name, head: near, expected });
+      continue;
+    }
     const containing = expected === undefined ? [] : [`--contains=${expected}`];
     const format = '--format=%(objectname)';
     const head = await store.textIfAny(['for-each-ref', format, ...containing, '--', name]);
@@ -244,4 +252,20 @@ async function offerOf(
     refused.push({ status: 'rejected', name, reason });
   }
   return { offered, refused };
+}
+
+/** By the names of refs, their heads with the parents of these. */
+async function headsAndParentsOf(
+  store: GitStore,
+  names: readonly string[],
+): Promise<Map<string, string[]>> {
+  if (names.length === 0) return new Map();
+  const format = '--format=%(refname)%00%(objectname) %(parent)';
+  const listed = await store.text(['for-each-ref', format, '--', ...names]);
+  return new Map(
+    listed.split('\n').map((line) => {
+      const [name = '', ids = ''] = line.split('\0');
+      return [name, ids.trim().split(' ')];
+    }),
+  );
 }

@@ -25,6 +25,14 @@ export function openLargeObjectStore(folder: string) {
       return found?.isFile() === true && found.size === size;
     },
 
+    async isEmpty(): Promise<boolean> {
+      const names = await readdir(folder).catch((error: unknown) => {
+        if (codeOf(error) === 'ENOENT') return [];
+        throw error;
+      });
+      return names.length === 0;
+    },
+
     /** Returns nothing when the store lacks the object, or has a file of another length in its place. */
     async read(pointer: LfsPointer): Promise<Uint8Array | undefined> {
       if (!(await store.holds(pointer))) return undefined;

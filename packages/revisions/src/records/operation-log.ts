@@ -74,6 +74,11 @@ type LogPort = Pick<
   'listRefs' | 'readRef' | 'readTree' | 'writeRevision' | 'updateRef'
 >;
 
+interface LogState {
+  readonly head: string | undefined;
+  readonly tree: ImmutableRevisionTree;
+}
+
 export type OperationLog = ReturnType<typeof createOperationLog>;
 
 export function createOperationLog(port: LogPort, record: ControlRecord<RecordDevices>) {
@@ -88,19 +93,28 @@ export function createOperationLog(port: LogPort, record: ControlRecord<RecordDe
     return deviceId;
   };
 
-  /** Returns whether the log was still as it was read. */
+  /** By their refs, the logs as they were written here last. Nobody else writes them but other hosts of this computer. */
+  const written = new Map<string, LogState>();
+
+  const stateOf = async (name: string): Promise<LogState> => {
+    const head = await port.readRef(name);
+    const tree = head === undefined ? undefined : await port.readTree(head);
+    return { head, tree: tree ?? new ImmutableRevisionTree() };
+  };
+
+  /** Returns whether the log was still as it was known. */
   const appendOnce = async (deviceId: string, person: Person, entry: OpsEntry) => {
     const name = opsRefName(deviceId);
-    const head = await port.readRef(name);
-    const before = head === undefined ? undefined : await port.readTree(head);
-    const tree = before ?? new ImmutableRevisionTree();
+    const { head, tree } = written.get(name) ?? (await stateOf(name));
+    written.delete(name);
     const last = Math.max(0, tree.size - 1);
     const isSealed = (tree.get(segmentPath(last))?.length ?? 0) >= sealedBytes;
     const path = segmentPath(isSealed ? last + 1 : last);
     const line = Buffer.from(`${JSON.stringify(entry)}\n`);
     const content = Buffer.concat([tree.get(path) ?? new Uint8Array(), line]);
+    const next = tree.with(new Map([[path, { content }]]));
     const { commitId } = await port.writeRevision({
-      tree: tree.with(new Map([[path, { content }]])),
+      tree: next,
       parents: head === undefined ? [] : [head],
       provenance: {
         source: 'user',
@@ -113,7 +127,9 @@ export function createOperationLog(port: LogPort, record: ControlRecord<RecordDe
       largeObjects: false,
     });
     const { status } = await port.updateRef({ name, expectedHead: head, head: commitId });
-    return status === 'updated';
+    if (status !== 'updated') return false;
+    written.set(name, { head: commitId, tree: next });
+    return true;
   };
 
   const readAt = async (head: string | undefined): Promise<OpsEntry[]> => {

@@ -1,0 +1,35 @@
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { stateAt } from './files.ts';
+import type { GitSetting } from './settings.ts';
+
+/** Lists the settings of a Git folder only when they may have changed, since each save asks for them several times. */
+export function createKnownSettings(): (
+  gitFolder: string,
+  list: () => Promise<GitSetting[]>,
+) => Promise<GitSetting[]> {
+  const known = new Map<string, { readonly state: string; readonly settings: GitSetting[] }>();
+
+  return async (gitFolder, list) => {
+    const files = [join(gitFolder, 'config'), ...personsFiles()];
+    const states = await Promise.all(files.map(stateAt));
+    const state = JSON.stringify(states);
+    const last = known.get(gitFolder);
+    if (last?.state === state) return last.settings;
+    const settings = await list();
+    // Further files can change without a trace here.
+    const isWhole = states[0] !== undefined && !settings.some(({ name }) => further.test(name));
+    if (isWhole) known.set(gitFolder, { state, settings });
+    else known.delete(gitFolder);
+    return settings;
+  };
+}
+
+const further = /^include(?:if)?\.|^extensions\.worktreeconfig$/;
+
+/** Where Git looks for the person's own settings and for those of the computer. */
+function personsFiles(): string[] {
+  const home = process.env['HOME'] ?? homedir();
+  const folder = process.env['XDG_CONFIG_HOME'] || join(home, '.config');
+  return [join(home, '.gitconfig'), join(folder, 'git', 'config'), '/etc/gitconfig'];
+}
