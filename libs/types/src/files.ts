@@ -34,7 +34,7 @@ export interface FileSystemProvider extends Partial<FileIndex> {
   /** The contents of small files by path, in one go. Whatever it leaves out is to be read by itself. */
   readSmallFiles?(paths: readonly string[]): Promise<ReadonlyMap<string, Uint8Array>>;
   /**
-   * Looks for a text in many small files, so that only those with the text have to be handed on. It takes and answers
+   * Looks for texts in many small files, so that only those with one of them have to be handed on. It takes and answers
    * canonical paths.
    */
   searchSmallFiles?(paths: readonly string[], text: SoughtText): Promise<SmallFilesSearch>;
@@ -148,14 +148,14 @@ export interface FolderNames {
   readonly files: readonly string[];
 }
 
-/** A text of ASCII characters. */
+/** Texts of ASCII characters, of which a file has to contain one. */
 export interface SoughtText {
-  readonly text: string;
+  readonly anyOf: readonly string[];
   readonly ignoresCase: boolean;
 }
 
 export interface SmallFilesSearch {
-  /** The contents of the files with the text. None of them is binary. */
+  /** The contents of the files with one of the texts. None of them is binary. */
   readonly found: ReadonlyMap<string, Uint8Array>;
   /** Files that are to be read by themselves. */
   readonly left: readonly string[];

@@ -43,7 +43,7 @@ const nodeFsRequest = z.discriminatedUnion('op', [
   operation('readSmallFiles', { paths: z.array(path).readonly() }),
   operation('searchSmallFiles', {
     paths: z.array(path).readonly(),
-    text: z.object({ text: z.string(), ignoresCase: z.boolean() }),
+    text: z.object({ anyOf: z.array(z.string()).readonly(), ignoresCase: z.boolean() }),
   }),
   operation('listFolders', { paths: z.array(path).readonly() }),
   operation('readdirsAsIs', { paths: z.array(path).readonly() }),

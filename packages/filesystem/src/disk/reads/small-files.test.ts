@@ -32,7 +32,7 @@ test.runIf(process.platform === 'linux')(
       ['src/a', 'a'],
       ['./src/empty', ''],
     ]);
-    const sought = { text: 'A', ignoresCase: true };
+    const sought = { anyOf: ['missing', 'A'], ignoresCase: true };
     const { left, ...search } = await view.searchSmallFiles!(
       [...others, 'src/binary', ...readable],
       sought,

@@ -19,6 +19,9 @@ test.for<[pattern: string, options: GrepOptions, text: string, mayMatch: boolean
   ['[a-c]+[^\\]]d', {}, 'd', true],
   ['[a-c]+[^\\]]d', {}, 'a', false],
   ['a|b', {}, 'b', true],
+  ['a|b', {}, 'c', false],
+  ['a|b*', {}, 'c', true],
+  ['a|(b|c)d', {}, 'd', true],
   ['\\x41', { caseSensitive: true }, 'A', true],
   ['a|b', { fixedStrings: true }, 'b', false],
 ])('whether %s with %o may match in "%s"', ([pattern, options, text, mayMatch]) => {
