@@ -17,6 +17,7 @@ export {
   deleteNodeFileCheckedWithAuthority,
   writeNodeFileCheckedWithAuthority,
 } from './disk/writes/checked.ts';
+export type { CheckedChange } from './disk/writes/many-files.ts';
 export {
   isRepositoryHead,
   obeyedPaths,

@@ -1,9 +1,8 @@
 import { addAbortListener } from 'node:events';
-import { isAtOrBelow } from '@zorlen/core';
 import type { ClaimedResource } from './claimed-resource.ts';
 
 interface Claim {
-  readonly resources: readonly ClaimedResource[];
+  readonly paths: ReadonlySet<string>;
   readonly over: Promise<void>;
 }
 
@@ -14,7 +13,7 @@ export class ClaimQueue {
   /** Settles when it is this claim's turn, which lasts until the answer is disposed. */
   async enter(resources: readonly ClaimedResource[], signal: AbortSignal): Promise<Disposable> {
     const { promise: over, resolve: finish } = Promise.withResolvers<void>();
-    const claim = { resources, over };
+    const claim = { paths: new Set(resources.map(({ collision }) => collision)), over };
     const earlier = Array.from(this.#claims).filter((other) => mayCollide(claim, other));
     this.#claims.add(claim);
     const leave = () => {
@@ -33,11 +32,17 @@ export class ClaimQueue {
 
 /** One claim on a folder covers everything below it. */
 function mayCollide(first: Claim, second: Claim): boolean {
-  return first.resources.some(({ collision: one }) =>
-    second.resources.some(
-      ({ collision: other }) => isAtOrBelow(one, other) || isAtOrBelow(other, one),
-    ),
-  );
+  return coversAny(first.paths, second.paths) || coversAny(second.paths, first.paths);
+}
+
+/** Claims may have hundreds of paths, so none is compared with each of the others. */
+function coversAny(folders: ReadonlySet<string>, paths: ReadonlySet<string>): boolean {
+  for (const path of paths) {
+    for (let end = path.length; end > 0; end = path.lastIndexOf('/', end - 1)) {
+      if (folders.has(path.slice(0, end))) return true;
+    }
+  }
+  return false;
 }
 
 async function unlessAborted(event: Promise<unknown>, signal: AbortSignal): Promise<void> {

@@ -34,9 +34,18 @@ export class ThreadPool<Names extends Calls<Names>> {
     return answer as ReturnType<Names[Name]> | undefined;
   }
 
+  /** Starts all threads. Until they have loaded their program, other work can go on. */
+  start(): void {
+    while (this.#threads.length < this.#size) this.#startThread();
+  }
+
   #choose(): PooledThread {
     const idlest = this.#threads.toSorted((one, other) => one.waiting - other.waiting)[0];
     if (idlest && (idlest.waiting === 0 || this.#threads.length === this.#size)) return idlest;
+    return this.#startThread();
+  }
+
+  #startThread(): PooledThread {
     const started = new PooledThread(this.#program, () => {
       this.#threads.splice(this.#threads.indexOf(started), 1);
     });
@@ -52,6 +61,7 @@ class PooledThread {
 
   constructor(program: URL, onEnd: () => void) {
     this.#worker = new Worker(program);
+    this.#worker.unref();
     this.#worker.on('message', ({ id, answer }: Answer) => {
       this.#waiting.get(id)?.(answer);
       this.#waiting.delete(id);

@@ -29,6 +29,7 @@ import type {
 import { capabilitiesOfFolder } from '../capabilities.ts';
 import { walkEntries } from '../derived/walk-tree.ts';
 import type { ImportPage, ImportRange } from '../disk/imports/import-page.ts';
+import type { CheckedChange } from '../disk/writes/many-files.ts';
 import { FileSystemError, refusal, withCheckedWriteApplicationState } from '../errors.ts';
 import { rangeStream } from '../wire/range-stream.ts';
 import { fromWireReceipt } from '../wire/receipts.ts';
@@ -239,6 +240,16 @@ export class NodeFsProviderClient implements FileSystemProvider {
   async deleteFileChecked(deletion: CheckedDelete): Promise<CheckedResult> {
     const fields = checkedFields(deletion);
     return orUnknownOutcome('delete', () => this.#ask('deleteFileChecked', fields));
+  }
+
+  /** Changes many files at once, each only while it still is what was expected. */
+  async changeFilesChecked(changes: readonly CheckedChange[]): Promise<EntryReceipt[]> {
+    try {
+      const fields = { changes: changes.map((change) => ({ ...change, ...at(change.path) })) };
+      return (await this.#ask('changeFilesChecked', fields)).map(fromWireReceipt);
+    } catch (error) {
+      return changes.map(() => ({ outcome: outcomeOfRejection(error), error }));
+    }
   }
 
   /** The host applies the phase whole: an abort is heeded only before it is sent. */

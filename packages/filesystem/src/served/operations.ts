@@ -11,6 +11,7 @@ import {
   writeNodeFileCheckedWithAuthority,
   type ClaimWriter,
 } from '../disk/writes/checked.ts';
+import { changeNodeFilesCheckedWithAuthority } from '../disk/writes/many-files.ts';
 import { wireReceipt } from '../wire/receipts.ts';
 import type { Uploads } from '../wire/uploads.ts';
 import type {
@@ -96,6 +97,10 @@ const changes: Handlers<ChangeOperation, ChangeContext> = {
     writeNodeFileCheckedWithAuthority(files, write, writer),
   deleteFileChecked: ({ files, writer }, deletion) =>
     deleteNodeFileCheckedWithAuthority(files, deletion, writer),
+  changeFilesChecked: async ({ files, writer }, { changes: some }) => {
+    const receipts = await changeNodeFilesCheckedWithAuthority(files, some, writer);
+    return receipts.map(wireReceipt);
+  },
   applyBatch: async ({ files }, { entries }) => {
     const receipts = await files.applyBatch(entries);
     return receipts.map(wireReceipt);
@@ -130,6 +135,8 @@ export function changedPaths(request: NodeFsChange): string[] {
       return [request.to];
     case 'importCopy':
       return request.entries.map(({ path }) => path);
+    case 'changeFilesChecked':
+      return request.changes.map(({ path }) => path);
     case 'applyBatch':
       return request.entries.flatMap((entry) =>
         entry.op === 'move' ? [entry.from, entry.to] : [entry.path],

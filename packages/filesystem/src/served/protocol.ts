@@ -73,6 +73,18 @@ const nodeFsRequest = z.discriminatedUnion('op', [
   operation('copyFile', { from: path, to: path }),
   operation('writeFileChecked', { path, data: z.union([bytes, largeObject]), preconditions }),
   operation('deleteFileChecked', { path, preconditions }),
+  operation('changeFilesChecked', {
+    changes: z
+      .array(
+        z.object({
+          path,
+          expected: bytes.nullable(),
+          data: bytes.nullable(),
+          mode: z.exactOptional(fileMode),
+        }),
+      )
+      .readonly(),
+  }),
   operation('applyBatch', { entries: z.array(batchEntry).readonly() }),
 
   // A grant names a file or folder that the person at this connection chose to import from.
@@ -96,6 +108,7 @@ export type NodeFsRequestOf<Op extends NodeFsOperation> = Extract<NodeFsRequest,
 /** Requests that change something. */
 export const changeOperations = [
   'applyBatch',
+  'changeFilesChecked',
   'copyFile',
   'deleteFileChecked',
   'importCopy',
@@ -138,6 +151,7 @@ export interface NodeFsAnswers {
   copyFile: void;
   writeFileChecked: CheckedResult;
   deleteFileChecked: CheckedResult;
+  changeFilesChecked: WireReceipt[];
   applyBatch: WireReceipt[];
   listImport: ImportPage;
   readImport: Uint8Array;

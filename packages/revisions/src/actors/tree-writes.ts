@@ -136,6 +136,8 @@ export function createTreeWrites(options: TreeWritesOptions) {
     write: ({ checkoutId, build, record, publish, what, signal, isOtherProject }: TreeWrite) =>
       withFence(checkoutId, async (fence) => {
         const place = await placeOf(port, checkoutId);
+        const folder = folderOf(place);
+        void folder.writer.changeFilesChecked([]); // it gets ready while the files are looked through
         await repair(fence, place);
         const saved = await savedFilesOf(place, what);
         const built = await build(saved);
@@ -151,7 +153,6 @@ export function createTreeWrites(options: TreeWritesOptions) {
           return { treeId: saved.treeId, paths: [] };
         }
 
-        const folder = folderOf(place);
         const ignored = await ignoredAmong(changes, { port, captures, folder, saved, target });
 
         const { branch, baseRevisionId: head } = place;

@@ -1,21 +1,17 @@
 // Writes the difference between two trees into a folder in which people work. A file is replaced or deleted only while it
 // still is what was expected, and each one holds its old bytes or its new ones and nothing between.
 
-import { codeOf, joinRootedPath, mapInLanes, messageOf, parentPathOf } from '@zorlen/core';
-import { applyChangesetToProvider, splitChangeset, type FolderLinks } from '@zorlen/filesystem';
-import type { EntryReceipt, FileSystemProvider } from '@zorlen/types';
-import { FilesBusyError, RevisionPortError } from '../contract/errors.ts';
-import {
-  isLink,
-  type ImmutableRevisionTree,
-  type LfsPointer,
-  type RevisionFile,
-} from '../contract/tree.ts';
+import { joinRootedPath, mapInLanes, parentPathOf } from '@zorlen/core';
+import type { FolderLinks, NodeFsProviderClient } from '@zorlen/filesystem';
+import type { FileSystemProvider } from '@zorlen/types';
+import { emptyIfMissing } from '../capture/listing.ts';
+import { isLink, type ImmutableRevisionTree } from '../contract/tree.ts';
 import { comparePath, differingOthers, differingPaths } from '../merge/compare.ts';
-import { temporarySiblingOf } from '../records/temporary-siblings.ts';
+import { changeFiles, type FileChange } from './changes.ts';
+import { entryPathsOf } from './entry-files.ts';
+import { createLargeFiles, isLarge, removeLargeFiles } from './large-files.ts';
 import {
   assertNoLinkOnWay,
-  changedMeanwhile,
   createLinks,
   linkChangesAt,
   removeIfEmpty,
@@ -23,7 +19,8 @@ import {
 } from './links.ts';
 
 export type TreeWriter = FileSystemProvider &
-  Required<Pick<FileSystemProvider, 'writeFileChecked' | 'deleteFileChecked' | 'hashFiles'>>;
+  Required<Pick<FileSystemProvider, 'writeFileChecked' | 'deleteFileChecked' | 'hashFiles'>> &
+  Pick<NodeFsProviderClient, 'changeFilesChecked'>;
 
 export interface Landing {
   readonly writer: TreeWriter;
@@ -35,154 +32,52 @@ export interface Landing {
   readonly signal?: AbortSignal | undefined;
 }
 
-interface Change {
-  readonly path: string;
-  readonly before: RevisionFile | undefined;
-  readonly after: RevisionFile | undefined;
-}
-
-/** Files that are written side by side. Each waits for the disk most of its time. */
-const landingLanes = 16;
-
 /** Writes the difference, and returns the paths that it changed. */
 export async function landTree({ writer, links, from, to, signal }: Landing): Promise<string[]> {
   const paths = differingPaths(from, to).toSorted(comparePath);
   const linkChanges = links ? linkChangesAt(differingOthers(from, to), from, to) : [];
-  const changes = paths.map((path): Change => ({
-    path,
-    before: from.file(path),
-    after: to.file(path),
-  }));
-  const inLanes = async (some: readonly Change[], land: (change: Change) => Promise<void>) => {
-    const failures: unknown[] = [];
-    await mapInLanes(some, landingLanes, async (change) => {
-      if (failures.length > 0 || signal?.aborted) return;
-      await land(change).catch((error: unknown) => failures.push(error));
-    });
-    // Only now that nothing is under way any more, the files can be put back.
-    if (failures.length > 0) throw failures[0];
-    signal?.throwIfAborted();
-  };
-
-  const [replaced, others] = [
-    changes.filter(isReplaced),
-    changes.filter((one) => !isReplaced(one)),
+  const changes = paths.map((path) => ({ path, before: from.file(path), after: to.file(path) }));
+  const large = changes.filter(isLarge);
+  const small = changes.filter((change) => !isLarge(change));
+  const appearing = [
+    ...changes.filter(({ before, after }) => after && !before),
+    ...linkChanges.filter(({ before, after }) => isLink(after) && !isLink(before)),
   ];
   if (links) {
     await removeLinks(links, writer, linkChanges, to);
     await assertNoLinkOnWay(links, paths);
   }
-  await inLanes(
-    others.filter(({ before }) => before),
-    (change) => remove(writer, change),
-  );
-  await pruneEmptiedFolders(writer, others, to);
-  const appearing = [
-    ...others.filter(({ before, after }) => after && !before),
-    ...linkChanges.filter(({ before, after }) => isLink(after) && !isLink(before)),
-  ];
-  await mapInLanes(appearing, landingLanes, ({ path }) => removeHollowFolder(writer, path));
-  await createAll(
-    writer,
-    others.filter(({ after }) => after),
-    signal,
-  );
-  await inLanes(replaced, (change) => replace(writer, change));
+
+  // The picture of the main model needn't wait for all others.
+  const entryPaths = entryPathsOf(to);
+  const isFirst = ({ path, before, after }: FileChange) =>
+    before !== undefined && after !== undefined && entryPaths.includes(path);
+  await changeFiles(writer, small.filter(isFirst), signal);
+
+  const isRemoved = ({ after }: FileChange) => !after;
+  await changeFiles(writer, small.filter(isRemoved), signal);
+  await removeLargeFiles(writer, large, signal);
+  await pruneEmptiedFolders(writer, changes, to);
+  await removeHollowFolders(writer, appearing);
+  const isLeft = (change: FileChange) => !isRemoved(change) && !isFirst(change);
+  await changeFiles(writer, small.filter(isLeft), signal);
+  await createLargeFiles(writer, large, signal);
   // They come last, so that no file was written through one.
   if (links) await createLinks(links, writer, linkChanges);
   return [...new Set([...paths, ...linkChanges.map(({ path }) => path)])];
 }
 
-/** Whether the file's old bytes can become the new ones in one step. All others are deleted and created anew. */
-function isReplaced({ before, after }: Change): boolean {
-  return (
-    before !== undefined && before.mode === after?.mode && !before.largeObject && !after.largeObject
-  );
-}
-
-async function replace(writer: TreeWriter, { path, before, after }: Change): Promise<void> {
-  const preconditions = [{ path, expected: before!.content }];
-  const { status } = await writer.writeFileChecked({ path, data: after!.content, preconditions });
-  if (status === 'conflict') throw changedMeanwhile(path);
-}
-
-async function remove(writer: TreeWriter, { path, before }: Change): Promise<void> {
-  if (before!.largeObject) return removeLarge(writer, path, before!.largeObject);
-  const preconditions = [{ path, expected: before!.content }];
-  const { status } = await writer.deleteFileChecked({ path, preconditions });
-  if (status === 'conflict') throw changedMeanwhile(path);
-}
-
-/**
- * Reading a large file takes long, so it is moved aside first. What is saved under its name meanwhile is another file.
- */
-async function removeLarge(writer: TreeWriter, path: string, { oid }: LfsPointer): Promise<void> {
-  const aside = temporarySiblingOf(path, 'backup');
-  await writer.rename(path, aside).catch((error: unknown) => {
-    throw codeOf(error) === 'ENOENT' ? changedMeanwhile(path) : error;
-  });
-  const { [aside]: digest } = await writer.hashFiles([aside]);
-  if (digest !== oid) {
-    if (!(await writer.exists(path))) await writer.rename(aside, path);
-    throw changedMeanwhile(path);
-  }
-  await writer.unlink(aside);
-}
-
-async function createAll(
-  writer: TreeWriter,
-  changes: readonly Change[],
-  signal: AbortSignal | undefined,
-): Promise<void> {
-  const entries = changes.map(({ path, after }) => {
-    const { content, largeObject, mode } = after!;
-    // Without a mode, a file gets what the person's own new files get.
-    const executable = mode === '100755' && { mode };
-    return {
-      op: 'write',
-      path,
-      data: largeObject ?? content,
-      create: true,
-      ...executable,
-    } as const;
-  });
-  for (const piece of splitChangeset(entries)) {
-    signal?.throwIfAborted();
-    const { entries: receipts } = await applyChangesetToProvider(writer, { entries: piece });
-    raiseRefusal(
-      piece.map((entry) => ('path' in entry ? entry.path : '')),
-      receipts,
-    );
-  }
-}
-
-function raiseRefusal(paths: readonly string[], receipts: readonly EntryReceipt[]): void {
-  const refused = paths.filter((_path, index) => receipts[index]?.outcome !== 'applied');
-  const [path, ...others] = refused;
-  if (path === undefined) return;
-  const { error } = receipts[paths.indexOf(path)]!;
-  const tail =
-    others.length === 0
-      ? ''
-      : ` ${others.length} more ${others.length === 1 ? 'file was' : 'files were'} refused: ${others.join(', ')}.`;
-  if (codeOf(error) === 'EEXIST' || codeOf(error) === 'EISDIR') {
-    const message = `${path} was created while these files were being updated.${tail}`;
-    throw new FilesBusyError(message);
-  }
-  const message = `Writing ${path} did not apply. ${messageOf(error)}${tail}`;
-  throw new RevisionPortError('ENGINE_FAILED', message, { cause: error });
-}
-
 /** Folders that still have something in them stay, such as what the person lets Git ignore. */
 async function pruneEmptiedFolders(
   writer: TreeWriter,
-  changes: readonly Change[],
+  changes: readonly FileChange[],
   to: ImmutableRevisionTree,
 ): Promise<void> {
   const folders = new Set<string>();
   for (const { path } of changes.filter(({ after }) => !after)) {
     for (let folder = parentPathOf(path); folder !== ''; folder = parentPathOf(folder)) {
-      if (isEmptyIn(to, folder)) folders.add(folder);
+      if (folders.has(folder) || !isEmptyIn(to, folder)) break;
+      folders.add(folder);
     }
   }
   const deepestFirst = [...folders].toSorted(
@@ -194,6 +89,24 @@ async function pruneEmptiedFolders(
 }
 
 /** Nobody has empty folders in the history, so what is to lie in the place of one takes it, as with Git. */
+async function removeHollowFolders(
+  writer: TreeWriter,
+  appearing: readonly { readonly path: string }[],
+): Promise<void> {
+  const wanted = new Set(appearing.map(({ path }) => path));
+  const parents = new Set([...wanted].map(parentPathOf));
+  await mapInLanes([...parents], lookingLanes, async (parent) => {
+    const entries = (await writer.readdirEntries?.(parent).catch(emptyIfMissing)) ?? [];
+    for (const { name, kind } of entries) {
+      const path = joinRootedPath(parent, name);
+      if (kind === 'dir' && wanted.has(path)) await removeHollowFolder(writer, path);
+    }
+  });
+}
+
+/** Folders looked at side by side. Each waits for the disk most of its time. */
+const lookingLanes = 16;
+
 async function removeHollowFolder(writer: TreeWriter, path: string): Promise<void> {
   const folders = [path];
   for (const folder of folders) {

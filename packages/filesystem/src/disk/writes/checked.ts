@@ -5,6 +5,7 @@ import type {
   CheckedDelete,
   CheckedResult,
   CheckedWrite,
+  FileMode,
   LargeObjectSource,
   WritePrecondition,
 } from '@zorlen/types';
@@ -30,6 +31,8 @@ const authorityCheckedDeletes = new WeakMap<object, CheckedOperation<CheckedDele
 /** The new content may be an object of the project's store. Then the result has none of its bytes. */
 export interface CheckedContent extends CheckedDelete {
   readonly data: CheckedWrite['data'] | LargeObjectSource;
+  /** Absent: a file keeps its own. */
+  readonly mode?: FileMode;
 }
 
 /** The holder of a claim on a root. */
@@ -57,16 +60,24 @@ export async function deleteNodeFileCheckedWithAuthority(
   return remove(input, async () => writer.assertCurrent());
 }
 
-/** Gives a provider its checked write and delete. */
-export function offerCheckedOperations(
-  provider: object,
-  { root, publisher, largeObjectStore }: BatchTarget,
-): void {
-  authorityCheckedWrites.set(provider, ({ path, data, preconditions }, fence) =>
+/** What the checked operations of the provider work on. */
+export function checkedTargetOf(provider: object): BatchTarget {
+  const target = checkedTargets.get(provider);
+  if (!target) throw unsupported('write');
+  return target;
+}
+
+const checkedTargets = new WeakMap<object, BatchTarget>();
+
+/** Gives a provider its checked operations. */
+export function offerCheckedOperations(provider: object, target: BatchTarget): void {
+  const { root, publisher, largeObjectStore } = target;
+  checkedTargets.set(provider, target);
+  authorityCheckedWrites.set(provider, ({ path, data, mode, preconditions }, fence) =>
     checked(root, preconditions, fence, async (found, guard) => {
       const current = found.get(assertRootedPath(path));
       const bytes = data instanceof Uint8Array ? data : undefined;
-      if (current && bytes && sameBytes(current, bytes)) {
+      if (current && bytes && !mode && sameBytes(current, bytes)) {
         return { status: 'unchanged', content: current };
       }
       const create = current === null; // then even a file made in the last moment isn't replaced
@@ -76,6 +87,7 @@ export function offerCheckedOperations(
           fillTemporary: fillWith({ path, data }, largeObjectStore),
           create,
           beforeReplace: guard,
+          ...(mode && { mode }),
         });
       } catch (error) {
         if (create && codeOf(error) === 'EEXIST') await guard(); // tells what is there now

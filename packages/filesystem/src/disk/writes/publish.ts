@@ -42,7 +42,7 @@ export class Publisher {
    * folder is synced only once. Writes that haven't started when the signal aborts never do.
    */
   async publish(writes: readonly FileWrite[], signal?: AbortSignal): Promise<EntryReceipt[]> {
-    await using folders = new TargetFolders(this.#root, (folder) => this.#sweepOnce(folder));
+    await using folders = this.openFolders();
     const stages = writes.map((write) => this.#stagesOf(write, folders, signal));
     const receipts: EntryReceipt[] = [];
     const advance = () =>
@@ -54,6 +54,11 @@ export class Publisher {
     await advance(); // renamed
     await advance(); // names synced, contents read back
     return receipts;
+  }
+
+  /** Whoever opens them disposes of them. */
+  openFolders(): TargetFolders {
+    return new TargetFolders(this.#root, (folder) => this.#sweepOnce(folder));
   }
 
   /** Publishes a single file and raises its failure, marked with whether it may be in place. */

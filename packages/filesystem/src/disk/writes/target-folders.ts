@@ -22,10 +22,19 @@ export class TargetFolders implements AsyncDisposable {
   prepare(path: string): Promise<HeldEntry> {
     return this.#held.getOrInsertComputed(path, async () => {
       for (const { within } of await ensureFolder(this.#root, path)) this.#extended.add(within);
-      const folder = await this.#root.holdFolder(path, 'mutate');
-      await this.#sweep(folder);
-      return folder;
+      return this.#hold(path);
     });
+  }
+
+  /** Fails if the folder is missing. */
+  enter(path: string): Promise<HeldEntry> {
+    return this.#held.getOrInsertComputed(path, () => this.#hold(path));
+  }
+
+  async #hold(path: string): Promise<HeldEntry> {
+    const folder = await this.#root.holdFolder(path, 'mutate');
+    await this.#sweep(folder);
+    return folder;
   }
 
   /** Makes the name of a file that was put in place last, together with all others of its folder. */
