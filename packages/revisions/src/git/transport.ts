@@ -10,12 +10,13 @@ import type {
   RevisionPort,
   RevisionRemote,
 } from '../contract/port.ts';
+import { readCommit } from './commits.ts';
 import type { AuthorizationFor } from './environment.ts';
 import { receivingWithoutPrograms } from './folder-remotes.ts';
 import { pushLargeObjects, type LargeObjectPushOptions } from './large-object-push.ts';
 import { openOwedLargeFiles } from './owed-large-files.ts';
 import { parsePushPorcelain, type OfferedRef } from './push-report.ts';
-import { listRefsBelow } from './refs.ts';
+import { listRefsBelow, listRefsWith } from './refs.ts';
 import { plainReason } from './refusals.ts';
 import type { RemoteSession } from './relay.ts';
 import { outputAtRemote, remoteFailureOf, runAtRemote } from './remote-commands.ts';
@@ -76,7 +77,7 @@ export function createTransport(options: TransportOptions): Transport {
         ...options,
         input: wanted.map((ref) => `+${ref}:${remoteTrackingRef(remote.name, ref)}\n`),
       });
-      return headsOf(await listRefsBelow(store, 'refs', options));
+      return headsOf(await listRefsWith(store, options));
     });
   };
 
@@ -228,15 +229,11 @@ async function offerOf(
   const offered: Offer[] = [];
   const refused: RefPushOutcome[] = [];
   for (const { name } of refs) assertTransportValue(name, 'ref');
-  const nearHeads = await headsAndParentsOf(
-    store,
-    refs.map(({ name }) => name),
-  );
+  const heads = headsOf(await listRefsBelow(store, 'refs'));
   for (const { name, expected } of refs) {
-    // Nearly always, the remote has the revision before or none. Each command takes a moment, and every save waits for it.
-    const [near, ...parents] = nearHeads.get(name) ?? [];
-    if (near !== undefined && (expected === undefined || [near, ...parents].includes(expected))) {
-      offered.push({ name, head: near, expected });
+    const known = heads.get(name);
+    if (known !== undefined && (await isFollowedBy(store, expected, known))) {
+      offered.push({ name, head: known, expected });
       continue;
     }
     const containing = expected === undefined ? [] : [`--contains=${expected}`];
@@ -254,18 +251,13 @@ async function offerOf(
   return { offered, refused };
 }
 
-/** By the names of refs, their heads with the parents of these. */
-async function headsAndParentsOf(
+/** Knows what nearly always holds: the remote has the revision before, or none. Looking any further takes a command. */
+async function isFollowedBy(
   store: GitStore,
-  names: readonly string[],
-): Promise<Map<string, string[]>> {
-  if (names.length === 0) return new Map();
-  const format = '--format=%(refname)%00%(objectname) %(parent)';
-  const listed = await store.text(['for-each-ref', format, '--', ...names]);
-  return new Map(
-    listed.split('\n').map((line) => {
-      const [name = '', ids = ''] = line.split('\0');
-      return [name, ids.trim().split(' ')];
-    }),
-  );
+  expected: string | undefined,
+  head: string,
+): Promise<boolean> {
+  if (expected === undefined || expected === head) return true;
+  const commit = await readCommit(store, head).catch(() => undefined);
+  return commit?.parents.includes(expected) === true;
 }
