@@ -17,6 +17,8 @@ type FileOperation =
 /** The project's files as a kernel host sees them: over a bridge, or in its own process. */
 export interface WorkerFileSystem extends Pick<FileSystemProvider, 'capabilities' | FileOperation> {
   readonly id: string;
+  /** Gives a file's own bytes to those who only read them: a copy of a large file takes long. */
+  lendFile?(path: string): Promise<Uint8Array>;
   /** Ends the watch by the answer. Both watches are present only where files can be watched. */
   watch?(request: WatchRequest, handler: (event: WatchEvent) => void): () => void;
   /** Does the same as `watch`, for callers that wait until nothing can be missed. */

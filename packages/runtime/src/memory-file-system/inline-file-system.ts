@@ -22,6 +22,7 @@ export function adaptInlineFileSystem(source: InlineFileSystem): WorkerFileSyste
     stat: source.stat.bind(source),
     lstat: source.lstat.bind(source),
     exists: source.exists.bind(source),
+    ...(source.lendFile && { lendFile: source.lendFile.bind(source) }),
     ...(source.hashFiles && { hashFiles: source.hashFiles.bind(source) }),
     ...(watch && {
       watch,

@@ -1,3 +1,4 @@
+import { sha256Hex } from '@zorlen/core';
 import type { WatchEvent } from '@zorlen/types';
 import { expect, test } from 'vitest';
 import { adaptInlineFileSystem, MemoryFileSystem } from './index.ts';
@@ -20,6 +21,13 @@ test('what is read is a copy, as text or as bytes', async () => {
   (await files.readFile('bytes')).fill(0);
   expect(await files.readFile('bytes', 'utf8')).toBe('Größe');
   expect(await files.readFile('text')).toEqual(new TextEncoder().encode('"text"€'));
+});
+
+test('files have the hashes of their bytes, and what is no file has none', async () => {
+  const files = await filesAt('a/text');
+  const text = sha256Hex(await files.readFile('a/text'));
+  const hashes = await files.hashFiles(['a/text', 'a', 'b']);
+  expect(hashes).toEqual({ 'a/text': text, a: 'missing', b: 'missing' });
 });
 
 test.for<[failure: string, act: (files: MemoryFileSystem) => Promise<unknown>]>([

@@ -1,4 +1,4 @@
-import { assertRootedPath, isAtOrBelow, parentPathOf, Topic } from '@zorlen/core';
+import { assertRootedPath, isAtOrBelow, parentPathOf, sha256Hex, Topic } from '@zorlen/core';
 import { refusal, watchEventsOfChangeSetFor } from '@zorlen/filesystem/client';
 import type {
   FileStat,
@@ -39,13 +39,21 @@ export class MemoryFileSystem implements InlineFileSystem {
   readFile(path: string): Promise<Uint8Array>;
   readFile(path: string, encoding: 'utf8'): Promise<string>;
   async readFile(path: string, encoding?: 'utf8'): Promise<Uint8Array | string> {
-    const rooted = assertRootedPath(path);
-    const content = this.#files.get(rooted)?.content;
-    if (content === undefined) throw refusal('ENOENT', 'no such file', rooted);
+    const content = this.#contentOf(path);
     if (encoding) return typeof content === 'string' ? content : new TextDecoder().decode(content);
-    return typeof content === 'string'
-      ? new TextEncoder().encode(content)
-      : new Uint8Array(content);
+    return typeof content === 'string' ? bytesOf(content) : new Uint8Array(content);
+  }
+
+  async lendFile(path: string): Promise<Uint8Array> {
+    return bytesOf(this.#contentOf(path));
+  }
+
+  async hashFiles(paths: readonly string[]): Promise<Record<string, string>> {
+    const hashOf = (path: string) => {
+      const file = this.#files.get(assertRootedPath(path));
+      return file ? sha256Hex(bytesOf(file.content)) : 'missing';
+    };
+    return Object.fromEntries(paths.map((path) => [path, hashOf(path)]));
   }
 
   /** Keeps the bytes themselves, not a copy. */
@@ -141,6 +149,13 @@ export class MemoryFileSystem implements InlineFileSystem {
     });
   }
 
+  #contentOf(path: string): Uint8Array | string {
+    const rooted = assertRootedPath(path);
+    const content = this.#files.get(rooted)?.content;
+    if (content === undefined) throw refusal('ENOENT', 'no such file', rooted);
+    return content;
+  }
+
   #publish(changes: Partial<WatchChangeSet>): void {
     this.#changes.emit({ ...noChange, ...changes });
   }
@@ -163,6 +178,10 @@ export class MemoryFileSystem implements InlineFileSystem {
       this.#folders.set(folder, mtimeMs);
     }
   }
+}
+
+function bytesOf(content: Uint8Array | string): Uint8Array {
+  return typeof content === 'string' ? new TextEncoder().encode(content) : content;
 }
 
 /** Takes everything at or below a path to another one, which may lie within the first. */

@@ -45,7 +45,8 @@ export function createSnapshotSource(work: DocumentWork): SnapshotSource {
   /** Nothing when there is no such file, such as parameters that nobody has saved yet. */
   async function readSnapshotFile(path: string) {
     try {
-      const content = await services.filesystem.readFile(path);
+      const { filesystem } = services;
+      const content = await (filesystem.lendFile ?? filesystem.readFile)(path);
       return { path, sha256: contentDigestOf(content), content };
     } catch (error) {
       if (isNotFoundError(error)) return undefined;
