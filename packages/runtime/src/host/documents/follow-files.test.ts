@@ -4,7 +4,7 @@ import { refusal } from '@zorlen/filesystem/client';
 import { expect, test } from 'vitest';
 import type { RuntimeDocumentView } from '../../client/documents/runtime-document-view.ts';
 import { adaptInlineFileSystem, type MemoryFileSystem } from '../../memory-file-system/index.ts';
-import { readFileBy } from '../sources/read-bytes.ts';
+import { filesReadBy } from '../fixtures/files-read-by.ts';
 import { startHost } from '../fixtures/start-host.ts';
 
 const source = { path: 'a.box' };
@@ -130,10 +130,8 @@ test('a file that changes while it is read is built once it is left alone', asyn
   let reads = 0;
   const { client, kernel } = await startHost({
     files: { 'a.box': '' },
-    openFileSystem: (memory) => ({
-      ...adaptInlineFileSystem(memory),
-      readFile: readFileBy(async () => bytesOf(`${Math.min((reads += 1), 20)}`)),
-    }),
+    openFileSystem: (memory) =>
+      filesReadBy(memory, async () => bytesOf(`${Math.min((reads += 1), 20)}`)),
   });
   const view = client.open({ source }).view();
   await expect.poll(() => shownIn(view)).toBe('20');

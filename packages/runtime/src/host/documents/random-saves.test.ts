@@ -8,7 +8,7 @@ import type { WorkerFileSystem } from '../../contracts/worker-file-system.ts';
 import { adaptInlineFileSystem, type MemoryFileSystem } from '../../memory-file-system/index.ts';
 import { defineMiddlewareV2 } from '../../plugins/capability-factories.ts';
 import { startHost } from '../fixtures/start-host.ts';
-import { readFileBy } from '../sources/read-bytes.ts';
+import { filesReadBy } from '../fixtures/files-read-by.ts';
 
 // Files are saved by other programs and brought along by requests, at any moment, and the host hears of it late
 // or only that it missed something. In the end each model is shown as a new host shows it.
@@ -40,15 +40,14 @@ function createSlowFileSystem(random: (below: number) => number) {
     if (random(4) === 0) await wait(random(25));
   };
   const open = (files: MemoryFileSystem): WorkerFileSystem => {
-    const adapted = adaptInlineFileSystem(files);
+    const adapted = filesReadBy(files, async (path) => {
+      await pause();
+      const content = await files.readFile(path);
+      await pause();
+      return content;
+    });
     return {
       ...adapted,
-      readFile: readFileBy(async (path) => {
-        await pause();
-        const content = await adapted.readFile(path);
-        await pause();
-        return content;
-      }),
       watchReady(request, handler) {
         const tell = (event: WatchEvent) =>
           untold.push(() => handler(random(20) === 0 ? { type: 'reset' } : event));

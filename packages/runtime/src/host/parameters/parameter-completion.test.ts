@@ -4,7 +4,7 @@ import { createKernelSuccess } from '../../contracts/results.ts';
 import { adaptInlineFileSystem } from '../../memory-file-system/index.ts';
 import { defineMiddlewareV2 } from '../../plugins/capability-factories.ts';
 import { startHost } from '../fixtures/start-host.ts';
-import { readFileBy } from '../sources/read-bytes.ts';
+import { filesReadBy } from '../fixtures/files-read-by.ts';
 
 const savedPath = 'a.box.json';
 
@@ -120,15 +120,12 @@ test('saved values count at once, though the host has heard nothing of them', as
 test('values that are saved again and again while they are read are built in the end', async () => {
   let reads = 0;
   const { shows } = await showModel({
-    openFileSystem: (memory) => {
-      const adapted = adaptInlineFileSystem(memory);
-      const readFile = readFileBy(async (path) =>
+    openFileSystem: (memory) =>
+      filesReadBy(memory, async (path) =>
         path === savedPath
           ? new TextEncoder().encode(`{ "scale": ${Math.min((reads += 1), 6)} }`)
-          : adapted.readFile(path),
-      );
-      return { ...adapted, readFile };
-    },
+          : memory.readFile(path),
+      ),
   });
   await shows(6);
 });
