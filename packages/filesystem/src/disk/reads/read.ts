@@ -78,13 +78,15 @@ export async function openHeld(entry: HeldEntry, path: string): Promise<FileHand
 async function readWhole(handle: FileHandle, path: string): Promise<Uint8Array<ArrayBuffer>> {
   const { size } = fstatSync(handle.fd);
   assertReadAtOnce(size, path);
-  let buffer = new ArrayBuffer(size + 1); // with room for the end to show in the same read
+  // Exactly as long as the file: to cut a large buffer takes as long as to read the file. Some files tell no size.
+  let buffer = new ArrayBuffer(size || 1);
   let filled = 0;
   while (true) {
     const { bytesRead } = await handle.read(new Uint8Array(buffer, filled));
     filled += bytesRead;
     assertReadAtOnce(filled, path);
-    if (bytesRead === 0 || filled === size) return new Uint8Array(buffer.transfer(filled));
+    const isWhole = filled === size && fstatSync(handle.fd).size === size;
+    if (bytesRead === 0 || isWhole) return new Uint8Array(buffer.transfer(filled));
     if (filled === buffer.byteLength)
       buffer = buffer.transfer(filled + Math.max(filled, streamChunkSize));
   }
