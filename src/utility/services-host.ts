@@ -2,6 +2,8 @@ import { enableCompileCache, flushCompileCache } from 'node:module';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
+const FLUSH_MILLISECONDS = 5000; // it costs nothing when nothing was loaded
+
 // Only what is loaded from here on comes from the cache.
 enableCompileCache(process.env['QIV_COMPILE_CACHE_DIR']);
 
@@ -97,4 +99,6 @@ host.startServicesHost({
 });
 parentPort.on('close', () => process.exit()); // nobody can reach it any more, and the main process starts another one
 
-flushCompileCache(); // a host is killed in the end, and then writes nothing
+// The host is killed in the end, and then writes nothing. Much of it is loaded with the first project.
+flushCompileCache();
+setInterval(flushCompileCache, FLUSH_MILLISECONDS).unref();

@@ -1,4 +1,5 @@
 import { randomUuid } from '@zorlen/core';
+import { openDatabase, settled } from '../database.ts';
 import type { Scope } from '../scope.ts';
 import type { UnsavedText } from './crash-copy.ts';
 
@@ -16,7 +17,9 @@ interface Copy extends UnsavedText {
 export class UnsavedTexts {
   readonly #root: string;
   readonly #owner = `qiv.unsaved:${randomUuid()}`;
-  readonly #database = openDatabase();
+  readonly #database = openDatabase('qiv.unsaved', 'copies', {
+    keyPath: ['root', 'path', 'owner'],
+  });
   readonly #left: Promise<Map<string, Copy>>;
 
   constructor(root: string, scope: Scope) {
@@ -79,21 +82,6 @@ export class UnsavedTexts {
   }
 }
 
-async function openDatabase(): Promise<IDBDatabase> {
-  const request = indexedDB.open('qiv.unsaved');
-  request.addEventListener('upgradeneeded', () =>
-    request.result.createObjectStore('copies', { keyPath: ['root', 'path', 'owner'] }),
-  );
-  return settled(request);
-}
-
 function copiesOf(database: IDBDatabase): IDBObjectStore {
   return database.transaction('copies', 'readwrite').objectStore('copies');
-}
-
-function settled<Result>(request: IDBRequest<Result>): Promise<Result> {
-  return new Promise((resolve, reject) => {
-    request.addEventListener('success', () => resolve(request.result));
-    request.addEventListener('error', () => reject(request.error));
-  });
 }

@@ -1,5 +1,5 @@
 import type { JsonObject } from '@zorlen/core';
-import type { ExportFile, TranscodeResult } from '@zorlen/runtime';
+import type { ExportFile, SourceRevision, TranscodeResult } from '@zorlen/runtime';
 import {
   requestRuntimePort,
   type RuntimeClientEvents,
@@ -9,7 +9,7 @@ import type { ForkContext, KernelIssue, ParameterManifest } from '@zorlen/types'
 import type { Project } from '../project/project.ts';
 import { reasonOf } from '../reason-of.ts';
 import { describeOnNewHost } from './lone-description.ts';
-import type { Look } from './look.ts';
+import type { Look, ShownPicture } from './look.ts';
 import { ModelHost, type ExportResult } from './model-host.ts';
 import type { ExportChoice, Format, Picture } from './offers.ts';
 import { UsedFiles } from './used-files.ts';
@@ -41,6 +41,8 @@ export interface ModelListener {
   onState(state: ModelState): void;
   onDescribed(manifest: ParameterManifest): void;
   onOffers(offers: Offers): void;
+  /** The model's first picture, as its files and the saved values have it. */
+  onFirstPicture(shown: ShownPicture, sources: SourceRevision): void;
   /** What the model prints, and what its kernel tells. */
   onLog(entries: RuntimeClientEvents['log'][0]): void;
   /** What built the model has ended, and another takes over. */
@@ -246,6 +248,7 @@ export class ModelBuilder {
       this.#listener?.onDescribed(manifest);
     },
     onOffers: (offers) => this.#listener?.onOffers(offers),
+    onFirstPicture: (...picture) => this.#listener?.onFirstPicture(...picture),
     onLog: (entries) => this.#listener?.onLog(entries),
     onRestart: () => this.#listener?.onRestart(),
   };

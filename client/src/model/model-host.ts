@@ -50,6 +50,8 @@ export class ModelHost {
   #warnings: readonly KernelIssue[] = [];
   /** The files of what is being built, with the hashes of their contents. */
   #sources: Readonly<Record<string, string>> = {};
+  /** Whether it builds with the values that are saved. */
+  #hasSavedValues = true;
   /** Changes that wait until the values before them are shown. */
   #nextChanges: DocumentChange[] = [];
   /** When the host told last that it begins or ends a build, or gave an export; it can't before it is there. */
@@ -82,6 +84,7 @@ export class ModelHost {
   open(model: Model, looks: Iterable<Look>): void {
     this.#document?.close();
     this.hasShown = false;
+    this.#hasSavedValues = model.parameters === undefined;
     this.#nextChanges = [];
     this.#pictures = [];
     this.#looks.clear();
@@ -100,6 +103,7 @@ export class ModelHost {
   /** Builds with other values. Exports get them from now on. */
   use(parameters: JsonObject): void {
     this.#nextChanges = [];
+    this.#hasSavedValues = false;
     void this.#document?.update({ parameters });
   }
 
@@ -137,7 +141,10 @@ export class ModelHost {
     } catch {
       // It took too long, or the host has ended.
     }
-    for (const next of this.#nextChanges.splice(0)) void this.#document?.update(next);
+    for (const next of this.#nextChanges.splice(0)) {
+      if (!next.transient) this.#hasSavedValues = true;
+      void this.#document?.update(next);
+    }
   }
 
   /** Keeps the look's picture current, which is the one that it chose if the model has it. */
@@ -216,7 +223,13 @@ export class ModelHost {
       if (rendered.success) {
         this.hasShown = true;
         noteFirstPicture();
-        look.shown.value = { picture, content: rendered.artifact.content as Uint8Array | string };
+        const shown = { picture, content: rendered.artifact.content as Uint8Array | string };
+        look.shown.value = shown;
+        const { sourceRevision: sources, transient } = rendered;
+        const isFirst = isSamePicture(picture, this.#pictures[0]);
+        if (isFirst && sources && !transient && this.#hasSavedValues) {
+          this.#listener.onFirstPicture(shown, sources);
+        }
       }
       this.#tellResult();
     });

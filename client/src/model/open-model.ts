@@ -1,7 +1,7 @@
 import { signal } from '@preact/signals';
 import type { JsonObject, Unsubscribe } from '@zorlen/core';
 import type { ParameterOperation } from '@zorlen/parameters';
-import type { ExportFile, TranscodeResult } from '@zorlen/runtime';
+import type { ExportFile, SourceRevision, TranscodeResult } from '@zorlen/runtime';
 import type { RuntimeClientEvents } from '@zorlen/runtime/client';
 import type { KernelIssue, ParameterManifest, ParameterRecord } from '@zorlen/types';
 import { untilCalm } from '../editor/typing.ts';
@@ -9,7 +9,8 @@ import { showNotice } from '../notice/state.ts';
 import { ParameterState } from '../parameters/state.ts';
 import { listIssues } from './issue-list.ts';
 import { preparationOffer, preparedKernels } from './kernel-preparations.ts';
-import { Look } from './look.ts';
+import type { KeptPicture } from './kept-picture.ts';
+import { Look, type ShownPicture } from './look.ts';
 import type { Model, ModelBuilder, ModelListener, ModelState, Offers } from './model-builder.ts';
 import type { ExportResult } from './model-host.ts';
 import type { ExportChoice, PictureChoice } from './offers.ts';
@@ -42,6 +43,7 @@ export class OpenModel implements ModelListener {
   readonly restarts = signal(0);
   readonly #builder: ModelBuilder;
   readonly #saved: SavedValues | undefined;
+  readonly #kept: KeptPicture | undefined;
   readonly #leaveRecord: Unsubscribe | undefined;
   readonly #leavePreparations: Unsubscribe;
   #telling: ReturnType<typeof setTimeout> | undefined;
@@ -49,10 +51,17 @@ export class OpenModel implements ModelListener {
   #lateKernel: string | undefined;
   #isClosed = false;
 
-  constructor(path: string, model: Model, builder: ModelBuilder, saved?: SavedValues) {
+  constructor(
+    path: string,
+    model: Model,
+    builder: ModelBuilder,
+    saved?: SavedValues,
+    kept?: KeptPicture,
+  ) {
     this.path = path;
     this.#builder = builder;
     this.#saved = saved;
+    this.#kept = kept;
     this.parameters = new ParameterState({
       notify: showNotice,
       preview: (values) => builder.preview(values),
@@ -75,6 +84,7 @@ export class OpenModel implements ModelListener {
   look(picture?: PictureChoice): Look {
     const look = new Look(picture);
     this.#builder.show(look);
+    if (!picture) void this.#showKept(look);
     return look;
   }
 
@@ -152,6 +162,10 @@ export class OpenModel implements ModelListener {
     this.offers.value = offers;
   };
 
+  readonly onFirstPicture = (shown: ShownPicture, sources: SourceRevision): void => {
+    this.#kept?.keepSoon(shown, sources);
+  };
+
   readonly onLog = (entries: RuntimeClientEvents['log'][0]): void => {
     this.output.add(entries);
   };
@@ -159,6 +173,13 @@ export class OpenModel implements ModelListener {
   readonly onRestart = (): void => {
     this.restarts.value += 1;
   };
+
+  /** The last picture stands there while the model is built for the first time. */
+  async #showKept(look: Look): Promise<void> {
+    const kept = await this.#kept?.of(this.path);
+    const isFirstBuild = this.state.value.name === 'building' && !look.shown.value;
+    if (kept && isFirstBuild && !look.chosen.value) look.shown.value = kept;
+  }
 
   async #keepParameters(
     operation: ParameterOperation,

@@ -8,6 +8,7 @@ import type { ParameterRecord } from '@zorlen/types';
 import type { Project } from '../project/project.ts';
 import { SavedParameters } from '../project/saved-parameters.ts';
 import type { Scope } from '../scope.ts';
+import { KeptPicture } from './kept-picture.ts';
 import { ModelBuilder } from './model-builder.ts';
 import { OpenModel, type SavedValues } from './open-model.ts';
 
@@ -21,6 +22,7 @@ interface Use {
 export class ProjectModels {
   readonly #project: Project;
   readonly #saved: SavedParameters;
+  readonly #kept: KeptPicture;
   readonly #uses = new Map<string, Use>();
   /** A builder that has its kernel host, and nothing to build yet. */
   #spare: ModelBuilder | undefined;
@@ -29,7 +31,9 @@ export class ProjectModels {
     this.#project = project;
     this.#saved = new SavedParameters(project, scope);
     this.#spare = this.#createBuilder(); // the first model is likely to be chosen soon
+    this.#kept = new KeptPicture(project);
     scope.own(() => {
+      this.#kept.close();
       this.#spare?.close();
       for (const { builder } of this.#uses.values()) builder.close();
     });
@@ -44,7 +48,8 @@ export class ProjectModels {
     }
     const builder = this.#spare ?? this.#createBuilder();
     this.#spare = undefined;
-    const model = new OpenModel(path, { source: { path } }, builder, this.#valuesOf(path));
+    const values = this.#valuesOf(path);
+    const model = new OpenModel(path, { source: { path } }, builder, values, this.#kept);
     this.#uses.set(path, { model, builder, count: 1 });
     return model;
   }

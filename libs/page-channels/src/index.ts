@@ -53,6 +53,7 @@ export {
   outsideAgentsChannel,
   permissionsChannel,
   prepareKernelChannel,
+  programChannel,
   quickLookChannel,
   readProviderChannel,
   releaseImportsChannel,

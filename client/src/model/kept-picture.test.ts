@@ -1,0 +1,53 @@
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { createHomeFolder, partsShown, startApp } from '../../../src/main/fixtures/driven-app.ts';
+
+test('the last picture is there before the model is built, unless a file has changed', async () => {
+  const home = createHomeFolder();
+  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }));
+  const folder = join(home, 'project');
+  mkdirSync(folder);
+  const size = (height: number) =>
+    writeFileSync(join(folder, 'size.js'), `module.exports = [10, 10, ${height}];`);
+  size(10);
+  writeFileSync(
+    join(folder, 'box.jscad.js'),
+    `const { cuboid } = require('@jscad/modeling').primitives;
+    exports.main = () => {
+      while (new Date(0).getHours() === 12); // where it is noon, the model never ends
+      return Object.assign(cuboid({ size: require('./size.js') }), { name: 'Box' });
+    };`,
+  );
+  const start = async (TZ: string) => {
+    rmSync(join(home, 'data', 'compute'), { recursive: true, force: true }); // or the model isn't run again
+    const app = await startApp(home, { folder, env: { TZ } });
+    onTestFinished(app.quit);
+    return app;
+  };
+  const hasBox = `${partsShown}?.endsWith('Box')`;
+  const isBuilding = `document.querySelector('.status')?.textContent.startsWith('Building for')`;
+  const keptPictures = `new Promise((resolve) => {
+    indexedDB.open('qiv.picture').onsuccess = ({ target: { result: database } }) => {
+      const store = database.transaction('qiv.picture').objectStore('qiv.picture');
+      store.count().onsuccess = ({ target }) => (database.close(), resolve(target.result));
+    };
+  })`;
+
+  const first = await start('UTC');
+  await first.openModel('box.jscad.js');
+  await first.until(hasBox);
+  await first.until(`${keptPictures}.then((count) => count === 1)`);
+  await first.quit();
+
+  const second = await start('Etc/GMT-12');
+  await second.until(hasBox);
+  await second.until(isBuilding);
+  expect(await second.inPage(hasBox)).toBe(true);
+  await second.quit();
+
+  size(20);
+  const third = await start('Etc/GMT-12');
+  await third.until(isBuilding);
+  expect(await third.inPage(partsShown)).toBe('No model');
+});

@@ -1,0 +1,86 @@
+import { isEqual } from '@zorlen/core';
+import type { SourceRevision } from '@zorlen/runtime';
+import { openDatabase, settled } from '../database.ts';
+import { lastPlace } from '../project/place.ts';
+import type { Project } from '../project/project.ts';
+import type { ShownPicture } from './look.ts';
+
+/** What the next start may show of a model, as long as the model and the program are the same. */
+interface KeptRecord {
+  readonly root: string;
+  readonly program: string;
+  readonly sources: SourceRevision;
+  readonly shown: ShownPicture;
+  readonly isDark: boolean;
+}
+
+const PAUSE_MILLISECONDS = 1000; // while a person types, each picture is soon an old one
+const MAX_BYTES = 64 * 1024 * 1024; // copying more would be noticed
+
+const name = 'qiv.picture';
+const key = 'last';
+
+/** Keeps the picture of the model that the next start opens: a kernel takes longer to be there than a window. */
+export class KeptPicture {
+  readonly #project: Project;
+  readonly #database = openDatabase(name, name);
+  /** What the last start has left, unless something has changed since. */
+  readonly #left: Promise<KeptRecord | undefined>;
+  #pause: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(project: Project) {
+    this.#project = project;
+    this.#left = this.#readCurrent().catch(() => undefined); // the model is built in any case
+  }
+
+  async of(path: string): Promise<ShownPicture | undefined> {
+    const left = await this.#left;
+    return left?.sources.entry === path ? left.shown : undefined;
+  }
+
+  /** Takes the place of the picture before it, once no other one follows. */
+  keepSoon(shown: ShownPicture, sources: SourceRevision): void {
+    clearTimeout(this.#pause);
+    this.#pause = setTimeout(() => {
+      this.#keep(shown, sources).catch(() => undefined); // the next start waits for its kernel
+    }, PAUSE_MILLISECONDS);
+  }
+
+  close(): void {
+    clearTimeout(this.#pause);
+  }
+
+  async #keep(shown: ShownPicture, sources: SourceRevision): Promise<void> {
+    const { root } = this.#project;
+    if (!isEqual(lastPlace(), { root, entry: sources.entry })) return; // it is seen beside another one
+    if (shown.content.length > MAX_BYTES) return;
+    const program = await qivPage.nameProgram();
+    const record: KeptRecord = { root, program, sources, shown, isDark: isDark() };
+    await settled(storeOf(await this.#database).put(record, key));
+  }
+
+  async #readCurrent(): Promise<KeptRecord | undefined> {
+    const record: KeptRecord | undefined = await settled(storeOf(await this.#database).get(key));
+    if (record?.root !== this.#project.root) return undefined;
+    if (record.shown.picture.hasThemes && record.isDark !== isDark()) return undefined;
+    const [program, isSame] = await Promise.all([qivPage.nameProgram(), this.#has(record.sources)]);
+    return isSame && program === record.program ? record : undefined;
+  }
+
+  /** Whether the project's files are those that the picture was made from. */
+  async #has({ files: known }: SourceRevision): Promise<boolean> {
+    const files = await this.#project.files;
+    const hashes = await files.hashFiles(Object.keys(known));
+    return Object.entries(known).every(([path, digest]) =>
+      digest === 'missing' ? hashes[path] === 'missing' : digest === `sha256:${hashes[path]}`,
+    );
+  }
+}
+
+function isDark(): boolean {
+  return matchMedia('(prefers-color-scheme: dark)').matches;
+}
+
+function storeOf(database: IDBDatabase): IDBObjectStore {
+  return database.transaction(name, 'readwrite').objectStore(name);
+}
