@@ -6,11 +6,12 @@ import { join } from 'node:path';
 import { after, createSerialQueue } from '@zorlen/core';
 import { blobOid } from '../objects/blob-ids.ts';
 import { zeroObjectId } from '../objects/object-format.ts';
-import { existsAt } from './files.ts';
+import { existsAt, textAt } from './files.ts';
 import { removeLeftLocks } from './left-locks.ts';
 import { draftOf, sweepBesideIndex, takeIndexLock } from './index-lock.ts';
 import { recordsOf } from './output.ts';
 import type { GitStore } from './store.ts';
+import { writtenChanges } from './written-trees.ts';
 import {
   adminFolderOf,
   allCheckouts,
@@ -24,20 +25,29 @@ import {
 const firstRetryWait = 500; // milliseconds
 const longestRetryWait = 60_000; // milliseconds
 
+export interface BranchMove {
+  readonly branchRef: string;
+  readonly from: string | undefined;
+  readonly to: string | undefined;
+}
+
 export type IndexRefresh = ReturnType<typeof createIndexRefresh>;
 
 export function createIndexRefresh(store: GitStore) {
   const queue = createSerialQueue();
 
-  const refreshAll = async (checkouts: readonly Checkout[], wait = firstRetryWait) => {
+  const refreshAll = async (
+    checkouts: readonly Checkout[],
+    { wait = firstRetryWait, moved }: { readonly wait?: number; readonly moved?: BranchMove } = {},
+  ) => {
     const late: Checkout[] = [];
     for (const checkout of checkouts) {
-      const isDone = await refreshIndex(store, checkout).catch(() => true); // the next move tries again
+      const isDone = await refreshIndex(store, checkout, moved).catch(() => true); // the next move tries again
       if (!isDone) late.push(checkout);
     }
     if (late.length === 0) return;
     const nextWait = Math.min(wait * 2, longestRetryWait);
-    after(wait, () => void queue(() => refreshAll(late, nextWait)));
+    after(wait, () => void queue(() => refreshAll(late, { wait: nextWait })));
   };
 
   /** This process may end at any moment, so it is noted that the indexes are behind before they are. */
@@ -45,16 +55,19 @@ export function createIndexRefresh(store: GitStore) {
     checkouts: readonly Checkout[],
     head: string | undefined,
     move: () => Promise<void>,
+    moved?: BranchMove,
   ) => {
     for (const checkout of checkouts) await noteBase(store, checkout, head);
     await move();
-    await refreshAll(checkouts);
+    await refreshAll(checkouts, moved && { moved });
   };
 
   return {
     /** Runs what moves the branch from its head, and brings the indexes of its checkouts along. */
-    moveBranch: (branchRef: string, head: string | undefined, move: () => Promise<void>) =>
-      queue(async () => moveWith(await checkoutsOn(store, branchRef), head, move)),
+    moveBranch: (moved: BranchMove, move: () => Promise<void>) =>
+      queue(async () =>
+        moveWith(await checkoutsOn(store, moved.branchRef), moved.from, move, moved),
+      ),
 
     /** Runs what takes the project folder to another branch. */
     moveProject: (move: () => Promise<void>) =>
@@ -105,7 +118,11 @@ async function notedBases(admin: string): Promise<string[]> {
 }
 
 /** Returns false while another program writes the index. */
-async function refreshIndex(store: GitStore, { admin, place }: Checkout): Promise<boolean> {
+async function refreshIndex(
+  store: GitStore,
+  { admin, place }: Checkout,
+  moved?: BranchMove,
+): Promise<boolean> {
   const index = join(admin, 'index');
   const hasIndex = await existsAt(index);
   const bases = await notedBases(admin);
@@ -115,22 +132,25 @@ async function refreshIndex(store: GitStore, { admin, place }: Checkout): Promis
   if (!release) return false;
   const draft = draftOf(index);
   try {
-    const staged = hasIndex ? await stagedEntries(store, place, [...bases, 'HEAD']) : [];
+    const staged: Staged | undefined = hasIndex
+      ? await stagedEntries(store, place, [...bases, 'HEAD'])
+      : { lines: [] };
     if (!staged) return true; // the person is merging
     if (hasIndex) await copyFile(index, draft, constants.COPYFILE_FICLONE);
     const env = { GIT_INDEX_FILE: draft };
     const command = [...place, '-c', 'core.splitIndex=false'];
-    // With "-m", unchanged entries keep the times of their files. Without, Git would read all files again.
-    const { exitCode } = await store.run([...command, 'read-tree', '-i', '-m', 'HEAD'], { env });
-    if (exitCode !== 0) {
-      if (await headOf(store, place)) return true;
-      await store.output([...command, 'read-tree', '--empty'], { env });
+    const saved = moved && staged.base === moved.from && (await savedEntries(store, admin, moved));
+    if (!saved) {
+      // With "-m", unchanged entries keep the times of their files. Without, Git would read all files again.
+      const { exitCode } = await store.run([...command, 'read-tree', '-i', '-m', 'HEAD'], { env });
+      if (exitCode !== 0) {
+        if (await headOf(store, place)) return true;
+        await store.output([...command, 'read-tree', '--empty'], { env });
+      }
     }
-    if (staged.length > 0) {
-      await store.output([...command, 'update-index', '-z', '--index-info'], {
-        env,
-        input: staged,
-      });
+    const input = [...(saved || []), ...staged.lines];
+    if (input.length > 0) {
+      await store.output([...command, 'update-index', '-z', '--index-info'], { env, input });
     }
     await rename(draft, index);
     await rm(join(admin, notesFile), { force: true });
@@ -181,6 +201,33 @@ async function lookAgainSoon(
 }
 
 /**
+ * What a save has changed. To put just that into an index of many files takes a third of the time in which Git compares it
+ * with the whole revision. Returns nothing when the head is another one by now.
+ */
+async function savedEntries(
+  store: GitStore,
+  admin: string,
+  { branchRef, from, to }: BranchMove,
+): Promise<Line[] | undefined> {
+  const changes = from && to && writtenChanges(store, from, to);
+  if (!changes) return undefined;
+  const [head, tip] = await Promise.all(
+    [join(admin, 'HEAD'), join(store.gitFolder, branchRef)].map(textAt),
+  );
+  if (head?.trim() !== `ref: ${branchRef}` || tip?.trim() !== to) return undefined;
+  const none = { mode: '0', oid: zeroObjectId(await store.format()) };
+  return changes.map(({ path, after: { mode, oid } = none }) =>
+    lineOf(mode, oid, Buffer.from(path)),
+  );
+}
+
+interface Staged {
+  readonly lines: readonly Line[];
+  /** The revision that the index stands at, if that is known. */
+  readonly base?: string;
+}
+
+/**
  * What the person has staged, as lines for "update-index": the difference between the index and the revision that it
  * stands at. That is the one that it differs least from. Nothing while the index has unmerged entries.
  */
@@ -188,16 +235,18 @@ async function stagedEntries(
   store: GitStore,
   place: readonly string[],
   bases: readonly string[],
-): Promise<Line[] | undefined> {
-  let fewest: Line[] | undefined;
+): Promise<Staged | undefined> {
+  let fewest: Staged | undefined;
   for (const base of new Set(bases)) {
     const isNone = /^0+$/.test(base);
     const entries = isNone
       ? await allEntries(store, place)
       : await entriesSince(store, place, base);
     if (entries === 'unmerged') return undefined;
-    if (entries && (!fewest || entries.length < fewest.length)) fewest = entries;
-    if (fewest?.length === 0) break;
+    if (entries && (!fewest || entries.length < fewest.lines.length)) {
+      fewest = { lines: entries, ...(!isNone && { base }) };
+    }
+    if (fewest?.lines.length === 0) break;
   }
   return fewest;
 }

@@ -56,7 +56,9 @@ export function createRefs(store: GitStore, indexes: IndexRefresh): RefOperation
       isMoved = await swap(update);
     };
     const ref = fullRefOf(name);
-    await (branchOfRef(ref) === undefined ? move() : indexes.moveBranch(ref, expectedHead, move));
+    await (branchOfRef(ref) === undefined
+      ? move()
+      : indexes.moveBranch({ branchRef: ref, from: expectedHead, to: head }, move));
     return isMoved
       ? { status: 'updated', name, previousHead: expectedHead, head }
       : {

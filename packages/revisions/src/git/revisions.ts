@@ -22,7 +22,7 @@ import { recordBlobOid } from '../objects/blob-ids.ts';
 import { decodeCommit, encodeCommit } from '../objects/commit.ts';
 import { authorOf, committerOf, signatureOf } from '../objects/signature.ts';
 import { changeIdOf, revisionCommitMessage } from '../objects/trailer.ts';
-import { treeObject } from '../objects/tree-ids.ts';
+import { treeObject, type TreeObjectNode } from '../objects/tree-ids.ts';
 import { entryOf, readCommit, receiptOf, rememberCommit } from './commits.ts';
 import { writeLooseObject } from './loose-objects.ts';
 import { readObjects } from './object-batch.ts';
@@ -30,6 +30,7 @@ import { recordsOf, textOf } from './output.ts';
 import { type GitStore } from './store.ts';
 import { changesIn } from './queries.ts';
 import { createTreeWriter, listTreeOf, listWholeTreeOf } from './trees.ts';
+import { rememberTree, writtenChanges } from './written-trees.ts';
 
 export interface RevisionStoreParts {
   readonly store: GitStore;
@@ -115,13 +116,14 @@ export function createRevisionStore(parts: RevisionStoreParts): RevisionOperatio
       const recorded =
         revision.largeObjects === false ? tree : await recordLargeObjects(tree, parents);
       const objectFormat = await store.format();
-      const treeId = await trees.store(await treeObject(recorded, objectFormat));
+      const root = await treeObject(recorded, objectFormat);
+      const treeId = await trees.store(root);
       const trailer: RevisionTrailer = {
         parents,
         provenance,
         summary:
           typeof summary === 'function'
-            ? summary(await changesFrom(store, parents[0], treeId))
+            ? summary(await changesFrom(store, parents[0], root))
             : summary,
       };
       const { actor, createdAt } = provenance;
@@ -138,6 +140,7 @@ export function createRevisionStore(parts: RevisionStoreParts): RevisionOperatio
       await writeLooseObject(store.gitFolder, { type: 'commit', oid, body });
       const commit = decodeCommit(body);
       rememberCommit(store, oid, commit);
+      if (revision.largeObjects !== false) rememberTree(store, oid, root);
       return receiptOf(oid, commit);
     },
 
@@ -153,11 +156,18 @@ export function createRevisionStore(parts: RevisionStoreParts): RevisionOperatio
 async function changesFrom(
   store: GitStore,
   parent: string | undefined,
-  treeId: string,
+  tree: TreeObjectNode,
 ): Promise<RevisionChange[]> {
   if (parent === undefined) return [];
+  const written = writtenChanges(store, parent, tree);
+  if (written) {
+    return written.map(({ path, before, after }) => ({
+      path,
+      kind: !before ? 'added' : after ? 'modified' : 'deleted',
+    }));
+  }
   const wanted = ['-r', '-z', '--no-renames', '--name-status'];
-  const output = await store.output(['diff-tree', ...wanted, parent, treeId]);
+  const output = await store.output(['diff-tree', ...wanted, parent, tree.oid]);
   return changesIn(Array.from(recordsOf(output), textOf));
 }
 

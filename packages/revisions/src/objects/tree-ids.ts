@@ -106,6 +106,6 @@ function inGitOrder(entries: readonly TreeObjectEntry[]): TreeObjectEntry[] {
 }
 
 /** A text that sorts as the UTF-8 bytes of the name do: one character for each of them. */
-function bytesOf(name: string): string {
+export function bytesOf(name: string): string {
   return /^[\0-\x7f]*$/.test(name) ? name : Buffer.from(name).toString('latin1');
 }

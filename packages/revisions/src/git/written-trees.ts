@@ -1,0 +1,27 @@
+import { changesBetween, type TreeChange } from '../objects/tree-changes.ts';
+import type { TreeObjectNode } from '../objects/tree-ids.ts';
+import type { GitStore } from './store.ts';
+
+/** A revision and the one before. They share all that they have in common. */
+const keptTrees = 2;
+
+const lastTrees = new WeakMap<GitStore, Map<string, TreeObjectNode>>();
+
+/** Keeps what a revision consists of until others have followed. */
+export function rememberTree(store: GitStore, revisionId: string, tree: TreeObjectNode): void {
+  const trees = lastTrees.getOrInsertComputed(store, () => new Map<string, TreeObjectNode>());
+  trees.delete(revisionId);
+  trees.set(revisionId, tree);
+  if (trees.size > keptTrees) trees.delete(trees.keys().next().value!);
+}
+
+/** What a save changes is known without Git. Returns nothing for revisions that weren't written just now. */
+export function writtenChanges(
+  store: GitStore,
+  from: string,
+  to: string | TreeObjectNode,
+): TreeChange[] | undefined {
+  const before = lastTrees.get(store)?.get(from);
+  const after = typeof to === 'string' ? lastTrees.get(store)?.get(to) : to;
+  return before && after && changesBetween(before, after);
+}
