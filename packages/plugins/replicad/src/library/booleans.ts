@@ -1,5 +1,6 @@
 import type { AnyShape, BooleanOperationOptions, Shape3D } from 'replicad';
 import type { ReplicadLibrary } from './load-library.ts';
+import { addCurvesAroundHoles } from './subshapes.ts';
 
 /**
  * Lets boolean operations leave their inputs as they are. The library's own let tolerances of the inputs grow, the more
@@ -28,8 +29,10 @@ export function combineWithoutTraces(library: ReplicadLibrary): void {
     if (optimisation === 'sameFace') builder.SetGlue(BOPAlgo_GlueFull);
     builder.Build();
     builder.SimplifyResult(true, true, 1e-3);
-    using combined = builder.Shape();
-    return cast(combined);
+    using shapeOfAll = builder.Shape();
+    const combined = cast(shapeOfAll);
+    addCurvesAroundHoles(library, combined, [shape, tool]);
+    return combined;
   }
 
   function expectShape3D(shape: AnyShape, verb: string): Shape3D {

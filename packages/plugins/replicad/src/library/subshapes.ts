@@ -1,4 +1,4 @@
-import type { OpenCascadeInstance } from '@zorlen/opencascade';
+import { hashCodeOf, type OpenCascadeInstance } from '@zorlen/opencascade';
 import type { AnyShape } from 'replicad';
 import type { ReplicadLibrary } from './load-library.ts';
 
@@ -11,6 +11,7 @@ const kinds = {
   solids: 'TopAbs_SOLID',
 } as const;
 type Kind = keyof typeof kinds;
+type TopoDS_Shape = AnyShape['wrapped'];
 
 /**
  * Finds a shape's parts by their hash codes. The library compares each of them with all before it, which takes a third
@@ -66,10 +67,41 @@ export function addPlaneCurves(library: ReplicadLibrary, shape: AnyShape): void 
   }
 }
 
+/**
+ * Tells plane faces with holes the curves of the edges that an operation has made. Each boolean operation would find
+ * them out again, and a plate with 100 holes would take a third longer. Edges of the inputs stay as they are, and faces
+ * without holes have too few to matter.
+ */
+export function addCurvesAroundHoles(
+  library: ReplicadLibrary,
+  result: AnyShape,
+  inputs: readonly AnyShape[],
+): void {
+  const oc = library.getOC() as OpenCascadeInstance;
+  let known: ReadonlySet<number> | undefined;
+  for (const face of explore(library, result.wrapped, 'faces')) {
+    if (face.NbChildren() < 2) continue;
+    known ??= hashEdges(library, inputs);
+    for (const edge of explore(library, face, 'edges')) {
+      if (known.has(hashCodeOf(oc, edge))) continue;
+      oc.BRepLib.BuildPCurveForEdgeOnPlane(oc.TopoDS.Edge(edge), oc.TopoDS.Face(face)); // others have theirs
+    }
+  }
+}
+
+function hashEdges(library: ReplicadLibrary, shapes: readonly AnyShape[]): ReadonlySet<number> {
+  const oc = library.getOC() as OpenCascadeInstance;
+  const hashes = new Set<number>();
+  for (const { wrapped } of shapes) {
+    for (const edge of explore(library, wrapped, 'edges')) hashes.add(hashCodeOf(oc, edge));
+  }
+  return hashes;
+}
+
 /** Each part is only lent. Those within another kind of part can be passed over. */
 export function* explore(
   library: ReplicadLibrary,
-  shape: AnyShape['wrapped'],
+  shape: TopoDS_Shape,
   kind: Kind,
   outside?: Kind,
 ) {
