@@ -99,6 +99,9 @@ host.startServicesHost({
 });
 parentPort.on('close', () => process.exit()); // nobody can reach it any more, and the main process starts another one
 
+// The first kernel host asks for this, at a time when the person waits for its picture.
+await import('@zorlen/native-kernels/hosting');
+
 // The host is killed in the end, and then writes nothing. Much of it is loaded with the first project.
 flushCompileCache();
 setInterval(flushCompileCache, FLUSH_MILLISECONDS).unref();

@@ -8,6 +8,7 @@ import {
   type RuntimeDocumentView,
 } from '@zorlen/runtime/client';
 import type { KernelIssue } from '@zorlen/types';
+import { noteModelRead } from '../model-read.ts';
 import { noteFirstPicture } from './first-picture.ts';
 import type { Look } from './look.ts';
 import type { Model, ModelListener } from './model-builder.ts';
@@ -248,6 +249,7 @@ export class ModelHost {
       if (description.success) onDescribed(description.parameters);
     });
     document.on('sources', ({ files }) => {
+      noteModelRead();
       this.#sources = files;
       const entries = Object.entries(files);
       this.#onSources(entries.flatMap(([path, hash]) => (hash === 'missing' ? [] : path)));

@@ -1,6 +1,7 @@
 import { randomUuid } from '@zorlen/core';
 import { agentProtocol } from '@zorlen/desktop-services-host/agent-channel';
 import { createChannelClient, wrapMessagePort, type ChannelClient } from '@zorlen/rpc';
+import { modelRead } from '../model-read.ts';
 import type { Scope } from '../scope.ts';
 import { keepProjectId } from './project-id.ts';
 import type { Project } from './project.ts';
@@ -11,7 +12,10 @@ export type AgentChannel = ChannelClient<typeof agentProtocol>;
 /** Connects with the host of a project, which serves its saved parameters, its packages, its history and its chats. */
 export function connectAgentHost(project: Project, scope: Scope): ServiceConnection<AgentChannel> {
   return new ServiceConnection({
-    connect: () => requestAgentPort(project, scope),
+    async connect() {
+      await modelRead();
+      return requestAgentPort(project, scope);
+    },
     clientOf: openAgentChannel,
     scope,
   });
