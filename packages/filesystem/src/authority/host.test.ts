@@ -4,7 +4,7 @@ import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { fill, temporaryFolder } from '../fixtures/folders.ts';
-import { canonicalResource } from './claimed-resource.ts';
+import { canonicalResource, canonicalResources } from './claimed-resource.ts';
 import { lockCommand } from './file-lock.ts';
 import { NodeFsAuthorityHost, resolveAuthorityRoot } from './host.ts';
 
@@ -133,6 +133,11 @@ test('tells which new names may turn out to be one file', async () => {
   expect(one.collision).toBe(other.collision);
   expect((await resource('src/Größe')).collision).toBe((await resource('src')).collision);
   await expect(resource('out/a')).rejects.toMatchObject({ code: 'PATH_OUTSIDE_ROOT' });
+
+  const paths = ['src/New/Part', 'src/Größe', 'New/Größe/part', 'lib/a'];
+  expect(await canonicalResources(root, paths)).toMatchObject(
+    (await Promise.all(paths.map(resource))).map(({ collision }) => ({ collision })),
+  );
 });
 
 test('says where no lock tool exists', () => {

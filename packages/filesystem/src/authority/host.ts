@@ -6,7 +6,7 @@ import { onBehalfOf } from '../disk/system-errors.ts';
 import type { ClaimWriter } from '../disk/writes/checked.ts';
 import { PathQueue } from '../path-queue.ts';
 import { ClaimQueue } from './claim-queue.ts';
-import { canonicalResource, type ClaimedResource } from './claimed-resource.ts';
+import { canonicalResource, canonicalResources, type ClaimedResource } from './claimed-resource.ts';
 import { NodeAuthorityWriterError } from './errors.ts';
 import { FileLock } from './file-lock.ts';
 
@@ -14,6 +14,8 @@ export interface NodeFsClaim {
   readonly root: string;
   /** Rooted paths; the root itself, "", claims everything. */
   readonly paths: readonly string[];
+  /** Nothing is changed through a link that lies at one of the paths. Then each folder is looked up only once. */
+  readonly areOwn?: boolean;
   /** Nothing is looked up before it settles. When it fails, so does the claim. */
   readonly admission?: Promise<unknown>;
 }
@@ -92,16 +94,16 @@ export class NodeFsAuthorityHost {
   }
 
   async #lookUp(
-    { root, paths, admission }: NodeFsClaim,
+    { root, paths, areOwn, admission }: NodeFsClaim,
     signal: AbortSignal,
   ): Promise<{ readonly resources: ClaimedResource[]; readonly authorityRoot: string }> {
     await admission;
     const { canonicalRoot, authorityRoot } = await resolveAuthorityRoot(this, root, () =>
       signal.throwIfAborted(),
     );
-    const resources = await Promise.all(
-      paths.map((path) => canonicalResource(canonicalRoot, path)),
-    );
+    const resources = areOwn
+      ? await canonicalResources(canonicalRoot, paths)
+      : await Promise.all(paths.map((path) => canonicalResource(canonicalRoot, path)));
     return { resources, authorityRoot };
   }
 

@@ -198,7 +198,8 @@ class ProviderServer implements NodeFsServer {
       const { authority } = this.#options;
       if (!authority) return await change(withoutClaim);
       // The paths are claimed before the root is admitted, so that changes keep the order in which they were asked for.
-      const claim = { root: request.root, paths: changedPaths(request), admission };
+      const areOwn = request.op === 'changeFilesChecked';
+      const claim = { root: request.root, paths: changedPaths(request), areOwn, admission };
       return await authority.claim(claim, change, this.#closing.signal);
     } catch (error) {
       throw hasBegun ? error : withCheckedWriteApplicationState(error, 'known-not-applied');

@@ -99,7 +99,7 @@ export interface PlaceStep extends Pick<Step, 'target' | 'draft'> {
 }
 
 /** More of them only wait for each other in the file system. */
-const threads = new ThreadPool<WriterCalls>(new URL('many-files-thread.ts', import.meta.url), 2);
+const threads = new ThreadPool<WriterCalls>(new URL('many-files-thread.ts', import.meta.url), 3);
 
 /** Fewer files are synced one by one before the volume is flushed. */
 const fewFiles = 16;
@@ -141,31 +141,25 @@ async function putInPlace(
   steps: readonly Step[],
   writer: ClaimWriter,
 ): Promise<Step[]> {
-  const discard = (some: readonly Step[]) =>
-    threads.ask(
-      'discard',
-      some.flatMap(({ draft }) => draft ?? []),
-    );
-  const inPlace = new Set<HeldEntry>();
-  for (const [folder, { change }] of new Map(steps.map((step) => [step.folder, step]))) {
-    if (await root.leadsTo(parentPathOf(assertRootedPath(change.path)), folder))
-      inPlace.add(folder);
-  }
-  const [ready, moved] = [
-    steps.filter(({ folder }) => inPlace.has(folder)),
-    steps.filter(({ folder }) => !inPlace.has(folder)),
-  ];
-  if (moved.length > 0) await discard(moved);
+  const ready = new Set<Step>();
   try {
     await writer.assertCurrent();
+    for (const [folder, own] of Map.groupBy(steps, (step) => step.folder)) {
+      const path = parentPathOf(assertRootedPath(own[0]!.change.path));
+      if (await root.leadsTo(path, folder)) for (const step of own) ready.add(step);
+    }
   } catch (error) {
-    await discard(ready);
+    ready.clear();
     throw error;
+  } finally {
+    const left = steps.filter((step) => !ready.has(step)).flatMap(({ draft }) => draft ?? []);
+    if (left.length > 0) await threads.ask('discard', left);
   }
-  const places = ready.map(({ change: { expected }, target, draft }) => {
+  const taking = [...ready];
+  const places = taking.map(({ change: { expected }, target, draft }) => {
     return { target, draft, expected };
   });
-  return taken(ready, await threads.ask('place', places));
+  return taken(taking, await threads.ask('place', places));
 }
 
 function taken(steps: readonly Step[], answers: readonly boolean[] | undefined): Step[] {
