@@ -1,4 +1,5 @@
-import { stateAt } from './files.ts';
+import { join } from 'node:path';
+import { existsAt, stateAt } from './files.ts';
 import { parseSettings, isRepositorysOwn, settingVariables, withoutHooks } from './settings.ts';
 import type { StoreResult } from './store.ts';
 
@@ -11,12 +12,12 @@ export interface HookSwitch {
 
 /** Lists the settings only when they may have changed, since that takes as long as most other commands. */
 export function createHookSwitch(
-  settingsFile: string,
+  gitFolder: string,
 ): (list: () => Promise<StoreResult>) => Promise<HookSwitch> {
   let known: (HookSwitch & { readonly state: string }) | undefined;
 
   return async (list) => {
-    const state = await stateAt(settingsFile);
+    const state = await stateOfSettings(gitFolder);
     if (known && known.state === state) return known;
     const listed = await list();
     if (listed.exitCode !== 0) return { variables: {}, failure: listed };
@@ -27,6 +28,12 @@ export function createHookSwitch(
     known = state === undefined || hasOthers ? undefined : { state, variables };
     return { variables };
   };
+}
+
+/** Returns nothing where the settings lie elsewhere. Without a Git folder, there are only the person's. */
+async function stateOfSettings(gitFolder: string): Promise<string | undefined> {
+  const state = await stateAt(join(gitFolder, 'config'));
+  return state ?? ((await existsAt(gitFolder)) ? undefined : 'none');
 }
 
 const furtherFiles = /^include(?:if)?\.|^extensions\.worktreeconfig$/;

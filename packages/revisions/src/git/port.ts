@@ -12,7 +12,7 @@ import { createHistoryQueries } from './queries.ts';
 import { createRefs } from './refs.ts';
 import { createRemotes } from './remotes.ts';
 import { createRevisionStore } from './revisions.ts';
-import { isRepositorysOwn } from './settings.ts';
+import { isRepositorysOwn, isSwitchedOn } from './settings.ts';
 import { createStoreSetup, installLargeObjectFilters } from './setup.ts';
 import { openGitStore, type GitStoreOptions } from './store.ts';
 import { createSubmoduleLooks } from './submodules.ts';
@@ -36,13 +36,13 @@ export function createNativeGitRevisionPort(options: RevisionPortOptions): Revis
 
   let foldsCase: boolean | undefined;
   const ignoresCase = async () => {
-    foldsCase ??= (await store.textIfAny(['config', '--type=bool', 'core.ignoreCase'])) === 'true';
+    foldsCase ??= isSwitchedOn(await store.settings(), 'core.ignorecase') === true;
     return foldsCase;
   };
 
   let lacksLinks: boolean | undefined;
   const hasNoLinks = async () => {
-    lacksLinks ??= (await store.textIfAny(['config', '--type=bool', 'core.symlinks'])) === 'false';
+    lacksLinks ??= isSwitchedOn(await store.settings(), 'core.symlinks') === false;
     return lacksLinks;
   };
 

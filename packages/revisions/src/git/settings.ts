@@ -26,6 +26,24 @@ export function parseSettings(listed: Buffer): GitSetting[] {
   return settings;
 }
 
+/** The setting that counts where there are several. Names are in lower case, but for the part in the middle. */
+export function settingIn(settings: readonly GitSetting[], name: string): string | undefined {
+  return settings.findLast((one) => one.name === name)?.value;
+}
+
+/** Returns nothing where there is no such setting. */
+export function isSwitchedOn(settings: readonly GitSetting[], name: string): boolean | undefined {
+  const value = settingIn(settings, name);
+  return value === undefined ? undefined : /^(?:true|yes|on|0*[1-9]\d*)$/i.test(value);
+}
+
+/** Returns nothing where there is no repository yet. */
+export function objectFormatIn(settings: readonly GitSetting[]): string | undefined {
+  const own = settings.filter(isRepositorysOwn);
+  if (settingIn(own, 'core.repositoryformatversion') === undefined) return undefined;
+  return settingIn(own, 'extensions.objectformat') ?? 'sha1';
+}
+
 export function isRepositorysOwn({ scope }: GitSetting): boolean {
   return scope === 'local' || scope === 'worktree';
 }

@@ -11,6 +11,7 @@ import { generatedIgnoreContent, hasGeneratedBlock } from '../large-objects/gene
 import { existsAt, realPathOf, textAt } from './files.ts';
 import { findOutwardLink, hasLinkedHooks } from './outward-links.ts';
 import { decodePath, recordsOf } from './output.ts';
+import { isRepositorysOwn, settingIn } from './settings.ts';
 import type { GitStore } from './store.ts';
 
 export interface StoreState {
@@ -93,14 +94,19 @@ async function ownsStore(store: GitStore): Promise<boolean> {
   }
   const link = git && (await findOutwardLink(store.gitFolder));
   if (link !== undefined) throw unusable(`its .git/${link} is a link to another place.`);
-  if ((await store.textIfAny(['rev-parse', '--is-bare-repository'])) === 'true') {
+  const { stdout, stderr } = await store.run([
+    'rev-parse',
+    '--is-bare-repository',
+    '--show-toplevel', // which a bare one refuses
+  ]);
+  const [isBare, ...topLines] = stdout.toString().replace(/\n$/, '').split('\n');
+  if (isBare === 'true') {
     throw new RevisionPortError(
       'INVALID_REPOSITORY',
       'The project path is a bare repository; a revision store needs a work tree.',
     );
   }
-  const { exitCode, stdout, stderr } = await store.run(['rev-parse', '--show-toplevel']);
-  const top = exitCode === 0 ? stdout.toString().replace(/\n$/, '') : '';
+  const top = topLines.join('\n'); // names of folders may have line breaks
   if (top && (await realPathOf(top)) === (await realPathOf(store.repositoryPath))) return true;
   // "git init" would take over what belongs to somebody else, or what has to be repaired first.
   if (await existsAt(join(store.gitFolder, 'HEAD'))) {
@@ -157,7 +163,12 @@ export function unusable(reason: string): RevisionPortError {
 
 /** With these filters, the person's own Git works with large objects too, and uploads them when it pushes. */
 export async function installLargeObjectFilters(store: GitStore): Promise<void> {
-  const withoutHooks = (await hasLinkedHooks(store.gitFolder)) ? ['--skip-repo'] : [];
+  const hasForeignHooks = await hasLinkedHooks(store.gitFolder);
+  const own = (await store.settings()).filter(isRepositorysOwn);
+  const hasHook = hasForeignHooks || (await existsAt(join(store.gitFolder, 'hooks', 'pre-push')));
+  const isInstalled = settingIn(own, 'filter.lfs.process') !== undefined && hasHook;
+  if (isInstalled) return; // Git LFS takes its time to find that out
+  const withoutHooks = hasForeignHooks ? ['--skip-repo'] : [];
   // It writes hooks where Git is told to look for them, so it has to run without the pin.
   const command = ['-c', 'core.hooksPath=.git/hooks', 'lfs', 'install', '--local'];
   await store.run([...command, ...withoutHooks]);

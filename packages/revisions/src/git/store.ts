@@ -11,7 +11,7 @@ import { removeLeftLocks } from './left-locks.ts';
 import { findProgram } from './program.ts';
 import { remoteRefusalOf } from './refusals.ts';
 import { openRelay, type Relay, type RemoteSession, type WorkingPlace } from './relay.ts';
-import { listingOfSettings, parseSettings, type GitSetting } from './settings.ts';
+import { listingOfSettings, objectFormatIn, parseSettings, type GitSetting } from './settings.ts';
 import { hostOf } from './transport-values.ts';
 
 export interface RunOptions extends Pick<
@@ -74,18 +74,19 @@ export function openGitStore({ repositoryPath, gitExecutable, relayFolder }: Git
   };
 
   const knownSettings = createKnownSettings();
-  const hooksOff = createHookSwitch(join(gitFolder, 'config'));
+  const hooksOff = createHookSwitch(gitFolder);
+  const placeOf = (checkout: readonly string[] = []): WorkingPlace => ({
+    folder: repositoryPath,
+    configuration: [...pinnedConfiguration, ...withoutAliases],
+    env: gitEnvironment([repositoryPath, ...checkout]),
+  });
   const runInProject = async (
     args: readonly string[],
     options: RunOptions,
   ): Promise<StoreResult> => {
     await assertOwnCommonDirectory(repositoryPath, args);
     const checkout = args[0] === '-C' ? [args[1]!] : [];
-    const place: WorkingPlace = {
-      folder: repositoryPath,
-      configuration: [...pinnedConfiguration, ...withoutAliases],
-      env: gitEnvironment([repositoryPath, ...checkout]),
-    };
+    const place = placeOf(checkout);
     const inCheckout = checkout.flatMap((folder) => ['-C', folder]);
     const { variables, failure } = await hooksOff(() =>
       start(place, [...inCheckout, ...listingOfSettings]),
@@ -141,8 +142,11 @@ export function openGitStore({ repositoryPath, gitExecutable, relayFolder }: Git
     /** All settings that hold in the project, the person's and its own. Or those of another Git folder. */
     settings: (folder = gitFolder): Promise<readonly GitSetting[]> =>
       knownSettings(folder, async () => {
-        const place = folder === gitFolder ? [] : [`--git-dir=${folder}`];
-        return parseSettings(await store.output([...place, ...listingOfSettings]));
+        if (folder === gitFolder) await assertOwnCommonDirectory(repositoryPath, []);
+        const repository = folder === gitFolder ? [] : [`--git-dir=${folder}`];
+        const listed = await start(placeOf(), [...repository, ...listingOfSettings]);
+        if (listed.exitCode === 0) return parseSettings(listed.stdout);
+        throw engineFailure('Native Git failed config.', listed.stderr);
       }),
 
     /** Lends a repository for commands that talk to remotes, with these refs and the project's objects. */
@@ -153,7 +157,9 @@ export function openGitStore({ repositoryPath, gitExecutable, relayFolder }: Git
 
     async format(): Promise<ObjectFormat> {
       if (knownFormat) return knownFormat;
-      const name = await store.text(['rev-parse', '--show-object-format']);
+      const name =
+        objectFormatIn(await store.settings().catch(() => [])) ??
+        (await store.text(['rev-parse', '--show-object-format']));
       if (!isObjectFormat(name)) {
         throw new RevisionPortError(
           'INVALID_REPOSITORY',
