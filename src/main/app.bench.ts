@@ -1,20 +1,29 @@
 // Prints how long the real application takes to start, to give a page a kernel host and to show what was saved,
 // and what large files from kernel hosts cost.
+//
+// Where the time of a warm start goes, in milliseconds: the main process loads (400), the browser starts (800) while the
+// hosts load, the page loads (350), and the services host tells whether the kept picture still counts (300). The model's
+// own kernel gives its first picture a second later. After an update the pages are bundled while the browser starts, and
+// the kept picture doesn't count, so that the model has to be built.
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
-import { createHomeFolder, startApp, type DrivenApp } from './fixtures/driven-app.ts';
+import { createHomeFolder, startApp } from './fixtures/driven-app.ts';
 
 const MEBIBYTE = 1024 * 1024;
+const CALM_MILLISECONDS = 6000; // by then caches are written, and the picture is kept
 const home = createHomeFolder();
 const smallProject = join(home, 'Documents', 'Qiv');
 const largeProject = join(home, 'large');
+const isShown = `document.querySelector('.view')?.ariaLabel?.startsWith('No model') === false`;
 const partName = `(document.querySelector('.view')?.ariaLabel ?? '')`; // the name of the model's last part
 
-await (await startToPicture('cold')).quit();
-const app = await startToPicture('warm');
+await measureStart();
+const app = await startApp(home, { folder: largeProject });
+await app.until(isShown);
+await wait(CALM_MILLISECONDS); // a kernel host is ready for the next page
 await app.inPage(await pageScript());
 
 await measureHosts();
@@ -33,13 +42,32 @@ await measureTurning();
 await app.quit();
 rmSync(home, { recursive: true, maxRetries: 5 });
 
-async function startToPicture(cache: string): Promise<DrivenApp> {
-  const start = performance.now();
+async function measureStart(): Promise<void> {
+  mkdirSync(largeProject);
+  saveModel(join(largeProject, 'box.jscad.js'), 0);
   const app = await startApp(home, { folder: largeProject });
-  await app.until(`document.querySelector('.view')?.ariaLabel != null`);
-  print(`start to the first picture, ${cache} compile cache`, performance.now() - start);
-  await wait(6000); // by then the cache is written, and a kernel host is ready for the next page
-  return app;
+  await app.openModel('box.jscad.js');
+  await app.until(isShown);
+  await wait(CALM_MILLISECONDS);
+  await app.quit();
+  await startToPicture(); // only now the browser keeps what it has compiled
+  print("start to the last model's picture, warm", await startToPicture());
+  // What an update leaves of no use
+  for (const folder of ['compile-cache', 'interface', 'compute', 'browser/Default/IndexedDB']) {
+    rmSync(join(home, 'data', folder), { recursive: true });
+  }
+  print("start to the last model's picture, after an update", await startToPicture());
+  rmSync(join(home, 'data'), { recursive: true });
+}
+
+async function startToPicture(): Promise<number> {
+  const start = performance.now();
+  const app = await startApp(home);
+  await app.until(isShown);
+  const time = performance.now() - start;
+  await wait(CALM_MILLISECONDS);
+  await app.quit();
+  return time;
 }
 
 async function measureHosts(): Promise<void> {
