@@ -1,7 +1,5 @@
 import { rmSync } from 'node:fs';
 import { enableCompileCache, flushCompileCache } from 'node:module';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 
 /**
  * Takes what is loaded from here on from the cache that hosts share, until the returned function is called.
@@ -10,8 +8,8 @@ import { join } from 'node:path';
  * hosts would run that. So a confined host reaches the cache only by a link, which it removes before a model runs.
  */
 export function shareCompileCache(): () => void {
-  const link = process.permission && join(tmpdir(), 'compile-cache'); // see kernel-host-confinement.ts
-  enableCompileCache(link ?? process.env['QIV_COMPILE_CACHE_DIR']);
+  const link = process.permission && process.env['NODE_COMPILE_CACHE']; // see kernel-host-confinement.ts
+  if (!link) enableCompileCache(process.env['QIV_COMPILE_CACHE_DIR']);
   return () => {
     flushCompileCache();
     if (link) rmSync(link, { force: true });

@@ -53,7 +53,7 @@ export interface Shell {
   on(channel: string, handler: (page: ShellWindow, value: unknown) => void): () => void;
   /**
    * Puts `headers(url, sent)` in place of the headers that pages send to these origins. Call it
-   * before anything needs the browser.
+   * before the first window opens.
    */
   rewriteRequests(
     origins: readonly string[],
@@ -87,8 +87,8 @@ export interface Confinement {
   readonly read: readonly string[];
   readonly write: readonly string[];
   /**
-   * Folders that links in its temporary folder lead to, by the links' names. It gives one back for good by removing the
-   * link, since it can make none.
+   * Folders that links in its temporary folder lead to. It finds each link by the environment variable of this name, and
+   * gives the folder back for good by removing the link, since it can make none.
    */
   readonly lent?: Readonly<Record<string, string>>;
 }

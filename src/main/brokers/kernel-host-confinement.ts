@@ -24,6 +24,6 @@ export function kernelHostConfinement({ compileCache, logs }: KernelHostFolders)
   return {
     read: [own!, cache!, ...described],
     write: [cache!, ...others], // threads need the cache by its own name
-    lent: { 'compile-cache': cache! },
+    lent: { NODE_COMPILE_CACHE: cache! }, // Node.js uses it from its first module on
   };
 }

@@ -15,9 +15,8 @@ interface ConfinedStart {
 /** Has Node.js hold a utility to its confinement. The folder is one where nobody minds one more. */
 export function confine({ read, write, lent = {} }: Confinement, folder: string): ConfinedStart {
   const temporary = realpathSync.native(mkdtempSync(join(folder, 'files-')));
-  for (const [name, target] of Object.entries(lent)) {
-    symlinkSync(target, join(temporary, name), 'junction'); // Windows lets everybody make these
-  }
+  const links = Object.keys(lent).map((name) => [name, join(temporary, name)] as const);
+  for (const [name, link] of links) symlinkSync(lent[name]!, link, 'junction'); // Windows lets everybody make these
   return {
     execArgv: [
       '--permission',
@@ -32,7 +31,7 @@ export function confine({ read, write, lent = {} }: Confinement, folder: string)
       '--disable-warning=ExperimentalWarning',
     ],
     temporary,
-    env: { TMPDIR: temporary, TEMP: temporary, TMP: temporary },
+    env: { TMPDIR: temporary, TEMP: temporary, TMP: temporary, ...Object.fromEntries(links) },
     tidy: () => void rm(temporary, { recursive: true, force: true }).catch(() => undefined),
   };
 }
