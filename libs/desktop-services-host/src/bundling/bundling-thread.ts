@@ -8,7 +8,7 @@ import {
   discardBundlerEngine,
   initializeBundlerEngine,
   serveBundler,
-} from '@zorlen/module-vm/remote';
+} from '@zorlen/module-vm/served';
 import { wrapMessagePort } from '@zorlen/rpc';
 
 /** The thread answers a task with "done" when the kernel host has gone. Until then it may ask questions. */
