@@ -5,6 +5,9 @@
 // hosts load, the page loads (350), and the services host tells whether the kept picture still counts (300). The model's
 // own kernel gives its first picture a second later. After an update the pages are bundled while the browser starts, and
 // the kept picture doesn't count, so that the model has to be built.
+//
+// Of the time for 100 MB, a quarter goes into hashing them twice, and half into memory that the page hasn't used before.
+// Each further copy of them costs as much as that.
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
