@@ -1,4 +1,5 @@
-import { parentPort, Worker } from 'node:worker_threads';
+import { parentPort, type Worker } from 'node:worker_threads';
+import { startThread } from './start-thread.ts';
 
 /** What threads of one kind can do, by the names of the calls. */
 type Calls<Names> = { readonly [Name in keyof Names]: (...input: never[]) => unknown };
@@ -60,7 +61,7 @@ class PooledThread {
   #lastId = 0;
 
   constructor(program: URL, onEnd: () => void) {
-    this.#worker = new Worker(program);
+    this.#worker = startThread(program);
     this.#worker.unref();
     this.#worker.on('message', ({ id, answer }: Answer) => {
       this.#waiting.get(id)?.(answer);

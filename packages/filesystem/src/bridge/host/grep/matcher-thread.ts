@@ -1,5 +1,6 @@
-import { Worker } from 'node:worker_threads';
+import type { Worker } from 'node:worker_threads';
 import { after } from '@zorlen/core';
+import { startThread } from '../../../disk/start-thread.ts';
 import type { OpenMatcherChannel } from './line-matcher.ts';
 
 /** Starting a thread takes longer than most searches, and one is seldom the last. */
@@ -9,7 +10,7 @@ const IDLE_MILLISECONDS = 60_000;
 let idle: { readonly thread: Worker; callOffEnd(): void } | undefined;
 
 export const openMatcherThread: OpenMatcherChannel = ({ onMessage, onError }) => {
-  const thread = takeIdle() ?? new Worker(new URL('grep-worker.ts', import.meta.url));
+  const thread = takeIdle() ?? startThread(new URL('grep-worker.ts', import.meta.url));
   thread.on('message', onMessage);
   thread.on('error', onError);
   return {
