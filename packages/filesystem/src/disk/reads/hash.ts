@@ -3,10 +3,13 @@ import type { FileHandle } from 'node:fs/promises';
 import { assertRootedPath, mapInLanes, sha256Hex } from '@zorlen/core';
 import { ifAny } from '../../errors.ts';
 import type { RootFolder } from '../root-folder.ts';
+import { digestSmallFilesInside } from './small-files.ts';
 import { chunksOf, openHeld, readSmall } from './read.ts';
 
 /** More lanes read no faster: digests are computed on one thread. */
 const hashConcurrency = 8;
+/** Fewer files are no work for a thread, which may still have to start. */
+const MANY_FILES = 32;
 
 /** The lower-case hexadecimal SHA-256 of each file, "missing" where there is none. */
 export async function hashFilesInside(
@@ -15,7 +18,15 @@ export async function hashFilesInside(
 ): Promise<Record<string, string>> {
   for (const path of paths) assertRootedPath(path);
   const distinct = Array.from(new Set(paths));
-  const digests = await mapInLanes(distinct, hashConcurrency, (path) => digestOf(root, path));
+  const small =
+    distinct.length < MANY_FILES
+      ? new Map<string, string>()
+      : await digestSmallFilesInside(root, distinct);
+  const digests = await mapInLanes(
+    distinct,
+    hashConcurrency,
+    async (path) => small.get(path) ?? (await digestOf(root, path)),
+  );
   return Object.fromEntries(distinct.map((path, index) => [path, digests[index]!]));
 }
 

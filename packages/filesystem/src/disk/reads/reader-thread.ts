@@ -1,5 +1,6 @@
 // Looks at many entries with one call after the other. In a thread of its own this holds up nobody, however slow the
 // disk is, and it takes a fraction of the work of the same calls in turns of an event loop.
+import { hash } from 'node:crypto';
 import {
   closeSync,
   constants,
@@ -34,6 +35,9 @@ serveCalls<ReaderCalls>({
     }),
 
   read: (folders) => Array.from(smallFilesIn(folders), (bytes) => bytes && new Uint8Array(bytes)),
+
+  digest: (folders) =>
+    Array.from(smallFilesIn(folders), (bytes) => bytes && hash('sha256', bytes, 'hex')),
 
   search(folders, text) {
     const hasText = textFilter(text);

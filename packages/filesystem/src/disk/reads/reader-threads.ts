@@ -9,6 +9,8 @@ export interface ReaderCalls {
   listAsIs(folders: readonly string[]): (OwnEntries | undefined)[];
   /** The files of all folders in their order, with nothing in place of those that have to be read by themselves. */
   read(folders: readonly FilesInFolder[]): (Uint8Array | undefined)[];
+  /** The SHA-256 of the same files, in lower-case hexadecimal digits. */
+  digest(folders: readonly FilesInFolder[]): (string | undefined)[];
   search(folders: readonly FilesInFolder[], text: SoughtText): FoundInFolders;
 }
 

@@ -1,8 +1,11 @@
 import { execFileSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { measureFacts } from '../../derived/measure-facts.ts';
 import { fill, temporaryFolder } from '../../fixtures/folders.ts';
 import { InternalAuthority } from '../../served/internal-authority.ts';
+import { NodeFsProvider } from '../provider.ts';
 
 test.runIf(process.platform === 'linux')(
   'reads and searches in one go what a consumer may read, and leaves out the rest',
@@ -47,6 +50,28 @@ test.runIf(process.platform === 'linux')(
     }
   },
 );
+
+test('tells of many files what it tells of each', async () => {
+  const folder = await temporaryFolder();
+  const names = Array.from({ length: 60 }, (_, index) => `${index}`);
+  await fill(folder, {
+    ...Object.fromEntries(names.map((name) => [name, `line\n${name}`])),
+    binary: '\0',
+    large: 'x\n'.repeat(200_000),
+    link: { link: '7' },
+  });
+  const files = new NodeFsProvider(folder);
+  const paths = [...names, 'binary', 'large', 'link', 'missing'];
+  const digests = await files.hashFiles(paths);
+  const facts = await measureFacts(files, paths, { lineCount: true });
+  for (const path of paths) {
+    expect(digests).toMatchObject(await files.hashFiles([path]));
+    const [alone] = (await measureFacts(files, [path], { lineCount: true })).values();
+    expect(facts.get(path)).toEqual(alone);
+  }
+  expect(digests['7']).toBe(createHash('sha256').update('line\n7').digest('hex'));
+  expect(facts.get('link')).toEqual({ contentKind: 'text', lineCount: 2 });
+});
 
 function textOf(bytes: Uint8Array): string {
   return new TextDecoder().decode(bytes);

@@ -6,19 +6,35 @@ import type { RootFolder } from '../root-folder.ts';
 import { readers, type FilesInFolder } from './reader-threads.ts';
 
 /** Leaves out whatever is no small file, and what only a link leads to. */
-export async function readSmallFilesInside(
+export function readSmallFilesInside(
   root: RootFolder,
   paths: readonly string[],
 ): Promise<Map<string, Uint8Array>> {
-  const contents = new Map<string, Uint8Array>();
-  if (!descriptorsAreReachable) return contents; // only a held folder tells where it lies
+  return askOfFiles(root, paths, (folders) => readers.ask('read', folders));
+}
+
+/** The SHA-256 of the same files that can be read in one go. */
+export function digestSmallFilesInside(
+  root: RootFolder,
+  paths: readonly string[],
+): Promise<Map<string, string>> {
+  return askOfFiles(root, paths, (folders) => readers.ask('digest', folders));
+}
+
+async function askOfFiles<Answer>(
+  root: RootFolder,
+  paths: readonly string[],
+  ask: (folders: readonly FilesInFolder[]) => Promise<(Answer | undefined)[] | undefined>,
+): Promise<Map<string, Answer>> {
+  const found = new Map<string, Answer>();
+  if (!descriptorsAreReachable) return found; // only a held folder tells where it lies
   const { folders, inOrder } = byFolder(root, paths);
-  const files = (await readers.ask('read', folders)) ?? [];
+  const answers = (await ask(folders)) ?? [];
   for (const [index, path] of inOrder.entries()) {
-    const bytes = files[index];
-    if (bytes) contents.set(path, bytes);
+    const answer = answers[index];
+    if (answer !== undefined) found.set(path, answer);
   }
-  return contents;
+  return found;
 }
 
 /** Looks for a text in the same files that can be read in one go. */
