@@ -1,4 +1,6 @@
 // How long saves take beside "git add -A && git commit", and the log beside "git log".
+// A first save of many files spends most of its time in "git fast-import". Later ones spend it on starting Git three times:
+// each start copies the page tables of this process, which takes 10 to 20 ms. The rest is Git writing the index.
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
