@@ -87,9 +87,8 @@ export async function captureFolder(
       const known = previous.item(entry.path);
       const isNamed = entry.path === root;
       if (entry.linkTarget) changes.set(entry.path, linkOf(entry, entry.linkTarget, known, readAt));
-      else if (isFile(known) && !isNamed && isUnchanged(known, entry)) {
-        changes.set(entry.path, known);
-      } else toRead.push(entry);
+      else if (isFile(known) && !isNamed && isUnchanged(known, entry)) changes.delete(entry.path);
+      else toRead.push(entry);
     }
   }
 
