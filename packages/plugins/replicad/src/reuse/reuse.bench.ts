@@ -1,5 +1,9 @@
 // Aims: a plate with 200 holes, cut one by one, is there in less than 0.2 s after a change of its last fillet. A change
 // that spares nothing takes at most 5 % longer than without reuse. Memory levels off however often a model is edited.
+//
+// After a change in the middle, the changed cut and the 49 that build on it run again, and nothing else. Each takes
+// OpenCascade some 15 ms, since it looks at all holes of the plate anew. One cut with all tools would take a tenth of
+// their time, but it gives the faces and edges in another order, and models may choose some by their number.
 import { fastestOf } from '@zorlen/core/testing';
 import { startKernel } from '@zorlen/module-vm/testing';
 import type { ReplicadHandle } from '../handle.ts';
