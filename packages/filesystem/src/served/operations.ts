@@ -11,6 +11,7 @@ import {
   writeNodeFileCheckedWithAuthority,
   type ClaimWriter,
 } from '../disk/writes/checked.ts';
+import { releaseBytes } from '../disk/release-bytes.ts';
 import { changeNodeFilesCheckedWithAuthority } from '../disk/writes/many-files.ts';
 import { wireReceipt } from '../wire/receipts.ts';
 import type { Uploads } from '../wire/uploads.ts';
@@ -98,8 +99,12 @@ const changes: Handlers<ChangeOperation, ChangeContext> = {
   deleteFileChecked: ({ files, writer }, deletion) =>
     deleteNodeFileCheckedWithAuthority(files, deletion, writer),
   changeFilesChecked: async ({ files, writer }, { changes: some }) => {
-    const receipts = await changeNodeFilesCheckedWithAuthority(files, some, writer);
-    return receipts.map(wireReceipt);
+    try {
+      const receipts = await changeNodeFilesCheckedWithAuthority(files, some, writer);
+      return receipts.map(wireReceipt);
+    } finally {
+      releaseBytes(some.flatMap(({ expected, data }) => [expected, data]));
+    }
   },
   applyBatch: async ({ files }, { entries }) => {
     const receipts = await files.applyBatch(entries);

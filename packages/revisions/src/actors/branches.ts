@@ -5,6 +5,7 @@ import type { RevisionPort } from '../contract/port.ts';
 import { liveCheckoutId } from '../git/checkouts.ts';
 import { isBranchName } from '../history/branches.ts';
 import { baseOfAskedMerge } from '../merge/asked-base.ts';
+import { deferrableAmong } from '../materialize/deferred.ts';
 import { changesBetween, diffRevisionTrees } from '../merge/compare.ts';
 import { mergeRevisions } from '../merge/terms.ts';
 import type { MergeOptions } from '../merge/trees.ts';
@@ -23,6 +24,7 @@ export interface BranchEffectsOptions {
     | 'gitOperation'
     | 'listRefs'
     | 'listRemotes'
+    | 'listTree'
     | 'listWorktrees'
     | 'log'
     | 'mergeBase'
@@ -111,7 +113,9 @@ export function createBranchEffects(options: BranchEffectsOptions): BranchEffect
         what: 'the switch',
         signal,
         build: async ({ place, tree }) => ({
-          tree: await treeFrom(port, place.baseRevisionId, head, tree),
+          tree: await treeFrom(port, place.baseRevisionId, head, tree, (changes) =>
+            deferrableAmong(port, head, changes),
+          ),
           revisionId: head,
         }),
         async publish() {

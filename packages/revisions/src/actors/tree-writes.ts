@@ -5,9 +5,10 @@ import { join } from 'node:path';
 import { CodedError } from '@zorlen/core';
 import { projectIdentityPath, projectManifestPath } from '@zorlen/project';
 import { FilesBusyError, RevisionPortError } from '../contract/errors.ts';
-import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
-import { ImmutableRevisionTree } from '../contract/tree.ts';
+import type { CheckoutPlace, RevisionChange, RevisionPort } from '../contract/port.ts';
+import { ImmutableRevisionTree, type RevisionFile } from '../contract/tree.ts';
 import { assertMaterializableRevisionTree } from '../materialize/checks.ts';
+import { readWhole } from '../materialize/deferred.ts';
 import { prepareTarget, verifyPreparedProjectManifest } from '../materialize/manifest.ts';
 import {
   materializeTree,
@@ -141,9 +142,14 @@ export function createTreeWrites(options: TreeWritesOptions) {
         await repair(fence, place);
         const saved = await savedFilesOf(place, what);
         const built = await build(saved);
-        const target = isOtherProject
+        const prepared = isOtherProject
           ? built.tree
           : prepareTarget(place.projectId, saved.tree, built.tree);
+        const exact = prepared === built.tree ? built.revisionId : undefined;
+        const readLater = async (paths: readonly string[]) =>
+          port.readTree(built.revisionId!, { paths, largeObjects: 'local' });
+        // What is recorded has to be read whole.
+        const target = exact ? prepared : await readWhole(prepared, readLater);
         const { ignoreCase } = await port.describe();
         assertMaterializableRevisionTree(target, { present: saved.tree, ignoreCase });
         signal?.throwIfAborted();
@@ -157,7 +163,6 @@ export function createTreeWrites(options: TreeWritesOptions) {
 
         const { branch, baseRevisionId: head } = place;
         const parents = head === undefined ? [] : [head];
-        const exact = target === built.tree ? built.revisionId : undefined;
         const paths = await materializeTree({
           folder,
           record: recordOf(checkoutId),
@@ -169,6 +174,7 @@ export function createTreeWrites(options: TreeWritesOptions) {
           },
           before: saved.tree.with(ignored),
           target,
+          readLater,
           async verify() {
             const bytes = target.get(projectManifestPath);
             const identityBytes = target.get(projectIdentityPath);
@@ -178,7 +184,11 @@ export function createTreeWrites(options: TreeWritesOptions) {
           publish,
           signal,
         });
-        return { treeId: (await recording.recordable(target, head)).treeId, paths };
+        const isWhole = !target.entries().some(({ deferred }) => deferred);
+        const { treeId } = isWhole
+          ? await recording.recordable(target, head)
+          : (await port.readRevision(exact!))!;
+        return { treeId, paths };
       }),
 
     /**
@@ -230,18 +240,29 @@ function underWay(kind: string): RevisionPortError {
   return new RevisionPortError('CHECKOUT_CONFLICT', message);
 }
 
-/** The files with all that changed between two revisions changed in them too. */
+/**
+ * The files with all that changed between two revisions changed in them too. Who records nothing of them can leave the
+ * contents of many for later.
+ */
 export async function treeFrom(
   port: Pick<RevisionPort, 'diff' | 'readTree'>,
   from: string | undefined,
   to: string,
   prior: ImmutableRevisionTree,
+  deferredAmong: (
+    changes: readonly RevisionChange[],
+  ) => Promise<ReadonlyMap<string, RevisionFile>> = async () => new Map(),
 ): Promise<ImmutableRevisionTree> {
   const changes = await port.diff(from === undefined ? { to } : { from, to });
-  const paths = changes.filter(({ kind }) => kind !== 'deleted').map(({ path }) => path);
+  const deferred = await deferredAmong(changes);
+  const paths = changes
+    .filter(({ kind, path }) => kind !== 'deleted' && !deferred.has(path))
+    .map(({ path }) => path);
   const tree = await port.readTree(to, { paths, largeObjects: 'local' });
   if (!tree || !paths.every((path) => tree.item(path))) {
     throw new RevisionPortError('UNKNOWN_REVISION', `The store holds no tree for ${to}.`);
   }
-  return prior.with(new Map(changes.map(({ path }) => [path, tree.item(path)])));
+  return prior.with(
+    new Map(changes.map(({ path }) => [path, deferred.get(path) ?? tree.item(path)])),
+  );
 }

@@ -17,6 +17,11 @@ export interface RevisionFile {
    * too, and its bytes are still to come.
    */
   readonly largeObject?: LfsPointer;
+  /**
+   * Set in the target of a large switch, whose files are read from the store a few at a time. `content` has nothing of the
+   * file then, so no such tree is ever recorded.
+   */
+  readonly deferred?: { readonly oid: string; readonly size: number };
 }
 
 export interface TreeEntry extends RevisionFile {

@@ -8,6 +8,7 @@ import { emptyIfMissing } from '../capture/listing.ts';
 import { isLink, type ImmutableRevisionTree } from '../contract/tree.ts';
 import { comparePath, differingOthers, differingPaths } from '../merge/compare.ts';
 import { changeFiles, type FileChange } from './changes.ts';
+import { withContents, type ReadLater } from './deferred.ts';
 import { entryPathsOf } from './entry-files.ts';
 import { createLargeFiles, isLarge, removeLargeFiles } from './large-files.ts';
 import {
@@ -29,11 +30,14 @@ export interface Landing {
   /** What lies in the folder. Files that neither tree has are left alone. */
   readonly from: ImmutableRevisionTree;
   readonly to: ImmutableRevisionTree;
+  /** Reads what the new tree doesn't hold yet. */
+  readonly readLater?: ReadLater | undefined;
   readonly signal?: AbortSignal | undefined;
 }
 
 /** Writes the difference, and returns the paths that it changed. */
-export async function landTree({ writer, links, from, to, signal }: Landing): Promise<string[]> {
+export async function landTree(landing: Landing): Promise<string[]> {
+  const { writer, links, from, to, readLater, signal } = landing;
   const paths = differingPaths(from, to).toSorted(comparePath);
   const linkChanges = links ? linkChangesAt(differingOthers(from, to), from, to) : [];
   const changes = paths.map((path) => ({ path, before: from.file(path), after: to.file(path) }));
@@ -60,7 +64,9 @@ export async function landTree({ writer, links, from, to, signal }: Landing): Pr
   await pruneEmptiedFolders(writer, changes, to);
   await removeHollowFolders(writer, appearing);
   const isLeft = (change: FileChange) => !isRemoved(change) && !isFirst(change);
-  await changeFiles(writer, small.filter(isLeft), signal);
+  for await (const piece of withContents(small.filter(isLeft), readLater)) {
+    await changeFiles(writer, piece, signal);
+  }
   await createLargeFiles(writer, large, signal);
   // They come last, so that no file was written through one.
   if (links) await createLinks(links, writer, linkChanges);

@@ -84,6 +84,7 @@ async function openFolder(scans?: { readonly old: Buffer; readonly fresh: Buffer
   return {
     root,
     git,
+    port,
     folder,
     capture,
     replacement,
@@ -220,6 +221,32 @@ test('files stay new once their branch has moved on, also on a disk that is full
   const publish = vi.fn(async () => undefined);
   await materializeTree({ ...options, before, publish });
   expect(publish).toHaveBeenCalledOnce();
+  expect(textsOf(await capture())).toEqual(fresh);
+});
+
+test('files that are read only while others are written come whole, and go again when the rest fails', async () => {
+  const { port, folder, capture, record, replacement, target } = await openFolder();
+  const listed = await port.listTree(replacement.target);
+  const deferred = target.with(
+    new Map(
+      listed.map(({ path, mode, oid, size }) => {
+        const later = { content: new Uint8Array(), mode, deferred: { oid, size } };
+        return [path, Object.freeze(later)];
+      }),
+    ),
+  );
+  const readLater = (paths: readonly string[]) => port.readTree(replacement.target, { paths });
+  const options = { folder, record, replacement, target: deferred, readLater };
+  const publish = () => Promise.reject(new Error('ENOSPC'));
+  await expect(materializeTree({ ...options, before: await capture(), publish })).rejects.toThrow(
+    'ENOSPC',
+  );
+  expect(textsOf(await capture())).toEqual(old);
+  await expect(
+    materializeTree({ ...options, before: await capture(), readLater: async () => undefined }),
+  ).rejects.toThrow('The store could not read');
+  expect(textsOf(await capture())).toEqual(old);
+  await materializeTree({ ...options, before: await capture() });
   expect(textsOf(await capture())).toEqual(fresh);
 });
 

@@ -21,7 +21,7 @@ import { changesBetween, differingPaths, isSameItem } from '../merge/compare.ts'
 import type { ControlRecord } from '../records/control-record.ts';
 import { parseTemporarySibling } from '../records/temporary-siblings.ts';
 import type { TreeReplacement } from '../records/tree-replacement.ts';
-import { landTree, type TreeWriter } from './landing.ts';
+import { landTree, type Landing, type TreeWriter } from './landing.ts';
 import { createWayLook, linkAt } from './links.ts';
 
 export interface CheckoutFolder {
@@ -38,6 +38,7 @@ export interface Materialization {
   readonly replacement: TreeReplacement;
   readonly before: ImmutableRevisionTree;
   readonly target: ImmutableRevisionTree;
+  readonly readLater?: Landing['readLater'];
   /** Looks at the files once all are in place. When it fails, they are put back. */
   readonly verify?: (() => Promise<void>) | undefined;
   /** Moves the branch or the checkout then. When it fails, the files are put back. */
@@ -47,10 +48,11 @@ export interface Materialization {
 
 /** To be called by whoever has the fence of the checkout. Returns the paths that it changed. */
 export async function materializeTree(options: Materialization): Promise<string[]> {
-  const { folder, record, replacement, before, target, verify, publish, signal } = options;
+  const { folder, record, replacement, before, target, readLater } = options;
+  const { verify, publish, signal } = options;
   await record.write(replacement);
   try {
-    const paths = await landTree({ ...folder, from: before, to: target, signal });
+    const paths = await landTree({ ...folder, from: before, to: target, readLater, signal });
     signal?.throwIfAborted();
     await verify?.();
     await publish?.();

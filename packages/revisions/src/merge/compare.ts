@@ -10,6 +10,7 @@ import type {
   TreeFolder,
   TreeItem,
 } from '../contract/tree.ts';
+import { blobOid } from '../objects/blob-ids.ts';
 
 export type TextEncoding = 'utf8' | 'utf8-bom' | 'utf-16le' | 'utf-16be' | 'utf-32' | 'binary';
 
@@ -67,7 +68,14 @@ export function sameContent(
   other: RevisionFile | undefined,
 ): boolean {
   if (!one || !other) return one === other;
+  const { oid } = one.deferred ?? other.deferred ?? {};
+  if (oid !== undefined) return isBlob(one, oid) && isBlob(other, oid);
   return one.content === other.content || sameBytes(one.content, other.content);
+}
+
+function isBlob({ deferred, content }: RevisionFile, oid: string): boolean {
+  if (deferred) return deferred.oid === oid;
+  return blobOid(content, oid.length === 40 ? 'sha1' : 'sha256') === oid;
 }
 
 interface Decoded {
@@ -179,7 +187,7 @@ export function isSameItem(one: TreeItem | undefined, other: TreeItem | undefine
   if ('oid' in one || 'oid' in other) {
     return 'oid' in one && 'oid' in other && one.oid === other.oid;
   }
-  return sameBytes(one.content, other.content);
+  return sameContent(one as RevisionFile, other as RevisionFile); // links have contents, too
 }
 
 function namesIn(

@@ -16,13 +16,22 @@ import {
   type Stats,
 } from 'node:fs';
 import { isSameEntry } from '../identity.ts';
+import { releaseBytes } from '../release-bytes.ts';
 import { serveCalls } from '../thread-pool.ts';
 import type { Draft, PlaceStep, WriterCalls } from './many-files.ts';
 
 serveCalls<WriterCalls>({
-  write: (drafts) => drafts.map(writeDraft),
+  write(drafts) {
+    const results = drafts.map(writeDraft);
+    releaseBytes(drafts.map(({ data }) => data));
+    return results;
+  },
   sync: (drafts) => drafts.map(syncDraft),
-  place: (steps) => steps.map(putInPlace),
+  place(steps) {
+    const results = steps.map(putInPlace);
+    releaseBytes(steps.map(({ expected }) => expected));
+    return results;
+  },
   discard: (drafts) => drafts.forEach(remove),
 });
 
