@@ -2,8 +2,8 @@
 // Copies of one solid take time for their placement only.
 //
 // Of the plate's 2.1 s, meshing takes 1.4 (half a second for the two faces with 200 holes), rounding 0.5 and cutting 0.2,
-// nearly all of it within OpenCascade. The multi-threaded build shortens the meshing alone; parallel boolean operations
-// are slower than others. Kernel hosts run the single-threaded one, since most models are small:
+// nearly all of it within OpenCascade. The multi-threaded build shortens the meshing alone; boolean operations gain
+// nothing from threads. Kernel hosts run the single-threaded one, since most models are small:
 //
 //   threads beside the first |    0 |    1 |    3 |    7
 //   the plate, ms            | 2200 | 1800 | 1500 | 1450
