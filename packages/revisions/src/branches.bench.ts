@@ -1,4 +1,8 @@
 // How long switches and merges take beside "git switch" and "git merge", and merges of long texts.
+//
+// Among 5000 files, a switch starts Git a dozen times, which takes a third of it. Looking through the files takes a third,
+// and writing 1000 of them the last one. With 20,000 files, half of the time goes into writing them. Most of that is the file
+// system's own: it frees the room of each replaced file, as it does for Git.
 import { execFileSync } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -39,6 +43,9 @@ function createRepository(folder: string, files: number, changed: number): void 
   git(folder, 'init', '--quiet', '--initial-branch=main');
   execFileSync('git', ['fast-import', '--quiet'], { cwd: folder, input });
   git(folder, 'reset', '--quiet', '--hard');
+  // Files that the disk doesn't have yet cost both sides other things than those of a project that is opened.
+  execFileSync('sync');
+  execFileSync('sleep', ['2.1']);
 }
 
 const signal = new AbortController().signal;
