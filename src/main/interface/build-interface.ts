@@ -1,4 +1,4 @@
-import { cp, glob, readFile, readdir, rm, writeFile } from 'node:fs/promises';
+import { cp, glob, readFile, readdir, realpath, rm, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { BuildOptions } from 'esbuild';
@@ -87,7 +87,7 @@ async function bundle({ clientRoot, preload, recoveryPreload }: BuiltInterface):
   const results = await building.finally(stop); // or its process would keep more than 100 MB until the application ends
   const document = join(clientRoot, 'index.html');
   const scripts = {
-    entry: 'client/src/index.tsx',
+    entry: await realpath(sourcePath('client/src/index.tsx')),
     outputs: results[0].metafile.outputs,
     folder: programFolder,
     root: clientRoot,

@@ -1,3 +1,4 @@
+import { resolve } from 'node:path';
 import { expect, test } from 'vitest';
 import { nameScripts } from './page-document.ts';
 
@@ -15,7 +16,7 @@ test('the document names all scripts that its first one needs, and none that wai
   const document = nameScripts(
     '<title>Qiv</title><script type="module" src="/index.js"></script>',
     {
-      entry: 'client/src/index.tsx',
+      entry: resolve('/program/client/src/index.tsx'),
       outputs: {
         'built/scripts/shared-1.js': output(undefined),
         'built/scripts/view-2.js': output(undefined, [

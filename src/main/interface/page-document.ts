@@ -2,7 +2,7 @@ import { relative, resolve } from 'node:path';
 import type { Metafile } from 'esbuild';
 
 interface PageScripts {
-  /** The source that the page begins with. */
+  /** The path of the source that the page begins with, which no link may be part of. */
   readonly entry: string;
   readonly outputs: Metafile['outputs'];
   /** What the paths of the sources and outputs begin at. */
@@ -18,7 +18,9 @@ interface PageScripts {
 export function nameScripts(html: string, { entry, outputs, folder, root }: PageScripts): string {
   const addressOf = (path: string) =>
     `/${relative(root, resolve(folder, path)).replaceAll('\\', '/')}`;
-  const [first] = Object.keys(outputs).filter((path) => outputs[path]!.entryPoint === entry);
+  const [first] = Object.keys(outputs).filter(
+    (path) => resolve(folder, outputs[path]!.entryPoint ?? '') === entry,
+  );
   const needed = new Set([first!]);
   for (const path of needed) {
     for (const { path: imported, kind } of outputs[path]!.imports) {
