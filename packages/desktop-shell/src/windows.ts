@@ -1,3 +1,4 @@
+import type { BrowserPipe } from './browser/browser-pipe.ts';
 import { BrowserWindow } from './browser/browser-window.ts';
 import { Browser } from './browser/browser.ts';
 import { rewriteHeaders } from './browser/header-rewrites.ts';
@@ -37,6 +38,8 @@ export class Windows {
   readonly #options: ShellOptions;
   readonly #open = new Set<WindowPage>();
   readonly #rewrites: HeaderRewrite[] = [];
+  /** The browser that knows of them. */
+  #rewriting: BrowserPipe | undefined;
   #server: Promise<PageServer> | undefined;
   #browser: Promise<Browser | undefined> | undefined;
 
@@ -68,7 +71,10 @@ export class Windows {
   }
 
   rewriteRequests(rewrite: HeaderRewrite): void {
-    if (rewrite.origins.length > 0) this.#rewrites.push(rewrite);
+    if (rewrite.origins.length === 0) return;
+    this.#rewrites.push(rewrite);
+    // A browser that is there hears of it before it is told to show a page.
+    this.#browser?.then((browser) => browser && this.#rewriteIn(browser)).catch(() => {}); // it has ended
   }
 
   /** Has the bridge of a page do something: of the wanted one, or of any, or of one made for it. */
@@ -179,10 +185,14 @@ export class Windows {
       this.#browser = browser.isUnused ? Promise.reject(new WindowClosedError()) : undefined;
       this.#browser?.catch(() => {}); // perhaps nobody asks
     });
-    if (this.#rewrites.length > 0) {
-      await rewriteHeaders(browser.pipe.browser, origin, this.#rewrites);
-    }
+    await this.#rewriteIn(browser);
     return browser;
+  }
+
+  async #rewriteIn({ pipe, pageOrigin }: Browser): Promise<void> {
+    if (this.#rewrites.length === 0 || this.#rewriting === pipe) return;
+    this.#rewriting = pipe;
+    await rewriteHeaders(pipe.browser, pageOrigin, this.#rewrites);
   }
 }
 

@@ -37,8 +37,11 @@ import { startHosts } from './start-hosts.ts';
 import type { Hosts, ProjectRoots } from './start-hosts.ts';
 import type { Foundation } from './start.ts';
 
-/** Connects the parts of the application with each other, and opens its window. */
-export async function openApplication(app: Foundation): Promise<void> {
+/** Connects the parts of the application with each other, and opens its window once the browser has started. */
+export async function openApplication(
+  app: Foundation,
+  browserStarted: Promise<unknown>,
+): Promise<void> {
   const { settings, health, log, shell, atStep } = app;
   atStep('open-stores');
   const { firstRun, ...roots } = openRoots(app);
@@ -82,7 +85,7 @@ export async function openApplication(app: Foundation): Promise<void> {
   });
 
   atStep('serve-pages');
-  const { preload, recoveryPreload } = await servePages(app, signIn);
+  const { preload, recoveryPreload } = await servePages(app, signIn, browserStarted);
   health.advance('hosts-ready');
 
   atStep('open-window');
@@ -184,6 +187,7 @@ function engineCredentialFor(
 async function servePages(
   { settings, shell }: Foundation,
   signIn: SignIn,
+  browserStarted: Promise<unknown>,
 ): Promise<BuiltInterface> {
   const apiOrigins = settings.apiOrigin === undefined ? [] : [settings.apiOrigin];
   installQivHeaderInjection(shell, {
@@ -195,7 +199,7 @@ async function servePages(
   const [built, registryOrigin] = await Promise.all([
     buildInterface(join(settings.userData, 'interface')),
     packageRegistryOrigin(),
-    shell.system.workAreas(), // starts the browser, which takes longest
+    browserStarted,
   ]);
   await registerAppProtocol({
     shell,

@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { messageOf, randomUuid } from '@zorlen/core';
 import { openShell, singleInstance, storedPages, WindowClosedError } from '@zorlen/desktop-shell';
 import type { Shell } from '@zorlen/desktop-shell';
@@ -17,7 +18,6 @@ import { replaceFileSync } from '../replace-file.ts';
 import type { Settings } from '../settings.ts';
 import { readDesktopHostBuild } from '../updates/identity/host-build.ts';
 import { relaunchAppImage } from '../updates/routes/relaunch.ts';
-import { openApplication } from './open-application.ts';
 
 /** What stands before anything that may fail. */
 export interface Foundation {
@@ -117,8 +117,16 @@ function listenToSignals(handler: SignalHandler): Foundation['onSignal'] {
 
 /** A person who closes the window before there is anything in it wants the application to end. */
 async function openUnlessClosed(app: Foundation): Promise<void> {
+  const { shell, atStep } = app;
   try {
-    await openApplication(app);
+    atStep('serve-pages');
+    await shell.servePages({ fileFor: () => undefined, headers: () => ({}) }); // a browser begins with a page
+    // It takes longest, so it starts before the rest of the program is loaded: that holds up all else.
+    const browserStarted = shell.system.workAreas();
+    browserStarted.catch(() => undefined); // whoever waits for it is told
+    await nextTurn();
+    const { openApplication } = await import('./open-application.ts');
+    await openApplication(app, browserStarted);
   } catch (error) {
     if (!(error instanceof WindowClosedError)) throw error;
     app.health.end('user-closed-window');
