@@ -22,6 +22,7 @@ test.for<[pattern: string, options: GrepOptions, text: string, mayMatch: boolean
   ['a|b', {}, 'c', false],
   ['a|b*', {}, 'c', true],
   ['a|(b|c)d', {}, 'd', true],
+  ['try {|} else', {}, 'try {', true], // without the flag "u", such braces are letters
   ['\\x41', { caseSensitive: true }, 'A', true],
   ['a|b', { fixedStrings: true }, 'b', false],
 ])('whether %s with %o may match in "%s"', ([pattern, options, text, mayMatch]) => {

@@ -21,8 +21,8 @@ export function requiredText(
 /** The pieces of text that a match of each choice has to contain. What is in groups may be optional. */
 function choicesOf(expression: string): string[][] {
   const withoutClasses = expression.replace(/\\[bBdDsSwW\W]/gu, '.').replace(/\[[^\]]*\]/g, '.');
-  const plain = withoutGroups(withoutClasses).replace(/.\{[^}]*\}/gsu, '.');
-  if (/[\\()[\]{}]/.test(plain)) return [[]]; // an unusual escape
+  const plain = withoutGroups(withoutClasses).replace(/.\{\d+(?:,\d*)?\}/gsu, '.');
+  if (/[\\()[\]{}]/.test(plain)) return [[]]; // an unusual escape, or a brace that stands for itself
   return plain.split('|').map((choice) => choice.replace(/.[*?]/gsu, '.').split(/[.^$+*?]/));
 }
 
