@@ -1,13 +1,9 @@
 // Prints how long the real application takes to start, to give a page a kernel host and to show what was saved,
 // and what large files from kernel hosts cost.
 //
-// Where the time of a warm start goes, in milliseconds: the main process loads (400), the browser starts (800) while the
-// hosts load, the page loads (350), and the services host tells whether the kept picture still counts (300). The model's
-// own kernel gives its first picture a second later. After an update the pages are bundled while the browser starts, and
-// the kept picture doesn't count, so that the model has to be built.
-//
-// Of the time for 100 MB, a quarter goes into hashing them twice, and half into memory that the page hasn't used before.
-// Each further copy of them costs as much as that.
+// A warm start took 2.7 s while others used half of the processors: 0.3 s until the browser's process starts, 1.4 s until
+// that shows a page, while the rest of the program and the hosts load, 0.6 s until the page's scripts run, and 0.4 s until
+// the services host has told that the kept picture still counts. The model's own kernel gives its picture a second later.
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
