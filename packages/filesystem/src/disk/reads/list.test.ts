@@ -42,7 +42,7 @@ test.each(['', 'src', 'way'])('lists "%s" alike in one go and folder by folder',
   expect(await walkEntries(files, start)).toEqual(entries);
 });
 
-test('tells of many folders in one go what it tells of each, and leaves out those with links', async () => {
+test('tells of many folders in one go what it tells of each, and leaves out those with links or odd names', async () => {
   const folder = await temporaryFolder();
   await fill(folder, {
     'plain/a': 'text',
@@ -50,12 +50,22 @@ test('tells of many folders in one go what it tells of each, and leaves out thos
     'plain/deeper/b': '',
     'repository/.git/config': '',
     'linked/link': { link: '../plain/a' },
+    'odd/a': '',
     way: { link: 'plain' },
   });
   chmodSync(join(folder, 'plain/run'), 0o755);
   writeFileSync(temporarySiblingOf(join(folder, 'plain/a')), '');
   const files = new NodeFsProvider(folder, { policy: qivPathPolicy });
-  const listed = await files.readdirsAsIs(['plain', 'repository', 'linked', 'way', 'missing']);
+  if (process.platform === 'linux')
+    writeFileSync(Buffer.concat([Buffer.from(`${folder}/odd/latin1 `), Buffer.of(0xe9)]), '');
+  const listed = await files.readdirsAsIs([
+    'plain',
+    'repository',
+    'linked',
+    'odd',
+    'way',
+    'missing',
+  ]);
   const paths = process.platform === 'linux' ? ['plain', 'repository'] : [];
   expect([...listed.keys()]).toEqual(paths);
   for (const path of paths) expect(listed.get(path)).toEqual(await files.readdirAsIs(path));

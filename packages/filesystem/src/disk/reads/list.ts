@@ -8,7 +8,7 @@ import { descriptorsAreReachable } from '../descriptors.ts';
 import type { HeldEntry, RootFolder } from '../root-folder.ts';
 import { isTemporarySibling } from '../writes/siblings.ts';
 import { readers } from './reader-threads.ts';
-import { modeOf, ownEntryOf, statRow } from './stat-rows.ts';
+import { isNotUtf8, modeOf, ownEntryOf, statRow } from './stat-rows.ts';
 import { isUnreachable, statEntry } from './stat.ts';
 
 /** Children examined at once: enough to keep the disk busy, few enough to leave others their turn. */
@@ -81,7 +81,7 @@ export async function listManyAsIs(
   return new Map(
     found.flatMap(([path, { entries, ...facts }]) => {
       const own = entries.filter(({ name }) => !isTemporarySibling(name));
-      const isPlain = own.every(({ name }) => !isNotUtf8(name) && isSpellable(name));
+      const isPlain = own.every(({ name }) => isSpellable(name));
       return isPlain ? [[path, { ...facts, entries: own }]] : [];
     }),
   );
@@ -173,11 +173,6 @@ function listAdmitted<Row>(
 /** Whether consumers hear of entries with this name. */
 export function isListed(name: string): boolean {
   return !isTemporarySibling(name) && isSpellable(name);
-}
-
-/** U+FFFD stands in place of what isn't UTF-8. Under such a name nobody reaches the entry, unless it is its own. */
-function isNotUtf8(name: string): boolean {
-  return name.includes('\ufffd');
 }
 
 /** Whether the name can stand in a rooted path; nobody could do anything with a name that can't. */

@@ -17,7 +17,7 @@ import { textFilter } from '../../derived/text-filter.ts';
 import { O_PATH, reachOf } from '../descriptors.ts';
 import { serveCalls } from '../thread-pool.ts';
 import type { FilesInFolder, ReaderCalls } from './reader-threads.ts';
-import { modeOf, ownEntryOf } from './stat-rows.ts';
+import { isNotUtf8, modeOf, ownEntryOf } from './stat-rows.ts';
 
 const { O_DIRECTORY, O_NOFOLLOW, O_NONBLOCK, O_RDONLY } = constants;
 
@@ -92,6 +92,7 @@ function entriesIn(reach: string): OwnEntries | undefined {
   const names = readdirSync(reach);
   const entries: OwnEntry[] = [];
   for (const name of names) {
+    if (isNotUtf8(name)) return undefined; // it is there, but not under this name
     const stats = lstatSync(`${reach}/${name}`, { throwIfNoEntry: false });
     if (!stats) continue; // it vanished meanwhile
     if (stats.isFile()) entries.push(ownEntryOf(name, stats, { mode: modeOf(stats) }));

@@ -1,4 +1,4 @@
-// What is told of the stats of entries. Threads load this file, and start sooner for each import that it lacks.
+// What is told of entries by their names and stats. Threads load this file, and start sooner for each import that it lacks.
 import type { Stats } from 'node:fs';
 import type { FileMode, FileStat, OwnEntry } from '@zorlen/types';
 
@@ -17,4 +17,9 @@ export function ownEntryOf(name: string, stats: Stats, more?: Partial<OwnEntry>)
 
 export function modeOf({ mode }: Stats): FileMode {
   return (mode & 0o111) === 0 ? '100644' : '100755';
+}
+
+/** U+FFFD stands in place of what isn't UTF-8. Under such a name nobody reaches the entry, unless it is its own. */
+export function isNotUtf8(name: string): boolean {
+  return name.includes('\ufffd');
 }
