@@ -30,3 +30,17 @@ test('settings are known until one of their files changes', async () => {
   writeFileSync(included, '[user]\nemail = grace@example.org\n');
   expect(await valuesOf('user.email')).toEqual(['grace@example.org']);
 });
+
+test('a backup in a folder tells its settings anew where they lie in another one', async () => {
+  const store = openGitStore({ repositoryPath: createRepository().folder });
+  const [backup, common] = [createRepository(), createRepository()];
+  const gitFolder = join(backup.folder, '.git');
+  const isNamed = async (hook: string) =>
+    (await store.settings(gitFolder)).some(({ name }) => name === `hook.${hook}.command`);
+  expect(await isNamed('first')).toBe(false);
+  writeFileSync(join(gitFolder, 'commondir'), join(common.folder, '.git'));
+  for (const hook of ['first', 'second']) {
+    common.git('config', `hook.${hook}.command`, 'program');
+    expect(await isNamed(hook)).toBe(true);
+  }
+});

@@ -11,14 +11,15 @@ export function createKnownSettings(): (
   const known = new Map<string, { readonly state: string; readonly settings: GitSetting[] }>();
 
   return async (gitFolder, list) => {
-    const files = [join(gitFolder, 'config'), ...personsFiles()];
-    const states = await Promise.all(files.map(stateAt));
+    const own = ['config', 'commondir'].map((name) => join(gitFolder, name));
+    const states = await Promise.all([...own, ...personsFiles()].map(stateAt));
     const state = JSON.stringify(states);
     const last = known.get(gitFolder);
     if (last?.state === state) return last.settings;
     const settings = await list();
-    // Further files can change without a trace here.
-    const isWhole = states[0] !== undefined && !settings.some(({ name }) => further.test(name));
+    // Further files can change without a trace here, and so can those of a common directory.
+    const hasOwn = states[0] !== undefined && states[1] === undefined;
+    const isWhole = hasOwn && !settings.some(({ name }) => further.test(name));
     if (isWhole) known.set(gitFolder, { state, settings });
     else known.delete(gitFolder);
     return settings;
