@@ -29,3 +29,10 @@ test.for<[pattern: string, options: GrepOptions, text: string, mayMatch: boolean
   const required = requiredText(pattern, options);
   expect(!required || textFilter(required)(new TextEncoder().encode(text))).toBe(mayMatch);
 });
+
+test('expressions with thousands of choices or nested groups go to the matcher as they are', () => {
+  const nested = `${'('.repeat(30_000)}a${')'.repeat(30_000)}`;
+  for (const pattern of [nested, 'word|'.repeat(1000) + 'end']) {
+    expect(requiredText(pattern, {})).toBeUndefined();
+  }
+});

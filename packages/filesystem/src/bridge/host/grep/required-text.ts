@@ -1,6 +1,9 @@
 import type { SoughtText } from '@zorlen/types';
 import type { GrepOptions } from '../../calls.ts';
 
+/** Longer expressions may have so many choices or nested groups that this takes longer than it spares. */
+const MAX_EXPRESSION_LENGTH = 1000;
+
 /**
  * Finds texts of which every match of a pattern has to contain one, if there are any. Files without them are spared the
  * way to the matcher, which takes longer than matching them.
@@ -20,6 +23,7 @@ export function requiredText(
 
 /** The pieces of text that a match of each choice has to contain. What is in groups may be optional. */
 function choicesOf(expression: string): string[][] {
+  if (expression.length > MAX_EXPRESSION_LENGTH) return [[]];
   const withoutClasses = expression.replace(/\\[bBdDsSwW\W]/gu, '.').replace(/\[[^\]]*\]/g, '.');
   const plain = withoutGroups(withoutClasses).replace(/.\{\d+(?:,\d*)?\}/gsu, '.');
   if (/[\\()[\]{}]/.test(plain)) return [[]]; // an unusual escape, or a brace that stands for itself
