@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { createHomeFolder, partsShown, startApp } from '../../../src/main/fixtures/driven-app.ts';
 
-test('the last picture is there before the model is built, unless a file has changed', async () => {
+test('the last picture stands there until the model is built, unless a file has changed', async () => {
   const home = createHomeFolder();
   onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }));
   const folder = join(home, 'project');
@@ -43,6 +43,9 @@ test('the last picture is there before the model is built, unless a file has cha
   const second = await start('Etc/GMT-12');
   await second.until(hasBox);
   await second.until(isBuilding);
+  expect(await second.inPage(hasBox)).toBe(true);
+  writeFileSync(join(folder, 'size.js'), 'no size');
+  await second.until(`document.querySelector('.status')?.textContent.includes('last good shape')`);
   expect(await second.inPage(hasBox)).toBe(true);
   await second.quit();
 

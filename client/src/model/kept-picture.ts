@@ -5,16 +5,21 @@ import { lastPlace } from '../project/place.ts';
 import type { Project } from '../project/project.ts';
 import type { ShownPicture } from './look.ts';
 
-/** What the next start may show of a model, as long as the model and the program are the same. */
+/**
+ * What the next start may show of a model, as long as its files and saved values are the same. It may come from another
+ * version of the program: people see it only until the model is built.
+ */
 interface KeptRecord {
+  readonly format: typeof FORMAT;
   readonly root: string;
-  readonly program: string;
   readonly sources: SourceRevision;
   readonly shown: ShownPicture;
   readonly isDark: boolean;
 }
 
 const PAUSE_MILLISECONDS = 1000; // while a person types, each picture is soon an old one
+/** Raise it with each change of this record, of `ShownPicture`, or of what the page reads in a GLB file. */
+const FORMAT = 1;
 const MAX_BYTES = 64 * 1024 * 1024; // copying more would be noticed
 
 const name = 'qiv.picture';
@@ -35,7 +40,7 @@ export class KeptPicture {
 
   async of(path: string): Promise<ShownPicture | undefined> {
     const left = await this.#left;
-    return left?.sources.entry === path ? left.shown : undefined;
+    return left?.sources.entry === path ? { ...left.shown, isKept: true } : undefined;
   }
 
   /** Takes the place of the picture before it, once no other one follows. */
@@ -54,17 +59,15 @@ export class KeptPicture {
     const { root } = this.#project;
     if (!isEqual(lastPlace(), { root, entry: sources.entry })) return; // it is seen beside another one
     if (shown.content.length > MAX_BYTES) return;
-    const program = await qivPage.nameProgram();
-    const record: KeptRecord = { root, program, sources, shown, isDark: isDark() };
+    const record: KeptRecord = { format: FORMAT, root, sources, shown, isDark: isDark() };
     await settled(storeOf(await this.#database).put(record, key));
   }
 
   async #readCurrent(): Promise<KeptRecord | undefined> {
     const record: KeptRecord | undefined = await settled(storeOf(await this.#database).get(key));
-    if (record?.root !== this.#project.root) return undefined;
+    if (record?.format !== FORMAT || record.root !== this.#project.root) return undefined;
     if (record.shown.picture.hasThemes && record.isDark !== isDark()) return undefined;
-    const [program, isSame] = await Promise.all([qivPage.nameProgram(), this.#has(record.sources)]);
-    return isSame && program === record.program ? record : undefined;
+    return (await this.#has(record.sources)) ? record : undefined;
   }
 
   /** Whether the project's files are those that the picture was made from. */

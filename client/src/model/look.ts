@@ -6,6 +6,8 @@ export interface ShownPicture {
   readonly picture: Picture;
   /** A GLB file, or the text of an SVG drawing. */
   readonly content: Uint8Array | string;
+  /** Whether an earlier start has left it, maybe that of another version. */
+  readonly isKept?: true;
 }
 
 /** One place where a model is seen, in one of its pictures. */

@@ -4,7 +4,7 @@ import { useEffect, useRef } from 'preact/hooks';
 import { Vector3 } from 'three';
 import { ModelView } from '../geometry/model-view.ts';
 import type { OrbitCamera } from '../geometry/orbit-camera.ts';
-import type { ShownPicture } from '../model/look.ts';
+import type { Look, ShownPicture } from '../model/look.ts';
 import { Scope } from '../scope.ts';
 import { toCuts } from './cuts.ts';
 import { describeParts, followPointer } from './parts-under-pointer.ts';
@@ -66,15 +66,26 @@ function connect(state: ViewerState, view: ModelView, scope: Scope): void {
     if (model.isEmpty) status.say('The model has no shapes.');
     else status.notePicture();
   };
+  const clear = () => {
+    view.clear();
+    solids.value = undefined;
+    view.canvas.ariaLabel = 'No model';
+  };
+  const showIn = async ({ shown }: Look, picture: ShownPicture) => {
+    try {
+      await show(picture);
+    } catch (error) {
+      if (!picture.isKept) throw error;
+      if (shown.value !== picture) return; // the model is built by now
+      shown.value = undefined;
+      clear();
+    }
+  };
   const follow = (work: () => void | (() => void)) => scope.own(effect(work));
   follow(() => {
     const { value: look } = state.look;
-    untracked(() => {
-      view.clear();
-      solids.value = undefined;
-      view.canvas.ariaLabel = 'No model';
-    });
-    return look?.shown.subscribe((shown) => void (shown && show(shown)));
+    untracked(clear);
+    return look?.shown.subscribe((picture) => void (picture && showIn(look, picture)));
   });
   follow(() => view.apply(options.settings.value));
   follow(() => view.hide(options.hidden.value));

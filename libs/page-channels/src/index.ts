@@ -53,7 +53,6 @@ export {
   outsideAgentsChannel,
   permissionsChannel,
   prepareKernelChannel,
-  programChannel,
   quickLookChannel,
   readProviderChannel,
   releaseImportsChannel,

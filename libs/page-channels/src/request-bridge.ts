@@ -28,7 +28,6 @@ import {
   outsideAgentsChannel,
   permissionsChannel,
   prepareKernelChannel,
-  programChannel,
   quickLookChannel,
   readProviderChannel,
   releaseImportsChannel,
@@ -99,8 +98,6 @@ export interface PageRequests {
   controlComputeStore<Operation extends keyof ComputeStoreControl>(
     request: ComputeControlRequest<Operation>,
   ): Promise<Awaited<ReturnType<ComputeStoreControl[Operation]>>>;
-  /** Names what the kernels run: results of another program don't count for this one. */
-  nameProgram(): Promise<string>;
   /** Downloads a kernel's programs, or repairs them. Answers once they are there, or with the reason why not. */
   prepareKernel(kernel: string): Promise<NativeKernelPreparation>;
   onKernelPreparation(handler: (news: KernelPreparationNews) => void): Unsubscribe;
@@ -153,7 +150,6 @@ export function createPageRequests(bridge: PageBridge): PageRequests {
     saveProvider: asking(saveProviderChannel),
     listOutsideAgents: asking(outsideAgentsChannel),
     controlComputeStore: asking<never>(computeControlChannel),
-    nameProgram: asking(programChannel),
     prepareKernel: asking(prepareKernelChannel),
     onKernelPreparation: hearing(kernelPreparationChannel),
     chooseFolder: asking(chooseDirectoryChannel),

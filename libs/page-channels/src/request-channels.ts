@@ -116,9 +116,6 @@ export interface GeneratedImage {
   readonly bytes: Uint8Array;
 }
 
-/** This channel names what the kernels of this copy of the application run. */
-export const programChannel = 'qiv:program';
-
 /** This channel lists the models that the agent can be asked to use. */
 export const modelsChannel = 'qiv:models';
 export interface ModelList {

@@ -27,8 +27,6 @@ export interface Hosts {
   readonly runtime: RuntimeBroker;
   readonly geometry: GeometryBroker;
   readonly nativeKernels: NativeKernels;
-  /** Names what the kernels run. */
-  readonly program: Promise<ContentDigest>;
   /** Settles once everything that was accepted is on the disk. */
   end(): Promise<void>;
 }
@@ -105,9 +103,8 @@ export function startHosts(
   });
   void nativeKernels.start();
   let isEnding = false;
-  const program = nameProgram(log);
   const tellProgram = async () => {
-    const digest = await program;
+    const digest = await nameProgram(log);
     if (!isEnding) runtime.post({ type: programFrameType, digest });
   };
   void tellProgram();
@@ -119,7 +116,6 @@ export function startHosts(
     runtime,
     geometry,
     nativeKernels,
-    program,
     async end() {
       isEnding = true;
       await Promise.all([services, runtime, geometry, nativeKernels].map((part) => part.dispose()));

@@ -7,7 +7,6 @@ import {
   generatedImageChannel,
   modelsChannel,
   outsideAgentsChannel,
-  programChannel,
   troubleshootingChannel,
 } from '@zorlen/page-channels';
 import { readGeneratedImage } from '../admission/generated-images.ts';
@@ -48,8 +47,6 @@ export interface PageRequestOptions
   readonly services: ServicesBroker;
   readonly geometry: GeometryBroker;
   readonly nativeKernels: NativeKernels;
-  /** Names what the kernels run. */
-  readonly program: Promise<string>;
   readonly importGrants: ImportGrants;
   /** Whether there is a server that answers the agent's model calls. */
   readonly hasGateway: () => boolean;
@@ -90,7 +87,6 @@ export function answerPages(options: PageRequestOptions): void {
   answerKernelPreparations(options);
   answerQuickLook(options);
   answerReportRequests(shell, options.apiOrigin);
-  shell.handle(programChannel, () => options.program);
   shell.handle(troubleshootingChannel, () => options.openTroubleshooting());
   const profilePath = join(options.authorityDirectory, 'in-app-browser.json');
   installBrowserHost({ ...options, profilePath });
