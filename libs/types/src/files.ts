@@ -31,6 +31,8 @@ export interface FileSystemProvider extends Partial<FileIndex> {
   readdirAsIs?(path: string): Promise<OwnEntries>;
   /** The same for many folders by path, in one go. Whatever it leaves out is to be listed by itself. */
   readdirsAsIs?(paths: readonly string[]): Promise<ReadonlyMap<string, OwnEntries>>;
+  /** Just the digests of such folders, which take a fraction of the time. */
+  digestFolders?(paths: readonly string[]): Promise<ReadonlyMap<string, string>>;
   /** The contents of small files by path, in one go. Whatever it leaves out is to be read by itself. */
   readSmallFiles?(paths: readonly string[]): Promise<ReadonlyMap<string, Uint8Array>>;
   /**
@@ -129,6 +131,11 @@ export interface OwnEntries {
   readonly unnameable: readonly string[];
   /** Another repository begins here. */
   readonly isRepository: boolean;
+  /**
+   * Another one whenever what is told of a file differs, or which folders there are. Absent where the source would have to
+   * work for it.
+   */
+  readonly digest?: string;
 }
 
 export interface OwnEntry extends Omit<NamedFileStat, 'isLink'> {

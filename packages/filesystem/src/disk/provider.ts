@@ -26,6 +26,7 @@ import { WatchRegistry } from '../watching/watch-registry.ts';
 import { copyImportFiles, type ImportCopy } from './imports/import-copy.ts';
 import { hashFilesInside } from './reads/hash.ts';
 import {
+  digestFolders,
   listAsIs,
   listBounded,
   listEntries,
@@ -129,6 +130,10 @@ export class NodeFsProvider implements FileSystemProvider {
 
   readdirsAsIs(paths: readonly string[]): Promise<Map<string, OwnEntries>> {
     return listManyAsIs(this.#root, paths);
+  }
+
+  digestFolders(paths: readonly string[]): Promise<Map<string, string>> {
+    return digestFolders(this.#root, paths);
   }
 
   /** Lists what is there, hidden or not, and fails when it is more than allowed. */

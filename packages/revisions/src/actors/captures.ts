@@ -3,7 +3,12 @@ import { qivPathPolicy } from '@zorlen/filesystem';
 import type { FileSystemProvider } from '@zorlen/types';
 import { captureFolder, type Capture, type UnsavedReason } from '../capture/capture.ts';
 import type { UnsavedFiles } from '../channel/status.ts';
-import { ChangeSetMismatchError } from '../capture/listing.ts';
+import { changesSince } from '../capture/changes.ts';
+import {
+  ChangeSetMismatchError,
+  type FolderDigests,
+  type ListingOptions,
+} from '../capture/listing.ts';
 import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
 import {
   isFile,
@@ -70,22 +75,33 @@ export function createCaptures({ port, recording, filesOf }: CapturesOptions) {
       const submodules = [...others].flatMap(([path, { mode }]) =>
         mode === '160000' ? `${path}/` : [],
       );
-      const take = async (found: Iterable<string>, paths?: readonly string[]) => {
+      const listingWithout = (ignored: ReadonlySet<string>): ListingOptions => ({
+        exclude: (path) => !qivPathPolicy.classify(path).versioned || coversPath(ignored, path),
+        isSubmodule: (folder) => port.isSubmodule(folder, root),
+        signal,
+      });
+      const take = async (
+        found: Iterable<string>,
+        paths?: readonly string[],
+        knownFolders = memo?.folders,
+      ) => {
         const ignored = new Set([...found, ...submodules]);
         const captured = await captureFolder(filesOf(place), {
-          exclude: (path) => !qivPathPolicy.classify(path).versioned || coversPath(ignored, path),
-          isSubmodule: (folder) => port.isSubmodule(folder, root),
+          ...listingWithout(ignored),
           previous: memo?.tree,
           previouslyUnsaved: memo?.unsaved,
           changedPaths: paths,
           largeFiles: recording.largeFilesOver(head),
-          signal,
         });
+        const folders =
+          paths && knownFolders
+            ? foldersAfter(knownFolders, captured.folders, paths)
+            : captured.folders;
         const { lacksLinks = false } = await port.describe();
         const whole = withOthers(captured.tree, others, lacksLinks);
         const tree = await withUnreadable(port, { ...captured, tree: whole }, head);
         for (const folder of captured.submodules) ignored.add(`${folder}/`);
-        memos.set(place.id, { ...captured, tree, ignored, context, head });
+        memos.set(place.id, { ...captured, tree, folders, ignored, context, head });
         ignoredIn.set(place.id, ignored);
         return tree;
       };
@@ -105,7 +121,20 @@ export function createCaptures({ port, recording, filesOf }: CapturesOptions) {
           if (!(error instanceof ChangeSetMismatchError)) throw error;
         }
       }
-      return take(await port.ignoredPaths(root));
+      const canCompare = isSameRules && !changedPaths && memo.unsaved.size === 0;
+      const [found, changes] = await Promise.all([
+        port.ignoredPaths(root),
+        canCompare ? changesSince(filesOf(place), memo, listingWithout(memo.ignored)) : undefined,
+      ]);
+      if (memo && changes) {
+        const paths = [...changes.paths, ...differentlyIgnored(memo, [...found, ...submodules])];
+        try {
+          return await take(found, paths, changes.folders);
+        } catch (error) {
+          if (!(error instanceof ChangeSetMismatchError)) throw error;
+        }
+      }
+      return take(found);
     },
 
     /** The head now is a revision of the last captured files, so it tracks what they have. */
@@ -147,6 +176,30 @@ export function createCaptures({ port, recording, filesOf }: CapturesOptions) {
       ignoredIn.delete(checkoutId);
     },
   };
+}
+
+/** What is known of all folders after some paths were captured again. Nobody has looked at the other files beside these. */
+function foldersAfter(
+  before: FolderDigests,
+  listed: FolderDigests,
+  paths: readonly string[],
+): FolderDigests {
+  const changed = new Set(paths.flatMap((path) => [path, `${path}/`]));
+  const folders = new Map([...before].filter(([path]) => !coversPath(changed, path)));
+  for (const path of listed.keys()) if (!folders.has(path)) folders.set(path, undefined);
+  return folders;
+}
+
+/** Paths that are to be saved now and weren't before, or the other way round. */
+function differentlyIgnored({ tree, ignored }: CaptureMemo, now: readonly string[]): string[] {
+  const others = new Set(now);
+  const isSaved = (path: string) =>
+    tree.item(path) !== undefined || tree.folder(path) !== undefined;
+  const pathOf = (listed: string) => listed.replace(/\/$/, '');
+  return [
+    ...Array.from(ignored.difference(others), pathOf),
+    ...Array.from(others.difference(ignored), pathOf).filter(isSaved),
+  ];
 }
 
 /**

@@ -10,7 +10,13 @@ import {
 } from '../contract/tree.ts';
 import { attributesFileName, type AttributesFiles } from '../large-objects/attributes.ts';
 import { attributesIn, largeObjectThresholdBytes } from '../large-objects/policy.ts';
-import { createListing, type ListedEntry, type ListingOptions } from './listing.ts';
+import {
+  createListing,
+  settledAfter,
+  type FolderDigests,
+  type ListedEntry,
+  type ListingOptions,
+} from './listing.ts';
 import { createReader, type LargeFileRule } from './reader.ts';
 
 export interface CaptureOptions extends ListingOptions {
@@ -57,6 +63,8 @@ export interface Capture {
   readonly unsaved: ReadonlyMap<string, UnsavedReason>;
   /** Folders that were left out, since they are submodules. */
   readonly submodules: ReadonlySet<string>;
+  /** The folders that were listed for it. */
+  readonly folders: FolderDigests;
 }
 
 /** The files and links of a folder as they are on the disk now. No link is followed. */
@@ -129,7 +137,8 @@ export async function captureFolder(
       roots.some((root) => isAtOrBelow(path, root)) || listing.unnameable.has(parentPathOf(path));
     if (!wasLookedAt) unsaved.set(path, reason);
   }
-  return { tree: treeWith(previous, changes), unsaved, submodules: listing.submodules };
+  const { submodules, folders } = listing;
+  return { tree: treeWith(previous, changes), unsaved, submodules, folders };
 }
 
 function linkOf(
@@ -165,12 +174,10 @@ function outermost(paths: readonly string[]): string[] {
   });
 }
 
-/** A file that was read this soon after it was written may have been written again without a new time. */
-const settledAfter = 2000; // milliseconds
-
-function isUnchanged(
+/** Whether the file is as it was read. */
+export function isUnchanged(
   known: RevisionFile,
-  { size, mtimeMs, ctimeMs = mtimeMs }: ListedEntry,
+  { size, mtimeMs, ctimeMs = mtimeMs }: Pick<ListedEntry, 'size' | 'mtimeMs' | 'ctimeMs'>,
 ): boolean {
   const reading = readings.get(known);
   return (

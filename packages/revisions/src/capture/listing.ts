@@ -26,7 +26,7 @@ export interface ListingOptions {
 }
 
 /** Folders, or groups of them, looked at side by side. */
-const listingLanes = 8;
+export const listingLanes = 8;
 
 /** Folders that are listed in one go. */
 const groupedFolders = 32;
@@ -40,6 +40,7 @@ export function createListing(
   const unnameable = new Map<string, readonly string[]>();
   const unreadable = new Set<string>();
   const submodules = new Set<string>();
+  const folders = new Map<string, string | undefined>();
 
   /** A folder that vanished meanwhile has no entries. */
   const childrenOf = (folder: string, known?: OwnEntries): Promise<readonly OwnEntry[]> =>
@@ -56,6 +57,7 @@ export function createListing(
         submodules.add(folder);
         return [];
       }
+      folders.set(folder, settledDigestOf(listed));
       const isWanted = (name: string) => !exclude(joinRootedPath(folder, name));
       unnameable.set(folder, listed.unnameable.filter(isWanted));
       return listed.entries.filter(
@@ -78,18 +80,22 @@ export function createListing(
     return found;
   };
 
+  const visit: FolderVisits = async (wanted, visitor, { forDigests = false } = {}) => {
+    await mapInLanes(groupsOf(wanted), listingLanes, async (group) => {
+      const known = group.length > 1 || forDigests ? await files.readdirsAsIs?.(group) : undefined;
+      for (const path of group) visitor(path, await childrenOf(path, known?.get(path)));
+    });
+  };
+
   const entriesBelow = async (folder: string): Promise<ListedEntry[]> => {
     const found: ListedEntry[] = [];
     for (let level = [folder]; level.length > 0;) {
       const next: string[] = [];
-      await mapInLanes(groupsOf(level), listingLanes, async (group) => {
-        const known = group.length > 1 ? await files.readdirsAsIs?.(group) : undefined;
-        for (const path of group) {
-          for (const entry of await childrenOf(path, known?.get(path))) {
-            const childPath = joinRootedPath(path, entry.name);
-            if (entry.type === 'file') found.push({ ...entry, path: childPath });
-            else next.push(childPath);
-          }
+      await visit(level, (path, children) => {
+        for (const entry of children) {
+          const childPath = joinRootedPath(path, entry.name);
+          if (entry.type === 'file') found.push({ ...entry, path: childPath });
+          else next.push(childPath);
         }
       });
       level = next;
@@ -108,6 +114,12 @@ export function createListing(
       return found ? [{ ...found, path }] : [];
     },
 
+    /** Lists folders themselves, none of which may lie behind a link. */
+    visit,
+
+    /** All folders that were listed, with digests that are others as soon as a file in them has changed. */
+    folders: folders as FolderDigests,
+
     /** By the folders that were listed, names that no path can hold. */
     unnameable: unnameable as ReadonlyMap<string, readonly string[]>,
 
@@ -119,7 +131,30 @@ export function createListing(
   };
 }
 
-function groupsOf(folders: readonly string[]): string[][] {
+/** Without its digest, a folder has to be listed again to see what has changed. */
+export type FolderDigests = ReadonlyMap<string, string | undefined>;
+
+type FolderVisits = (
+  folders: readonly string[],
+  visitor: (folder: string, children: readonly OwnEntry[]) => void,
+  /** A single folder is listed without a thread, which would have to start. Only threads tell digests. */
+  options?: { readonly forDigests?: boolean },
+) => Promise<void>;
+
+/** A file that was read this soon after it was written may have been written again without a new time. */
+export const settledAfter = 2000; // milliseconds
+
+function settledDigestOf({ digest, entries }: OwnEntries): string | undefined {
+  if (digest === undefined) return undefined;
+  const settled = Date.now() - settledAfter;
+  const isSettled = entries.every(
+    ({ type, mtimeMs, ctimeMs = mtimeMs }) =>
+      type === 'dir' || Math.max(mtimeMs, ctimeMs) < settled,
+  );
+  return isSettled ? digest : undefined;
+}
+
+export function groupsOf(folders: readonly string[]): string[][] {
   return Array.from({ length: Math.ceil(folders.length / groupedFolders) }, (_, index) =>
     folders.slice(index * groupedFolders, (index + 1) * groupedFolders),
   );

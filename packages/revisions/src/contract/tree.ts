@@ -103,6 +103,10 @@ export class ImmutableRevisionTree {
     return folder?.files.get(name) ?? folder?.others.get(name);
   }
 
+  folder(path: string): TreeFolder | undefined {
+    return folderIn(this.root, path);
+  }
+
   /** The file at the path and all below it, in no particular order. */
   *entries(path = ''): Generator<TreeEntry> {
     const file = this.file(path);

@@ -68,5 +68,5 @@ test('tells of many folders in one go what it tells of each, and leaves out thos
   ]);
   const paths = process.platform === 'linux' ? ['plain', 'repository'] : [];
   expect([...listed.keys()]).toEqual(paths);
-  for (const path of paths) expect(listed.get(path)).toEqual(await files.readdirAsIs(path));
+  for (const path of paths) expect(listed.get(path)).toMatchObject(await files.readdirAsIs(path));
 });

@@ -46,9 +46,14 @@ export function listWithStats(root: RootFolder, path: string): Promise<NamedFile
   });
 }
 
+/** A folder with more entries is left to a thread, which takes a fraction of the work. */
+const MANY_ENTRIES = 100;
+
 export function listAsIs(root: RootFolder, path: string): Promise<OwnEntries> {
   return root.read(path, async (folder) => {
     const names = await readdir(folder.reach);
+    const listed = names.length > MANY_ENTRIES && (await listManyAsIs(root, [path])).get(path);
+    if (listed) return listed;
     const unnameable: string[] = [];
     const rows = await mapInLanes(names, LISTING_LANES, async (name) => {
       if (isTemporarySibling(name)) return undefined;
@@ -84,6 +89,16 @@ export async function listManyAsIs(
       const isPlain = own.every(({ name }) => isSpellable(name));
       return isPlain ? [[path, { ...facts, entries: own }]] : [];
     }),
+  );
+}
+
+/** Tells by their digests which folders are worth listing again. */
+export async function digestFolders(
+  root: RootFolder,
+  paths: readonly string[],
+): Promise<Map<string, string>> {
+  return new Map(
+    await askOfFolders(root, paths, (folders) => readers.ask('digestFolders', folders)),
   );
 }
 

@@ -34,6 +34,12 @@ serveCalls<ReaderCalls>({
       return held && attempt(() => entriesIn(held.reach));
     }),
 
+  digestFolders: (folders) =>
+    folders.map((folder) => {
+      using held = holdFolder(folder);
+      return held && attempt(() => entriesIn(held.reach))?.digest;
+    }),
+
   read: (folders) => Array.from(smallFilesIn(folders), (bytes) => bytes && new Uint8Array(bytes)),
 
   digest: (folders) =>
@@ -99,7 +105,16 @@ function entriesIn(reach: string): OwnEntries | undefined {
     else if (stats.isDirectory()) entries.push(ownEntryOf(name, stats));
     else return undefined;
   }
-  return { entries, unnameable: [], isRepository: names.includes('.git') };
+  const digest = digestOf(entries);
+  return { entries, unnameable: [], isRepository: names.includes('.git'), digest };
+}
+
+/** The times of folders change with their entries, of which they tell themselves. */
+function digestOf(entries: readonly OwnEntry[]): string {
+  const rows = entries.map(({ type, name, size, mtimeMs, ctimeMs, mode }) =>
+    type === 'dir' ? name : [name, size, mtimeMs, ctimeMs, mode],
+  );
+  return hash('sha256', JSON.stringify(rows), 'base64');
 }
 
 const MAX_SMALL_FILE = streamChunkSize;

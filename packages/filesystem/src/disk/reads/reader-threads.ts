@@ -7,6 +7,8 @@ export interface ReaderCalls {
   list(folders: readonly string[]): (FolderNames | undefined)[];
   /** The same with what the disk tells of each entry. */
   listAsIs(folders: readonly string[]): (OwnEntries | undefined)[];
+  /** Just the digests of these. */
+  digestFolders(folders: readonly string[]): (string | undefined)[];
   /** The files of all folders in their order, with nothing in place of those that have to be read by themselves. */
   read(folders: readonly FilesInFolder[]): (Uint8Array | undefined)[];
   /** The SHA-256 of the same files, in lower-case hexadecimal digits. */

@@ -1,0 +1,99 @@
+import { chmodSync, mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { createRandom } from '@zorlen/core/testing';
+import { NodeFsProvider } from '@zorlen/filesystem';
+import { afterEach, expect, test, vi } from 'vitest';
+import type { CheckoutPlace } from '../contract/port.ts';
+import { createRepository } from '../fixtures/git-folder.ts';
+import { createNativeGitRevisionPort } from '../git/port.ts';
+import { revisionTreeId } from '../objects/tree-ids.ts';
+import { createCaptures } from './captures.ts';
+import { createRecording } from './recording.ts';
+
+afterEach(() => void vi.restoreAllMocks());
+
+function openCaptures() {
+  const { folder, git } = createRepository();
+  const port = createNativeGitRevisionPort({ repositoryPath: folder });
+  const files = new NodeFsProvider(folder);
+  const captures = createCaptures({
+    port,
+    recording: createRecording(port),
+    filesOf: () => files,
+  });
+  const place: CheckoutPlace = { id: 'live', projectId: 'project', root: folder, kind: 'live' };
+  return { folder, git, files, capture: () => captures.capture(place) };
+}
+
+/** Files that were written a moment ago are read again each time, so all of this happens long ago. */
+function captureLater() {
+  const { now } = Date;
+  vi.spyOn(Date, 'now').mockImplementation(() => now() + 60_000);
+}
+
+test.each([1, 2, 3])('a look at everything finds what nobody has told of (%i)', async (seed) => {
+  captureLater();
+  const random = createRandom(seed * 7919);
+  const { folder, git, capture } = openCaptures();
+  const names = ['a', 'b', 'c.txt', 'd.log'];
+  const pathAt = (depth: number) =>
+    join(folder, ...Array.from({ length: depth }, () => names[random(names.length)]!));
+  const edit = () => {
+    const path = pathAt(1 + random(3));
+    switch (random(8)) {
+      case 0:
+        return rmSync(path, { recursive: true });
+      case 1:
+        return renameSync(path, pathAt(1 + random(2)));
+      case 2:
+        return chmodSync(path, 0o755);
+      case 3:
+        return symlinkSync(['a', 'b/c.txt', 'nowhere'][random(3)]!, path);
+      case 4:
+        return writeFileSync(join(dirname(path), '.gitignore'), ['*.log', 'b', ''][random(3)]!);
+      case 5:
+        return mkdirSync(path, { recursive: true });
+      default:
+        mkdirSync(dirname(path), { recursive: true });
+        return writeFileSync(path, String(random(1000)));
+    }
+  };
+
+  for (let round = 0; round < 25; round += 1) {
+    for (let count = random(4); count > 0; count -= 1) {
+      try {
+        edit();
+      } catch {
+        // There is no such file, or a folder in its place.
+      }
+    }
+    const tree = await capture();
+    rmSync(join(folder, '.git/index'), { force: true }); // what is in it would never be ignored
+    git('add', '--all');
+    expect(revisionTreeId(tree, 'sha1'), `round ${round}`).toBe(git('write-tree'));
+    rmSync(join(folder, '.git/index'), { force: true });
+    expect(await capture()).toBe(tree);
+  }
+});
+
+test('a look at everything lists only folders in which something has changed', async () => {
+  captureLater();
+  const { folder, files, capture } = openCaptures();
+  const listOne = vi.spyOn(files, 'readdirAsIs');
+  const listMany = vi.spyOn(files, 'readdirsAsIs');
+  for (const path of ['a/one', 'a/two', 'b/c/three', 'four']) {
+    mkdirSync(dirname(join(folder, path)), { recursive: true });
+    writeFileSync(join(folder, path), path);
+  }
+  await capture();
+  writeFileSync(join(folder, 'b/c/three'), 'changed');
+  await capture();
+  await capture(); // compares what was captured again just now
+  listOne.mockClear();
+  listMany.mockClear();
+  await capture();
+  // Only Linux tells where a folder lies that somebody holds, which digests need.
+  if (process.platform !== 'linux') return;
+  expect(listOne).not.toHaveBeenCalled();
+  expect(listMany).not.toHaveBeenCalled();
+});
