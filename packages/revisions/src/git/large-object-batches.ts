@@ -30,6 +30,9 @@ export interface LargeObjectBatch {
   readonly arrived: (pointer: LfsPointer) => void;
 }
 
+/** By default, Git LFS tries for half a minute to get an object that a server can't give, and all others would wait. */
+const fewTries = ['-c', 'lfs.transfer.maxretries=1'];
+
 /** How often to see what has arrived, in milliseconds. */
 const lookingInterval = 250;
 
@@ -50,7 +53,8 @@ export function createLargeObjectBatches(options: LargeObjectBatchOptions) {
     const tree = await treeObject(new ImmutableRevisionTree(files), await store.format());
     await writePassingTree(folder, tree);
     const authorization = await authorizationFor?.(remote);
-    return runAtRemote(store, [...settings, 'lfs', 'fetch', relayedRemote, tree.oid], {
+    const command = [...settings, ...fewTries, 'lfs', 'fetch', relayedRemote, tree.oid];
+    return runAtRemote(store, command, {
       remote: { address: remote, authorization, folder },
       env: { GIT_OBJECT_DIRECTORY: join(folder, 'objects'), GIT_LFS_FORCE_PROGRESS: '1' },
       ...(signal && { signal }),
