@@ -62,7 +62,7 @@ export function openGitStore({ repositoryPath, gitExecutable, relayFolder }: Git
       });
       return { ...result, stderr: withoutCredentials(result.stderr.toString()) };
     } catch (error) {
-      const name = args[0] ?? 'a command';
+      const name = commandIn(args);
       throw error instanceof CommandAbortedError
         ? new RevisionPortError('ENGINE_FAILED', `Native Git stopped ${name}: ${error.reason}.`, {
             cause: error,
@@ -125,7 +125,7 @@ export function openGitStore({ repositoryPath, gitExecutable, relayFolder }: Git
       if (exitCode === 0) return stdout;
       throw (
         remoteRefusalOf(stderr, options.remote && hostOf(options.remote.address)) ??
-        engineFailure(`Native Git failed ${args[0] ?? 'a command'}.`, stderr)
+        engineFailure(`Native Git failed ${commandIn(args)}.`, stderr)
       );
     },
 
@@ -171,6 +171,12 @@ export function openGitStore({ repositoryPath, gitExecutable, relayFolder }: Git
     },
   };
   return store;
+}
+
+/** The name of the command, behind options such as "-c" and their values. */
+function commandIn(args: readonly string[]): string {
+  const isValue = (index: number) => /^-c$/i.test(args[index - 1] ?? '');
+  return args.find((arg, index) => !arg.startsWith('-') && !isValue(index)) ?? 'a command';
 }
 
 /** Where Git LFS is missing, Git looks for something else that is called so. */
