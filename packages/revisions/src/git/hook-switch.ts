@@ -1,6 +1,12 @@
 import { join } from 'node:path';
 import { existsAt, stateAt } from './files.ts';
-import { parseSettings, isRepositorysOwn, settingVariables, withoutHooks } from './settings.ts';
+import {
+  isRepositorysOwn,
+  namesFurtherFiles,
+  parseSettings,
+  settingVariables,
+  withoutHooks,
+} from './settings.ts';
 import type { StoreResult } from './store.ts';
 
 /** Variables that switch off the hooks which a repository's settings name. */
@@ -23,8 +29,7 @@ export function createHookSwitch(
     if (listed.exitCode !== 0) return { variables: {}, failure: listed };
     const settings = parseSettings(listed.stdout);
     const variables = settingVariables(withoutHooks(settings));
-    // Files that the repository's settings include can change without a trace here.
-    const hasOthers = settings.some((one) => isRepositorysOwn(one) && furtherFiles.test(one.name));
+    const hasOthers = settings.some((one) => isRepositorysOwn(one) && namesFurtherFiles(one));
     known = state === undefined || hasOthers ? undefined : { state, variables };
     return { variables };
   };
@@ -35,5 +40,3 @@ async function stateOfSettings(gitFolder: string): Promise<string | undefined> {
   const state = await stateAt(join(gitFolder, 'config'));
   return state ?? ((await existsAt(gitFolder)) ? undefined : 'none');
 }
-
-const furtherFiles = /^include(?:if)?\.|^extensions\.worktreeconfig$/;

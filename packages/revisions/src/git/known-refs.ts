@@ -2,34 +2,20 @@ import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { NamedHead } from '../contract/port.ts';
 import { existsAt, stateAt } from './files.ts';
-import type { GitStore } from './store.ts';
+import { createKnownListing } from './known-listing.ts';
+import type { GitStore, RunOptions } from './store.ts';
 
-interface Listing {
-  readonly state: string;
-  readonly refs: Promise<readonly NamedHead[]>;
-}
+/** All refs of the project. Tags are listed with the ids of their own objects. */
+export const knownRefs = createKnownListing(stateOfRefs, (store) => listRefsWith(store));
 
-const lastListings = new WeakMap<GitStore, Listing>();
-
-/**
- * All refs of the project. Each save asks for some of them several times, so they are listed anew only once something has
- * changed.
- */
-export async function knownRefs(
-  store: GitStore,
-  list: () => Promise<readonly NamedHead[]>,
-): Promise<readonly NamedHead[]> {
-  const state = await stateOfRefs(store);
-  const last = lastListings.get(store);
-  if (last && last.state === state) return last.refs;
-  const refs = list();
-  if (state === undefined) return refs;
-  const listing = { state, refs };
-  lastListings.set(store, listing);
-  refs.catch(() => {
-    if (lastListings.get(store) === listing) lastListings.delete(store);
+/** All refs of the repository in which the command works. */
+export async function listRefsWith(store: GitStore, options?: RunOptions): Promise<NamedHead[]> {
+  const format = '--format=%(refname)%00%(objectname)';
+  const listed = await store.text(['for-each-ref', format], options);
+  return listed.split('\n').flatMap((line) => {
+    const [name, head] = line.split('\0');
+    return name && head ? [{ name, head }] : [];
   });
-  return refs;
 }
 
 /** Git keeps more refs than these together in one file as soon as it tidies up. Until then, it lists them faster. */

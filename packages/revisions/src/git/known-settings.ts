@@ -1,7 +1,7 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { stateAt } from './files.ts';
-import type { GitSetting } from './settings.ts';
+import { namesFurtherFiles, type GitSetting } from './settings.ts';
 
 /** Lists the settings of a Git folder only when they may have changed, since each save asks for them several times. */
 export function createKnownSettings(): (
@@ -17,16 +17,14 @@ export function createKnownSettings(): (
     const last = known.get(gitFolder);
     if (last?.state === state) return last.settings;
     const settings = await list();
-    // Further files can change without a trace here, and so can those of a common directory.
+    // Whatever else has a say can change without a trace here.
     const hasOwn = states[0] !== undefined && states[1] === undefined;
-    const isWhole = hasOwn && !settings.some(({ name }) => further.test(name));
+    const isWhole = hasOwn && !settings.some(namesFurtherFiles);
     if (isWhole) known.set(gitFolder, { state, settings });
     else known.delete(gitFolder);
     return settings;
   };
 }
-
-const further = /^include(?:if)?\.|^extensions\.worktreeconfig$/;
 
 /** Where Git looks for the person's own settings and for those of the computer. */
 function personsFiles(): string[] {

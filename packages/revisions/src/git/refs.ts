@@ -5,7 +5,7 @@ import { zeroObjectId } from '../objects/object-format.ts';
 import { readCommit } from './commits.ts';
 import type { IndexRefresh } from './indexes.ts';
 import { knownRefs } from './known-refs.ts';
-import { engineFailure, type GitStore, type RunOptions } from './store.ts';
+import { engineFailure, type GitStore } from './store.ts';
 
 const branchPrefix = 'refs/heads/';
 
@@ -101,16 +101,5 @@ export function createRefs(store: GitStore, indexes: IndexRefresh): RefOperation
 
 /** Tags are listed with the ids of their own objects. */
 export async function listRefsBelow(store: GitStore, base: string): Promise<NamedHead[]> {
-  const refs = await knownRefs(store, () => listRefsWith(store));
-  return refs.filter(({ name }) => name.startsWith(`${base}/`));
-}
-
-/** All refs of the repository in which the command works. */
-export async function listRefsWith(store: GitStore, options?: RunOptions): Promise<NamedHead[]> {
-  const format = '--format=%(refname)%00%(objectname)';
-  const listed = await store.text(['for-each-ref', format], options);
-  return listed.split('\n').flatMap((line) => {
-    const [name, head] = line.split('\0');
-    return name && head ? [{ name, head }] : [];
-  });
+  return (await knownRefs(store)).filter(({ name }) => name.startsWith(`${base}/`));
 }

@@ -44,6 +44,11 @@ export function objectFormatIn(settings: readonly GitSetting[]): string | undefi
   return settingIn(own, 'extensions.objectformat') ?? 'sha1';
 }
 
+/** Further files, which can change without a trace where these settings come from. */
+export function namesFurtherFiles({ name }: GitSetting): boolean {
+  return /^include(?:if)?\.|^extensions\.worktreeconfig$/.test(name);
+}
+
 export function isRepositorysOwn({ scope }: GitSetting): boolean {
   return scope === 'local' || scope === 'worktree';
 }

@@ -1,6 +1,7 @@
 import { readdir } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { existsAt, stateAt, textAt } from './files.ts';
+import { createKnownListing } from './known-listing.ts';
 import type { GitStore } from './store.ts';
 
 /** A folder with files of the repository, as Git lists it. */
@@ -12,30 +13,10 @@ export interface Worktree {
   readonly branchRef?: string;
 }
 
-interface Listing {
-  readonly state: string;
-  readonly worktrees: Promise<readonly Worktree[]>;
-}
-
-const lastListings = new WeakMap<GitStore, Listing>();
-
-/**
- * The project folder comes first. Each save and each switch asks several times, so Git lists them anew only once
- * something has changed.
- */
-export async function listGitWorktrees(store: GitStore): Promise<readonly Worktree[]> {
-  const state = await stateOfCheckouts(store);
-  const last = lastListings.get(store);
-  if (last && last.state === state) return last.worktrees;
-  const worktrees = store.text(['worktree', 'list', '--porcelain']).then(parseWorktrees);
-  if (state === undefined) return worktrees;
-  const listing = { state, worktrees };
-  lastListings.set(store, listing);
-  worktrees.catch(() => {
-    if (lastListings.get(store) === listing) lastListings.delete(store);
-  });
-  return worktrees;
-}
+/** The project folder comes first. */
+export const listGitWorktrees = createKnownListing(stateOfCheckouts, async (store) =>
+  parseWorktrees(await store.text(['worktree', 'list', '--porcelain'])),
+);
 
 /** A text that changes with all that the listing tells, or nothing where Git keeps that in another form. */
 async function stateOfCheckouts(store: GitStore): Promise<string | undefined> {
