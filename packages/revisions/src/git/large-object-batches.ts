@@ -8,7 +8,7 @@ import { pointerFileOf } from '../large-objects/pointer.ts';
 import type { LargeObjectStore } from '../large-objects/store.ts';
 import { treeObject } from '../objects/tree-ids.ts';
 import type { AuthorizationFor } from './environment.ts';
-import { transferVerdict, type Verdict } from './large-object-verdicts.ts';
+import { isUnanswered, transferVerdict, type Verdict } from './large-object-verdicts.ts';
 import { writePassingTree } from './loose-objects.ts';
 import { relayedRemote } from './relay.ts';
 import { runAtRemote } from './remote-commands.ts';
@@ -28,6 +28,12 @@ export interface LargeObjectBatch {
   readonly signal: AbortSignal | undefined;
   /** Called for each object once it is here. */
   readonly arrived: (pointer: LfsPointer) => void;
+}
+
+export interface BatchOutcome {
+  readonly verdict: Verdict;
+  /** The remote can't be asked for anything now. */
+  readonly isUnanswered?: boolean;
 }
 
 /** By default, Git LFS tries for half a minute to get an object that a server can't give, and all others would wait. */
@@ -61,7 +67,7 @@ export function createLargeObjectBatches(options: LargeObjectBatchOptions) {
     });
   };
 
-  const fetchBatch = async (batch: LargeObjectBatch): Promise<Verdict> => {
+  const fetchBatch = async (batch: LargeObjectBatch): Promise<BatchOutcome> => {
     const missing = new Map(batch.pointers.map((pointer) => [pointer.oid, pointer]));
     const look = async () => {
       for (const pointer of missing.values()) {
@@ -70,7 +76,7 @@ export function createLargeObjectBatches(options: LargeObjectBatchOptions) {
       }
     };
     await look();
-    if (missing.size === 0) return 'done';
+    if (missing.size === 0) return { verdict: 'done' };
     const asked = new Set(missing.keys());
     const stopLooking = every(lookingInterval, () => void look());
     try {
@@ -78,14 +84,16 @@ export function createLargeObjectBatches(options: LargeObjectBatchOptions) {
         fetchInto(folder, batch, missing.values()),
       );
       await look();
-      return missing.size === 0 ? 'done' : transferVerdict(result, asked, batch.remote);
+      if (missing.size === 0) return { verdict: 'done' };
+      const verdict = transferVerdict(result, asked, batch.remote);
+      return { verdict, isUnanswered: verdict !== 'lacks' && isUnanswered(result) };
     } finally {
       stopLooking();
       missing.clear(); // a look that is still under way tells nobody
     }
   };
 
-  return (batch: LargeObjectBatch): Promise<Verdict> =>
+  return (batch: LargeObjectBatch): Promise<BatchOutcome> =>
     inOrder(() => {
       batch.signal?.throwIfAborted();
       return fetchBatch(batch);

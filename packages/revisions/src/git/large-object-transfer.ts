@@ -110,22 +110,30 @@ export function createLargeObjectTransfer(options: TransferOptions) {
         if (await largeObjects.holds(pointer)) arrived(pointer);
       }
       if (missing.size === 0) return;
-      let refusal: RevisionPortError | undefined;
-      const remotes = (await listRemotes()).filter(from);
-      const agreed = remotes.filter((remote) => remote.isConnected || remote.givesLargeObjects);
-      for (const remote of agreed.toSorted((one) => (one.isConnected ? -1 : 1))) {
+      /** Returns what was wrong beside objects that the remote lacks. */
+      const askRemote = async (remote: RevisionRemote): Promise<RevisionPortError | undefined> => {
         const lacking = new Set<string>();
         for (const pointers of batchesOf([...missing.values()])) {
-          const verdict = await fetchBatch({ remote, pointers, signal, arrived });
+          const { verdict, isUnanswered } = await fetchBatch({ remote, pointers, signal, arrived });
           if (verdict === 'lacks') for (const { oid } of pointers) lacking.add(oid);
+          else if (verdict !== 'done' && isUnanswered) return verdict;
         }
         const left = [...missing.values()].filter(({ oid }) => !lacking.has(oid));
+        let refusal: RevisionPortError | undefined;
         await mapInLanes(left, fetchingLanes, async (pointer) => {
           signal?.throwIfAborted();
           const verdict = await fetchOnce(remote, pointer, signal);
           if (verdict === 'done') arrived(pointer);
           else if (verdict !== 'lacks') refusal ??= verdict;
         });
+        return refusal;
+      };
+      let refusal: RevisionPortError | undefined;
+      const remotes = (await listRemotes()).filter(from);
+      const agreed = remotes.filter((remote) => remote.isConnected || remote.givesLargeObjects);
+      for (const remote of agreed.toSorted((one) => (one.isConnected ? -1 : 1))) {
+        const refused = await askRemote(remote);
+        refusal ??= refused;
         if (missing.size === 0) return;
       }
       if (refusal) throw refusal;

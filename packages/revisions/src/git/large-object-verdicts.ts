@@ -36,6 +36,11 @@ export function transferVerdict(
   return refusal ?? engineFailure(message, stderr);
 }
 
+/** Whether a remote that was asked for many objects told nothing of any. It would say the same for each by itself. */
+export function isUnanswered({ stderr }: Pick<StoreResult, 'stderr'>): boolean {
+  return /^(?:batch response: |EOF$)/m.test(stderr); // a server, and a folder
+}
+
 /** What Git LFS prints beside the reason. */
 const chatter =
   /^(?:Downloading |Errors logged to |Use `git lfs logs last`|fetch: Fetching reference |error: failed to fetch some objects)/;

@@ -77,6 +77,16 @@ test('an object comes from the backup, and from elsewhere once the person wants 
   }
 });
 
+test('a remote that is down is asked once for many objects, and not for each', async () => {
+  const { port } = openProject();
+  await port.initStore();
+  const down = await openRemote({ status: 503 });
+  await port.setRemote({ name: 'backup', url: down.url });
+  const pointers = Array.from({ length: 9 }, (_, index) => pointerOf(Buffer.from(`${index}`)));
+  await expect(port.fetchLargeObjectsByOid(pointers)).rejects.toThrow('could not supply');
+  expect(down.askers.length).toBeLessThan(pointers.length);
+});
+
 test('many objects come with one command, and those that are wrong keep back no others', async () => {
   const scans = Array.from({ length: 6 }, (_, index) => Buffer.from(`solid scan ${index}`));
   const pointers = scans.map(pointerOf);
