@@ -2,8 +2,17 @@
 // that spares nothing takes at most 5 % longer than without reuse. Memory levels off however often a model is edited.
 //
 // After a change in the middle, the changed cut and the 49 that build on it run again, and nothing else. Each takes
-// OpenCascade some 15 ms, since it looks at all holes of the plate anew. One cut with all tools would take a tenth of
-// their time, but it gives the faces and edges in another order, and models may choose some by their number.
+// 17 ms on a busy machine, nearly all of it within OpenCascade, which looks at all holes of the plate anew:
+//
+//   which points lie within the outlines of the top and bottom face  | 5 ms
+//   the other steps of the cut: boxes, new faces, solids, tolerances | 8 ms
+//   joining faces and edges that continue each other                 | 2 ms
+//   curves for the next cut (addCurvesAroundHoles)                   | 2 ms
+//
+// A cut without history, or one that may change its inputs, is no quicker, and turned boxes cost a tenth more. Not to
+// look for inverted solids would save 1 ms, but models may import such. One cut with all tools would take a tenth of
+// the time, but it gives the faces and edges in another order, and models may choose some by their number. To set aside
+// the holes out of the tool's reach, one would have to foretell where among them OpenCascade puts the new one.
 import { fastestOf } from '@zorlen/core/testing';
 import { startKernel } from '@zorlen/module-vm/testing';
 import type { ReplicadHandle } from '../handle.ts';
