@@ -1,7 +1,7 @@
 // Git keeps each new object in a file of its own, under its id. Writing a few of them takes no process, whose start alone
 // would hold up the thread for longer.
 
-import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { deflate } from 'node:zlib';
@@ -38,6 +38,22 @@ export async function writeLooseObject(
 }
 
 const READ_ONLY = 0o444;
+
+/**
+ * The ids of all objects, or nothing where some lie in packs or elsewhere. Git would look through its folders once for
+ * each object that is missing, which took a third of the first save of 50,000 files.
+ */
+export async function looseObjects(gitFolder: string): Promise<ReadonlySet<string> | undefined> {
+  const objects = join(gitFolder, 'objects');
+  const namesIn = (folder: string) => readdir(join(objects, folder)).catch(() => []);
+  const hasPacks = (await namesIn('pack')).some((name) => name.endsWith('.pack'));
+  if (hasPacks || (await existsAt(join(objects, 'info', 'alternates')))) return undefined;
+  const folders = (await namesIn('')).filter((name) => /^[0-9a-f]{2}$/.test(name));
+  const ids = await Promise.all(
+    folders.map(async (folder) => (await namesIn(folder)).map((name) => folder + name)),
+  );
+  return new Set(ids.flat());
+}
 
 /** Writes a folder of files into a repository that is gone in a moment, so nothing waits for the disk. */
 export async function writePassingTree(gitFolder: string, tree: TreeObjectNode): Promise<void> {

@@ -124,6 +124,20 @@ test('a ref moves only from where it is expected', async () => {
   });
 });
 
+test('the first save stores no file again that the person’s own Git has', async () => {
+  const { folder, port, git, save } = openProject();
+  git('init', '--quiet', '--initial-branch=main');
+  const many = 120; // Git packs as many new objects as these, also when it had them already
+  const files = Object.fromEntries(Array.from({ length: many }, (_, index) => [index, `${index}`]));
+  for (const [path, text] of Object.entries(files)) writeFileSync(join(folder, path), text);
+  git('add', '.');
+  git('commit', '--quiet', '--message=Drew');
+  await port.initStore();
+  await save(treeOf({ ...files, more: 'new' }));
+  expect(git('count-objects', '-v')).toContain('in-pack: 0');
+  git('fsck', '--strict');
+});
+
 test('versions are tags that Git shows, and can be renamed', async () => {
   const { port, git, save } = openProject();
   await port.initStore();

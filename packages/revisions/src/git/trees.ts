@@ -1,12 +1,10 @@
-import { readdir } from 'node:fs/promises';
-import { join } from 'node:path';
 import { mapInLanes } from '@zorlen/core';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { TreeListingEntry } from '../contract/port.ts';
 import { isUnnameable, type KeptEntry } from '../contract/tree.ts';
 import { treeBody, type TreeObjectNode } from '../objects/tree-ids.ts';
 import { isRevisionId } from './commits.ts';
-import { writeLooseObject } from './loose-objects.ts';
+import { looseObjects, writeLooseObject } from './loose-objects.ts';
 import { presentObjects } from './object-batch.ts';
 import { decodePath, recordsOf } from './output.ts';
 import type { GitStore } from './store.ts';
@@ -113,7 +111,8 @@ export function createTreeWriter(store: GitStore) {
   };
 
   const writePacked = async (objects: readonly NewObject[]): Promise<void> => {
-    const oids = (await hasPacks(store)) ? objects.map(({ oid }) => oid) : [];
+    const loose = await looseObjects(store.gitFolder);
+    const oids = objects.map(({ oid }) => oid).filter((oid) => !loose || loose.has(oid));
     const present = await presentObjects(store, oids);
     const missing = objects.filter(({ oid }) => !present.has(oid));
     const blobs = missing.filter((object) => 'content' in object);
@@ -146,15 +145,6 @@ export function createTreeWriter(store: GitStore) {
       return root.oid;
     },
   };
-}
-
-/**
- * A store without packs has few objects, and writing these again does no harm. To ask for them, Git would look through its
- * folders once for each that is missing, which took a third of the first save of 50,000 files.
- */
-async function hasPacks({ gitFolder }: GitStore): Promise<boolean> {
-  const names = await readdir(join(gitFolder, 'objects', 'pack')).catch(() => []);
-  return names.some((name) => name.endsWith('.pack'));
 }
 
 type NewObject = TreeObjectNode | { readonly oid: string; readonly content: Uint8Array };
