@@ -5,7 +5,6 @@ import type { RevisionPort } from '../contract/port.ts';
 import { liveCheckoutId } from '../git/checkouts.ts';
 import { isBranchName } from '../history/branches.ts';
 import { baseOfAskedMerge } from '../merge/asked-base.ts';
-import { deferrableAmong } from '../materialize/deferred.ts';
 import { changesBetween, diffRevisionTrees } from '../merge/compare.ts';
 import { mergeRevisions } from '../merge/terms.ts';
 import type { MergeOptions } from '../merge/trees.ts';
@@ -114,9 +113,7 @@ export function createBranchEffects(options: BranchEffectsOptions): BranchEffect
         what: 'the switch',
         signal,
         build: async ({ place, tree }) => ({
-          tree: await treeFrom(port, place.baseRevisionId, head, tree, (changes) =>
-            deferrableAmong(port, head, changes),
-          ),
+          tree: await treeFrom(port, place.baseRevisionId, head, tree),
           revisionId: head,
         }),
         async publish() {

@@ -29,6 +29,7 @@ export interface ConflictsOptions {
     | 'divergence'
     | 'listRefs'
     | 'listRemotes'
+    | 'listTree'
     | 'listWorktrees'
     | 'log'
     | 'mergeBase'

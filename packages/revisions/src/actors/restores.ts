@@ -2,6 +2,8 @@ import { CodedError } from '@zorlen/core';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
 import type { ImmutableRevisionTree } from '../contract/tree.ts';
+import { attributesIn, largeFileRule } from '../large-objects/policy.ts';
+import { readPartly, withContentsAt } from '../merge/deferred.ts';
 import type { MovedCheckout, RestoreEffects } from '../workflows/effects.ts';
 import { isIgnoreRules } from './captures.ts';
 import { createHandles } from './handles.ts';
@@ -29,7 +31,7 @@ export interface RestoreEffectsOptions extends UndoOptions {
   readonly port: UndoOptions['port'] &
     Pick<
       RevisionPort,
-      'ignoredWith' | 'listWorktrees' | 'readRevision' | 'updateRef' | 'writeRevision'
+      'describe' | 'ignoredWith' | 'listWorktrees' | 'updateRef' | 'writeRevision'
     >;
   readonly operations: Operations;
   readonly treeWrites: TreeWrites;
@@ -112,7 +114,8 @@ export function createRestoreEffects(options: RestoreEffectsOptions): RestoreEff
               : undoes !== undefined && head !== undefined
                 ? await treeBefore(port, { undoes, revisionId, head }, tree)
                 : await treeFrom(port, head, revisionId, tree);
-          return { tree: (await recording.recordable(files, head)).tree };
+          const whole = await withLargeFiles(port, files);
+          return { tree: (await recording.recordable(whole, head)).tree };
         },
         async record(files) {
           moved = await mint(plan, from!, files);
@@ -138,7 +141,7 @@ export function createRestoreEffects(options: RestoreEffectsOptions): RestoreEff
  * history.
  */
 async function treeBefore(
-  port: Pick<RevisionPort, 'diff' | 'ignoredWith' | 'readTree'>,
+  port: Pick<RevisionPort, 'diff' | 'ignoredWith' | 'listTree' | 'readRevision' | 'readTree'>,
   { undoes, revisionId, head }: Record<'undoes' | 'revisionId' | 'head', string>,
   now: ImmutableRevisionTree,
 ): Promise<ImmutableRevisionTree> {
@@ -156,17 +159,37 @@ async function treeBefore(
 
 /** The files as they are, with some as the revision has them. */
 async function withFilesOf(
-  port: Pick<RevisionPort, 'readTree'>,
+  port: Pick<RevisionPort, 'listTree' | 'readRevision' | 'readTree'>,
   revisionId: string,
   paths: readonly string[],
   now: ImmutableRevisionTree,
 ): Promise<ImmutableRevisionTree> {
-  const then = await port.readTree(revisionId, { paths, largeObjects: 'local' });
+  const then = await readPartly(port, revisionId, paths);
   const missing = paths.find((path) => !then?.item(path));
   if (missing !== undefined) {
     throw new RevisionPortError('UNKNOWN_REVISION', `There was no ${missing} at that point.`);
   }
   return now.with(new Map(paths.map((path) => [path, then!.item(path)])));
+}
+
+/**
+ * Earlier revisions may have files themselves that belong beside the commits by now. Their bytes are needed to put them
+ * there.
+ */
+async function withLargeFiles(
+  port: Pick<RevisionPort, 'describe' | 'readTree'>,
+  tree: ImmutableRevisionTree,
+): Promise<ImmutableRevisionTree> {
+  const deferred = Array.from(tree.entries()).filter((file) => file.deferred);
+  if (deferred.length === 0) return tree;
+  const { ignoreCase = false } = await port.describe();
+  const isLarge = largeFileRule(attributesIn(tree), { ignoreCase });
+  const large = deferred.filter((file) => isLarge(file.path, file.deferred!.size));
+  return withContentsAt(
+    port,
+    tree,
+    large.map(({ path }) => path),
+  );
 }
 
 function assertHead({ baseRevisionId }: CheckoutPlace, expected: string | undefined): void {

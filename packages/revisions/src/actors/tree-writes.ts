@@ -5,10 +5,9 @@ import { join } from 'node:path';
 import { CodedError } from '@zorlen/core';
 import { projectIdentityPath, projectManifestPath } from '@zorlen/project';
 import { FilesBusyError, RevisionPortError } from '../contract/errors.ts';
-import type { CheckoutPlace, RevisionChange, RevisionPort } from '../contract/port.ts';
-import { ImmutableRevisionTree, type RevisionFile } from '../contract/tree.ts';
+import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
+import { ImmutableRevisionTree } from '../contract/tree.ts';
 import { assertMaterializableRevisionTree } from '../materialize/checks.ts';
-import { readWhole } from '../materialize/deferred.ts';
 import { prepareTarget, verifyPreparedProjectManifest } from '../materialize/manifest.ts';
 import {
   materializeTree,
@@ -16,6 +15,7 @@ import {
   type CheckoutFolder,
 } from '../materialize/materialize.ts';
 import { changesBetween } from '../merge/compare.ts';
+import { readPartly } from '../merge/deferred.ts';
 import { openControlRecord } from '../records/control-record.ts';
 import { treeReplacementOf } from '../records/tree-replacement.ts';
 import type { Captures } from './captures.ts';
@@ -33,6 +33,7 @@ export interface TreeWritesOptions {
     | 'diff'
     | 'gitOperation'
     | 'ignoredWith'
+    | 'listTree'
     | 'listWorktrees'
     | 'personsFolderOf'
     | 'readRevision'
@@ -142,14 +143,10 @@ export function createTreeWrites(options: TreeWritesOptions) {
         await repair(fence, place);
         const saved = await savedFilesOf(place, what);
         const built = await build(saved);
-        const prepared = isOtherProject
+        const target = isOtherProject
           ? built.tree
           : prepareTarget(place.projectId, saved.tree, built.tree);
-        const exact = prepared === built.tree ? built.revisionId : undefined;
-        const readLater = async (paths: readonly string[]) =>
-          port.readTree(built.revisionId!, { paths, largeObjects: 'local' });
-        // What is recorded has to be read whole.
-        const target = exact ? prepared : await readWhole(prepared, readLater);
+        const exact = target === built.tree ? built.revisionId : undefined;
         const { ignoreCase } = await port.describe();
         assertMaterializableRevisionTree(target, { present: saved.tree, ignoreCase });
         signal?.throwIfAborted();
@@ -165,6 +162,7 @@ export function createTreeWrites(options: TreeWritesOptions) {
         const parents = head === undefined ? [] : [head];
         const paths = await materializeTree({
           folder,
+          port,
           record: recordOf(checkoutId),
           replacement: {
             branch,
@@ -174,7 +172,6 @@ export function createTreeWrites(options: TreeWritesOptions) {
           },
           before: saved.tree.with(ignored),
           target,
-          readLater,
           async verify() {
             const bytes = target.get(projectManifestPath);
             const identityBytes = target.get(projectIdentityPath);
@@ -184,10 +181,9 @@ export function createTreeWrites(options: TreeWritesOptions) {
           publish,
           signal,
         });
-        const isWhole = !target.entries().some(({ deferred }) => deferred);
-        const { treeId } = isWhole
-          ? await recording.recordable(target, head)
-          : (await port.readRevision(exact!))!;
+        const { treeId } = exact
+          ? (await port.readRevision(exact))!
+          : await recording.recordable(target, head);
         return { treeId, paths };
       }),
 
@@ -205,7 +201,7 @@ export function createTreeWrites(options: TreeWritesOptions) {
       const place = (await port.listWorktrees()).find((one) => one.branch === branch);
       if (!place) {
         await assertNotOpenElsewhere(port, branch);
-        const before = await port.readTree(head, { largeObjects: 'local' });
+        const before = await readPartly(port, head);
         await buildFrom(before!);
         await publish(revisionId);
         return { revisionId };
@@ -240,29 +236,18 @@ function underWay(kind: string): RevisionPortError {
   return new RevisionPortError('CHECKOUT_CONFLICT', message);
 }
 
-/**
- * The files with all that changed between two revisions changed in them too. Who records nothing of them can leave the
- * contents of many for later.
- */
+/** The files with all that changed between two revisions changed in them too. */
 export async function treeFrom(
-  port: Pick<RevisionPort, 'diff' | 'readTree'>,
+  port: Pick<RevisionPort, 'diff' | 'listTree' | 'readRevision' | 'readTree'>,
   from: string | undefined,
   to: string,
   prior: ImmutableRevisionTree,
-  deferredAmong: (
-    changes: readonly RevisionChange[],
-  ) => Promise<ReadonlyMap<string, RevisionFile>> = async () => new Map(),
 ): Promise<ImmutableRevisionTree> {
   const changes = await port.diff(from === undefined ? { to } : { from, to });
-  const deferred = await deferredAmong(changes);
-  const paths = changes
-    .filter(({ kind, path }) => kind !== 'deleted' && !deferred.has(path))
-    .map(({ path }) => path);
-  const tree = await port.readTree(to, { paths, largeObjects: 'local' });
+  const paths = changes.filter(({ kind }) => kind !== 'deleted').map(({ path }) => path);
+  const tree = await readPartly(port, to, paths);
   if (!tree || !paths.every((path) => tree.item(path))) {
     throw new RevisionPortError('UNKNOWN_REVISION', `The store holds no tree for ${to}.`);
   }
-  return prior.with(
-    new Map(changes.map(({ path }) => [path, deferred.get(path) ?? tree.item(path)])),
-  );
+  return prior.with(new Map(changes.map(({ path }) => [path, tree.item(path)])));
 }

@@ -33,7 +33,11 @@ export interface UndoPlan {
 }
 
 export interface UndoOptions {
-  readonly port: RowPort & Pick<RevisionPort, 'diff' | 'readTree' | 'renames' | 'divergence'>;
+  readonly port: RowPort &
+    Pick<
+      RevisionPort,
+      'diff' | 'divergence' | 'listTree' | 'readRevision' | 'readTree' | 'renames'
+    >;
   readonly operations: Pick<Operations, 'entries'>;
   readonly mergeOptions: MergeOptions;
 }

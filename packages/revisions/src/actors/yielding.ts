@@ -21,7 +21,15 @@ import { changedMeanwhile, treeFrom, type TreeWrites } from './tree-writes.ts';
 export interface YieldingOptions {
   readonly port: Pick<
     RevisionPort,
-    'diff' | 'listRefs' | 'listWorktrees' | 'log' | 'readTree' | 'setHead' | 'updateRef'
+    | 'diff'
+    | 'listRefs'
+    | 'listTree'
+    | 'listWorktrees'
+    | 'log'
+    | 'readRevision'
+    | 'readTree'
+    | 'setHead'
+    | 'updateRef'
   >;
   readonly treeWrites: TreeWrites;
 }

@@ -18,10 +18,18 @@ export interface RevisionFile {
    */
   readonly largeObject?: LfsPointer;
   /**
-   * Set in the target of a large switch, whose files are read from the store a few at a time. `content` has nothing of the
-   * file then, so no such tree is ever recorded.
+   * Set where the bytes are still in the store, since many files together might not fit into memory. `content` is empty then:
+   * `src/merge/deferred.ts` reads it.
    */
-  readonly deferred?: { readonly oid: string; readonly size: number };
+  readonly deferred?: DeferredContent;
+}
+
+/** Git's id of a content, and a revision that has it at this path. */
+export interface DeferredContent {
+  readonly oid: string;
+  readonly size: number;
+  readonly revisionId: string;
+  readonly path: string;
 }
 
 export interface TreeEntry extends RevisionFile {
@@ -180,8 +188,13 @@ function recordOf(item: NewItem): TreeItem {
   if (Object.isFrozen(item) && item.mode) return item as TreeItem;
   if ('oid' in item) return Object.freeze({ mode: item.mode, oid: item.oid });
   if (item.mode === '120000') return Object.freeze({ mode: item.mode, content: item.content });
-  const { content, mode = '100644', largeObject } = item;
-  return Object.freeze(largeObject ? { content, mode, largeObject } : { content, mode });
+  const { content, mode = '100644', largeObject, deferred } = item;
+  return Object.freeze({
+    content,
+    mode,
+    ...(largeObject && { largeObject }),
+    ...(deferred && { deferred }),
+  });
 }
 
 function* othersOf(

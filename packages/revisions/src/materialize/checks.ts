@@ -83,7 +83,7 @@ function collisionsOf(
  * A key that is equal for paths that some disk takes for the same: by their letter case, their accents, or dots at the
  * end of a name.
  */
-function portableKey(path: string): string {
+export function portableKey(path: string): string {
   return path
     .normalize('NFC')
     .toLowerCase()

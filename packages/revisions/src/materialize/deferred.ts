@@ -1,75 +1,39 @@
-// Targets that are too large to lie in memory whole. Their files are read from the store while others are written.
-
-import { fileNameOf } from '@zorlen/core';
-import { projectIdentityPath, projectManifestPath } from '@zorlen/project';
-import { RevisionPortError } from '../contract/errors.ts';
-import type { RevisionChange, RevisionPort, TreeListingEntry } from '../contract/port.ts';
-import type { ImmutableRevisionTree, RevisionFile, TreeItem } from '../contract/tree.ts';
-import { attributesFileName } from '../large-objects/attributes.ts';
-import { maximumPointerBytes } from '../large-objects/pointer.ts';
+import { isNotFoundError, mapInLanes } from '@zorlen/core';
+import type { RevisionFile } from '../contract/tree.ts';
+import { sameContent } from '../merge/compare.ts';
+import { maximumHeldBytes, readContents } from '../merge/deferred.ts';
 import type { FileChange } from './changes.ts';
-import { entryPathsOf } from './entry-files.ts';
+import type { Landing } from './landing.ts';
+import { changedMeanwhile } from './links.ts';
 
-/** Reads files of the target by their paths. */
-export type ReadLater = (paths: readonly string[]) => Promise<ImmutableRevisionTree | undefined>;
-
-/** What may lie in memory before the disk has it. */
-const maximumAheadBytes = 32 * 1024 * 1024;
-
-/**
- * The changed files that needn't be read before others are written. There are none as long as all of them together may lie
- * in memory.
- */
-export async function deferrableAmong(
-  port: Pick<RevisionPort, 'listTree' | 'readTree'>,
-  revisionId: string,
-  changes: readonly RevisionChange[],
-): Promise<Map<string, RevisionFile>> {
-  const paths = new Set(changes.map(({ path }) => path));
-  const files = (await port.listTree(revisionId)).filter(({ path }) => paths.has(path));
-  const bytes = files.reduce((sum, { size }) => sum + size, 0);
-  if (bytes <= maximumAheadBytes) return new Map();
-  const manifest = await port.readTree(revisionId, { paths: [projectManifestPath] });
-  const first = new Set(manifest && entryPathsOf(manifest));
-  const isNeeded = ({ path, size }: TreeListingEntry) =>
-    size <= maximumPointerBytes || first.has(path) || rules.has(fileNameOf(path));
-  return new Map(
-    files
-      .filter((file) => !isNeeded(file))
-      .map(({ path, mode, oid, size }) => {
-        return [path, Object.freeze({ content: nothing, mode, deferred: { oid, size } })];
-      }),
-  );
-}
-
-const nothing = new Uint8Array();
-
-/** What the files say of each other is looked at before any of them is written. */
-const rules = new Set([attributesFileName, '.gitignore', fileNameOf(projectIdentityPath)]);
-
-/** Returns the changes piece by piece with their contents. While one is written, the next is read. */
+/** Returns the changes piece by piece with the contents of their files. While one is written, the next is read. */
 export async function* withContents(
   changes: readonly FileChange[],
-  read: ReadLater | undefined,
+  landing: Pick<Landing, 'port' | 'writer'>,
 ): AsyncGenerator<readonly FileChange[]> {
-  yield changes.filter(({ after }) => !after?.deferred);
-  const pieces = piecesOf(changes.filter(({ after }) => after?.deferred));
-  let next = pieces[0] && readPiece(pieces[0], read);
+  const held = changes.filter((change) => deferredBytesOf(change) === 0);
+  if (held.length > 0) yield held;
+  const pieces = piecesOf(changes.filter((change) => deferredBytesOf(change) > 0));
+  let next = pieces[0] && readPiece(pieces[0], landing);
   for (const index of pieces.keys()) {
     const piece = await next!;
-    next = pieces[index + 1] && readPiece(pieces[index + 1]!, read);
+    next = pieces[index + 1] && readPiece(pieces[index + 1]!, landing);
     next?.catch(() => undefined); // its turn to fail comes with its turn to be written
     yield piece;
   }
+}
+
+function deferredBytesOf({ before, after }: FileChange): number {
+  return (before?.deferred?.size ?? 0) + (after?.deferred?.size ?? 0);
 }
 
 function piecesOf(changes: readonly FileChange[]): FileChange[][] {
   const pieces: FileChange[][] = [];
   let bytes = Infinity;
   for (const change of changes) {
-    const { size } = change.after!.deferred!;
+    const size = deferredBytesOf(change);
     // One piece is written and another read at the same time.
-    if (bytes + size > maximumAheadBytes / 2) {
+    if (bytes + size > maximumHeldBytes / 2) {
       pieces.push([]);
       bytes = 0;
     }
@@ -81,26 +45,35 @@ function piecesOf(changes: readonly FileChange[]): FileChange[][] {
 
 async function readPiece(
   piece: readonly FileChange[],
-  read: ReadLater | undefined,
+  { port, writer }: Pick<Landing, 'port' | 'writer'>,
 ): Promise<FileChange[]> {
-  const tree = await read?.(piece.map(({ path }) => path));
-  return piece.map(({ path, before, after }) => {
-    const found = tree?.file(path);
-    if (found?.content.length === after!.deferred!.size) return { path, before, after: found };
-    const message = `The store could not read ${path} as its tree lists it.`;
-    throw new RevisionPortError('ENGINE_FAILED', message);
+  const contents = await readContents(
+    port,
+    piece.map(({ after }) => after),
+  );
+  return mapInLanes(piece, readingLanes, async ({ path, before, after }) => {
+    const content = after && contents.get(after);
+    return {
+      path,
+      before: before?.deferred ? await presentFile(writer, path, before) : before,
+      after: content ? { content, mode: after.mode } : after,
+    };
   });
 }
 
-/** The tree with the contents of all its files. */
-export async function readWhole(
-  tree: ImmutableRevisionTree,
-  read: ReadLater,
-): Promise<ImmutableRevisionTree> {
-  const paths = Array.from(tree.entries()).flatMap(({ path, deferred }) => (deferred ? path : []));
-  if (paths.length === 0) return tree;
-  const files = await read(paths);
-  return tree.with(
-    new Map<string, TreeItem | undefined>(paths.map((path) => [path, files?.file(path)])),
-  );
+/** Files read side by side. Each waits for the disk most of its time. */
+const readingLanes = 16;
+
+/** What is to be replaced lies in the folder, so it can be had even when Git can't be started. */
+async function presentFile(
+  writer: Landing['writer'],
+  path: string,
+  expected: RevisionFile,
+): Promise<RevisionFile> {
+  const content = await writer.readFile(path).catch((error: unknown) => {
+    throw isNotFoundError(error) ? changedMeanwhile(path) : error;
+  });
+  const file = { content, mode: expected.mode };
+  if (!sameContent(file, expected)) throw changedMeanwhile(path);
+  return file;
 }

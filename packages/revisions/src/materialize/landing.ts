@@ -5,11 +5,12 @@ import { joinRootedPath, mapInLanes, parentPathOf } from '@zorlen/core';
 import type { FolderLinks, NodeFsProviderClient } from '@zorlen/filesystem';
 import type { FileSystemProvider } from '@zorlen/types';
 import { emptyIfMissing } from '../capture/listing.ts';
+import type { RevisionPort } from '../contract/port.ts';
 import { isLink, type ImmutableRevisionTree } from '../contract/tree.ts';
 import { comparePath, differingOthers, differingPaths } from '../merge/compare.ts';
 import { changeFiles, type FileChange } from './changes.ts';
-import { withContents, type ReadLater } from './deferred.ts';
-import { entryPathsOf } from './entry-files.ts';
+import { withContents } from './deferred.ts';
+import { entryFilesOf } from './entry-files.ts';
 import { createLargeFiles, isLarge, removeLargeFiles } from './large-files.ts';
 import {
   assertNoLinkOnWay,
@@ -30,14 +31,14 @@ export interface Landing {
   /** What lies in the folder. Files that neither tree has are left alone. */
   readonly from: ImmutableRevisionTree;
   readonly to: ImmutableRevisionTree;
-  /** Reads what the new tree doesn't hold yet. */
-  readonly readLater?: ReadLater | undefined;
+  /** Needed for trees with deferred files. */
+  readonly port?: Pick<RevisionPort, 'readTree'> | undefined;
   readonly signal?: AbortSignal | undefined;
 }
 
 /** Writes the difference, and returns the paths that it changed. */
 export async function landTree(landing: Landing): Promise<string[]> {
-  const { writer, links, from, to, readLater, signal } = landing;
+  const { writer, links, from, to, signal } = landing;
   const paths = differingPaths(from, to).toSorted(comparePath);
   const linkChanges = links ? linkChangesAt(differingOthers(from, to), from, to) : [];
   const changes = paths.map((path) => ({ path, before: from.file(path), after: to.file(path) }));
@@ -52,22 +53,32 @@ export async function landTree(landing: Landing): Promise<string[]> {
     await assertNoLinkOnWay(links, paths);
   }
 
-  // The picture of the main model needn't wait for all others.
-  const entryPaths = entryPathsOf(to);
-  const isFirst = ({ path, before, after }: FileChange) =>
-    before !== undefined && after !== undefined && entryPaths.includes(path);
-  await changeFiles(writer, small.filter(isFirst), signal);
+  const inPieces = async (some: readonly FileChange[], land: typeof changeFiles) => {
+    for await (const piece of withContents(some, landing)) await land(writer, piece, signal);
+  };
+
+  const isFirst = entryFilesOf(from, to);
+  const first = small.filter(isFirst);
+  await removeHollowFolders(
+    writer,
+    first.filter(({ before }) => !before),
+  );
+  await inPieces(first, changeFiles);
 
   const isRemoved = ({ after }: FileChange) => !after;
-  await changeFiles(writer, small.filter(isRemoved), signal);
-  await removeLargeFiles(writer, large, signal);
+  await inPieces(small.filter(isRemoved), changeFiles);
+  await inPieces(
+    large.map(({ path, before }) => ({ path, before, after: undefined })),
+    removeLargeFiles,
+  );
   await pruneEmptiedFolders(writer, changes, to);
   await removeHollowFolders(writer, appearing);
   const isLeft = (change: FileChange) => !isRemoved(change) && !isFirst(change);
-  for await (const piece of withContents(small.filter(isLeft), readLater)) {
-    await changeFiles(writer, piece, signal);
-  }
-  await createLargeFiles(writer, large, signal);
+  await inPieces(small.filter(isLeft), changeFiles);
+  await inPieces(
+    large.map(({ path, after }) => ({ path, before: undefined, after })),
+    createLargeFiles,
+  );
   // They come last, so that no file was written through one.
   if (links) await createLinks(links, writer, linkChanges);
   return [...new Set([...paths, ...linkChanges.map(({ path }) => path)])];

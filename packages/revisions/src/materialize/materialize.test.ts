@@ -93,6 +93,7 @@ async function openFolder(scans?: { readonly old: Buffer; readonly fresh: Buffer
     replace: async (changed: Partial<CheckoutFolder> = {}, to: ImmutableRevisionTree = target) =>
       materializeTree({
         folder: { ...folder, ...changed },
+        port,
         record,
         replacement,
         before: await capture(),
@@ -200,9 +201,9 @@ test('nothing is written through a link', async () => {
 });
 
 test('files and links come back on a disk that can’t hold links', async () => {
-  const { root, folder, capture, record, replacement, target } = await openFolder();
+  const { root, port, folder, capture, record, replacement, target } = await openFolder();
   const links = openFolderLinks(root, { policy: qivPathPolicy, areTexts: async () => true });
-  const options = { folder: { ...folder, links }, record, replacement, target };
+  const options = { port, folder: { ...folder, links }, record, replacement, target };
   const publish = () => Promise.reject(new Error('ENOSPC'));
   const before = await capture();
   await expect(materializeTree({ ...options, before, publish })).rejects.toThrow('ENOSPC');
@@ -211,10 +212,10 @@ test('files and links come back on a disk that can’t hold links', async () => 
 });
 
 test('files stay new once their branch has moved on, also on a disk that is full then', async () => {
-  const { folder, capture, record, replacement, target } = await openFolder();
+  const { port, folder, capture, record, replacement, target } = await openFolder();
   const write = (value: typeof replacement | null) =>
     value ? record.write(value) : Promise.reject(new Error('ENOSPC'));
-  const options = { folder, record: { ...record, write }, replacement, target };
+  const options = { port, folder, record: { ...record, write }, replacement, target };
   const before = await capture();
   await expect(materializeTree({ ...options, before })).rejects.toThrow('ENOSPC');
   expect(textsOf(await capture())).toEqual(old);
@@ -225,29 +226,35 @@ test('files stay new once their branch has moved on, also on a disk that is full
 });
 
 test('files that are read only while others are written come whole, and go again when the rest fails', async () => {
-  const { port, folder, capture, record, replacement, target } = await openFolder();
-  const listed = await port.listTree(replacement.target);
-  const deferred = target.with(
-    new Map(
-      listed.map(({ path, mode, oid, size }) => {
-        const later = { content: new Uint8Array(), mode, deferred: { oid, size } };
-        return [path, Object.freeze(later)];
-      }),
-    ),
-  );
-  const readLater = (paths: readonly string[]) => port.readTree(replacement.target, { paths });
-  const options = { folder, record, replacement, target: deferred, readLater };
+  const scans = { old: Buffer.alloc(largeObjectThresholdBytes + 1), fresh: Buffer.from('small') };
+  const { root, port, folder, capture, record, replacement, target } = await openFolder(scans);
+  const textsBesideScan = async () => {
+    return textsOf((await capture()).with(new Map([['scan.stl', undefined]])));
+  };
+  const options = { folder, record, replacement, target: await deferredFrom(port, target) };
   const publish = () => Promise.reject(new Error('ENOSPC'));
-  await expect(materializeTree({ ...options, before: await capture(), publish })).rejects.toThrow(
-    'ENOSPC',
+  const before = await capture();
+  const failing = materializeTree({ ...options, port, before, publish });
+  await expect(failing).rejects.toThrow('ENOSPC');
+  expect(await textsBesideScan()).toEqual(old);
+  const unreadable = { readTree: async () => undefined };
+  await expect(materializeTree({ ...options, port: unreadable, before })).rejects.toThrow(
+    'The store could not read',
   );
-  expect(textsOf(await capture())).toEqual(old);
-  await expect(
-    materializeTree({ ...options, before: await capture(), readLater: async () => undefined }),
-  ).rejects.toThrow('The store could not read');
-  expect(textsOf(await capture())).toEqual(old);
-  await materializeTree({ ...options, before: await capture() });
-  expect(textsOf(await capture())).toEqual(fresh);
+  expect(await textsBesideScan()).toEqual(old);
+  await materializeTree({ ...options, port, before: await capture() });
+  expect(await textsBesideScan()).toEqual(fresh);
+  expect(readFileSync(join(root, 'scan.stl'))).toEqual(scans.fresh);
+
+  /** The same tree, with the contents of its files still in the store. */
+  async function deferredFrom(store: typeof port, tree: ImmutableRevisionTree) {
+    const revisionId = replacement.target;
+    const files = (await store.listTree(revisionId)).map(({ path, mode, oid, size }) => {
+      const deferred = { oid, size, revisionId, path };
+      return [path, { content: new Uint8Array(), mode, deferred }] as const;
+    });
+    return tree.with(new Map(files));
+  }
 });
 
 test('large files come from the store, and one that was changed stays', async () => {

@@ -18,6 +18,7 @@ import {
 import { pointerFileOf } from '../large-objects/pointer.ts';
 import { largeObjectThresholdBytes } from '../large-objects/policy.ts';
 import { changesBetween, differingPaths, isSameItem } from '../merge/compare.ts';
+import { readPartly } from '../merge/deferred.ts';
 import type { ControlRecord } from '../records/control-record.ts';
 import { parseTemporarySibling } from '../records/temporary-siblings.ts';
 import type { TreeReplacement } from '../records/tree-replacement.ts';
@@ -38,7 +39,7 @@ export interface Materialization {
   readonly replacement: TreeReplacement;
   readonly before: ImmutableRevisionTree;
   readonly target: ImmutableRevisionTree;
-  readonly readLater?: Landing['readLater'];
+  readonly port: Landing['port'];
   /** Looks at the files once all are in place. When it fails, they are put back. */
   readonly verify?: (() => Promise<void>) | undefined;
   /** Moves the branch or the checkout then. When it fails, the files are put back. */
@@ -48,11 +49,11 @@ export interface Materialization {
 
 /** To be called by whoever has the fence of the checkout. Returns the paths that it changed. */
 export async function materializeTree(options: Materialization): Promise<string[]> {
-  const { folder, record, replacement, before, target, readLater } = options;
+  const { folder, record, replacement, before, target, port } = options;
   const { verify, publish, signal } = options;
   await record.write(replacement);
   try {
-    const paths = await landTree({ ...folder, from: before, to: target, readLater, signal });
+    const paths = await landTree({ ...folder, from: before, to: target, port, signal });
     signal?.throwIfAborted();
     await verify?.();
     await publish?.();
@@ -61,7 +62,7 @@ export async function materializeTree(options: Materialization): Promise<string[
     await (publish ? cleared.catch(() => undefined) : cleared);
     return paths;
   } catch (error) {
-    const second = await putBack(folder, before, target)
+    const second = await putBack({ folder, port, before, target })
       .then(() => record.write(null))
       .catch((failure: unknown) => [failure]);
     if (!second) throw error;
@@ -80,7 +81,7 @@ export async function repairTornCheckout({
   port,
   place,
 }: Pick<Materialization, 'folder' | 'record'> & {
-  readonly port: Pick<RevisionPort, 'diff' | 'readTree'>;
+  readonly port: Pick<RevisionPort, 'diff' | 'listTree' | 'readRevision' | 'readTree'>;
   readonly place: Pick<TreeReplacement, 'branch' | 'head'>;
 }): Promise<boolean> {
   const replacement = await record.read();
@@ -88,9 +89,9 @@ export async function repairTornCheckout({
   const { branch, head, before: from, target: to } = replacement;
   if (branch === place.branch && head === place.head) {
     const paths = (await port.diff({ from, to })).map(({ path }) => path);
-    const trees = [from, to].map((id) => port.readTree(id, { paths, largeObjects: 'local' }));
+    const trees = [from, to].map((id) => readPartly(port, id, paths));
     const [before, target] = await Promise.all(trees);
-    if (before && target) await putBack(folder, before, target);
+    if (before && target) await putBack({ folder, port, before, target });
   }
   await record.write(null);
   return true;
@@ -99,11 +100,12 @@ export async function repairTornCheckout({
 /**
  * Where the folder has what the target has, it gets back what was there before. Whatever else it has is the person's.
  */
-async function putBack(
-  folder: CheckoutFolder,
-  before: ImmutableRevisionTree,
-  target: ImmutableRevisionTree,
-): Promise<void> {
+async function putBack({
+  folder,
+  port,
+  before,
+  target,
+}: Pick<Materialization, 'folder' | 'port' | 'before' | 'target'>): Promise<void> {
   await returnBackups(folder, before, target);
   const linkOnWayTo = createWayLook(folder.links);
   const found = new Map<string, TreeItem | undefined>();
@@ -116,11 +118,11 @@ async function putBack(
     const now = link === undefined ? await itemAt(folder, path, [old, replaced]) : undefined;
     // A file that is missing may have been about to be replaced.
     if (now && !isSameItem(now, replaced)) continue;
-    found.set(path, now);
+    found.set(path, now && replaced); // the same, but maybe without its bytes
     wanted.set(path, old);
   }
   const none = new ImmutableRevisionTree();
-  await landTree({ ...folder, from: none.with(found), to: none.with(wanted) });
+  await landTree({ ...folder, port, from: none.with(found), to: none.with(wanted) });
 }
 
 /** What lies at the path now, in the form of those that are expected there. */

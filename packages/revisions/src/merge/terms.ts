@@ -4,6 +4,8 @@ import { RevisionPortError } from '../contract/errors.ts';
 import type { RecordedConflict, RevisionPort } from '../contract/port.ts';
 import { ImmutableRevisionTree } from '../contract/tree.ts';
 import { baseOfAskedMerge } from './asked-base.ts';
+import { isSameItem, changesBetween } from './compare.ts';
+import { readPartly, withContentsAt } from './deferred.ts';
 import type { Sides } from './json.ts';
 import type { ConflictLabels } from './markers.ts';
 import { followRenames, renamesOf } from './renames.ts';
@@ -44,6 +46,7 @@ type TermsPort = Pick<
   | 'conflicts'
   | 'diff'
   | 'divergence'
+  | 'listTree'
   | 'log'
   | 'mergeBase'
   | 'readRevision'
@@ -117,7 +120,7 @@ async function baseOfConflict(
 
 /** Merges two revisions. Only the files are read that one of them changed. Without theirs, all files are gone there. */
 export async function mergeRevisions(
-  port: Pick<RevisionPort, 'diff' | 'readTree' | 'renames'>,
+  port: Pick<RevisionPort, 'diff' | 'listTree' | 'readRevision' | 'readTree' | 'renames'>,
   revisions: {
     readonly base?: string | undefined;
     readonly ours: string;
@@ -133,9 +136,7 @@ export async function mergeRevisions(
   const [own, other] = await Promise.all([changesTo(ours), changesTo(theirs)]);
   const paths = [...new Set([...own, ...other].map(({ path }) => path))];
   const read = async (revision: string | undefined) =>
-    revision === undefined
-      ? new ImmutableRevisionTree()
-      : port.readTree(revision, { paths, largeObjects: 'local' });
+    revision === undefined ? new ImmutableRevisionTree() : readPartly(port, revision, paths);
   const [baseTree, ourTree, theirTree] = await Promise.all([base, ours, theirs].map(read));
   if (!ourTree || !theirTree) {
     throw new RevisionPortError(
@@ -148,16 +149,40 @@ export async function mergeRevisions(
     ours: ourTree,
     theirs: theirTree,
   };
-  const trees =
+  const renamed =
     base === undefined || theirs === undefined
       ? recorded
       : followRenames(
           recorded,
           await renamesOf(port, { base, ours, theirs }, { ours: own, theirs: other }),
         );
+  let trees = await withSidesAt(port, renamed, changedByBoth(renamed));
+  const result = mergeRevisionTrees(trees.base, trees.ours, trees.theirs, options);
+  if (result.status === 'conflicted') {
+    // Whoever decides about a file wants to see it, also where only its mode or its place is in question.
+    const conflicts = result.conflicts.map(({ path }) => path);
+    trees = await withSidesAt(port, trees, conflicts);
+  }
+  return { ...trees, recorded, result };
+}
+
+/** Only these have to be read to be merged: of all others, one side is taken whole. */
+function changedByBoth({ base, ours, theirs }: Sides<ImmutableRevisionTree>): string[] {
+  return [...changesBetween(base, theirs).keys()].filter(
+    (path) =>
+      !isSameItem(base.item(path), ours.item(path)) &&
+      !isSameItem(ours.item(path), theirs.item(path)),
+  );
+}
+
+async function withSidesAt(
+  port: Pick<RevisionPort, 'readTree'>,
+  { base, ours, theirs }: Sides<ImmutableRevisionTree>,
+  paths: readonly string[],
+): Promise<Sides<ImmutableRevisionTree>> {
   return {
-    ...trees,
-    recorded,
-    result: mergeRevisionTrees(trees.base, trees.ours, trees.theirs, options),
+    base: await withContentsAt(port, base, paths),
+    ours: await withContentsAt(port, ours, paths),
+    theirs: await withContentsAt(port, theirs, paths),
   };
 }

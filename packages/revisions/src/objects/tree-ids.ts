@@ -19,7 +19,7 @@ export type TreeObjectEntry =
       readonly oid: string;
       readonly content: Uint8Array;
     }
-  /** Its object is the person's own, or lies in another repository. */
+  /** Its object is in the store already, or in that of a submodule. */
   | {
       readonly type: 'kept';
       readonly name: string;
@@ -54,7 +54,9 @@ export async function treeObject(
   const visit = async (folder: TreeFolder): Promise<void> => {
     if (known[format].has(folder)) return;
     for (const child of folder.folders.values()) await visit(child);
-    for (const { content } of folder.files.values()) await hashing.blobOid(content, format);
+    for (const { content, deferred } of folder.files.values()) {
+      if (!deferred) await hashing.blobOid(content, format);
+    }
     objectOf(folder, format);
   };
   await visit(tree.root);
@@ -64,8 +66,12 @@ export async function treeObject(
 function objectOf(folder: TreeFolder, format: ObjectFormat): TreeObjectNode {
   return known[format].getOrInsertComputed(folder, () => {
     const entries: TreeObjectEntry[] = [];
-    for (const [name, { mode, content }] of folder.files) {
-      entries.push({ type: 'blob', name, mode, oid: blobOid(content, format), content });
+    for (const [name, { mode, content, deferred }] of folder.files) {
+      entries.push(
+        deferred
+          ? { type: 'kept', name, mode, oid: deferred.oid }
+          : { type: 'blob', name, mode, oid: blobOid(content, format), content },
+      );
     }
     for (const [name, other] of folder.others) {
       if ('oid' in other) {
