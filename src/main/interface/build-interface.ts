@@ -1,4 +1,6 @@
-import { cp, glob, readFile, readdir, realpath, rm, writeFile } from 'node:fs/promises';
+import { cpSync, globSync, realpathSync, rmSync } from 'node:fs';
+import { readFile, readdir, writeFile } from 'node:fs/promises';
+import { createRequire } from 'node:module';
 import { basename, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { BuildOptions } from 'esbuild';
@@ -20,7 +22,10 @@ const clientSource = sourcePath('client/src');
 const publicFiles = sourcePath('client/public');
 const guides = ['kestrelio.md', 'granulith.md'].map((name) => sourcePath(`docs/${name}`));
 
-/** Bundles what runs in the pages, if it has changed since the last start. Everything else runs as it is written. */
+/**
+ * Bundles what runs in the pages, if it has changed since the last start. Everything else runs as it is written.
+ * The bundler is a process of its own and has begun when this returns, so the caller may keep this thread busy.
+ */
 export async function buildInterface(folder: string): Promise<BuiltInterface> {
   const clientRoot = join(folder, 'client');
   const built = {
@@ -29,12 +34,15 @@ export async function buildInterface(folder: string): Promise<BuiltInterface> {
     recoveryPreload: join(folder, 'recovery-preload.js'),
   };
   await buildOnce(join(folder, 'built.json'), async () => {
-    const ownFiles = [...(await allBelow(clientSource)), ...(await allBelow(publicFiles))];
-    await rm(clientRoot, { recursive: true, force: true }); // scripts that have changed have other names
-    await copyPublicFiles(clientRoot);
-    const bundled = await bundle(built);
+    rmSync(clientRoot, { recursive: true, force: true }); // scripts that have changed have other names
+    copyPublicFiles(clientRoot);
+    const [bundled, ...ownFiles] = await Promise.all([
+      bundle(built),
+      allBelow(clientSource),
+      allBelow(publicFiles),
+    ]);
     return {
-      inputs: [...ownFiles, ...guides, ...bundled, import.meta.filename],
+      inputs: [...ownFiles.flat(), ...guides, ...bundled, import.meta.filename],
       outputs: [...(await allBelow(clientRoot)), built.preload, built.recoveryPreload],
     };
   });
@@ -43,14 +51,14 @@ export async function buildInterface(folder: string): Promise<BuiltInterface> {
 
 /** Gives the paths of the sources. */
 async function bundle({ clientRoot, preload, recoveryPreload }: BuiltInterface): Promise<string[]> {
-  const { build, stop } = await import('esbuild');
+  const { build, stop } = createRequire(import.meta.url)('esbuild') as typeof import('esbuild');
   const common = {
     absWorkingDir: programFolder,
     bundle: true,
     logLevel: 'silent',
     metafile: true,
   } as const satisfies BuildOptions;
-  const styles = await importAllStyles();
+  const styles = importAllStyles();
   const building = Promise.all([
     build({
       ...common,
@@ -87,7 +95,7 @@ async function bundle({ clientRoot, preload, recoveryPreload }: BuiltInterface):
   const results = await building.finally(stop); // or its process would keep more than 100 MB until the application ends
   const document = join(clientRoot, 'index.html');
   const scripts = {
-    entry: await realpath(sourcePath('client/src/index.tsx')),
+    entry: realpathSync(sourcePath('client/src/index.tsx')),
     outputs: results[0].metafile.outputs,
     folder: programFolder,
     root: clientRoot,
@@ -98,14 +106,14 @@ async function bundle({ clientRoot, preload, recoveryPreload }: BuiltInterface):
 }
 
 /** What the page fetches as it stands: its own files, and the guides to our languages. */
-async function copyPublicFiles(clientRoot: string): Promise<void> {
-  await cp(publicFiles, clientRoot, { recursive: true });
-  for (const guide of guides) await cp(guide, join(clientRoot, 'guides', basename(guide)));
+function copyPublicFiles(clientRoot: string): void {
+  cpSync(publicFiles, clientRoot, { recursive: true });
+  for (const guide of guides) cpSync(guide, join(clientRoot, 'guides', basename(guide)));
 }
 
 /** One style sheet for the page: the common one, and then that of each folder. */
-async function importAllStyles(): Promise<string> {
-  const ofFolders = await Array.fromAsync(glob('*/**/*.css', { cwd: clientSource }));
+function importAllStyles(): string {
+  const ofFolders = globSync('*/**/*.css', { cwd: clientSource });
   const paths = ['style.css', ...ofFolders.toSorted()];
   return paths.map((path) => `@import './${path.replaceAll('\\', '/')}';`).join('\n');
 }

@@ -19,7 +19,6 @@ import type { LaunchMode } from '../health/launch-record.ts';
 import { createSafeModeOffer } from '../health/safe-mode-offer.ts';
 import { ensureHomeProject } from '../home-project.ts';
 import { registerAppProtocol } from '../interface/app-protocol.ts';
-import { buildInterface } from '../interface/build-interface.ts';
 import type { BuiltInterface } from '../interface/build-interface.ts';
 import { contentSecurityPolicy } from '../interface/content-security-policy.ts';
 import { packageRegistryOrigin } from '../interface/package-registry.ts';
@@ -37,11 +36,14 @@ import { startHosts } from './start-hosts.ts';
 import type { Hosts, ProjectRoots } from './start-hosts.ts';
 import type { Foundation } from './start.ts';
 
-/** Connects the parts of the application with each other, and opens its window once the browser has started. */
-export async function openApplication(
-  app: Foundation,
-  browserStarted: Promise<unknown>,
-): Promise<void> {
+/** What a window waits for. */
+interface WindowNeeds {
+  readonly browserStarted: Promise<unknown>;
+  readonly interfaceBuilt: Promise<BuiltInterface>;
+}
+
+/** Connects the parts of the application with each other, and opens its window. */
+export async function openApplication(app: Foundation, needs: WindowNeeds): Promise<void> {
   const { settings, health, log, shell, atStep } = app;
   atStep('open-stores');
   const { firstRun, ...roots } = openRoots(app);
@@ -85,7 +87,7 @@ export async function openApplication(
   });
 
   atStep('serve-pages');
-  const { preload, recoveryPreload } = await servePages(app, signIn, browserStarted);
+  const { preload, recoveryPreload } = await servePages(app, signIn, needs);
   health.advance('hosts-ready');
 
   atStep('open-window');
@@ -187,7 +189,7 @@ function engineCredentialFor(
 async function servePages(
   { settings, shell }: Foundation,
   signIn: SignIn,
-  browserStarted: Promise<unknown>,
+  { browserStarted, interfaceBuilt }: WindowNeeds,
 ): Promise<BuiltInterface> {
   const apiOrigins = settings.apiOrigin === undefined ? [] : [settings.apiOrigin];
   installQivHeaderInjection(shell, {
@@ -197,7 +199,7 @@ async function servePages(
     ready: signIn.ready,
   });
   const [built, registryOrigin] = await Promise.all([
-    buildInterface(join(settings.userData, 'interface')),
+    interfaceBuilt,
     packageRegistryOrigin(),
     browserStarted,
   ]);

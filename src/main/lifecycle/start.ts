@@ -121,12 +121,15 @@ async function openUnlessClosed(app: Foundation): Promise<void> {
   try {
     atStep('serve-pages');
     await shell.servePages({ fileFor: () => undefined, headers: () => ({}) }); // a browser begins with a page
-    // It takes longest, so it starts before the rest of the program is loaded: that holds up all else.
+    // These take longest, so they start before the rest of the program is loaded: that holds up all else.
     const browserStarted = shell.system.workAreas();
     browserStarted.catch(() => undefined); // whoever waits for it is told
     await nextTurn();
+    const { buildInterface } = await import('../interface/build-interface.ts');
+    const interfaceBuilt = buildInterface(join(app.settings.userData, 'interface'));
+    interfaceBuilt.catch(() => undefined);
     const { openApplication } = await import('./open-application.ts');
-    await openApplication(app, browserStarted);
+    await openApplication(app, { browserStarted, interfaceBuilt });
   } catch (error) {
     if (!(error instanceof WindowClosedError)) throw error;
     app.health.end('user-closed-window');
