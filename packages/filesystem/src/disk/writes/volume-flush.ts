@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
 import { statfs } from 'node:fs/promises';
+import { release } from 'node:os';
 import { createKeyedQueue } from '@zorlen/core';
 import type { HeldEntry } from '../root-folder.ts';
 
@@ -8,10 +9,16 @@ import type { HeldEntry } from '../root-folder.ts';
  * the time of syncing each. Returns false where it can't be had: then each has to be synced.
  */
 export async function flushVolumes(folders: readonly HeldEntry[]): Promise<boolean> {
-  if (process.platform !== 'linux') return false;
+  if (process.platform !== 'linux' || !tellsOfFailures(release())) return false;
   const volumes = new Map(folders.map(({ stats, realPath }) => [stats.dev, realPath]));
   const flushes = Array.from(volumes, ([device, folder]) => flushVolume(device, folder));
   return (await Promise.all(flushes)).every(Boolean);
+}
+
+/** Before Linux 5.8, a flush succeeds also where the disk has lost what was written. */
+function tellsOfFailures(kernel: string): boolean {
+  const [major = 0, minor = 0] = kernel.split('.').map((part) => Number.parseInt(part, 10));
+  return major > 5 || (major === 5 && minor >= 8);
 }
 
 /** Whoever asks before a flush has begun shares it. Later it may miss what they have written. */
