@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ImmutableRevisionTree } from '../contract/tree.ts';
-import { openProject, revisionOf, treeOf } from '../fixtures/revisions.ts';
+import { openProject, revisionOf, treeOf, type FixtureFiles } from '../fixtures/revisions.ts';
 import { changesBetween } from './compare.ts';
 import { maximumHeldBytes, readPartly } from './deferred.ts';
 import { mergeRevisions } from './terms.ts';
@@ -16,7 +16,7 @@ test('what is too much to be held is merged as Git does it, and only what both c
     (await port.writeRevision(revisionOf(tree, [parent]))).commitId;
   const old = { ...scansOf('a'), text: 'one\n\n\ntwo\n', link: { to: 'text' } };
   const base = await save(treeOf(old));
-  const { 'scans/0': moved, ...rest } = old;
+  const { 'scans/0': moved, ...rest }: FixtureFiles = old;
   const ours = await saveOver(base, treeOf({ ...rest, moved: moved!, text: 'ours\n\n\ntwo\n' }));
   const fresh = treeOf({ ...old, ...scansOf('b'), text: 'one\n\n\ntheirs\n' });
   const tool = { content: scan('c'), mode: '100755' } as const;
