@@ -128,11 +128,14 @@ export function createLargeObjectTransfer(options: TransferOptions) {
         });
         return refusal;
       };
-      let refusal: RevisionPortError | undefined;
+      let refusal: Error | undefined;
       const remotes = (await listRemotes()).filter(from);
       const agreed = remotes.filter((remote) => remote.isConnected || remote.givesLargeObjects);
       for (const remote of agreed.toSorted((one) => (one.isConnected ? -1 : 1))) {
-        const refused = await askRemote(remote);
+        const refused = await askRemote(remote).catch((error: Error) => {
+          if (signal?.aborted) throw error;
+          return error; // the next one may still have them
+        });
         refusal ??= refused;
         if (missing.size === 0) return;
       }

@@ -77,6 +77,22 @@ test('an object comes from the backup, and from elsewhere once the person wants 
   }
 });
 
+test('where nobody can sign in to the backup, the next remote is asked', async () => {
+  const authorizationFor = async ({ name }: { readonly name: string }) => {
+    if (name === 'backup') throw new Error('Signed out.');
+    return undefined;
+  };
+  const { port, git } = openProject({ authorizationFor });
+  await port.initStore();
+  await port.setRemote({ name: 'backup', url: (await openRemote()).url });
+  await expect(port.fetchLargeObjectsByOid([pointer])).rejects.toThrow('Signed out.');
+  const good = await openRemote({ bytes: content });
+  git('remote', 'add', 'origin', good.url);
+  await port.agreeToLargeObjectsFrom(good.url);
+  await port.fetchLargeObjectsByOid([pointer]);
+  expect(await port.readLargeObject(pointer)).toBeDefined();
+});
+
 test('a remote that is down is asked once for many objects, and not for each', async () => {
   const { port } = openProject();
   await port.initStore();
