@@ -40,13 +40,17 @@ serveCalls<ReaderCalls>({
       return held && attempt(() => entriesIn(held.reach))?.digest;
     }),
 
-  read: (folders) => Array.from(smallFilesIn(folders), (bytes) => bytes && new Uint8Array(bytes)),
+  read(folders) {
+    const copy = copierOfAnswer();
+    return Array.from(smallFilesIn(folders), (bytes) => bytes && copy(bytes));
+  },
 
   digest: (folders) =>
     Array.from(smallFilesIn(folders), (bytes) => bytes && hash('sha256', bytes, 'hex')),
 
   search(folders, text) {
     const hasText = textFilter(text);
+    const copy = copierOfAnswer();
     const found: [number, Uint8Array][] = [];
     const left: number[] = [];
     const others = { texts: 0, binaries: 0, bytes: 0 };
@@ -55,8 +59,11 @@ serveCalls<ReaderCalls>({
       index += 1;
       const isBinary = bytes !== undefined && seemsBinary(bytes);
       if (!bytes) left.push(index);
-      else if (!isBinary && hasText(bytes)) found.push([index, new Uint8Array(bytes)]);
-      else {
+      else if (!isBinary && hasText(bytes)) {
+        const copied = copy(bytes);
+        if (copied) found.push([index, copied]);
+        else left.push(index);
+      } else {
         others[isBinary ? 'binaries' : 'texts'] += 1;
         others.bytes += bytes.length;
       }
@@ -64,6 +71,18 @@ serveCalls<ReaderCalls>({
     return { found, left, others };
   },
 });
+
+/** Whoever asked is held up while an answer arrives, and has several of them in memory at a time. */
+const MAX_ANSWER_BYTES = 4 * 1024 * 1024;
+
+/** Copies files for an answer, and gives nothing once it is full: the others have to be read by themselves. */
+function copierOfAnswer(): (bytes: Uint8Array) => Uint8Array | undefined {
+  let size = 0;
+  return (bytes) => {
+    size += bytes.length;
+    return size <= MAX_ANSWER_BYTES ? new Uint8Array(bytes) : undefined;
+  };
+}
 
 /** Gives each file's bytes until the next one is asked for, and nothing for what has to be read by itself. */
 function* smallFilesIn(folders: readonly FilesInFolder[]): Iterable<Uint8Array | undefined> {

@@ -51,6 +51,21 @@ test.runIf(process.platform === 'linux')(
   },
 );
 
+test('hands on a few megabytes at once, and leaves the other files to be read by themselves', async () => {
+  const folder = await temporaryFolder();
+  const paths = Array.from({ length: 40 }, (_, index) => `${index}`);
+  await fill(folder, Object.fromEntries(paths.map((path) => [path, 'text '.repeat(50_000)])));
+  const files = new NodeFsProvider(folder);
+  const { found, left } = await files.searchSmallFiles(paths, {
+    anyOf: ['text'],
+    ignoresCase: false,
+  });
+  expect([...found.keys(), ...left].toSorted()).toEqual(paths.toSorted());
+  for (const contents of [found, await files.readSmallFiles(paths)]) {
+    expect(contents.size).toBeLessThan(20);
+  }
+});
+
 test('tells of many files what it tells of each', async () => {
   const folder = await temporaryFolder();
   const names = Array.from({ length: 60 }, (_, index) => `${index}`);
