@@ -46,6 +46,25 @@ test('only our page reaches a port of a process, by its name and once', async ()
 });
 
 test('only our page fetches a large part, once', async () => {
+  const { socket, fetchAs } = await lendPart();
+  assert.equal((await fetchAs('http://evil.example')).status, 403);
+  const part = await fetchAs(origin);
+  assert.equal(part.headers.get('access-control-allow-origin'), origin);
+  assert.deepEqual(await part.bytes(), new Uint8Array(5_000_000).fill(7));
+  assert.equal((await fetchAs(origin)).status, 404);
+  socket.terminate();
+});
+
+test('a large part that nobody fetched goes with its page', async () => {
+  const { port1, socket, fetchAs } = await lendPart();
+  const closed = new Promise<void>((resolve) => port1.on('close', resolve));
+  socket.terminate();
+  await closed;
+  assert.equal((await fetchAs(origin)).status, 404);
+});
+
+/** Posts a part to a page that was told its name. */
+async function lendPart() {
   const { ports, port1, farEnd } = openPort();
   const { address, admit } = await listenForPages(ports);
   admit(origin);
@@ -57,16 +76,10 @@ test('only our page fetches a large part, once', async () => {
   });
   port1.postMessage(new Uint8Array(5_000_000).fill(7));
   await lent;
-
   const fetchAs = (sender: string) =>
     fetch(address.replace('ws:', 'http:') + messages[1], { headers: { origin: sender } });
-  assert.equal((await fetchAs('http://evil.example')).status, 403);
-  const part = await fetchAs(origin);
-  assert.equal(part.headers.get('access-control-allow-origin'), origin);
-  assert.deepEqual(await part.bytes(), new Uint8Array(5_000_000).fill(7));
-  assert.equal((await fetchAs(origin)).status, 404);
-  socket.terminate();
-});
+  return { port1, socket, fetchAs };
+}
 
 function openPort() {
   let farEnd = '';

@@ -34,5 +34,8 @@ async function fill(
     filled += value.length;
     part = new Uint8Array(value.buffer); // the reader moved the memory to another buffer
   }
+  // Until its end is read, the browser counts the request as unfinished and keeps what belongs to it.
+  const { done } = await reader.read(new Uint8Array(1));
+  if (!done) throw new Error('A part of a frame is too long.');
   return part;
 }
