@@ -75,11 +75,14 @@ export function createCaptures({ port, recording, filesOf }: CapturesOptions) {
       const submodules = [...others].flatMap(([path, { mode }]) =>
         mode === '160000' ? `${path}/` : [],
       );
-      const listingWithout = (ignored: ReadonlySet<string>): ListingOptions => ({
-        exclude: (path) => !qivPathPolicy.classify(path).versioned || coversPath(ignored, path),
-        isSubmodule: (folder) => port.isSubmodule(folder, root),
-        signal,
-      });
+      const listingWithout = (ignored: ReadonlySet<string>): ListingOptions => {
+        const isIgnored = coverOf(ignored);
+        return {
+          exclude: (path) => !qivPathPolicy.classify(path).versioned || isIgnored(path),
+          isSubmodule: (folder) => port.isSubmodule(folder, root),
+          signal,
+        };
+      };
       const take = async (
         found: Iterable<string>,
         paths?: readonly string[],
@@ -253,4 +256,19 @@ export function coversPath(ignored: ReadonlySet<string>, path: string): boolean 
     if (ignored.has(`${folder}/`)) return true;
   }
   return false;
+}
+
+/** The same for many paths. Each folder is looked up once, and not for all that it has. */
+function coverOf(ignored: ReadonlySet<string>): (path: string) => boolean {
+  const folders = new Map([['', false]]);
+  const isFolderIgnored = (folder: string): boolean => {
+    const known = folders.get(folder);
+    if (known !== undefined) return known;
+    const isIgnored = ignored.has(`${folder}/`) || isFolderIgnored(parentPathOf(folder));
+    folders.set(folder, isIgnored);
+    return isIgnored;
+  };
+  return (path) =>
+    ignored.size > 0 &&
+    (ignored.has(path) || ignored.has(`${path}/`) || isFolderIgnored(parentPathOf(path)));
 }
