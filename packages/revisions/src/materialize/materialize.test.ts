@@ -106,7 +106,7 @@ async function openFolder(scans?: { readonly old: Buffer; readonly fresh: Buffer
 
 /** The folder, with the function called before each change. */
 function watched({ writer, links }: CheckoutFolder, beforeChange: () => void) {
-  const changing = /^(?:write|delete|apply|unlink|rename|rmdir|mkdir|create|remove)/;
+  const changing = /^(?:change|write|delete|apply|unlink|rename|rmdir|mkdir|create|remove)/;
   const watch = <Target extends object>(watchedObject: Target): Target =>
     new Proxy(watchedObject, {
       get(target, name) {
@@ -188,6 +188,24 @@ test('what the person edits meanwhile stays, and everything else is put back', a
   writeFileSync(join(root, 'changed.kcl'), 'new');
   expect(await repair({ branch: 'side', head: replacement.target })).toBe(true);
   expect(readFileSync(join(root, 'changed.kcl'), 'utf8')).toBe('new');
+});
+
+test('an edit while files are put back stays, and keeps none of the others from it', async () => {
+  const { root, port, folder, capture, record, replacement, target } = await openFolder();
+  let edits = Infinity;
+  const edited = watched(folder, () => {
+    edits += 1;
+    if (edits === 1) writeFileSync(join(root, 'changed.kcl'), 'mine');
+  });
+  const publish = async () => {
+    edits = 0;
+    throw new Error('ENOSPC');
+  };
+  const options = { port, folder: { ...folder, ...edited }, record, replacement, target };
+  const replacing = materializeTree({ ...options, before: await capture(), publish });
+  await expect(replacing).rejects.toThrow(/^ENOSPC$/);
+  expect(textsOf(await capture())).toEqual({ ...old, 'changed.kcl': 'mine' });
+  expect(await record.read()).toBeNull();
 });
 
 test('nothing is written through a link', async () => {

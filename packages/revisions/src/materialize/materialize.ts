@@ -6,6 +6,7 @@ import { isNotFoundError, joinRootedPath, messageOf, parentPathOf } from '@zorle
 import type { FolderLinks } from '@zorlen/filesystem';
 import type { FileSystemProvider } from '@zorlen/types';
 import { emptyIfMissing } from '../capture/listing.ts';
+import { FilesBusyError } from '../contract/errors.ts';
 import type { RevisionPort } from '../contract/port.ts';
 import {
   ImmutableRevisionTree,
@@ -97,15 +98,25 @@ export async function repairTornCheckout({
   return true;
 }
 
+type Restoring = Pick<Materialization, 'folder' | 'port' | 'before' | 'target'>;
+
+/** Who has just edited a file may go on with others. Each time, fewer are left to be put back. */
+const puttingBackTries = 10;
+
+async function putBack(options: Restoring): Promise<void> {
+  for (let tries = 1; ; tries += 1) {
+    try {
+      return await putBackOnce(options);
+    } catch (error) {
+      if (tries === puttingBackTries || !(error instanceof FilesBusyError)) throw error;
+    }
+  }
+}
+
 /**
  * Where the folder has what the target has, it gets back what was there before. Whatever else it has is the person's.
  */
-async function putBack({
-  folder,
-  port,
-  before,
-  target,
-}: Pick<Materialization, 'folder' | 'port' | 'before' | 'target'>): Promise<void> {
+async function putBackOnce({ folder, port, before, target }: Restoring): Promise<void> {
   await returnBackups(folder, before, target);
   const linkOnWayTo = createWayLook(folder.links);
   const found = new Map<string, TreeItem | undefined>();
