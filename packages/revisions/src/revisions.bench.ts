@@ -6,12 +6,15 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
-import { NodeFsProvider, qivPathPolicy } from '@zorlen/filesystem';
+import { setTimeout as wait } from 'node:timers/promises';
+import { InternalAuthority, NodeFsProvider, qivPathPolicy } from '@zorlen/filesystem';
+import { decisionsInMemory } from '@zorlen/types/testing';
 import { captureRevisionTree } from './capture/capture.ts';
 import type { NewRevision } from './contract/port.ts';
 import { ImmutableRevisionTree } from './contract/tree.ts';
 import { createNativeGitRevisionPort } from './git/port.ts';
 import { readHistory, searchHistory } from './history/listings.ts';
+import { openProjectRevisions } from './service/service.ts';
 
 async function report<Result>(name: string, run: () => Promise<Result> | Result): Promise<Result> {
   const delays = monitorEventLoopDelay({ resolution: 5 });
@@ -38,11 +41,10 @@ const revisionOf = (tree: ImmutableRevisionTree, parents: readonly string[]): Ne
   summary: { generated: 'Saved' },
 });
 
-function createProject(count: number): string {
-  const folder = mkdtempSync(join(tmpdir(), 'qiv-bench-'));
+function createProject(count: number, folder = mkdtempSync(join(tmpdir(), 'qiv-bench-'))): string {
   for (let index = 0; index < count; index += 1) {
     const parent = join(folder, `part-${Math.floor(index / 50)}`);
-    if (index % 50 === 0) mkdirSync(parent);
+    if (index % 50 === 0) mkdirSync(parent, { recursive: true });
     writeFileSync(join(parent, `file-${index}.kcl`), `width = ${index}\n`.repeat(100));
   }
   return folder;
@@ -94,6 +96,42 @@ for (const count of [1000, 10_000, 50_000]) {
   } finally {
     for (const one of [folder, theirs]) rmSync(one, { recursive: true, force: true });
   }
+}
+
+console.log('\n50000 files, through the whole service');
+const around = mkdtempSync(join(tmpdir(), 'qiv-bench-'));
+try {
+  process.env['QIV_CONFIG_DIR'] = join(around, 'config'); // what this computer keeps stays as it is
+  const project = createProject(50_000, join(around, 'project'));
+  const authority = new InternalAuthority({
+    directory: join(around, 'authority'),
+    isTrustedRoot: () => true,
+  });
+  authority.admit(project, { largeObjectStore: join(project, '.git/lfs/objects') });
+  const revisions = await report('opening of a new folder', () =>
+    openProjectRevisions({
+      workspaceRoot: project,
+      projectId: 'project',
+      decisions: decisionsInMemory(),
+      relayFolder: join(around, 'relay'),
+      openFolder: (root) => ({
+        files: new NodeFsProvider(root, { policy: qivPathPolicy }),
+        writer: authority.open(root),
+      }),
+      admitFolder: () => () => undefined,
+      warn: console.warn,
+      quietMilliseconds: 1_000_000, // only what is asked for is saved
+    }),
+  );
+  for (const number of [1, 2, 3, 4]) {
+    await wait(3000); // files that were written a moment ago are read again
+    writeFileSync(join(project, 'part-0/file-0.kcl'), `changed ${number}`);
+    await report(`asked save of one file, ${number}`, () => revisions.save());
+  }
+  await revisions.close();
+  authority.close();
+} finally {
+  rmSync(around, { recursive: true, force: true });
 }
 
 /** A repository in which each revision changes one of 30 files. */

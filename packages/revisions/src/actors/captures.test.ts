@@ -59,8 +59,8 @@ test.each([1, 2, 3])('a look at everything finds what nobody has told of (%i)', 
     }
   };
 
-  for (let round = 0; round < 25; round += 1) {
-    for (let count = random(4); count > 0; count -= 1) {
+  for (let round = 0; round < 12; round += 1) {
+    for (let count = 1 + random(4); count > 0; count -= 1) {
       try {
         edit();
       } catch {

@@ -46,6 +46,8 @@ export function createLargeFiles(options: LargeFilesOptions) {
   const fills = new Map<string, { readonly root: string; readonly fill: LargeObjectFill }>();
   const looks = new Map<string, Promise<void>>();
   const historic = new Map<string, HistoricFiles>();
+  /** Each save has its files looked at several times. */
+  const lastFound = new WeakMap<ImmutableRevisionTree, ReturnType<typeof placeholdersIn>>();
   let isClosed = false;
   let isTelling = false;
   const changed = () => {
@@ -100,7 +102,9 @@ export function createLargeFiles(options: LargeFilesOptions) {
     const tree = captures.last(checkoutId)?.tree ?? (await captureIfNeeded(place));
     if (isClosed || (!tree && !fills.has(checkoutId))) return;
     const { ignoreCase = false } = await port.describe();
-    const placeholders = tree ? placeholdersIn(tree, { ignoreCase }) : new Map<string, never>();
+    const placeholders = tree
+      ? lastFound.getOrInsertComputed(tree, () => placeholdersIn(tree, { ignoreCase }))
+      : new Map<string, never>();
     if (placeholders.size === 0 && !fills.has(checkoutId)) return;
     const fill = fillOf(place);
     fill.expect(placeholders);
