@@ -5,6 +5,9 @@
 export function releaseBytes(contents: Iterable<Uint8Array | null>): void {
   for (const content of contents) {
     const buffer = content?.buffer;
-    if (buffer instanceof ArrayBuffer && !buffer.detached) buffer.transfer(0);
+    if (buffer instanceof ArrayBuffer && buffer.byteLength >= worthwhileBytes) buffer.transfer(0);
   }
 }
+
+/** To give back a small piece takes longer than it helps. One that was given back already has none. */
+const worthwhileBytes = 64 * 1024;

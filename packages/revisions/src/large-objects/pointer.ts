@@ -5,9 +5,12 @@ import type { LfsPointer } from '../contract/tree.ts';
 /** No longer file is a pointer. */
 export const maximumPointerBytes = 1024;
 
+/** Thousands of small files are asked about, and nearly all are told by it. */
+const firstByte = 'v'.charCodeAt(0);
+
 /** Returns nothing for any other content. */
 export function readLfsPointer(content: Uint8Array): LfsPointer | undefined {
-  if (content.length > maximumPointerBytes) return undefined;
+  if (content.length > maximumPointerBytes || content[0] !== firstByte) return undefined;
   const match = placeholderForm.exec(Buffer.from(content).toString());
   return match ? Object.freeze({ oid: match[1]!, size: Number(match[2]) }) : undefined;
 }
