@@ -1,6 +1,9 @@
 // How long saves take beside "git add -A && git commit", and the log beside "git log".
 // A first save of many files spends most of its time in "git fast-import". Later ones spend it on starting Git three times:
 // each start copies the page tables of this process, which takes 10 to 20 ms. The rest is Git writing the index.
+// An asked save looks through all files again, and so does Git. Threads digest what the disk tells of each folder meanwhile,
+// and only folders with another digest are compared. With 50,000 files on a busy machine (load 30), such a save took 0.9 to
+// 1.1 s through the whole service, and "git add -A && git commit" 2.1 s. Most of that are four starts of Git.
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
