@@ -36,3 +36,4 @@ currentPlace.value = place;
 render(<Window />, document.body);
 void tellOfReports();
 void firstPicture().then(openMachines);
+void firstPicture().then(qivPage.noteFirstPicture);

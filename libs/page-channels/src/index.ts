@@ -43,6 +43,7 @@ export {
   computeControlChannel,
   directoryGrantsChannel,
   findModelsChannel,
+  firstPictureChannel,
   generatedImageChannel,
   hostHandOffChannel,
   kernelPreparationChannel,

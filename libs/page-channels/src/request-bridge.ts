@@ -18,6 +18,7 @@ import {
   computeControlChannel,
   directoryGrantsChannel,
   findModelsChannel,
+  firstPictureChannel,
   generatedImageChannel,
   hostHandOffChannel,
   kernelPreparationChannel,
@@ -98,6 +99,8 @@ export interface PageRequests {
   controlComputeStore<Operation extends keyof ComputeStoreControl>(
     request: ComputeControlRequest<Operation>,
   ): Promise<Awaited<ReturnType<ComputeStoreControl[Operation]>>>;
+  /** Lets the main process begin with what would have held up the first picture. */
+  noteFirstPicture(): void;
   /** Downloads a kernel's programs, or repairs them. Answers once they are there, or with the reason why not. */
   prepareKernel(kernel: string): Promise<NativeKernelPreparation>;
   onKernelPreparation(handler: (news: KernelPreparationNews) => void): Unsubscribe;
@@ -150,6 +153,7 @@ export function createPageRequests(bridge: PageBridge): PageRequests {
     saveProvider: asking(saveProviderChannel),
     listOutsideAgents: asking(outsideAgentsChannel),
     controlComputeStore: asking<never>(computeControlChannel),
+    noteFirstPicture: () => bridge.send(firstPictureChannel, undefined),
     prepareKernel: asking(prepareKernelChannel),
     onKernelPreparation: hearing(kernelPreparationChannel),
     chooseFolder: asking(chooseDirectoryChannel),

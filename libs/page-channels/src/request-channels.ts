@@ -116,6 +116,9 @@ export interface GeneratedImage {
   readonly bytes: Uint8Array;
 }
 
+/** A page tells on this channel that it has shown its first model, or that it has none for now. */
+export const firstPictureChannel = 'qiv:first-picture';
+
 /** This channel lists the models that the agent can be asked to use. */
 export const modelsChannel = 'qiv:models';
 export interface ModelList {

@@ -48,6 +48,8 @@ export interface KernelHostOptions {
   readonly serveNetwork?: ServeKernelNetwork | undefined;
   readonly residentLimit?: ResidentLimit;
   readonly spareIdleMilliseconds?: number;
+  /** Until it settles, only `prepare` starts a host ahead: another would take processors from the first model. */
+  readonly sparesMayStart?: Promise<void>;
   /** Decides what the host of a request may touch, or throws the refusal. */
   resolveFork(context: ForkContext): ForkResolution;
   onUtilityExit?(exit: HostExitRecord & { readonly hostId: string }): void;
@@ -90,9 +92,11 @@ export class KernelHosts {
   readonly #spares: Spares;
   readonly #controlFrames = new Map<string, KernelHostControlFrame>();
   readonly #watchMemory: () => void;
+  #mayStartSpares: boolean;
+  #hasEnded = false;
 
   constructor(options: KernelHostOptions) {
-    const { residentLimit, spareIdleMilliseconds, reportError } = options;
+    const { residentLimit, spareIdleMilliseconds, sparesMayStart, reportError } = options;
     this.#options = options;
     this.#spares = new Spares({
       fork: (start) => this.#fork(start),
@@ -102,6 +106,8 @@ export class KernelHosts {
     this.#watchMemory = residentLimit
       ? createResidentWatch(residentLimit, this.#live, reportError)
       : () => {};
+    this.#mayStartSpares = sparesMayStart === undefined;
+    if (sparesMayStart) void this.#startSparesAfter(sparesMayStart);
   }
 
   /** Gives a host and the requester's end of its runtime connection. */
@@ -121,7 +127,7 @@ export class KernelHosts {
       throw error;
     }
     const hostId = this.#bind(process, resolution.release, onExit);
-    if (this.#live.size < MAX_LIVE_HOSTS) this.#spares.ensure(process.start);
+    this.#startSpare(process.start);
     return { hostId, port };
   }
 
@@ -157,10 +163,23 @@ export class KernelHosts {
 
   /** Settles when all hosts have ended. */
   async releaseAll(): Promise<void> {
+    this.#hasEnded = true;
     this.#spares.release();
     const processes = Array.from(this.#live.values(), ({ process }) => process);
     for (const process of processes) process.release(RELEASE_MILLISECONDS);
     await Promise.all(processes.map(({ stderrEnded }) => stderrEnded));
+  }
+
+  async #startSparesAfter(sign: Promise<void>): Promise<void> {
+    await sign;
+    this.#mayStartSpares = true;
+    const [host] = this.#live.values();
+    if (host) this.#startSpare(host.process.start);
+  }
+
+  #startSpare(start: HostStart): void {
+    if (!this.#mayStartSpares || this.#hasEnded || this.#live.size >= MAX_LIVE_HOSTS) return;
+    this.#spares.ensure(start);
   }
 
   #startWith(resolved: Readonly<Record<string, string>>): HostStart {

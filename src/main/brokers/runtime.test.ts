@@ -305,6 +305,16 @@ test('a host that nobody wants may finish what it does, unless it is stuck', asy
   }
 });
 
+test('a host is started ahead of its request only once the first picture is there', async () => {
+  const { promise: sparesMayStart, resolve: notePicture } = Promise.withResolvers<void>();
+  const { broker, shell } = openStage({ sparesMayStart });
+  const fork = vi.spyOn(shell, 'forkUtility');
+  broker.connect({ purpose: 'main-process-client', context: {} });
+  assert.equal(fork.mock.calls.length, 1);
+  notePicture();
+  await eventually(() => assert.equal(fork.mock.calls.length, 2));
+});
+
 test('a spare that ends by itself is reported, one that nobody wanted is not', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   try {

@@ -2,6 +2,7 @@ import { totalmem } from 'node:os';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { contentDigestOf, randomUuid, type ContentDigest } from '@zorlen/core';
+import { firstPictureChannel } from '@zorlen/page-channels';
 import type { ServicesHostEnvironment } from '@zorlen/services-frames';
 import { programFrameType } from '@zorlen/types';
 import { programFolder } from '../../version.ts';
@@ -92,6 +93,9 @@ export function startHosts(
     ...(settings.debug && { execArgv: ['--allow-inspector', '--disable-warning=PERM0004'] }),
     residentLimit,
     spareIdleMilliseconds: 600_000,
+    sparesMayStart: new Promise<void>((resolve) => {
+      shell.on(firstPictureChannel, () => resolve());
+    }),
     resolveFork: createForkResolution({ registry, homeRoot, services, computeStores }),
     onUtilityExit: (exit) => log.log('info', 'runtime.host-exited', exit),
     reportError: (error) => log.log('error', 'runtime.broker', error),
