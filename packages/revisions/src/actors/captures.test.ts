@@ -5,6 +5,7 @@ import { NodeFsProvider } from '@zorlen/filesystem';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { CheckoutPlace } from '../contract/port.ts';
 import { createRepository } from '../fixtures/git-folder.ts';
+import { textsOf } from '../fixtures/revisions.ts';
 import { createNativeGitRevisionPort } from '../git/port.ts';
 import { revisionTreeId } from '../objects/tree-ids.ts';
 import { createCaptures } from './captures.ts';
@@ -74,6 +75,20 @@ test.each([1, 2, 3])('a look at everything finds what nobody has told of (%i)', 
     rmSync(join(folder, '.git/index'), { force: true });
     expect(await capture()).toBe(tree);
   }
+});
+
+test('a look at everything follows no links that have taken the place of folders', async () => {
+  captureLater();
+  const { folder, capture } = openCaptures();
+  for (const path of ['a', 'b', 'c', 'empty']) mkdirSync(join(folder, path));
+  for (const path of ['a/1', 'b/2', 'c/3']) writeFileSync(join(folder, path), path);
+  await capture();
+  const links = { a: { to: '/' }, b: { to: 'b' }, empty: { to: 'c' } };
+  for (const [path, { to }] of Object.entries(links)) {
+    rmSync(join(folder, path), { recursive: true });
+    symlinkSync(to, join(folder, path));
+  }
+  expect(textsOf(await capture())).toEqual({ ...links, 'c/3': 'c/3' });
 });
 
 test('a look at everything lists only folders in which something has changed', async () => {

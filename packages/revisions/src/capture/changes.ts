@@ -47,7 +47,11 @@ export async function changesSince(
     for (const name of changes) paths.push(joinRootedPath(folder, name));
     if (changes.length === 0) compared.set(folder, listing.folders.get(folder));
   };
-  await listing.visit(changed, compare, { forDigests: folders.size > 1 });
+  try {
+    await listing.visit(changed, compare, { forDigests: folders.size > 1 });
+  } catch {
+    return undefined; // a folder may have become something else, such as a link that leads nowhere
+  }
   const hasOddities =
     listing.unreadable.size > 0 || listing.unnameable.values().some((names) => names.length > 0);
   return hasOddities || paths.length > mostChanges ? undefined : { paths, folders: compared };
