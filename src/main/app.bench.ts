@@ -52,7 +52,7 @@ async function measureStart(): Promise<void> {
   await startToPicture(); // only now the browser keeps what it has compiled
   print("start to the last model's picture, warm", await startToPicture());
   // What an update leaves of no use
-  for (const folder of ['compile-cache', 'interface', 'compute', 'browser/Default/IndexedDB']) {
+  for (const folder of ['compile-cache', 'interface', 'compute']) {
     rmSync(join(home, 'data', folder), { recursive: true });
   }
   print("start to the last model's picture, after an update", await startToPicture());
