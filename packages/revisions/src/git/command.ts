@@ -1,7 +1,6 @@
-import { spawn, type ChildProcess } from 'node:child_process';
-import { once } from 'node:events';
-import { pipeline } from 'node:stream/promises';
 import { messageOf, onAbort } from '@zorlen/core';
+import { startProgram, type ProgramListener, type StartedProgram } from './started-program.ts';
+import { readyStarter } from './starter.ts';
 
 export interface GitCommand {
   readonly gitExecutable: string;
@@ -83,42 +82,34 @@ export async function runGitCommand(command: GitCommand): Promise<GitResult> {
 }
 
 async function run(command: GitCommand): Promise<GitResult> {
-  const { gitExecutable, cwd, args, env, input = [], deadline, signal } = command;
-  const { patience, hasGoneOn = async () => false } = command;
-  // What Git starts to reach a remote can outlive it, and would hold its output open. In a group they end together.
-  const detached = patience !== undefined && process.platform !== 'win32';
-  const options = { cwd, env, windowsHide: true, detached };
-  const child = spawn(gitExecutable, ['-C', cwd, ...args], options);
+  const { deadline, signal, patience, hasGoneOn = async () => false } = command;
   let stopped: CommandAbortedError | undefined;
   const stop = (reason: string, cause?: unknown) => {
     stopped ??= new CommandAbortedError(reason, { cause });
-    if (detached) endGroup(child);
-    else child.kill(); // Git removes its locks before it ends
+    started.stop();
   };
-  child.once('exit', () => {
-    if (!stopped) return;
-    child.stdout.destroy();
-    child.stderr.destroy();
+  const stdout = collect(command, stop);
+  const stderr: Buffer[] = [];
+  const hear = () => void (quiet && quiet.refresh());
+  const started = start(command, {
+    onOutput(piece) {
+      hear();
+      (command.onOutput ?? stdout.add)(piece);
+    },
+    onError(piece) {
+      hear();
+      stderr.push(piece);
+    },
   });
-  const forgetSignal = onAbort(signal, (reason) => stop(messageOf(reason), reason));
-  const timer = deadline && setTimeout(() => stop('it took too long'), deadline);
   const outwait = async () => {
     if (await hasGoneOn()) hear();
-    else if (child.exitCode === null) stop(silence);
+    else if (started.isRunning()) stop(silence);
   };
   const quiet = patience && setTimeout(() => void outwait(), patience);
-  const hear = () => void (quiet && quiet.refresh());
+  const timer = deadline && setTimeout(() => stop('it took too long'), deadline);
+  const forgetSignal = onAbort(signal, (reason) => stop(messageOf(reason), reason));
   try {
-    const stdout = collect(command, stop);
-    const stderr: Buffer[] = [];
-    child.stdout.on('data', command.onOutput ?? stdout.add);
-    child.stderr.on('data', (piece: Buffer) => stderr.push(piece));
-    child.stdout.on('data', hear);
-    child.stderr.on('data', hear);
-    // Git may end before it has read everything. Then its own words tell what was wrong.
-    const written = pipeline(input, child.stdin).catch(() => undefined);
-    const [exitCode] = (await once(child, 'close')) as [number | null];
-    await written;
+    const exitCode = await started.ended;
     if (stopped) throw stopped;
     if (exitCode === null) throw new CommandAbortedError('it was ended from outside');
     return { exitCode, stdout: stdout.bytes(), stderr: Buffer.concat(stderr) };
@@ -129,13 +120,43 @@ async function run(command: GitCommand): Promise<GitResult> {
   }
 }
 
-function endGroup({ pid }: ChildProcess): void {
-  if (pid === undefined) return; // it never started
-  try {
-    process.kill(-pid);
-  } catch {
-    // All of them have ended.
+/** What another process starts is heard only at its end, so whoever listens meanwhile has it started here. */
+function start(command: GitCommand, listener: ProgramListener): StartedProgram {
+  const { gitExecutable, cwd, args, env = process.env, input = [], patience } = command;
+  const program = { file: gitExecutable, args: ['-C', cwd, ...args], cwd, env };
+  const isHeard = command.onOutput || patience !== undefined || command.maxBuffer !== undefined;
+  const starter = isHeard ? undefined : readyStarter();
+  if (starter) {
+    const { taken, rest } = takeInput(input);
+    if (!rest) return starter.start({ ...program, input: taken }, listener);
+    return startProgram({ ...program, input: inOrder(taken, rest) }, listener);
   }
+  // What Git starts to reach a remote can outlive it, and would hold its output open. In a group they end together.
+  const inGroup = patience !== undefined && process.platform !== 'win32';
+  return startProgram({ ...program, input, inGroup }, listener);
+}
+
+type Piece = string | Uint8Array;
+
+const MAX_SENT_INPUT = 1024 * 1024; // bytes; to copy more to another process takes as long as a start
+
+/** Takes the input as far as it may be sent to another process. The rest is what it has beyond that. */
+function takeInput(input: Iterable<Piece>): { taken: Piece[]; rest?: Iterator<Piece> } {
+  const rest = input[Symbol.iterator]();
+  const taken: Piece[] = [];
+  let size = 0;
+  while (size <= MAX_SENT_INPUT) {
+    const next = rest.next();
+    if (next.done) return { taken };
+    taken.push(next.value);
+    size += next.value.length;
+  }
+  return { taken, rest };
+}
+
+function* inOrder(taken: readonly Piece[], rest: Iterator<Piece>): Generator<Piece> {
+  yield* taken;
+  for (let next = rest.next(); !next.done; next = rest.next()) yield next.value;
 }
 
 function collect({ maxBuffer = Infinity }: GitCommand, stop: (reason: string) => void) {

@@ -1,0 +1,67 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { pipeline } from 'node:stream/promises';
+
+export interface Program {
+  readonly file: string;
+  readonly args: readonly string[];
+  readonly cwd: string;
+  /** The whole environment. */
+  readonly env: NodeJS.ProcessEnv;
+  /** Written to its standard input in order. */
+  readonly input: Iterable<string | Uint8Array>;
+  /** Has all that it starts end with it when it is stopped. */
+  readonly inGroup?: boolean;
+}
+
+export interface ProgramListener {
+  readonly onOutput: (piece: Buffer) => void;
+  readonly onError: (piece: Buffer) => void;
+}
+
+export interface StartedProgram {
+  /** Its exit status once everything was read, or null when a signal ended it. Fails when it can't start. */
+  readonly ended: Promise<number | null>;
+  readonly pid?: number | undefined;
+  readonly isRunning: () => boolean;
+  readonly stop: () => void;
+}
+
+export function startProgram(program: Program, listener: ProgramListener): StartedProgram {
+  const { file, args, cwd, env, input, inGroup = false } = program;
+  const child = spawn(file, args, { cwd, env, windowsHide: true, detached: inGroup });
+  let isStopped = false;
+  child.once('exit', () => {
+    if (!isStopped) return;
+    child.stdout.destroy(); // what it has started may hold them open
+    child.stderr.destroy();
+  });
+  child.stdout.on('data', listener.onOutput);
+  child.stderr.on('data', listener.onError);
+  const finish = async () => {
+    // Git may end before it has read everything. Then its own words tell what was wrong.
+    const written = pipeline(input, child.stdin).catch(() => undefined);
+    const [exitCode] = (await once(child, 'close')) as [number | null];
+    await written;
+    return exitCode;
+  };
+  return {
+    ended: finish(),
+    pid: child.pid,
+    isRunning: () => child.exitCode === null,
+    stop() {
+      isStopped = true;
+      if (inGroup) endGroup(child.pid);
+      else child.kill(); // Git removes its locks before it ends
+    },
+  };
+}
+
+function endGroup(pid: number | undefined): void {
+  if (pid === undefined) return; // it never started
+  try {
+    process.kill(-pid);
+  } catch {
+    // All of them have ended.
+  }
+}
