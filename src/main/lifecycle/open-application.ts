@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { offeredKernelIds, offeredModelExtensions } from '@zorlen/desktop-runtime/offered-kernels';
 import { openSecretVault } from '@zorlen/machine-host/secret-vault';
 import type { SecretVault } from '@zorlen/machine-host/secret-vault';
+import { firstPictureChannel } from '@zorlen/page-channels';
 import { programFolder, version } from '../../version.ts';
 import { registerLinks } from '../account/register-links.ts';
 import { createSignIn } from '../account/sign-in.ts';
@@ -61,7 +62,10 @@ export async function openApplication(app: Foundation, needs: WindowNeeds): Prom
   health.advance('stores-open');
 
   atStep('start-hosts');
-  const hosts = startHosts(app, roots); // first, so that the hosts start while the browser does
+  const firstPicture = new Promise<void>((resolve) => {
+    shell.on(firstPictureChannel, () => resolve());
+  });
+  const hosts = startHosts(app, roots, firstPicture); // first, so that the hosts start while the browser does
   hosts.services.prepare();
   publishRoots(hosts, roots);
   const publishConfiguration = () =>

@@ -2,7 +2,6 @@ import { totalmem } from 'node:os';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { contentDigestOf, randomUuid, type ContentDigest } from '@zorlen/core';
-import { firstPictureChannel } from '@zorlen/page-channels';
 import type { ServicesHostEnvironment } from '@zorlen/services-frames';
 import { programFrameType } from '@zorlen/types';
 import { programFolder } from '../../version.ts';
@@ -43,6 +42,7 @@ const sourceOf = (path: string) => new URL(`../../utility/${path}`, import.meta.
 export function startHosts(
   { settings, log, shell, report }: Pick<Foundation, 'settings' | 'log' | 'shell' | 'report'>,
   { registry, homeRoot }: ProjectRoots,
+  firstPicture?: Promise<void>,
 ): Hosts {
   const compileCache = join(settings.userData, 'compile-cache');
   const logs = dirname(log.filePath);
@@ -93,9 +93,7 @@ export function startHosts(
     ...(settings.debug && { execArgv: ['--allow-inspector', '--disable-warning=PERM0004'] }),
     residentLimit,
     spareIdleMilliseconds: 600_000,
-    sparesMayStart: new Promise<void>((resolve) => {
-      shell.on(firstPictureChannel, () => resolve());
-    }),
+    ...(firstPicture && { sparesMayStart: firstPicture }),
     resolveFork: createForkResolution({ registry, homeRoot, services, computeStores }),
     onUtilityExit: (exit) => log.log('info', 'runtime.host-exited', exit),
     reportError: (error) => log.log('error', 'runtime.broker', error),
