@@ -90,6 +90,7 @@ test('when the small process is killed, its programs end too', async () => {
   const folder = temporaryFolder();
   const { ended } = start(programIn(folder, tellAndStay));
   const { program, starter } = await idsIn(folder);
+  await start(programIn(temporaryFolder(), 'exit')).ended; // by then it has told the id of the first one
   process.kill(starter, 'SIGKILL');
   expect(await ended).toMatchObject({ exitCode: null });
   await end(program);
