@@ -26,8 +26,14 @@ type RefOperations = Pick<
 export function createRefs(store: GitStore, indexes: IndexRefresh): RefOperations {
   const queueFor = createKeyedQueue();
 
-  const readRef = (name: string): Promise<string | undefined> =>
-    store.textIfAny(['show-ref', '--verify', '--hash', '--', fullRefOf(name)]);
+  const readRef = async (name: string): Promise<string | undefined> => {
+    const ref = fullRefOf(name);
+    const refs = await knownRefs(store, async () => {
+      const head = await store.textIfAny(['show-ref', '--verify', '--hash', '--', ref]);
+      return head === undefined ? [] : [{ name: ref, head }];
+    });
+    return refs.find((one) => one.name === ref)?.head;
+  };
 
   /** Returns whether the ref was where it was expected. */
   const swap = async ({ name, expectedHead, head }: RefUpdate): Promise<boolean> => {
