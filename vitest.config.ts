@@ -3,6 +3,7 @@ import { defineConfig } from 'vitest/config';
 export default defineConfig({
   test: {
     include: ['{libs,packages,src,client,scripts}/**/*.test.ts'],
+    globalSetup: './scripts/test-folder.ts',
     reporters: ['default', './scripts/test-totals.ts'],
     // Real processes and browsers start slowly on a busy machine.
     testTimeout: 300_000,

@@ -19,7 +19,12 @@ beforeAll(() => {
 afterAll(() => eventually(() => rmSync(folder, { recursive: true, force: true })));
 
 const program = join(import.meta.dirname, 'entry.ts');
-const env = () => ({ PATH: process.env['PATH'], HOME: folder, QIV_USER_DATA: userData });
+const env = () => ({
+  PATH: process.env['PATH'],
+  HOME: folder,
+  TMPDIR: tmpdir(),
+  QIV_USER_DATA: userData,
+});
 
 function start(...args: string[]): ChildProcess {
   return spawn(process.execPath, [program, ...args], {
