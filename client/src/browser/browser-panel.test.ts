@@ -2,6 +2,7 @@ import { mkdirSync, rmSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
+import { eventually } from '@zorlen/core/testing';
 import { onTestFinished, test } from 'vitest';
 import { createHomeFolder, startApp } from '../../../src/main/fixtures/driven-app.ts';
 
@@ -22,7 +23,7 @@ test('a page of the web is drawn in a tab, and does what the person does there',
   onTestFinished(() => void server.close());
   const site = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
   const home = createHomeFolder();
-  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }));
+  onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
   const folder = join(home, 'project');
   mkdirSync(folder);
   const app = await startApp(home, { folder });

@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { eventually } from '@zorlen/core/testing';
 import { resultOf, startModelServer, thickerPlate, type Rule } from '@zorlen/model-server';
 import { expect, onTestFinished, test } from 'vitest';
 import { createHomeFolder, partsShown, startApp } from '../../../src/main/fixtures/driven-app.ts';
@@ -16,7 +17,7 @@ test('a person asks, sees what the agent does, and the model follows', async () 
   const server = await startModelServer([thickerPlate, exportsPlate]);
   onTestFinished(server.close);
   const home = createHomeFolder();
-  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }));
+  onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
   const folder = join(home, 'project');
   mkdirSync(folder);
   mkdirSync(join(home, 'data'));

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { AgentLauncher, createNodeChatStore } from '@zorlen/agent-host';
 import { createPlayedEngine } from '@zorlen/agent-host/testing';
 import { getOwn } from '@zorlen/core';
+import { eventually } from '@zorlen/core/testing';
 import { startModelServer, wishOf, type Rule } from '@zorlen/model-server';
 import { expect, onTestFinished, test } from 'vitest';
 import { createHomeFolder, startApp } from '../../../src/main/fixtures/driven-app.ts';
@@ -31,7 +32,7 @@ test('the end of a long chat stays in view unless the person reads further up, a
   const server = await startModelServer([asks, readsLineByLine]);
   onTestFinished(server.close);
   const home = createHomeFolder();
-  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }));
+  onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
   const folder = join(home, 'project');
   for (const path of [folder, join(home, 'data')]) mkdirSync(path);
   const models = [{ modelId: 'played', providerKind: 'anthropic', contextWindow: 200_000 }];

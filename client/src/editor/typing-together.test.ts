@@ -29,7 +29,7 @@ const beginToType = (word: string) => `{
 
 test('whoever types on while another program saves the file loses nothing, also when the page crashes', async () => {
   const home = createHomeFolder();
-  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }));
+  onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
   const folder = join(home, 'project');
   const notes = join(folder, 'notes.md');
   mkdirSync(folder);

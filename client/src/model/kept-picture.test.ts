@@ -1,11 +1,12 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { eventually } from '@zorlen/core/testing';
 import { expect, onTestFinished, test } from 'vitest';
 import { createHomeFolder, partsShown, startApp } from '../../../src/main/fixtures/driven-app.ts';
 
 test('the last picture stands there until the model is built, unless a file has changed', async () => {
   const home = createHomeFolder();
-  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }));
+  onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
   const folder = join(home, 'project');
   mkdirSync(folder);
   const size = (height: number) =>

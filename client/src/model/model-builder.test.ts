@@ -1,11 +1,12 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { eventually } from '@zorlen/core/testing';
 import { onTestFinished, test } from 'vitest';
 import { createHomeFolder, partsShown, startApp } from '../../../src/main/fixtures/driven-app.ts';
 
 test('a model that is stuck goes on once a helper file or a value is mended', async () => {
   const home = createHomeFolder();
-  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }));
+  onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
   const folder = join(home, 'project');
   const saveWidth = (body: string) =>
     writeFileSync(join(folder, 'width.ts'), `export const width = () => { ${body} };`);
@@ -47,7 +48,7 @@ test('a model that is stuck goes on once a helper file or a value is mended', as
 
 test('a model that is stopped shows the saved value that it never ends with, and takes another', async () => {
   const home = createHomeFolder();
-  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }));
+  onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
   const folder = join(home, 'project');
   mkdirSync(join(folder, '.qiv/parameters'), { recursive: true });
   writeFileSync(

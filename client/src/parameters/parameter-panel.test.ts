@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { eventually } from '@zorlen/core/testing';
 import { expect, onTestFinished, test } from 'vitest';
 import { createHomeFolder, partsShown, startApp } from '../../../src/main/fixtures/driven-app.ts';
 
@@ -7,7 +8,7 @@ const values = `Array.from(document.querySelectorAll('#parameters input'), ({ va
 
 test('what is being typed outlives a save that changes the parameters, and is taken back by Ctrl+Z', async () => {
   const home = createHomeFolder();
-  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }));
+  onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
   const folder = join(home, 'project');
   const saveDefaults = (defaults: object) =>
     writeFileSync(
@@ -60,7 +61,7 @@ test('what is being typed outlives a save that changes the parameters, and is ta
 
 test('saved values are shown as the model gets them, and what is typed is in the export that follows', async () => {
   const home = createHomeFolder();
-  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }));
+  onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
   const folder = join(home, 'project');
   mkdirSync(join(folder, '.qiv/parameters'), { recursive: true });
   writeFileSync(

@@ -1,11 +1,12 @@
 import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { eventually } from '@zorlen/core/testing';
 import { expect, onTestFinished, test } from 'vitest';
 import { createHomeFolder, partsShown, startApp } from '../../../src/main/fixtures/driven-app.ts';
 
 test('problems leave room for the picture, and measurements are drawn into it', async () => {
   const home = createHomeFolder();
-  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }));
+  onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
   const model = join(home, 'blocks.replicad.ts');
   // Each part without a shape is warned of.
   writeFileSync(

@@ -1,11 +1,12 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { eventually } from '@zorlen/core/testing';
 import { expect, onTestFinished, test } from 'vitest';
 import { createHomeFolder, partsShown, startApp } from '../../../src/main/fixtures/driven-app.ts';
 
 test('a view keeps what is hidden, cut and measured, and shows it again', async () => {
   const home = createHomeFolder();
-  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }));
+  onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
   const folder = join(home, 'project');
   mkdirSync(folder);
   const save = (width: number) =>
@@ -61,7 +62,7 @@ test('a view keeps what is hidden, cut and measured, and shows it again', async 
 
 test('without 3D graphics all else works, and the person is told', async () => {
   const home = createHomeFolder();
-  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }));
+  onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
   const browser = join(home, 'browser.sh');
   const script = readFileSync(browser, 'utf8');
   writeFileSync(browser, script.replace('exec chromium', 'exec chromium --disable-3d-apis'));

@@ -1,11 +1,12 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { eventually } from '@zorlen/core/testing';
 import { expect, onTestFinished, test } from 'vitest';
 import { createHomeFolder, partsShown, startApp } from '../../../src/main/fixtures/driven-app.ts';
 
 test('the keyboard leads to a file by the first letters of its name, and builds leave the focus where it is', async () => {
   const home = createHomeFolder();
-  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }));
+  onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
   const folder = join(home, 'project');
   const save = (file: string, name: string) =>
     writeFileSync(

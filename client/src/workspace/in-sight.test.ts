@@ -1,5 +1,6 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { eventually } from '@zorlen/core/testing';
 import { onTestFinished, test } from 'vitest';
 import { createHomeFolder, partsShown, startApp } from '../../../src/main/fixtures/driven-app.ts';
 
@@ -14,7 +15,7 @@ const rowInSight = `{
 
 test('what a person looks at stays in sight', async () => {
   const home = createHomeFolder();
-  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }));
+  onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
   const folder = join(home, 'project');
   mkdirSync(folder);
   const notes = Array.from({ length: 200 }, (_, index) => join(folder, `note-${index}.txt`));
