@@ -26,7 +26,11 @@ export class Companions {
 
   /** All files that were looked for. */
   get sources(): ResolvedSources {
-    return { resolved: [...this.#resolved], unresolved: [...this.#unresolved] };
+    return {
+      resolved: [...this.#resolved],
+      unresolved: [...this.#unresolved],
+      holdsWhileUnchanged: true,
+    };
   }
 
   async read(name: string): Promise<Uint8Array | undefined> {

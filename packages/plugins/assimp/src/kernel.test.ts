@@ -223,7 +223,7 @@ test('files that a model lacks are told, looked for again, and do not keep it fr
   expect(warnings).toEqual([
     'part.obj is shown without "../lost.mtl", "../../../secret.png": the project has no such file.',
   ]);
-  expect(sources).toEqual({
+  expect(sources).toMatchObject({
     resolved: ['a/part.mtl'],
     unresolved: ['lost.mtl', 'a/lost.mtl', 'a/secret.png'],
   });
@@ -239,7 +239,7 @@ test('a glTF opens with its own files, and none from outside of the project', as
     'a/my corner.bin': new Uint8Array(bin!),
   });
   expect(await boundsOf(opened.glb)).toEqual([0, 0, 0, 50, 20, 30]);
-  expect(opened.sources).toEqual({ resolved: ['a/my corner.bin'], unresolved: [] });
+  expect(opened.sources).toMatchObject({ resolved: ['a/my corner.bin'], unresolved: [] });
 
   const { runtime } = await startKernel(assimp(), { 'a/model.gltf': gltfWith('../../secret.bin') });
   const resolving = resolve({ entryPath: 'a/model.gltf' }, runtime);

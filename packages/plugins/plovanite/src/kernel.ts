@@ -88,7 +88,7 @@ export function createOperations(
     },
     async resolve({ entryPath }, runtime) {
       const { resolved, unresolved } = await collectSourceBundle(entryPath, runtime);
-      return { resolved, unresolved };
+      return { resolved, unresolved, holdsWhileUnchanged: true };
     },
     describe,
     evaluate,

@@ -95,6 +95,8 @@ export type BundleResult = (
 export interface ResolvedSources {
   readonly resolved: readonly string[];
   readonly unresolved: readonly string[];
+  /** The answer holds until one of these files changes. Otherwise the kernel is asked each time. */
+  readonly holdsWhileUnchanged?: true;
 }
 
 export type ExecuteResult =

@@ -65,7 +65,7 @@ export async function discoverKclDependencies(
   }
 
   await visit(entryPath, 0);
-  return { resolved, unresolved };
+  return { resolved, unresolved, holdsWhileUnchanged: true };
 }
 
 interface LocalImport {

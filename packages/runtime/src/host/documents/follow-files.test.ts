@@ -4,6 +4,7 @@ import { refusal } from '@zorlen/filesystem/client';
 import { expect, test } from 'vitest';
 import type { RuntimeDocumentView } from '../../client/documents/runtime-document-view.ts';
 import { adaptInlineFileSystem, type MemoryFileSystem } from '../../memory-file-system/index.ts';
+import { BoxKernel } from '../fixtures/box-kernel.ts';
 import { filesReadBy } from '../fixtures/files-read-by.ts';
 import { startHost } from '../fixtures/start-host.ts';
 
@@ -156,4 +157,23 @@ test('where nothing can be watched, each evaluation looks at the files itself', 
   await document.update({ parameters: { scale: 2 } });
   expect(await shownIn(document.view())).toBe('4');
   await expect.poll(() => JSON.stringify(told('log'))).toContain('Files can not be watched');
+});
+
+test('a kernel is asked for the files of a model again only once one of them has changed', async () => {
+  const { client, kernel, files } = await startHost({
+    files: { 'a.box': '3 + side.txt', 'side.txt': '1', 'more.txt': '7' },
+    kernel: new BoxKernel({ rarelyResolves: true }),
+  });
+  const resolved = () => kernel.calls.filter((call) => call === 'resolve').length;
+  const document = client.open({ source });
+  const view = document.view();
+  await client.describe({ source });
+  expect(await shownIn(view)).toBe('4');
+  await document.update({ parameters: { scale: 2 } });
+  expect(await shownIn(view)).toBe('8');
+  expect(resolved()).toBe(1);
+  await files.writeFile('side.txt', '1 + more.txt');
+  await expect.poll(() => shownIn(view)).toBe('22');
+  await files.writeFile('more.txt', '8');
+  await expect.poll(() => shownIn(view)).toBe('24');
 });

@@ -7,6 +7,7 @@ import { createKernelError, createKernelSuccess } from '../../contracts/results.
 import type { WorkerFileSystem } from '../../contracts/worker-file-system.ts';
 import { adaptInlineFileSystem, type MemoryFileSystem } from '../../memory-file-system/index.ts';
 import { defineMiddlewareV2 } from '../../plugins/capability-factories.ts';
+import { BoxKernel } from '../fixtures/box-kernel.ts';
 import { startHost } from '../fixtures/start-host.ts';
 import { filesReadBy } from '../fixtures/files-read-by.ts';
 
@@ -71,6 +72,7 @@ test.each([1, 2, 3, 4, 18])('what is shown follows the files (seed %i)', async (
   const { client, files } = await startHost({
     files: { 'a.box': '1', 'b.box': '2 + x.txt', 'x.txt': '3' },
     openFileSystem: slow.open,
+    kernel: new BoxKernel({ rarelyResolves: seed % 2 === 0 }),
     runtime,
   });
   const documents = entries.map((path) => client.open({ source: { path } }));

@@ -18,7 +18,7 @@ import type {
   RuntimeServices,
 } from '../parts.ts';
 import { modelReadsOf } from './model-reads.ts';
-import type { SourceCaches } from './source-caches.ts';
+import type { FileHashes, SourceCaches } from './source-caches.ts';
 import type { SourceRevisions } from './source-revisions.ts';
 
 export function createDependencyDiscovery({
@@ -28,7 +28,9 @@ export function createDependencyDiscovery({
   services,
   revisions,
 }: {
-  readonly state: { readonly sources: Pick<SourceCaches, 'modelReads'> };
+  readonly state: {
+    readonly sources: Pick<SourceCaches, 'modelReads' | 'resolutions' | 'fileHashCache'>;
+  };
   readonly registry: Pick<KernelRegistry, 'startedKernel'>;
   readonly plugins: Pick<PluginLoading, 'middleware'>;
   readonly services: Pick<RuntimeServices, 'getMiddlewareLogger'>;
@@ -41,10 +43,11 @@ export function createDependencyDiscovery({
       const isMissing = (await revisions.hashesOf([entryPath])).get(entryPath) === 'missing';
       if (isMissing && !(await runtime.filesystem.exists(entryPath))) throw noModelFile(entryPath);
       const { id, version, options, sourceIdentity } = loaded.entry;
-      const { resolved, unresolved, byBundler } = await resolveSources(
+      const { resolved, unresolved, byBundler, found } = await resolveSources(
         kernel,
         { entryPath, isBundled: sourceIdentity === 'bundle' },
         runtime,
+        keptResolutionOf(state.sources, entryPath),
       );
       const middleware = hook ? changingMiddleware(plugins.middleware, hook) : [];
       const filesOfMiddleware = (entries: readonly ResolvedMiddleware[]) =>
@@ -59,6 +62,7 @@ export function createDependencyDiscovery({
       const readByModel = modelReadsOf(state.sources, entryPath);
       const paths = [...resolved, ...others, ...saved, ...readByModel];
       const hashes = await revisions.hashesOf(paths, unresolved);
+      if (found?.holdsWhileUnchanged) keepResolution(state.sources, entryPath, found, hashes);
       const fileAt = (path: string) =>
         ({ type: 'file', path, contentHash: hashes.get(path)! }) as const;
 
@@ -116,12 +120,15 @@ function describeMiddleware([index, { id, middleware, options }]: Listed): Depen
 interface FoundSources extends ResolvedSources {
   /** The bundler found them. */
   readonly byBundler: boolean;
+  /** What the kernel or the bundler told. */
+  readonly found: ResolvedSources | undefined;
 }
 
 async function resolveSources(
   { operations, context }: StartedKernel,
   { entryPath, isBundled }: { readonly entryPath: string; readonly isBundled: boolean },
   runtime: KernelRuntime,
+  kept: ResolvedSources | undefined,
 ): Promise<FoundSources> {
   let byBundler = false;
   const bundler: BundlerFacade = {
@@ -131,8 +138,10 @@ async function resolveSources(
       return runtime.bundler.resolveDependencies(path);
     },
   };
-  let found: ResolvedSources | undefined;
-  if (operations.resolve) {
+  let found = kept;
+  if (found) {
+    // Reading all of a large model again would take longer than the rest.
+  } else if (operations.resolve) {
     found = await operations.resolve({ entryPath }, { ...runtime, bundler }, context);
   } else if (isBundled) {
     found = await bundler.resolveDependencies(entryPath);
@@ -143,7 +152,32 @@ async function resolveSources(
     resolved: [...resolved],
     unresolved: [...unresolved.difference(resolved)],
     byBundler,
+    found,
   };
+}
+
+function keepResolution(
+  { resolutions }: Pick<SourceCaches, 'resolutions'>,
+  entryPath: string,
+  found: ResolvedSources,
+  known: FileHashes,
+): void {
+  const hashOf = (path: string) => [path, known.get(assertRootedPath(path))!] as const;
+  const resolved = [entryPath, ...found.resolved].map(hashOf);
+  if (resolved.some(([, hash]) => hash === 'missing')) return; // deleted since it was found
+  const hashes = new Map([...resolved, ...found.unresolved.map(hashOf)]);
+  resolutions.set(entryPath, { found, hashes });
+}
+
+function keptResolutionOf(
+  { resolutions, fileHashCache }: Pick<SourceCaches, 'resolutions' | 'fileHashCache'>,
+  entryPath: string,
+): ResolvedSources | undefined {
+  const kept = resolutions.get(entryPath);
+  const isUnchanged = kept?.hashes
+    .entries()
+    .every(([path, hash]) => fileHashCache.get(path) === hash);
+  return isUnchanged ? kept!.found : undefined;
 }
 
 const codeHashes = new WeakMap<object, string>();

@@ -1,4 +1,4 @@
-import type { BundleResult } from '../../contracts/kernel-runtime.ts';
+import type { BundleResult, ResolvedSources } from '../../contracts/kernel-runtime.ts';
 
 /** Hashes by rooted path: the lower-case hexadecimal SHA-256, or "missing". */
 export type FileHashes = ReadonlyMap<string, string>;
@@ -15,6 +15,8 @@ export interface SourceCaches {
   readonly bundles: Map<string, CachedBundle>;
   /** The files that a model reads by path while it runs, by the model's entry. */
   readonly modelReads: Map<string, Set<string>>;
+  /** What kernels found out about the sources of a model, by its entry. */
+  readonly resolutions: Map<string, KeptResolution>;
   /** The code of bundles that a change retired, by entry: their executed module stays until the next one differs. */
   readonly supersededBundleCode: Map<string, string>;
 }
@@ -25,6 +27,12 @@ export interface CachedBundle {
   readonly operation: number | undefined;
 }
 
+/** Counts as long as all files have these hashes. */
+export interface KeptResolution {
+  readonly found: ResolvedSources;
+  readonly hashes: FileHashes;
+}
+
 export function createSourceCaches(): SourceCaches {
   return {
     fileHashCache: new Map(),
@@ -33,6 +41,7 @@ export function createSourceCaches(): SourceCaches {
     confirmedPaths: new Set(),
     bundles: new Map(),
     modelReads: new Map(),
+    resolutions: new Map(),
     supersededBundleCode: new Map(),
   };
 }
