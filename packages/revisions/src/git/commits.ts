@@ -1,6 +1,7 @@
 import type { RevisionEntry, RevisionReceipt } from '../contract/port.ts';
 import { decodeCommit, type CommitObject } from '../objects/commit.ts';
 import { parseRevisionCommitMessage } from '../objects/trailer.ts';
+import { lookUpObjects } from './object-lookup.ts';
 import type { GitStore } from './store.ts';
 
 const maximumCommits = 5000;
@@ -18,11 +19,18 @@ export function rememberCommit(store: GitStore, id: string, commit: CommitObject
 export async function readCommit(store: GitStore, id: string): Promise<CommitObject | undefined> {
   const known = remembered.get(store)?.get(id);
   if (known || !isRevisionId(id)) return known;
-  const { exitCode, stdout } = await store.run(['cat-file', 'commit', id]);
-  if (exitCode !== 0) return undefined;
-  const commit = decodeCommit(stdout);
+  const [found] = await lookUpObjects(store, 'contents', [id]);
+  const body = found?.type === 'commit' ? found.content : found && (await taggedCommit(store, id));
+  if (!body) return undefined;
+  const commit = decodeCommit(body);
   rememberCommit(store, id, commit);
   return commit;
+}
+
+/** A tag stands for the commit that it names. */
+async function taggedCommit(store: GitStore, id: string): Promise<Buffer | undefined> {
+  const { exitCode, stdout } = await store.run(['cat-file', 'commit', id]);
+  return exitCode === 0 ? stdout : undefined;
 }
 
 /** Callers may have got ids from anywhere, and Git takes other texts for options or other revisions. */
