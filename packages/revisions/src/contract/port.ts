@@ -27,8 +27,11 @@ export interface RevisionPort {
     revisionId: string,
     options?: ReadTreeOptions,
   ): Promise<ImmutableRevisionTree | undefined>;
-  /** The files of a revision without their contents. Links and submodules are left out. */
-  listTree(revisionId: string): Promise<TreeListingEntry[]>;
+  /** The files of a revision without their contents, or those at these paths. Links and submodules are left out. */
+  listTree(
+    revisionId: string,
+    options?: Pick<ReadTreeOptions, 'paths'>,
+  ): Promise<TreeListingEntry[]>;
   /** Writes the revision. No branch moves yet. */
   writeRevision(revision: NewRevision): Promise<RevisionReceipt>;
   /** The trees and labels of a revision that stands for an undecided conflict. */

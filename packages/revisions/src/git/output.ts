@@ -1,3 +1,5 @@
+import { RevisionPortError } from '../contract/errors.ts';
+
 /** Splits output that separates its records by NUL. */
 export function* recordsOf(output: Buffer): Generator<Buffer> {
   for (let start = 0; start < output.length;) {
@@ -22,4 +24,10 @@ export function decodePath(bytes: Uint8Array): string | undefined {
 /** A record as text, also where it names a file in another encoding. */
 export function textOf(record: Buffer): string {
   return decodePath(record) ?? record.toString();
+}
+
+/** Nobody could write it here, and a merge would take it for deleted. */
+export function oddlyNamed(path: string): RevisionPortError {
+  const message = `A revision has a file whose name is not UTF-8: ${path}. Rename it.`;
+  return new RevisionPortError('ENGINE_FAILED', message);
 }

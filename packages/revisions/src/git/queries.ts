@@ -12,6 +12,7 @@ import { entryOf, isRevisionId, readCommit } from './commits.ts';
 import { readObjects } from './object-batch.ts';
 import { recordsOf, textOf } from './output.ts';
 import type { GitStore } from './store.ts';
+import { changesBetweenTrees } from './stored-trees.ts';
 import { listWholeTreeOf } from './trees.ts';
 
 type HistoryQueries = Pick<
@@ -97,16 +98,8 @@ export function createHistoryQueries(
         const paths = [...files.keys(), ...links.keys(), ...kept.keys()].toSorted();
         return paths.map((path) => ({ path, kind: 'added' }));
       }
-      const output = await store.output([
-        'diff-tree',
-        '-r',
-        '-z',
-        '--no-renames',
-        '--name-status',
-        from,
-        to,
-      ]);
-      const changes = changesIn(Array.from(recordsOf(output), textOf));
+      const [before, after] = await Promise.all([from, to].map((id) => readCommit(store, id)));
+      const changes = await changesBetweenTrees(store, before!.tree, after!.tree);
       return changes.toSorted((one, other) => one.path.localeCompare(other.path));
     },
   };

@@ -29,6 +29,7 @@ import { readObjects } from './object-batch.ts';
 import { recordsOf, textOf } from './output.ts';
 import { type GitStore } from './store.ts';
 import { changesIn } from './queries.ts';
+import { listTreeAt } from './stored-trees.ts';
 import { createTreeWriter, listTreeOf, listWholeTreeOf } from './trees.ts';
 import { rememberTree, writtenChanges } from './written-trees.ts';
 
@@ -74,19 +75,22 @@ export function createRevisionStore(parts: RevisionStoreParts): RevisionOperatio
       return { id, parents, treeId, provenance, summary, receipt: receiptOf(id, commit) };
     },
 
-    async listTree(revisionId): Promise<TreeListingEntry[]> {
-      return [...(await listTreeOf(store, revisionId)).values()];
+    async listTree(revisionId, { paths } = {}): Promise<TreeListingEntry[]> {
+      const commit = paths && (await readCommit(store, revisionId));
+      const files = commit
+        ? (await listTreeAt(store, commit.tree, paths)).files
+        : await listTreeOf(store, revisionId);
+      return [...files.values()];
     },
 
     async readTree(revisionId, options = {}) {
-      if (!(await readCommit(store, revisionId))) return undefined;
-      const hasSizes = options.files !== false;
-      const listing = await listWholeTreeOf(store, revisionId, { hasSizes });
-      const wanted = options.paths && new Set(options.paths);
-      const wantedOf = <Entry>(listed: ReadonlyMap<string, Entry>): [string, Entry][] =>
-        [...listed].filter(([path]) => !wanted || wanted.has(path));
-      const entries = hasSizes ? wantedOf(listing.files).map(([, entry]) => entry) : [];
-      const links = wantedOf(listing.links);
+      const commit = await readCommit(store, revisionId);
+      if (!commit) return undefined;
+      const listing = options.paths
+        ? await listTreeAt(store, commit.tree, options.paths, { hasSizes: false })
+        : await listWholeTreeOf(store, revisionId, { hasSizes: false });
+      const entries = options.files === false ? [] : [...listing.files.values()];
+      const links = [...listing.links];
       const { signal } = options;
       const oids = [...entries.map(({ oid }) => oid), ...links.map(([, oid]) => oid)];
       const contents = await readObjects(store, oids, 'blob', signal && { signal });
@@ -96,15 +100,15 @@ export function createRevisionStore(parts: RevisionStoreParts): RevisionOperatio
         const pointers = small.flatMap((content) => readLfsPointer(content) ?? []);
         await parts.transfer.fetchLargeObjectsByOid(pointers, signal && { signal });
       }
-      const files = entries.map(async ({ path, oid, mode, size }) => {
+      const files = entries.map(async ({ path, oid, mode }) => {
         const content = contents.get(oid)!;
         recordBlobOid(content, format, oid);
-        const pointer = size <= maximumPointerBytes ? readLfsPointer(content) : undefined;
+        const pointer = content.length <= maximumPointerBytes ? readLfsPointer(content) : undefined;
         const held = pointer && (await holdLargeObject(largeObjects, pointer, options));
         return { path, content, ...held, mode };
       });
       const tree = new ImmutableRevisionTree(await Promise.all(files));
-      const others = new Map<string, RevisionLink | KeptEntry>(wantedOf(listing.kept));
+      const others = new Map<string, RevisionLink | KeptEntry>(listing.kept);
       for (const [path, oid] of links) {
         others.set(path, { mode: '120000', content: contents.get(oid)! });
       }

@@ -1,0 +1,68 @@
+import { execFileSync } from 'node:child_process';
+import { expect, test } from 'vitest';
+import { openProject } from '../fixtures/revisions.ts';
+
+/** Commits in which files, links, submodules and folders take each other's places, as a fixed series of numbers has it. */
+function importCommits(folder: string, count: number): string[] {
+  let last = 7;
+  const pick = <Item>(items: readonly Item[]): Item => {
+    last = (last * 48_271) % 2_147_483_647;
+    return items[last % items.length]!;
+  };
+  const names = ['a', 'b', 'a/b', 'a/b/c', 'a/b.txt', 'a.txt', 'ä/ö', 'd/e/f/g', 'd/e', 'h'];
+  const change = () => {
+    const mode = pick(['100644', '100755', '120000', '160000', '']);
+    if (mode === '') return `D ${pick(names)}\n`;
+    if (mode === '160000') return `M ${mode} ${pick(['1', '2']).repeat(40)} ${pick(names)}\n`;
+    return `M ${mode} inline ${pick(names)}\ndata 1\n${pick(['x', 'y'])}\n`;
+  };
+  const commits = Array.from({ length: count }, (_, index) => {
+    const changes = Array.from({ length: 3 }, change).join('');
+    return `commit refs/heads/main\nmark :${index + 1}\ncommitter a <a@b.c> 1 +0000\ndata 1\nx\n${changes}\n`;
+  });
+  execFileSync('git', ['fast-import', '--quiet', '--force'], {
+    cwd: folder,
+    input: commits.join(''),
+  });
+  const listed = execFileSync('git', ['rev-list', 'main'], { cwd: folder, encoding: 'utf8' });
+  return listed.trim().split('\n');
+}
+
+const byPath = <Item extends { readonly path: string }>(items: readonly Item[]) =>
+  items.toSorted((one, other) => one.path.localeCompare(other.path));
+
+test('what differs, and what lies at some paths, is what Git itself lists', async () => {
+  const { port, folder, git } = openProject();
+  await port.initStore();
+  const commits = importCommits(folder, 25);
+  const kinds = { A: 'added', M: 'modified', T: 'modified', D: 'deleted' } as const;
+  const wanted = ['a', 'a/b', 'ä/ö', 'd/e/f/g', 'none/b'];
+  for (const [index, to] of commits.slice(0, -3).entries()) {
+    const from = commits[index + (index % 3) + 1]!;
+    const changes = git('diff-tree', '-r', '-z', '--no-renames', '--name-status', from, to);
+    const expected = Array.from(changes.matchAll(/([AMTD])\0([^\0]+)\0/g), ([, kind, path]) => ({
+      path,
+      kind: kinds[kind as keyof typeof kinds],
+    }));
+    const sorted = expected.toSorted((one, other) => one.path!.localeCompare(other.path!));
+    expect(await port.diff({ from, to })).toEqual(sorted);
+
+    const all = await port.listTree(to);
+    const some = byPath(all.filter(({ path }) => wanted.includes(path)));
+    expect(byPath(await port.listTree(to, { paths: wanted }))).toEqual(some);
+    const read = byPath([...(await port.readTree(to, { paths: wanted }))!.entries()]);
+    expect(read.map(({ path }) => path)).toEqual(some.map(({ path }) => path));
+  }
+});
+
+test('a file whose name is no text is never taken for a missing one', async () => {
+  const { port, folder, git } = openProject();
+  await port.initStore();
+  const input = Buffer.from(
+    'commit refs/heads/main\ncommitter a <a@b.c> 1 +0000\ndata 1\nx\nM 644 inline a/\xff\ndata 1\nx\n',
+    'latin1',
+  );
+  execFileSync('git', ['fast-import', '--quiet'], { cwd: folder, input });
+  const head = git('rev-parse', 'main');
+  await expect(port.readTree(head, { paths: ['a/b'] })).rejects.toThrow('is not UTF-8: a/\ufffd.');
+});

@@ -1,0 +1,174 @@
+// Looks only into the folders that matter. Git's own listings of a whole tree take longer the more files there are.
+
+import type { RevisionChange, TreeListingEntry } from '../contract/port.ts';
+import { isUnnameable, type KeptEntry } from '../contract/tree.ts';
+import { unreadableObject } from './object-answers.ts';
+import { lookUpObjects } from './object-lookup.ts';
+import { readObjects } from './object-batch.ts';
+import { decodePath, oddlyNamed, textOf } from './output.ts';
+import type { GitStore } from './store.ts';
+import type { WholeTreeListing } from './trees.ts';
+
+interface StoredEntry {
+  readonly mode: TreeListingEntry['mode'] | KeptEntry['mode'] | '120000' | '40000';
+  readonly oid: string;
+  /** Absent where it is UTF-8. */
+  readonly isOddName?: true;
+}
+
+type StoredFolder = ReadonlyMap<string, StoredEntry>;
+
+/** What differs between two trees, by their ids. */
+export async function changesBetweenTrees(
+  store: GitStore,
+  from: string,
+  to: string,
+): Promise<RevisionChange[]> {
+  interface Pair {
+    readonly prefix: string;
+    readonly before: string | undefined;
+    readonly after: string | undefined;
+  }
+  const changes: RevisionChange[] = [];
+  let pairs: Pair[] = from === to ? [] : [{ prefix: '', before: from, after: to }];
+  while (pairs.length > 0) {
+    const read = await readFolders(
+      store,
+      pairs.flatMap(({ before, after }) => [before, after]),
+    );
+    const below: Pair[] = [];
+    for (const { prefix, before, after } of pairs) {
+      const [known, now] = [read(before), read(after)];
+      for (const name of new Set([...known.keys(), ...now.keys()])) {
+        const [one, other] = [known.get(name), now.get(name)];
+        if (one?.oid === other?.oid && one?.mode === other?.mode) continue;
+        const path = prefix + name;
+        const [oldFolder, newFolder] = [one, other].map(folderIn);
+        if (oldFolder !== undefined || newFolder !== undefined) {
+          below.push({ prefix: `${path}/`, before: oldFolder, after: newFolder });
+        }
+        const wasThere = one !== undefined && oldFolder === undefined;
+        const isThere = other !== undefined && newFolder === undefined;
+        if (!wasThere && !isThere) continue;
+        changes.push({ path, kind: !wasThere ? 'added' : isThere ? 'modified' : 'deleted' });
+      }
+    }
+    pairs = below;
+  }
+  return changes;
+}
+
+/** What a tree has at these paths. Without sizes, all are 0. */
+export async function listTreeAt(
+  store: GitStore,
+  treeId: string,
+  paths: Iterable<string>,
+  { hasSizes = true } = {},
+): Promise<WholeTreeListing> {
+  const wanted = new Set(paths);
+  const found = await entriesAt(store, treeId, wanted);
+  const links = new Map<string, string>();
+  const kept = new Map<string, KeptEntry>();
+  const files: Omit<TreeListingEntry, 'size'>[] = [];
+  for (const [path, { mode, oid }] of found) {
+    if (mode === '40000') continue;
+    if (mode === '160000' || isUnnameable(path)) kept.set(path, { mode, oid });
+    else if (mode === '120000') links.set(path, oid);
+    else files.push({ path, oid, mode });
+  }
+  const sizes = hasSizes
+    ? await lookUpObjects(
+        store,
+        'info',
+        files.map(({ oid }) => oid),
+      )
+    : [];
+  const listed = files.map((file, index) => ({ ...file, size: sizes[index]?.size ?? 0 }));
+  return { files: new Map(listed.map((file) => [file.path, file])), links, kept };
+}
+
+async function entriesAt(
+  store: GitStore,
+  treeId: string,
+  wanted: ReadonlySet<string>,
+): Promise<Map<string, StoredEntry>> {
+  const found = new Map<string, StoredEntry>();
+  const onTheWay = foldersAbove(wanted);
+  let folders = wanted.size > 0 ? [{ prefix: '', oid: treeId }] : [];
+  while (folders.length > 0) {
+    const read = await readFolders(
+      store,
+      folders.map(({ oid }) => oid),
+    );
+    const below: typeof folders = [];
+    for (const { prefix, oid } of folders) {
+      for (const [name, entry] of read(oid)) {
+        const path = prefix + name;
+        if (entry.isOddName) throw oddlyNamed(path);
+        if (wanted.has(path)) found.set(path, entry);
+        if (entry.mode === '40000' && onTheWay.has(path)) {
+          below.push({ prefix: `${path}/`, oid: entry.oid });
+        }
+      }
+    }
+    folders = below;
+  }
+  return found;
+}
+
+function foldersAbove(paths: Iterable<string>): ReadonlySet<string> {
+  const folders = new Set<string>();
+  for (const path of paths) {
+    for (let end = path.lastIndexOf('/'); end > 0; end = path.lastIndexOf('/', end - 1)) {
+      const folder = path.slice(0, end);
+      if (folders.has(folder)) break;
+      folders.add(folder);
+    }
+  }
+  return folders;
+}
+
+async function readFolders(
+  store: GitStore,
+  ids: readonly (string | undefined)[],
+): Promise<(id: string | undefined) => StoredFolder> {
+  const wanted = ids.filter((id) => id !== undefined);
+  const bodies = await readObjects(store, wanted, 'tree');
+  const folders = new Map(
+    Array.from(bodies, ([id, body]) => [id, decodeTree(body, id.length / 2)]),
+  );
+  return (id = '') => folders.get(id) ?? none;
+}
+
+const none: StoredFolder = new Map();
+
+function folderIn(entry: StoredEntry | undefined): string | undefined {
+  return entry?.mode === '40000' ? entry.oid : undefined;
+}
+
+function decodeTree(body: Uint8Array, idLength: number): StoredFolder {
+  const bytes = Buffer.from(body.buffer, body.byteOffset, body.byteLength);
+  const entries = new Map<string, StoredEntry>();
+  for (let start = 0; start < bytes.length;) {
+    const space = bytes.indexOf(0x20, start);
+    const end = bytes.indexOf(0, start);
+    if (space < 0 || end < space) throw unreadableObject();
+    const name = bytes.subarray(space + 1, end);
+    const mode = modeOf(bytes.toString('latin1', start, space));
+    start = end + 1 + idLength;
+    const oid = bytes.toString('hex', end + 1, start);
+    const path = decodePath(name);
+    if (path === undefined) entries.set(textOf(name), { mode, oid, isOddName: true });
+    else entries.set(path, { mode, oid });
+  }
+  return entries;
+}
+
+/** Old programs wrote other permissions, which Git takes for one of these two. */
+function modeOf(mode: string): StoredEntry['mode'] {
+  const type = Number.parseInt(mode, 8) & 0o170000;
+  if (type === 0o040000) return '40000';
+  if (type === 0o120000) return '120000';
+  if (type === 0o160000) return '160000';
+  return Number.parseInt(mode, 8) & 0o100 ? '100755' : '100644';
+}
