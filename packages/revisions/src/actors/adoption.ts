@@ -7,13 +7,19 @@ import type { ImmutableRevisionTree, RevisionFile } from '../contract/tree.ts';
 import { attributesFileName, largeObjectVerdict } from '../large-objects/attributes.ts';
 import { maximumPointerBytes, pointerFileOf, readLfsPointer } from '../large-objects/pointer.ts';
 import { attributesIn } from '../large-objects/policy.ts';
+import { readContents } from '../merge/deferred.ts';
 
 export type Adoption = ReturnType<typeof createAdoption>;
 
 export function createAdoption(
   port: Pick<
     RevisionPort,
-    'describe' | 'listTree' | 'readLargeObject' | 'readTree' | 'storeLargeObject'
+    | 'describe'
+    | 'listTree'
+    | 'readContents'
+    | 'readLargeObject'
+    | 'readTree'
+    | 'storeLargeObject'
   >,
 ) {
   const asked = new Set<string>();
@@ -44,9 +50,12 @@ export function createAdoption(
       if (!asked.delete(checkoutId)) return tree;
       const isTracked = await ruleOf(tree);
       const changes = new Map<string, RevisionFile>();
-      for (const { path, content, mode, largeObject } of tree.entries()) {
-        const isWhole = !largeObject && content.length > 0 && !readLfsPointer(content);
-        const moved = isWhole && isTracked(path) && (await stored(content));
+      for (const file of tree.entries()) {
+        const { path, mode, largeObject } = file;
+        if (largeObject || !isTracked(path)) continue;
+        const content = (await readContents(port, [file])).get(file) ?? file.content;
+        const isWhole = content.length > 0 && !readLfsPointer(content);
+        const moved = isWhole && (await stored(content));
         if (moved) changes.set(path, { ...moved, mode });
       }
       return changes.size > 0 ? tree.with(changes) : tree;

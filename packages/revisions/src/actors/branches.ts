@@ -31,6 +31,7 @@ export interface BranchEffectsOptions {
     | 'readHead'
     | 'readRef'
     | 'readRevision'
+    | 'readContents'
     | 'readTree'
     | 'renames'
     | 'setHead'
@@ -107,6 +108,7 @@ export function createBranchEffects(options: BranchEffectsOptions): BranchEffect
         throw new RevisionPortError('UNSUPPORTED_OPERATION', message);
       }
       await assertNotOpenElsewhere(port, branch);
+      void port.listTree(head).catch(() => undefined); // it is known once these files are looked through
       const { treeId } = await treeWrites.write({
         checkoutId,
         what: 'the switch',

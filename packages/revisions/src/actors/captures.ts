@@ -1,4 +1,4 @@
-import { fileNameOf, parentPathOf, sameBytes } from '@zorlen/core';
+import { fileNameOf, parentPathOf } from '@zorlen/core';
 import { qivPathPolicy } from '@zorlen/filesystem';
 import type { FileSystemProvider } from '@zorlen/types';
 import { captureFolder, type Capture, type UnsavedReason } from '../capture/capture.ts';
@@ -19,7 +19,7 @@ import {
   type RevisionLink,
   type TreeItem,
 } from '../contract/tree.ts';
-import { isSameItem } from '../merge/compare.ts';
+import { isSameItem, sameContent } from '../merge/compare.ts';
 import type { Recording } from './recording.ts';
 
 /** What is known of a checkout since its last capture. */
@@ -34,7 +34,7 @@ export interface CaptureMemo extends Capture {
 export interface CapturesOptions {
   readonly port: Pick<
     RevisionPort,
-    'describe' | 'ignoredPaths' | 'ignoreContext' | 'isSubmodule' | 'readTree'
+    'describe' | 'ignoredPaths' | 'ignoreContext' | 'isSubmodule' | 'readTree' | 'takeContents'
   >;
   readonly recording: Recording;
   readonly filesOf: (place: CheckoutPlace) => FileSystemProvider;
@@ -89,18 +89,28 @@ export function createCaptures({ port, recording, filesOf }: CapturesOptions) {
         knownFolders = memo?.folders,
       ) => {
         const ignored = new Set([...found, ...submodules]);
+        const {
+          lacksLinks = false,
+          objectFormat: format,
+          ignoreCase = false,
+        } = await port.describe();
         const captured = await captureFolder(filesOf(place), {
           ...listingWithout(ignored),
           previous: memo?.tree,
           previouslyUnsaved: memo?.unsaved,
           changedPaths: paths,
           largeFiles: recording.largeFilesOver(head),
+          contents: {
+            format,
+            ignoreCase,
+            // Later on, what is read is new to the store.
+            take: () => port.takeContents({ present: memo ? undefined : head }),
+          },
         });
         const folders =
           paths && knownFolders
             ? foldersAfter(knownFolders, captured.folders, paths)
             : captured.folders;
-        const { lacksLinks = false } = await port.describe();
         const whole = withOthers(captured.tree, others, lacksLinks);
         const tree = await withUnreadable(port, { ...captured, tree: whole }, head);
         for (const folder of captured.submodules) ignored.add(`${folder}/`);
@@ -220,7 +230,7 @@ function withOthers(
   }
   for (const [path, other] of others) {
     const now = tree.item(path);
-    const isText = isFile(now) && isLink(other) && sameBytes(now.content, other.content);
+    const isText = isFile(now) && isLink(other) && sameContent(now, other);
     const isFree = now === undefined && tree.entries(path).next().done === true;
     const isHeadsLink = lacksLinks && isLink(other) && (isText || isFree);
     if ((isKept(other) && !isFile(now)) || isHeadsLink) changes.set(path, other);

@@ -32,6 +32,7 @@ export interface ResolutionEffectsOptions {
     | 'listWorktrees'
     | 'readRef'
     | 'readRevision'
+    | 'readContents'
     | 'readTree'
     | 'updateRef'
     | 'writeRevision'

@@ -8,6 +8,7 @@ import type { RevisionPort } from '../contract/port.ts';
 import { ImmutableRevisionTree } from '../contract/tree.ts';
 import { liveCheckoutId } from '../git/checkouts.ts';
 import { readLfsPointer } from '../large-objects/pointer.ts';
+import { withContentsAt } from '../merge/deferred.ts';
 import { readConflictTerms, type ConflictTerms } from '../merge/terms.ts';
 import { decodeText, mergeText } from '../merge/text.ts';
 import type { MergeOptions } from '../merge/trees.ts';
@@ -35,6 +36,7 @@ export interface ConflictsOptions {
     | 'mergeBase'
     | 'readRef'
     | 'readRevision'
+    | 'readContents'
     | 'readTree'
     | 'renames'
     | 'updateRef'
@@ -238,7 +240,8 @@ export function createConflicts(options: ConflictsOptions) {
         throw new RevisionPortError('UNSUPPORTED_OPERATION', message);
       }
       return withFence(place.id, async () => {
-        const theirs = (await captures.capture(place)).get(path);
+        const now = await captures.capture(place);
+        const theirs = (await withContentsAt(port, now, [path])).get(path);
         const sides = {
           ...(base !== null && { base: Buffer.from(base) }),
           ...(theirs && { theirs }),

@@ -9,9 +9,13 @@ import {
   withOwedAttributes,
   type LargeObjectBasis,
 } from '../large-objects/policy.ts';
+import { withContentsAt } from '../merge/deferred.ts';
 import { treeObject } from '../objects/tree-ids.ts';
 
-export type RecordingPort = Pick<RevisionPort, 'describe' | 'listTree' | 'storeLargeObject'>;
+export type RecordingPort = Pick<
+  RevisionPort,
+  'describe' | 'listTree' | 'readContents' | 'storeLargeObject'
+>;
 
 export interface Recordable {
   /** The captured files, with a line in the attributes for each large file that had none. */
@@ -48,13 +52,18 @@ export function createRecording(port: RecordingPort) {
   };
 
   return {
-    async recordable(tree: ImmutableRevisionTree, head: string | undefined): Promise<Recordable> {
+    async recordable(given: ImmutableRevisionTree, head: string | undefined): Promise<Recordable> {
       const { ignoreCase = false, objectFormat: format } = await describe();
       // Most projects have no large files, and need no look at what the head has of them.
-      let cleaned = cleanLargeObjects(tree, { ignoreCase, format });
+      let cleaned = cleanLargeObjects(given, { ignoreCase, format });
+      let tree = given;
       let owing: ImmutableRevisionTree | undefined;
-      if (cleaned.hasLargeObjects) {
+      if (cleaned.hasLargeObjects || cleaned.unread.length > 0) {
         const basis = await basisOf(head);
+        if (cleaned.unread.length > 0) {
+          const { unread } = cleanLargeObjects(given, { basis, ignoreCase, format });
+          tree = await withContentsAt(port, given, unread);
+        }
         owing = withOwedAttributes(tree, { basis, ignoreCase });
         cleaned = cleanLargeObjects(owing ?? tree, { basis, ignoreCase, format });
       }

@@ -35,6 +35,7 @@ export interface RemoteEffectsOptions extends YieldingOptions {
     | 'listTags'
     | 'mergeBase'
     | 'readHead'
+    | 'readContents'
     | 'readTree'
     | 'removeRemote'
     | 'setRemote'

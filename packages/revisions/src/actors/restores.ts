@@ -2,8 +2,7 @@ import { CodedError } from '@zorlen/core';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
 import type { ImmutableRevisionTree } from '../contract/tree.ts';
-import { attributesIn, largeFileRule } from '../large-objects/policy.ts';
-import { readPartly, withContentsAt } from '../merge/deferred.ts';
+import { readPartly } from '../merge/deferred.ts';
 import type { MovedCheckout, RestoreEffects } from '../workflows/effects.ts';
 import { isIgnoreRules } from './captures.ts';
 import { createHandles } from './handles.ts';
@@ -114,8 +113,7 @@ export function createRestoreEffects(options: RestoreEffectsOptions): RestoreEff
               : undoes !== undefined && head !== undefined
                 ? await treeBefore(port, { undoes, revisionId, head }, tree)
                 : await treeFrom(port, head, revisionId, tree);
-          const whole = await withLargeFiles(port, files);
-          return { tree: (await recording.recordable(whole, head)).tree };
+          return { tree: (await recording.recordable(files, head)).tree };
         },
         async record(files) {
           moved = await mint(plan, from!, files);
@@ -170,26 +168,6 @@ async function withFilesOf(
     throw new RevisionPortError('UNKNOWN_REVISION', `There was no ${missing} at that point.`);
   }
   return now.with(new Map(paths.map((path) => [path, then!.item(path)])));
-}
-
-/**
- * Earlier revisions may have files themselves that belong beside the commits by now. Their bytes are needed to put them
- * there.
- */
-async function withLargeFiles(
-  port: Pick<RevisionPort, 'describe' | 'readTree'>,
-  tree: ImmutableRevisionTree,
-): Promise<ImmutableRevisionTree> {
-  const deferred = Array.from(tree.entries()).filter((file) => file.deferred);
-  if (deferred.length === 0) return tree;
-  const { ignoreCase = false } = await port.describe();
-  const isLarge = largeFileRule(attributesIn(tree), { ignoreCase });
-  const large = deferred.filter((file) => isLarge(file.path, file.deferred!.size));
-  return withContentsAt(
-    port,
-    tree,
-    large.map(({ path }) => path),
-  );
 }
 
 function assertHead({ baseRevisionId }: CheckoutPlace, expected: string | undefined): void {

@@ -37,6 +37,7 @@ export interface TreeWritesOptions {
     | 'listWorktrees'
     | 'personsFolderOf'
     | 'readRevision'
+    | 'readContents'
     | 'readTree'
     | 'writeRevision'
   >;

@@ -36,7 +36,7 @@ export interface UndoOptions {
   readonly port: RowPort &
     Pick<
       RevisionPort,
-      'diff' | 'divergence' | 'listTree' | 'readRevision' | 'readTree' | 'renames'
+      'diff' | 'divergence' | 'listTree' | 'readContents' | 'readRevision' | 'readTree' | 'renames'
     >;
   readonly operations: Pick<Operations, 'entries'>;
   readonly mergeOptions: MergeOptions;

@@ -8,8 +8,14 @@ import {
   type RevisionFile,
   type TreeItem,
 } from '../contract/tree.ts';
-import { attributesFileName, type AttributesFiles } from '../large-objects/attributes.ts';
+import {
+  attributesFileName,
+  largeObjectVerdict,
+  type AttributesFiles,
+} from '../large-objects/attributes.ts';
 import { attributesIn, largeObjectThresholdBytes } from '../large-objects/policy.ts';
+import { sameContent } from '../merge/compare.ts';
+import { createHolding, type ContentStore } from './holding.ts';
 import {
   createListing,
   settledAfter,
@@ -17,7 +23,7 @@ import {
   type ListedEntry,
   type ListingOptions,
 } from './listing.ts';
-import { createReader, type LargeFileRule } from './reader.ts';
+import { createReader, type Content, type LargeFileRule } from './reader.ts';
 
 export interface CaptureOptions extends ListingOptions {
   /** The mode of a file on a disk that keeps none. */
@@ -29,6 +35,8 @@ export interface CaptureOptions extends ListingOptions {
   /** What the earlier capture couldn't have. */
   readonly previouslyUnsaved?: ReadonlyMap<string, UnsavedReason> | undefined;
   readonly largeFiles?: LargeFileCapture | undefined;
+  /** Takes what would be too much to be held in memory. Without it, the tree has the contents of all files. */
+  readonly contents?: ContentStore | undefined;
 }
 
 /** How a capture keeps large files out of memory. */
@@ -111,26 +119,29 @@ export async function captureFolder(
   }
 
   const reader = createReader(files, options);
-  const read = async (wanted: readonly ListedEntry[], isLarge?: LargeFileRule) => {
-    for (const [file, content] of await reader.readAll(wanted, refuse, isLarge)) {
-      const { path, size, mtimeMs, ctimeMs = mtimeMs } = file;
-      const mode = await reader.modeOf(file);
-      const known = previous.file(path);
-      // What is known of the earlier record, such as its id, holds for the same bytes too.
-      const isSame = known?.mode === mode && sameBytes(known.content, content.content);
-      const record = isSame ? known : Object.freeze({ ...content, mode });
-      readings.set(record, { size, mtimeMs, ctimeMs, readAt });
-      changes.set(path, record);
-    }
+  const holding = createHolding(previous, options.contents);
+  let isTracked: (path: string) => boolean | undefined = () => false;
+  const take = async (file: ListedEntry, content: Content) => {
+    const { path, size, mtimeMs, ctimeMs = mtimeMs } = file;
+    const mode = await reader.modeOf(file);
+    const known = previous.file(path);
+    const held = isTracked(path) ? content : await holding.hold(path, content, known);
+    // What is known of the earlier record, such as its id, holds for the same bytes too.
+    const isSame = known?.mode === mode && sameContent(known, held);
+    const record = isSame ? known : Object.freeze({ ...held, mode });
+    readings.set(record, { size, mtimeMs, ctimeMs, readAt });
+    changes.set(path, record);
   };
   // The attributes say which of the others are large objects.
   const isAttributes = ({ path }: ListedEntry) => fileNameOf(path) === attributesFileName;
-  await read(toRead.filter(isAttributes));
+  await reader.readAll(toRead.filter(isAttributes), take, refuse);
   const others = toRead.filter((file) => !isAttributes(file));
+  const attributes = attributesIn(treeWith(previous, changes));
+  isTracked = largeObjectVerdict(attributes, options.contents);
   const isLarge = others.some(({ size }) => size > largeObjectThresholdBytes)
-    ? await options.largeFiles?.ruleFor(attributesIn(treeWith(previous, changes)))
+    ? await options.largeFiles?.ruleFor(attributes)
     : undefined;
-  await read(others, isLarge);
+  await reader.readAll(others, take, refuse, isLarge).finally(holding.end);
 
   for (const [path, reason] of options.previouslyUnsaved ?? []) {
     const wasLookedAt =

@@ -8,7 +8,7 @@ import { emptyIfMissing, isUnreadable, type ListedEntry } from './listing.ts';
 
 export type LargeFileRule = (path: string, size: number) => boolean;
 
-type Content = Omit<RevisionFile, 'mode'>;
+export type Content = Omit<RevisionFile, 'mode'>;
 
 /** Files and batches that are read side by side. */
 const readingLanes = 8;
@@ -34,15 +34,15 @@ export function createReader(
 
   return {
     /**
-     * Reads files side by side. Those that vanish meanwhile are left out, and so are those that can't be read, which are
-     * refused; any other failure ends the reading.
+     * Reads files side by side, and goes on once each was taken. Those that vanish meanwhile are left out, and so are those
+     * that can't be read, which are refused; any other failure ends the reading.
      */
     async readAll(
       wanted: readonly ListedEntry[],
+      take: (file: ListedEntry, content: Content) => Promise<void>,
       refuse: (path: string, reason: UnsavedReason) => void,
       isLarge: LargeFileRule = () => false,
-    ): Promise<Map<ListedEntry, Content>> {
-      const contents = new Map<ListedEntry, Content>();
+    ): Promise<void> {
       await mapInLanes(batchesOf(wanted), readingLanes, async (batch) => {
         signal?.throwIfAborted();
         const small =
@@ -60,10 +60,9 @@ export function createReader(
                   return [];
                 },
               );
-          if (content) contents.set(file, content);
+          if (content) await take(file, content);
         }
       });
-      return contents;
     },
 
     /** Disks that keep no modes leave them as they were. */

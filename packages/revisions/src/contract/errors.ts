@@ -62,6 +62,14 @@ export class FilesBusyError extends RevisionPortError {
   }
 }
 
+/** Somebody has cleaned up the store, and with it files that no revision had yet. They have to be read again. */
+export class MissingContentsError extends RevisionPortError {
+  constructor() {
+    super('ENGINE_FAILED', 'The store lost files that were about to be saved.');
+    this.name = 'MissingContentsError';
+  }
+}
+
 /** The backup lacks large objects. A remote that the person hasn't agreed to may have them. */
 export class LargeObjectsElsewhereError extends RevisionPortError {
   /** The address of that remote. */

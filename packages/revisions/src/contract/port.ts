@@ -32,7 +32,14 @@ export interface RevisionPort {
     revisionId: string,
     options?: Pick<ReadTreeOptions, 'paths'>,
   ): Promise<TreeListingEntry[]>;
-  /** Writes the revision. No branch moves yet. */
+  /** Contents of files by Git's ids. Fails where the store lacks one. */
+  readContents(oids: readonly string[]): Promise<Map<string, Uint8Array>>;
+  /** Begins to take contents into the store that no revision has yet. */
+  takeContents(options?: {
+    /** Their contents are in the store already. */
+    readonly present?: string | undefined;
+  }): Promise<ContentIntake>;
+  /** Writes the revision. No branch moves yet. Fails with a `MissingContentsError` where the store lacks a deferred file. */
   writeRevision(revision: NewRevision): Promise<RevisionReceipt>;
   /** The trees and labels of a revision that stands for an undecided conflict. */
   conflicts(revisionId: string): Promise<RecordedConflict | undefined>;
@@ -227,6 +234,13 @@ export interface TreeListingEntry {
   readonly oid: string;
   readonly mode: FileMode;
   readonly size: number;
+}
+
+export interface ContentIntake {
+  /** Takes a content with Git's id of it. Once this settles, nobody needs to keep the bytes in memory. */
+  add(oid: string, content: Uint8Array): Promise<void>;
+  /** Settles once the store has them all. To be called also after a failure. */
+  end(): Promise<void>;
 }
 
 export interface FetchLargeObjectsOptions {

@@ -18,18 +18,16 @@ export interface RevisionFile {
    */
   readonly largeObject?: LfsPointer;
   /**
-   * Set where the bytes are still in the store, since many files together might not fit into memory. `content` is empty then:
+   * Set where the bytes lie in the store alone, since many files together might not fit into memory. `content` is empty then:
    * `src/merge/deferred.ts` reads it.
    */
   readonly deferred?: DeferredContent;
 }
 
-/** Git's id of a content, and a revision that has it at this path. */
+/** Git's id of a content that the store has, and its length. */
 export interface DeferredContent {
   readonly oid: string;
   readonly size: number;
-  readonly revisionId: string;
-  readonly path: string;
 }
 
 export interface TreeEntry extends RevisionFile {

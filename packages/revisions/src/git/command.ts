@@ -9,7 +9,7 @@ export interface GitCommand {
   /** The whole environment. */
   readonly env?: NodeJS.ProcessEnv;
   /** Written to its standard input in order. */
-  readonly input?: Iterable<string | Uint8Array>;
+  readonly input?: Iterable<Piece> | AsyncIterable<Piece>;
   /** Milliseconds that it may take. */
   readonly deadline?: number;
   /** Milliseconds that it may print nothing. When it is stopped, what it has started ends too. */
@@ -125,9 +125,10 @@ function start(command: GitCommand, listener: ProgramListener): StartedProgram {
   const { gitExecutable, cwd, args, env = process.env, input = [], patience } = command;
   const program = { file: gitExecutable, args: ['-C', cwd, ...args], cwd, env };
   const isHeard = command.onOutput || patience !== undefined || command.maxBuffer !== undefined;
-  const starter = isHeard ? undefined : readyStarter();
-  if (starter) {
-    const { taken, rest } = takeInput(input);
+  const known = Symbol.iterator in input ? input : undefined; // all others come bit by bit
+  const starter = isHeard || !known ? undefined : readyStarter();
+  if (starter && known) {
+    const { taken, rest } = takeInput(known);
     if (!rest) return starter.start({ ...program, input: taken }, listener);
     return startProgram({ ...program, input: inOrder(taken, rest) }, listener);
   }

@@ -4,7 +4,7 @@
 import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
-import { deflate } from 'node:zlib';
+import { constants, deflate } from 'node:zlib';
 import { randomUuid } from '@zorlen/core';
 import { createSynced, renameOver } from '@zorlen/filesystem/atomic-write';
 import { treeBody, type TreeObjectNode } from '../objects/tree-ids.ts';
@@ -39,6 +39,10 @@ export async function writeLooseObject(
 
 const READ_ONLY = 0o444;
 
+export function hasLooseObject(gitFolder: string, oid: string): Promise<boolean> {
+  return existsAt(join(gitFolder, 'objects', oid.slice(0, 2), oid.slice(2)));
+}
+
 /**
  * The ids of all objects, or nothing where some lie in packs or elsewhere. Git would look through its folders once for
  * each object that is missing, which took a third of the first save of 50,000 files.
@@ -69,5 +73,6 @@ export async function writePassingTree(gitFolder: string, tree: TreeObjectNode):
 }
 
 function packed(type: LooseObject['type'], body: Uint8Array): Promise<Buffer> {
-  return compress(Buffer.concat([Buffer.from(`${type} ${body.length}\0`), body]));
+  const object = Buffer.concat([Buffer.from(`${type} ${body.length}\0`), body]);
+  return compress(object, { level: constants.Z_BEST_SPEED }); // as Git does
 }

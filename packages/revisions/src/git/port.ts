@@ -5,6 +5,7 @@ import { largeObjectsFolder, openLargeObjectStore } from '../large-objects/store
 import { createCheckouts, type CheckoutsOptions } from './checkouts.ts';
 import { existsAt } from './files.ts';
 import { recentObjectsHook } from './folder-remotes.ts';
+import { createContentStore } from './contents.ts';
 import { createIgnoreListing } from './ignored.ts';
 import { createIndexRefresh } from './indexes.ts';
 import { createLargeObjectTransfer, type TransferOptions } from './large-object-transfer.ts';
@@ -100,6 +101,7 @@ export function createNativeGitRevisionPort(options: RevisionPortOptions): Revis
       };
     },
     ...createRevisionStore({ store, largeObjects, transfer, ignoresCase, onLargeObjects }),
+    ...createContentStore(store),
     storeLargeObject: largeObjects.add,
     readLargeObject: largeObjects.read,
     async fetchLargeObjectsByOid(pointers, fetchOptions) {

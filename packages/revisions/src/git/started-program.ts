@@ -2,14 +2,16 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { pipeline } from 'node:stream/promises';
 
-export interface Program {
+type Piece = string | Uint8Array;
+
+export interface Program<Input = Iterable<Piece>> {
   readonly file: string;
   readonly args: readonly string[];
   readonly cwd: string;
   /** The whole environment. */
   readonly env: NodeJS.ProcessEnv;
   /** Written to its standard input in order. */
-  readonly input: Iterable<string | Uint8Array>;
+  readonly input: Input;
   /** Has all that it starts end with it when it is stopped. */
   readonly inGroup?: boolean;
 }
@@ -27,7 +29,10 @@ export interface StartedProgram {
   readonly stop: () => void;
 }
 
-export function startProgram(program: Program, listener: ProgramListener): StartedProgram {
+export function startProgram(
+  program: Program<Iterable<Piece> | AsyncIterable<Piece>>,
+  listener: ProgramListener,
+): StartedProgram {
   const { file, args, cwd, env, input, inGroup = false } = program;
   const child = spawn(file, args, { cwd, env, windowsHide: true, detached: inGroup });
   let isStopped = false;

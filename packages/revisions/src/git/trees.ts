@@ -1,12 +1,12 @@
 import { mapInLanes } from '@zorlen/core';
-import { RevisionPortError } from '../contract/errors.ts';
+import { MissingContentsError, RevisionPortError } from '../contract/errors.ts';
 import type { TreeListingEntry } from '../contract/port.ts';
 import { isUnnameable, type KeptEntry } from '../contract/tree.ts';
 import { treeBody, type TreeObjectNode } from '../objects/tree-ids.ts';
 import { isRevisionId } from './commits.ts';
-import { looseObjects, writeLooseObject } from './loose-objects.ts';
+import { hasLooseObject, looseObjects, writeLooseObject } from './loose-objects.ts';
 import { presentObjects } from './object-batch.ts';
-import { decodePath, oddlyNamed, recordsOf } from './output.ts';
+import { decodePath, recordsOf } from './output.ts';
 import type { GitStore } from './store.ts';
 
 export type TreeListing = ReadonlyMap<string, TreeListingEntry>;
@@ -65,7 +65,12 @@ async function readListing(
       string,
     ];
     const path = decodePath(record.subarray(tab + 1));
-    if (path === undefined) throw oddlyNamed(record.toString('utf8', tab + 1));
+    if (path === undefined) {
+      throw new RevisionPortError(
+        'ENGINE_FAILED',
+        `A revision has a file whose name is not UTF-8: ${record.toString('utf8', tab + 1)}. Rename it.`,
+      );
+    }
     if (mode === '160000' || isUnnameable(path)) kept.set(path, { mode, oid });
     else if (mode === '120000') links.set(path, oid);
     else files.set(path, { path, oid, mode, size: Number(size) });
@@ -93,8 +98,21 @@ export function createTreeWriter(store: GitStore) {
     if (performance.now() - heldSince > heldObjectsLifetime) forget();
     if (held.has(root.oid) && !(await presentObjects(store, [root.oid])).has(root.oid)) forget();
     const fresh = newObjectsOf(root, held);
+    await assertStored(storedContentsOf(fresh, held));
     await (fresh.length > maximumLooseObjects ? writePacked(fresh) : writeLoose(fresh));
     for (const { oid } of fresh) held.add(oid);
+  };
+
+  /** No revision may have had them yet, so the person's own Git may have removed them as left over. */
+  const assertStored = async (oids: ReadonlySet<string>): Promise<void> => {
+    const isFew = oids.size <= maximumLooseObjects;
+    const isLoose = await mapInLanes(isFew ? [...oids] : [], writingLanes, (oid) =>
+      hasLooseObject(store.gitFolder, oid),
+    );
+    const others = [...oids].filter((_oid, index) => !isLoose[index]);
+    if ((await presentObjects(store, others)).size < others.length)
+      throw new MissingContentsError();
+    for (const oid of oids) held.add(oid);
   };
 
   const writeLoose = async (objects: readonly NewObject[]): Promise<void> => {
@@ -157,6 +175,16 @@ function newObjectsOf(root: TreeObjectNode, held: ReadonlySet<string>): NewObjec
   };
   visit(root);
   return [...objects.values()];
+}
+
+function storedContentsOf(
+  objects: readonly NewObject[],
+  held: ReadonlySet<string>,
+): ReadonlySet<string> {
+  const trees = objects.flatMap((object) => ('entries' in object ? object.entries : []));
+  return new Set(
+    trees.flatMap(({ type, oid }) => (type === 'stored' && !held.has(oid) ? oid : [])),
+  );
 }
 
 function* importOf(

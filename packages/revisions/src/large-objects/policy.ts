@@ -34,6 +34,8 @@ export interface RecordedFiles {
   /** The contents that the tree no longer has, by their oids. */
   readonly objects: ReadonlyMap<string, Uint8Array>;
   readonly hasLargeObjects: boolean;
+  /** Deferred files that are large objects, too. Without their bytes, the tree has them as they are. */
+  readonly unread: readonly string[];
 }
 
 /** The files as a revision records them. */
@@ -44,16 +46,24 @@ export function cleanLargeObjects(
   const isLarge = largeFileRule(attributesIn(tree), { basis, ignoreCase });
   const objects = new Map<string, Uint8Array>();
   const changes = new Map<string, RevisionFile>();
+  const unread: string[] = [];
   let hasLargeObjects = false;
-  for (const { path, content, mode, largeObject } of tree.entries()) {
+  for (const { path, content, mode, largeObject, deferred } of tree.entries()) {
     hasLargeObjects ||= largeObject !== undefined;
-    if (largeObject || !isLarge(path, content.length) || readLfsPointer(content)) continue;
+    const size = deferred?.size ?? content.length;
+    if (largeObject || !isLarge(path, size) || readLfsPointer(content)) continue;
     // A file that went into the history before the attributes spoke of it stays as it is until it changes.
     const isRecordedWhole = basis.some((parent) => {
       const recorded = parent.get(path);
-      return recorded?.size === content.length && recorded.oid === blobOid(content, format);
+      return (
+        recorded?.size === size && recorded.oid === (deferred?.oid ?? blobOid(content, format))
+      );
     });
     if (isRecordedWhole) continue;
+    if (deferred) {
+      unread.push(path);
+      continue;
+    }
     const { pointer, bytes } = lfsPointerFor(content);
     objects.set(pointer.oid, content);
     changes.set(path, { content: bytes, mode });
@@ -62,6 +72,7 @@ export function cleanLargeObjects(
     tree: changes.size > 0 ? tree.with(changes) : tree,
     objects,
     hasLargeObjects: hasLargeObjects || objects.size > 0,
+    unread,
   };
 }
 

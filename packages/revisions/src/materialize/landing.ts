@@ -32,7 +32,7 @@ export interface Landing {
   readonly from: ImmutableRevisionTree;
   readonly to: ImmutableRevisionTree;
   /** Needed for trees with deferred files. */
-  readonly port?: Pick<RevisionPort, 'readTree'> | undefined;
+  readonly port?: Pick<RevisionPort, 'readContents'> | undefined;
   readonly signal?: AbortSignal | undefined;
 }
 

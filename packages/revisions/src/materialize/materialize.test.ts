@@ -255,7 +255,7 @@ test('files that are read only while others are written come whole, and go again
   const failing = materializeTree({ ...options, port, before, publish });
   await expect(failing).rejects.toThrow('ENOSPC');
   expect(await textsBesideScan()).toEqual(old);
-  const unreadable = { readTree: async () => undefined };
+  const unreadable = { readContents: async () => new Map<string, Uint8Array>() };
   await expect(materializeTree({ ...options, port: unreadable, before })).rejects.toThrow(
     'The store could not read',
   );
@@ -266,10 +266,8 @@ test('files that are read only while others are written come whole, and go again
 
   /** The same tree, with the contents of its files still in the store. */
   async function deferredFrom(store: typeof port, tree: ImmutableRevisionTree) {
-    const revisionId = replacement.target;
-    const files = (await store.listTree(revisionId)).map(({ path, mode, oid, size }) => {
-      const deferred = { oid, size, revisionId, path };
-      return [path, { content: new Uint8Array(), mode, deferred }] as const;
+    const files = (await store.listTree(replacement.target)).map(({ path, mode, oid, size }) => {
+      return [path, { content: new Uint8Array(), mode, deferred: { oid, size } }] as const;
     });
     return tree.with(new Map(files));
   }

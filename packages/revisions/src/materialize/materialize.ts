@@ -82,7 +82,10 @@ export async function repairTornCheckout({
   port,
   place,
 }: Pick<Materialization, 'folder' | 'record'> & {
-  readonly port: Pick<RevisionPort, 'diff' | 'listTree' | 'readRevision' | 'readTree'>;
+  readonly port: Pick<
+    RevisionPort,
+    'diff' | 'listTree' | 'readContents' | 'readRevision' | 'readTree'
+  >;
   readonly place: Pick<TreeReplacement, 'branch' | 'head'>;
 }): Promise<boolean> {
   const replacement = await record.read();

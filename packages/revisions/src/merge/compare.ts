@@ -63,17 +63,16 @@ export function isSameFile(
   return one?.mode === other?.mode && sameContent(one, other);
 }
 
-export function sameContent(
-  one: RevisionFile | undefined,
-  other: RevisionFile | undefined,
-): boolean {
+type Content = Pick<RevisionFile, 'content' | 'deferred'>;
+
+export function sameContent(one: Content | undefined, other: Content | undefined): boolean {
   if (!one || !other) return one === other;
   const { oid } = one.deferred ?? other.deferred ?? {};
   if (oid !== undefined) return isBlob(one, oid) && isBlob(other, oid);
   return one.content === other.content || sameBytes(one.content, other.content);
 }
 
-function isBlob({ deferred, content }: RevisionFile, oid: string): boolean {
+function isBlob({ deferred, content }: Content, oid: string): boolean {
   if (deferred) return deferred.oid === oid;
   return blobOid(content, oid.length === 40 ? 'sha1' : 'sha256') === oid;
 }
@@ -187,7 +186,7 @@ export function isSameItem(one: TreeItem | undefined, other: TreeItem | undefine
   if ('oid' in one || 'oid' in other) {
     return 'oid' in one && 'oid' in other && one.oid === other.oid;
   }
-  return sameContent(one as RevisionFile, other as RevisionFile); // links have contents, too
+  return sameContent(one, other); // links have contents, too
 }
 
 function namesIn(

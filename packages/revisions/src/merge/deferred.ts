@@ -6,7 +6,6 @@ import { projectIdentityPath, projectManifestPath } from '@zorlen/project';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { RevisionPort, TreeListingEntry } from '../contract/port.ts';
 import {
-  isFile,
   type DeferredContent,
   type ImmutableRevisionTree,
   type RevisionFile,
@@ -25,14 +24,16 @@ export async function readPartly(
   paths?: readonly string[],
 ): Promise<ImmutableRevisionTree | undefined> {
   if (!(await port.readRevision(revisionId))) return undefined;
-  const files = await port.listTree(revisionId, paths && { paths });
+  const wanted = paths && new Set(paths);
+  const listed = await port.listTree(revisionId);
+  const files = wanted ? listed.filter(({ path }) => wanted.has(path)) : listed;
   const bytes = files.reduce((sum, { size }) => sum + size, 0);
   if (bytes <= maximumHeldBytes) {
     return port.readTree(revisionId, { ...(paths && { paths }), largeObjects: 'local' });
   }
   const deferred = new Map(
     files.filter(isDeferrable).map(({ path, mode, oid, size }) => {
-      const file = { content: nothing, mode, deferred: { oid, size, revisionId, path } };
+      const file = { content: nothing, mode, deferred: { oid, size } };
       return [path, Object.freeze<RevisionFile>(file)];
     }),
   );
@@ -45,7 +46,7 @@ export async function readPartly(
 const nothing = new Uint8Array();
 
 /** What files say of each other is looked at before any of them is written, and any small one may be a pointer. */
-function isDeferrable({ path, size }: TreeListingEntry): boolean {
+export function isDeferrable({ path, size }: Pick<TreeListingEntry, 'path' | 'size'>): boolean {
   return size > maximumPointerBytes && !tellingNames.has(fileNameOf(path).toLowerCase());
 }
 
@@ -58,7 +59,7 @@ const tellingNames = new Set([
 
 /** The tree with the bytes of the files at these paths. */
 export async function withContentsAt(
-  port: Pick<RevisionPort, 'readTree'>,
+  port: Pick<RevisionPort, 'readContents'>,
   tree: ImmutableRevisionTree,
   paths: Iterable<string>,
 ): Promise<ImmutableRevisionTree> {
@@ -80,26 +81,20 @@ export async function withContentsAt(
 
 /** The bytes of those files that are deferred. */
 export async function readContents(
-  port: Pick<RevisionPort, 'readTree'> | undefined,
+  port: Pick<RevisionPort, 'readContents'> | undefined,
   files: Iterable<RevisionFile | undefined>,
 ): Promise<Map<RevisionFile, Uint8Array>> {
-  const contents = new Map<RevisionFile, Uint8Array>();
   const deferred = [...files].filter((file) => file?.deferred) as DeferredFile[];
-  const revisions = Map.groupBy(deferred, (file) => file.deferred.revisionId);
-  for (const [revisionId, own] of revisions) {
-    const paths = own.map((file) => file.deferred.path);
-    const tree = await port?.readTree(revisionId, { paths, largeObjects: 'local' });
-    for (const file of own) {
-      const { path, size } = file.deferred;
-      const found = tree?.item(path);
-      if (!isFile(found) || found.content.length !== size) {
-        const message = `The store could not read ${path} as its tree lists it.`;
-        throw new RevisionPortError('ENGINE_FAILED', message);
-      }
-      contents.set(file, found.content);
-    }
-  }
-  return contents;
+  if (deferred.length === 0) return new Map();
+  const contents = await port?.readContents(deferred.map((file) => file.deferred.oid));
+  return new Map(
+    deferred.map((file) => {
+      const { oid, size } = file.deferred;
+      const content = contents?.get(oid);
+      if (content?.length === size) return [file, content];
+      throw new RevisionPortError('ENGINE_FAILED', `The store could not read the file ${oid}.`);
+    }),
+  );
 }
 
 type DeferredFile = RevisionFile & { readonly deferred: DeferredContent };

@@ -49,6 +49,7 @@ type TermsPort = Pick<
   | 'listTree'
   | 'log'
   | 'mergeBase'
+  | 'readContents'
   | 'readRevision'
   | 'readTree'
   | 'renames'
@@ -120,7 +121,10 @@ async function baseOfConflict(
 
 /** Merges two revisions. Only the files are read that one of them changed. Without theirs, all files are gone there. */
 export async function mergeRevisions(
-  port: Pick<RevisionPort, 'diff' | 'listTree' | 'readRevision' | 'readTree' | 'renames'>,
+  port: Pick<
+    RevisionPort,
+    'diff' | 'listTree' | 'readContents' | 'readRevision' | 'readTree' | 'renames'
+  >,
   revisions: {
     readonly base?: string | undefined;
     readonly ours: string;
@@ -176,7 +180,7 @@ function changedByBoth({ base, ours, theirs }: Sides<ImmutableRevisionTree>): st
 }
 
 async function withSidesAt(
-  port: Pick<RevisionPort, 'readTree'>,
+  port: Pick<RevisionPort, 'readContents'>,
   { base, ours, theirs }: Sides<ImmutableRevisionTree>,
   paths: readonly string[],
 ): Promise<Sides<ImmutableRevisionTree>> {

@@ -19,6 +19,13 @@ export type TreeObjectEntry =
       readonly oid: string;
       readonly content: Uint8Array;
     }
+  /** A file whose content was stored before. */
+  | {
+      readonly type: 'stored';
+      readonly name: string;
+      readonly mode: FileMode;
+      readonly oid: string;
+    }
   /** Its object is in the store already, or in that of a submodule. */
   | {
       readonly type: 'kept';
@@ -69,7 +76,7 @@ function objectOf(folder: TreeFolder, format: ObjectFormat): TreeObjectNode {
     for (const [name, { mode, content, deferred }] of folder.files) {
       entries.push(
         deferred
-          ? { type: 'kept', name, mode, oid: deferred.oid }
+          ? { type: 'stored', name, mode, oid: deferred.oid }
           : { type: 'blob', name, mode, oid: blobOid(content, format), content },
       );
     }
