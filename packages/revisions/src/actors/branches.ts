@@ -108,7 +108,6 @@ export function createBranchEffects(options: BranchEffectsOptions): BranchEffect
         throw new RevisionPortError('UNSUPPORTED_OPERATION', message);
       }
       await assertNotOpenElsewhere(port, branch);
-      void port.listTree(head).catch(() => undefined); // it is known once these files are looked through
       const { treeId } = await treeWrites.write({
         checkoutId,
         what: 'the switch',

@@ -6,7 +6,7 @@ import { treeBody, type TreeObjectNode } from '../objects/tree-ids.ts';
 import { isRevisionId } from './commits.ts';
 import { hasLooseObject, looseObjects, writeLooseObject } from './loose-objects.ts';
 import { presentObjects } from './object-batch.ts';
-import { decodePath, recordsOf } from './output.ts';
+import { decodePath, oddlyNamed, recordsOf } from './output.ts';
 import type { GitStore } from './store.ts';
 
 export type TreeListing = ReadonlyMap<string, TreeListingEntry>;
@@ -65,12 +65,7 @@ async function readListing(
       string,
     ];
     const path = decodePath(record.subarray(tab + 1));
-    if (path === undefined) {
-      throw new RevisionPortError(
-        'ENGINE_FAILED',
-        `A revision has a file whose name is not UTF-8: ${record.toString('utf8', tab + 1)}. Rename it.`,
-      );
-    }
+    if (path === undefined) throw oddlyNamed(record.toString('utf8', tab + 1));
     if (mode === '160000' || isUnnameable(path)) kept.set(path, { mode, oid });
     else if (mode === '120000') links.set(path, oid);
     else files.set(path, { path, oid, mode, size: Number(size) });

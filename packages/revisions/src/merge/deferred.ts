@@ -24,9 +24,7 @@ export async function readPartly(
   paths?: readonly string[],
 ): Promise<ImmutableRevisionTree | undefined> {
   if (!(await port.readRevision(revisionId))) return undefined;
-  const wanted = paths && new Set(paths);
-  const listed = await port.listTree(revisionId);
-  const files = wanted ? listed.filter(({ path }) => wanted.has(path)) : listed;
+  const files = await port.listTree(revisionId, paths && { paths });
   const bytes = files.reduce((sum, { size }) => sum + size, 0);
   if (bytes <= maximumHeldBytes) {
     return port.readTree(revisionId, { ...(paths && { paths }), largeObjects: 'local' });
