@@ -28,17 +28,18 @@ test('the last picture stands there until the model is built, unless a file has 
   };
   const hasBox = `${partsShown}?.endsWith('Box')`;
   const isBuilding = `document.querySelector('.status')?.textContent.startsWith('Building for')`;
-  const keptPictures = `new Promise((resolve) => {
+  const keptModel = `new Promise((resolve) => {
     indexedDB.open('qiv.picture').onsuccess = ({ target: { result: database } }) => {
       const store = database.transaction('qiv.picture').objectStore('qiv.picture');
-      store.count().onsuccess = ({ target }) => (database.close(), resolve(target.result));
+      store.get('last').onsuccess = ({ target }) => (database.close(), resolve(target.result?.sources.entry));
     };
   })`;
 
   const first = await start('UTC');
   await first.openModel('box.jscad.js');
   await first.until(hasBox);
-  await first.until(`${keptPictures}.then((count) => count === 1)`);
+  // That of the first example may have been kept before.
+  await first.until(`${keptModel}.then((path) => path === 'box.jscad.js')`);
   await first.quit();
 
   const second = await start('Etc/GMT-12');
