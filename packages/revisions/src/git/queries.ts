@@ -8,6 +8,7 @@ import type {
 } from '../contract/port.ts';
 import { walkRevisionLog } from '../history/log-walk.ts';
 import { decodeCommit, type CommitObject } from '../objects/commit.ts';
+import { commitsSince, forkOf } from './commit-lines.ts';
 import { entryOf, isRevisionId, readCommit } from './commits.ts';
 import { readObjects } from './object-batch.ts';
 import { recordsOf, textOf } from './output.ts';
@@ -58,6 +59,8 @@ export function createHistoryQueries(
 
     async mergeBase(one, other) {
       await assertHeld(one, other);
+      const fork = await forkOf(store, one, other);
+      if (fork !== undefined) return fork;
       const bases = await store.textIfAny(['merge-base', '--all', one, other]);
       return bases?.split('\n').toSorted()[0]; // on every computer the same one
     },
@@ -139,6 +142,10 @@ async function prefetchCommits(
 ): Promise<Map<string, CommitObject>> {
   const commits = new Map<string, CommitObject>();
   if (heads.length === 0) return commits;
+  if (heads.length === 1 && without.length === 1 && limit === undefined) {
+    const line = await commitsSince(store, heads[0]!, without[0]!);
+    if (line) return line;
+  }
   const bound = limit === undefined ? [] : [`--max-count=${limit + commitWalkSlack}`];
   try {
     const excluded = without.map((id) => `^${id}`);
