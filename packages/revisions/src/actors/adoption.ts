@@ -1,10 +1,10 @@
 // Files may have gone into the history itself before the attributes sent them through Git LFS. They stay there until they
 // change, or until the person has them moved out.
 
-import { fileNameOf, sha256Hex } from '@zorlen/core';
+import { sha256Hex } from '@zorlen/core';
 import type { RevisionPort } from '../contract/port.ts';
 import type { ImmutableRevisionTree, RevisionFile } from '../contract/tree.ts';
-import { attributesFileName, largeObjectVerdict } from '../large-objects/attributes.ts';
+import { largeObjectVerdict, type AttributesFiles } from '../large-objects/attributes.ts';
 import { maximumPointerBytes, pointerFileOf, readLfsPointer } from '../large-objects/pointer.ts';
 import { attributesIn } from '../large-objects/policy.ts';
 import { readContents } from '../merge/deferred.ts';
@@ -14,12 +14,7 @@ export type Adoption = ReturnType<typeof createAdoption>;
 export function createAdoption(
   port: Pick<
     RevisionPort,
-    | 'describe'
-    | 'listTree'
-    | 'readContents'
-    | 'readLargeObject'
-    | 'readTree'
-    | 'storeLargeObject'
+    'describe' | 'listTree' | 'readContents' | 'readLargeObject' | 'storeLargeObject'
   >,
 ) {
   const asked = new Set<string>();
@@ -61,17 +56,19 @@ export function createAdoption(
       return changes.size > 0 ? tree.with(changes) : tree;
     },
 
-    /** How many such files the revision has. Without captured files, its own attributes count. */
-    async countIn(revisionId: string, captured?: ImmutableRevisionTree): Promise<number> {
-      const files = await port.listTree(revisionId);
-      const paths = files
-        .map(({ path }) => path)
-        .filter((path) => fileNameOf(path) === attributesFileName);
-      if (paths.length === 0 && !captured) return 0;
-      const tree = captured ?? (await port.readTree(revisionId, { paths, largeObjects: 'local' }));
-      const isTracked = await ruleOf(tree!);
+    /** How many of the files the revision has that way. The attributes are those of the folder. */
+    async countIn(
+      revisionId: string,
+      paths: Iterable<string>,
+      attributes: AttributesFiles,
+    ): Promise<number> {
+      const { ignoreCase = false } = await port.describe();
+      const isTracked = largeObjectVerdict(attributes, { ignoreCase });
+      const tracked = [...paths].filter(isTracked);
+      if (tracked.length === 0) return 0;
+      const recorded = await port.listTree(revisionId, { paths: tracked });
       // Smaller files may be pointers, and do no harm.
-      return files.filter(({ path, size }) => size > maximumPointerBytes && isTracked(path)).length;
+      return recorded.filter(({ size }) => size > maximumPointerBytes).length;
     },
   };
 }

@@ -43,6 +43,7 @@ export type Comparisons = ReturnType<typeof createComparisons>;
 export function createComparisons(options: ComparisonsOptions) {
   const { port, captures, recording, filesOf, pathOf } = options;
   const pending = new Map<string, () => void>();
+  const unread = new Map<string, ReadonlyMap<string, FileNow>>();
 
   const rulesOf = async () => {
     const { version, objectFormat, ignoreCase = false } = await port.describe();
@@ -112,7 +113,15 @@ export function createComparisons(options: ComparisonsOptions) {
       const now = await filesNow(filesOf(place), (path) => coversPath(ignored, path));
       if (!isAsCompared(record, now)) return undefined;
       captures.noteIgnored(checkoutId, ignored);
+      unread.set(checkoutId, now);
       return record.treeId;
+    },
+
+    /** The files that were just found unchanged, for whoever looks at them first. */
+    takeUnread(checkoutId: string): ReadonlyMap<string, FileNow> | undefined {
+      const files = unread.get(checkoutId);
+      unread.delete(checkoutId);
+      return files;
     },
 
     /** Notes what the last capture found, once nothing more is saved for a while. */

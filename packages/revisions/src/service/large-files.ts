@@ -1,26 +1,29 @@
-import { after } from '@zorlen/core';
+import { after, fileNameOf } from '@zorlen/core';
 import { mayBePlaceholderSize, placeholdersAmong } from '@zorlen/filesystem';
 import { parseProjectManifestBytes, projectManifestPath } from '@zorlen/project';
 import type { FileSystemProvider } from '@zorlen/types';
 import type { Adoption } from '../actors/adoption.ts';
 import type { Captures } from '../actors/captures.ts';
+import type { Comparisons } from '../actors/comparisons.ts';
 import type { Fences } from '../actors/fences.ts';
 import { placeOf } from '../actors/places.ts';
 import type { TreeWrites } from '../actors/tree-writes.ts';
 import type { RevisionStatus } from '../channel/status.ts';
 import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
 import type { ImmutableRevisionTree, RevisionFile } from '../contract/tree.ts';
-import { attributesFileName } from '../large-objects/attributes.ts';
+import { attributesFileName, type AttributesFiles } from '../large-objects/attributes.ts';
 import { createLargeObjectFill, type LargeObjectFill } from '../large-objects/fill.ts';
 import { placeholdersIn, type PlaceholderWriter } from '../large-objects/placeholders.ts';
+import { attributesIn } from '../large-objects/policy.ts';
 
 export interface LargeFilesOptions {
   readonly port: Pick<
     RevisionPort,
-    'describe' | 'fetchLargeObjectsByOid' | 'listTree' | 'listWorktrees' | 'noteFilledFiles'
+    'describe' | 'fetchLargeObjectsByOid' | 'listWorktrees' | 'noteFilledFiles'
   >;
   readonly adoption: Pick<Adoption, 'countIn'>;
   readonly captures: Captures;
+  readonly comparisons: Pick<Comparisons, 'takeUnread'>;
   readonly treeWrites: Pick<TreeWrites, 'repair'>;
   readonly withFence: Fences;
   readonly filesOf: (place: CheckoutPlace) => FileSystemProvider;
@@ -35,6 +38,12 @@ interface HistoricFiles {
   readonly head: string;
   readonly attributes: RevisionFile | undefined;
   readonly count: number;
+}
+
+interface FilesOfFolder {
+  readonly paths: readonly string[];
+  /** Those of its attributes files. */
+  readonly texts: AttributesFiles;
 }
 
 /** Thousands of small files may arrive within a second. */
@@ -82,15 +91,18 @@ export function createLargeFiles(options: LargeFilesOptions) {
     return fills.getOrInsertComputed(checkoutId, open).fill;
   };
 
-  /** A listing of a large project takes a while, so it is asked for only when the answer may be another. */
-  const lookIntoHistory = async ({ id, baseRevisionId: head }: CheckoutPlace): Promise<void> => {
+  /** Nobody else changes what the history has, so it is asked only when the answer may be another. */
+  const lookIntoHistory = async (
+    { id, baseRevisionId: head }: CheckoutPlace,
+    attributes: RevisionFile | undefined,
+    files: () => Promise<FilesOfFolder> | FilesOfFolder,
+  ): Promise<void> => {
     if (head === undefined) return;
-    const tree = captures.last(id)?.tree;
-    const attributes = tree?.file(attributesFileName);
     const before = historic.get(id);
     const isSame = before?.attributes === attributes;
     if (before && isSame && (before.head === head || before.count === 0)) return;
-    const count = await options.adoption.countIn(head, tree);
+    const { paths, texts } = await files();
+    const count = await options.adoption.countIn(head, paths, texts);
     historic.set(id, { head, attributes, count });
     if (count !== (before?.count ?? 0)) changed();
   };
@@ -98,8 +110,13 @@ export function createLargeFiles(options: LargeFilesOptions) {
   const look = async (checkoutId: string): Promise<void> => {
     const place = (await port.listWorktrees()).find(({ id }) => id === checkoutId);
     if (!place) return; // its folder was deleted
-    await lookIntoHistory(place);
     const tree = captures.last(checkoutId)?.tree ?? (await captureIfNeeded(place));
+    if (tree) {
+      await lookIntoHistory(place, tree.file(attributesFileName), () => ({
+        paths: Array.from(tree.entries(), ({ path }) => path),
+        texts: attributesIn(tree),
+      }));
+    }
     if (isClosed || (!tree && !fills.has(checkoutId))) return;
     const { ignoreCase = false } = await port.describe();
     const placeholders = tree
@@ -115,11 +132,18 @@ export function createLargeFiles(options: LargeFilesOptions) {
   const captureIfNeeded = async (
     place: CheckoutPlace,
   ): Promise<ImmutableRevisionTree | undefined> => {
-    if (place.baseRevisionId === undefined) return undefined;
-    const recorded = await port.listTree(place.baseRevisionId);
-    const small = recorded.filter(({ size }) => mayBePlaceholderSize(size));
-    const paths = small.map(({ path }) => path);
-    if ((await placeholdersAmong(filesOf(place), paths)).length === 0) return undefined;
+    const unread = options.comparisons.takeUnread(place.id);
+    if (!unread) return undefined; // looked through already, or somebody is about to capture them
+    const files = filesOf(place);
+    const paths = [...unread.keys()];
+    const small = paths.filter((path) => mayBePlaceholderSize(unread.get(path)!.size));
+    if ((await placeholdersAmong(files, small)).length === 0) {
+      await lookIntoHistory(place, undefined, async () => ({
+        paths,
+        texts: await attributesAmong(files, paths),
+      }));
+      return undefined;
+    }
     return withFence(place.id, async (fence) => {
       await treeWrites.repair(fence, place);
       return captures.capture(await placeOf(port, place.id));
@@ -167,6 +191,15 @@ export function createLargeFiles(options: LargeFilesOptions) {
       await Promise.all(fills.values().map(({ fill }) => fill.close()));
     },
   };
+}
+
+async function attributesAmong(
+  files: FileSystemProvider,
+  paths: readonly string[],
+): Promise<AttributesFiles> {
+  const found = paths.filter((path) => fileNameOf(path) === attributesFileName);
+  const texts = found.map(async (path) => [path, await files.readFile(path, 'utf8')] as const);
+  return new Map(await Promise.all(texts));
 }
 
 /** The model that the project opens with. */
