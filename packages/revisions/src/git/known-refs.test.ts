@@ -1,4 +1,4 @@
-import { symlinkSync } from 'node:fs';
+import { rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { openProject, treeOf } from '../fixtures/revisions.ts';
@@ -29,6 +29,12 @@ test('refs are known until somebody changes one, in whatever way', async () => {
     git(...change);
     expect(await listed(), change.join(' ')).toEqual(expected());
   }
+
+  const copy = join(folder, '.git/refs/heads/folder/side (copy)');
+  writeFileSync(copy, `${first}\n`);
+  expect(await listed()).toEqual(expected());
+  rmSync(copy);
+  await listed();
 
   const commands = gitCommandActivity.open();
   await port.listRefs();

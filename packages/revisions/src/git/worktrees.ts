@@ -2,6 +2,7 @@ import { readdir } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { existsAt, stateAt, textAt } from './files.ts';
 import { createKnownListing } from './known-listing.ts';
+import { knownRefs } from './known-refs.ts';
 import type { GitStore } from './store.ts';
 
 /** A folder with files of the repository, as Git lists it. */
@@ -13,30 +14,29 @@ export interface Worktree {
   readonly branchRef?: string;
 }
 
-/** The project folder comes first. */
-export const listGitWorktrees = createKnownListing(stateOfCheckouts, async (store) =>
+const knownWorktrees = createKnownListing(stateOfCheckouts, async (store) =>
   parseWorktrees(await store.text(['worktree', 'list', '--porcelain'])),
 );
 
-/** A text that changes with all that the listing tells, or nothing where Git keeps that in another form. */
-async function stateOfCheckouts(store: GitStore): Promise<string | undefined> {
-  const { gitFolder } = store;
-  if (await existsAt(join(gitFolder, 'reftable'))) return undefined;
-  const files = ['config', 'packed-refs'].map((name) => join(gitFolder, name));
-  for (const { admin } of await allCheckouts(store)) {
-    files.push(join(admin, 'HEAD'), join(admin, 'gitdir'));
-    const branchRef = refNamedIn(await textAt(join(admin, 'HEAD')));
-    if (branchRef === undefined) continue;
-    const branchFile = join(gitFolder, branchRef);
-    if (refNamedIn(await textAt(branchFile)) !== undefined) return undefined; // a further name of another branch
-    files.push(branchFile);
-  }
-  return JSON.stringify(await Promise.all(files.map(async (path) => [path, await stateAt(path)])));
+/** The project folder comes first. */
+export async function listGitWorktrees(store: GitStore): Promise<Worktree[]> {
+  const worktrees = await knownWorktrees(store);
+  const heads = new Map((await knownRefs(store)).map(({ name, head }) => [name, head]));
+  return worktrees.map(({ head: known, ...worktree }) => {
+    // Branches move with each save, and nothing else does.
+    const head = worktree.branchRef === undefined ? known : heads.get(worktree.branchRef);
+    return { ...worktree, ...(head !== undefined && { head }) };
+  });
 }
 
-/** A folder from somebody else may name any file as a branch, also one that never ends. Git takes none with "..". */
-function refNamedIn(text: string | undefined): string | undefined {
-  return /^ref: (refs\/(?!.*\.\.).+)$/m.exec(text ?? '')?.[1];
+/** A text that changes with all that the listing tells but for the heads of branches. */
+async function stateOfCheckouts(store: GitStore): Promise<string | undefined> {
+  const { gitFolder } = store;
+  if (await existsAt(join(gitFolder, 'reftable'))) return undefined; // it has the branches of checkouts too
+  const checkouts = await allCheckouts(store);
+  const files = checkouts.flatMap(({ admin }) => [join(admin, 'HEAD'), join(admin, 'gitdir')]);
+  const all = [join(gitFolder, 'config'), ...files];
+  return JSON.stringify(await Promise.all(all.map(async (path) => [path, await stateAt(path)])));
 }
 
 function parseWorktrees(listed: string): Worktree[] {
