@@ -80,6 +80,12 @@ const heldObjectsLifetime = 10 * 60 * 1000; // milliseconds
 const maximumLooseObjects = 64;
 const writingLanes = 8;
 
+/**
+ * By default Git compares each content with the one before it, to store only what differs. Those are other files here: that
+ * takes a third of the time and makes nothing smaller.
+ */
+export const importContents = ['fast-import', '--quiet', '--done', '--depth=0'];
+
 /** Writes trees and the contents that they name. What is in the store is neither sent nor asked for again. */
 export function createTreeWriter(store: GitStore) {
   const held = new Set<string>();
@@ -125,7 +131,7 @@ export function createTreeWriter(store: GitStore) {
     const missing = objects.filter(({ oid }) => !present.has(oid));
     const blobs = missing.filter((object) => 'content' in object);
     if (blobs.length > 0) {
-      await store.output(['fast-import', '--quiet', '--done'], { input: importOf(blobs) });
+      await store.output(importContents, { input: importOf(blobs) });
     }
     const trees = missing.filter((object) => 'entries' in object);
     if (trees.length === 0) return;
@@ -182,16 +188,22 @@ function storedContentsOf(
   );
 }
 
-function* importOf(
-  blobs: readonly { readonly content: Uint8Array }[],
-): Generator<string | Uint8Array> {
+function* importOf(blobs: readonly { readonly content: Uint8Array }[]): Generator<Uint8Array> {
+  let pieces: Uint8Array[] = [];
+  let size = 0;
   for (const { content } of blobs) {
-    yield `blob\ndata ${content.length}\n`;
-    yield content;
-    yield '\n';
+    pieces.push(Buffer.from(`blob\ndata ${content.length}\n`), content, lineBreak);
+    size += content.length;
+    if (size < sentAtOnce) continue;
+    yield Buffer.concat(pieces);
+    pieces = [];
+    size = 0;
   }
-  yield 'done\n';
+  yield Buffer.concat([...pieces, Buffer.from('done\n')]);
 }
+
+const sentAtOnce = 256 * 1024; // bytes; each write costs more than to copy some small files
+const lineBreak = Buffer.from('\n');
 
 function textOf({ entries }: TreeObjectNode): string {
   const lines = entries.map(({ mode, oid, name }) => {
