@@ -7,6 +7,7 @@ import { showNotice } from './notice/state.ts';
 import { placeOfOpenedFiles } from './project/opened-files.ts';
 import { currentPlace, keepPlace, lastPlace } from './project/place.ts';
 import { tellOfReports } from './reports/reports.tsx';
+import { endSplash } from './splash.ts';
 import { followUpdates } from './updates/state.ts';
 import { answerKeys } from './window/keys.ts';
 import { followLinks } from './window/links.ts';
@@ -35,5 +36,6 @@ answerKeys();
 currentPlace.value = place;
 render(<Window />, document.body);
 void tellOfReports();
+void firstPicture().then(endSplash); // there may be no model to take its place
 void firstPicture().then(openMachines);
 void firstPicture().then(qivPage.noteFirstPicture);

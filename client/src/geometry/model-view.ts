@@ -94,6 +94,24 @@ export class ModelView {
     return model;
   }
 
+  /** Gives what the view would show if it had been opened only now, on this ground. The person sees nothing of it. */
+  takeFirstPicture(ground: string): OffscreenCanvas {
+    const { width, height } = this.canvas;
+    const picture = new OffscreenCanvas(width, height);
+    const context = picture.getContext('2d')!;
+    context.fillStyle = ground;
+    context.fillRect(0, 0, width, height);
+    const { pose } = this.orbit;
+    this.marks.visible = false;
+    if (this.#model) this.orbit.lookAtFirst(this.#model.bounds);
+    this.#renderer.render(this.#scene, this.orbit.camera);
+    context.drawImage(this.canvas, 0, 0);
+    this.marks.visible = true;
+    this.orbit.pose = pose;
+    this.#renderer.render(this.#scene, this.orbit.camera);
+    return picture;
+  }
+
   /** Makes room for another model. */
   clear(): void {
     this.#latest = undefined;

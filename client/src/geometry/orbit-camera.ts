@@ -145,10 +145,15 @@ export class OrbitCamera {
     this.#controls.maxDistance = bounds.radius * 30;
     const wouldBeLost =
       !before || bounds.radius < before.radius / 4 || !bounds.intersectsSphere(before);
-    if (!before) this.lookFrom(tellingDirection(box));
+    if (!before) this.lookAtFirst(box);
     else if (wouldBeLost) this.showAll();
     else if (!showsDetail) this.#moveTo(Math.max(this.distance, this.#fullDistance()));
     this.#fitDepth();
+  }
+
+  /** Looks at the model as somebody does who sees it for the first time. */
+  lookAtFirst(box: Box3): void {
+    this.lookFrom(tellingDirection(box));
   }
 
   /** What moves out of its place is seen too. The picture stays as it is. */

@@ -29,6 +29,11 @@ export interface SavedValues {
   follow(read: () => Promise<void>): Unsubscribe;
 }
 
+interface FirstPicture {
+  readonly shown: ShownPicture;
+  readonly sources: SourceRevision;
+}
+
 /** A model that is seen somewhere in the window, with all that there is to know about it. */
 export class OpenModel implements ModelListener {
   /** The model's path in the project, or its name. */
@@ -41,6 +46,8 @@ export class OpenModel implements ModelListener {
   readonly issues = signal<readonly KernelIssue[]>([]);
   /** How often its kernel host ended and another one took over. */
   readonly restarts = signal(0);
+  /** The first of its pictures as it was built last with the saved values, for the next start. */
+  readonly firstPicture = signal<FirstPicture | undefined>(undefined);
   readonly #builder: ModelBuilder;
   readonly #saved: SavedValues | undefined;
   readonly #kept: KeptPicture | undefined;
@@ -163,7 +170,9 @@ export class OpenModel implements ModelListener {
   };
 
   readonly onFirstPicture = (shown: ShownPicture, sources: SourceRevision): void => {
-    this.#kept?.keepSoon(shown, sources);
+    if (!this.#kept) return; // it isn't what the next start opens
+    this.#kept.keepSoon(shown, sources);
+    this.firstPicture.value = { shown, sources };
   };
 
   readonly onLog = (entries: RuntimeClientEvents['log'][0]): void => {

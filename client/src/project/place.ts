@@ -1,5 +1,5 @@
 import { signal } from '@preact/signals';
-import { isPlainRecord } from '@zorlen/core';
+import { isEqual, isPlainRecord } from '@zorlen/core';
 import { saveAll } from '../leaving.ts';
 
 /** What the person works on. */
@@ -19,6 +19,7 @@ export const currentPlace = signal<Place | undefined>(undefined);
 
 /** Remembers the place for the next start. */
 export function keepPlace(place: Place): void {
+  if (!isEqual(place, lastPlace())) qivPage.keepSplash(); // it shows another model
   localStorage.setItem(lastKey, JSON.stringify(place));
   const others = recentPlaces().filter(({ root }) => root !== place.root);
   localStorage.setItem(recentKey, JSON.stringify([place, ...others].slice(0, MAX_RECENT)));

@@ -6,9 +6,11 @@ import { ModelView } from '../geometry/model-view.ts';
 import type { OrbitCamera } from '../geometry/orbit-camera.ts';
 import type { Look, ShownPicture } from '../model/look.ts';
 import { Scope } from '../scope.ts';
+import { endSplash } from '../splash.ts';
 import { toCuts } from './cuts.ts';
 import { describeParts, followPointer } from './parts-under-pointer.ts';
 import { highlightPart } from './highlight.ts';
+import { keepSplash } from './keep-splash.ts';
 import { displacementsOf } from './motion.ts';
 import type { ViewerState } from './state.ts';
 
@@ -27,6 +29,7 @@ export function Solids({ state }: { readonly state: ViewerState }) {
       state.view.value = view;
       scope.own(() => (state.view.value = undefined));
       connect(state, view, scope);
+      keepSplash(state, view, scope);
       followPointer(state, view, partLabel.current!, scope);
     } catch (error) {
       console.error(error);
@@ -61,6 +64,7 @@ function connect(state: ViewerState, view: ModelView, scope: Scope): void {
     if (typeof content === 'string') return status.notePicture();
     const model = await view.show(content);
     if (!model) return;
+    requestAnimationFrame(endSplash); // with the frame that shows the model
     solids.value = model;
     view.canvas.ariaLabel = describeParts(model);
     if (model.isEmpty) status.say('The model has no shapes.');

@@ -63,6 +63,7 @@ export {
   saveProviderChannel,
   servicesConnectChannel,
   servicesPortTag,
+  splashChannel,
   terminalOpenChannel,
   terminalPortTag,
 } from './request-channels.ts';
@@ -73,6 +74,7 @@ export type {
   GeneratedImage,
   HostHandOff,
   ImportChoice,
+  KeptSplash,
   ModelList,
   OfferedModel,
   OpenedFiles,

@@ -37,6 +37,7 @@ import {
   saveProviderChannel,
   servicesConnectChannel,
   servicesPortTag,
+  splashChannel,
   terminalOpenChannel,
   terminalPortTag,
 } from './request-channels.ts';
@@ -48,6 +49,7 @@ import type {
   GeneratedImage,
   HostHandOff,
   ImportChoice,
+  KeptSplash,
   KernelPreparationNews,
   ModelList,
   OpenedFiles,
@@ -101,6 +103,8 @@ export interface PageRequests {
   ): Promise<Awaited<ReturnType<ComputeStoreControl[Operation]>>>;
   /** Lets the main process begin with what would have held up the first picture. */
   noteFirstPicture(): void;
+  /** Has the next start begin with this picture, or without one. */
+  keepSplash(splash?: KeptSplash): void;
   /** Downloads a kernel's programs, or repairs them. Answers once they are there, or with the reason why not. */
   prepareKernel(kernel: string): Promise<NativeKernelPreparation>;
   onKernelPreparation(handler: (news: KernelPreparationNews) => void): Unsubscribe;
@@ -154,6 +158,7 @@ export function createPageRequests(bridge: PageBridge): PageRequests {
     listOutsideAgents: asking(outsideAgentsChannel),
     controlComputeStore: asking<never>(computeControlChannel),
     noteFirstPicture: () => bridge.send(firstPictureChannel, undefined),
+    keepSplash: (splash) => bridge.send(splashChannel, splash),
     prepareKernel: asking(prepareKernelChannel),
     onKernelPreparation: hearing(kernelPreparationChannel),
     chooseFolder: asking(chooseDirectoryChannel),

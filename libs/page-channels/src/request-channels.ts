@@ -2,6 +2,8 @@
 
 import type { KnownLimits, ModelSelection } from '@zorlen/agent-host/contract';
 import type { OfferedModel, Provider, ProviderProblem } from '@zorlen/agent-host/provider-setup';
+import type { ContentDigest } from '@zorlen/core';
+import type { Splash } from '@zorlen/desktop-shell/page';
 import type { ExternalAgentDescriptor } from '@zorlen/external-agents/descriptors';
 import type { ComputeStoreControl } from '@zorlen/runtime';
 import type { NativeKernelPreparation, ServicesConcern } from '@zorlen/services-frames';
@@ -118,6 +120,16 @@ export interface GeneratedImage {
 
 /** A page tells on this channel that it has shown its first model, or that it has none for now. */
 export const firstPictureChannel = 'qiv:first-picture';
+
+/** A page gives the picture that the next start begins with, or nothing to begin without one. */
+export const splashChannel = 'qiv:splash';
+export interface KeptSplash {
+  /** The folder of the model's project. */
+  readonly root: string;
+  /** What the model was made from, by paths in the project. The picture counts only while these files are the same. */
+  readonly files: Readonly<Record<string, ContentDigest | 'missing'>>;
+  readonly picture: Splash;
+}
 
 /** This channel lists the models that the agent can be asked to use. */
 export const modelsChannel = 'qiv:models';

@@ -45,6 +45,11 @@ export interface Shell {
 
   /** Starts the server of the program's pages. The rest of the program names only routes. */
   servePages(options: PageFiles): Promise<{ origin: string }>;
+  /**
+   * Shows a picture in the first window, which is blank until `openWindow`. It stays there until the page removes the
+   * element with the id "splash". Does nothing when the window has a page already, or where no browser can be driven.
+   */
+  showSplash(splash: Splash): Promise<void>;
   /** Rejects with a `WindowClosedError` when a person closes the window before its page loads. */
   openWindow(options: WindowOptions): Promise<ShellWindow>;
   /** Answers the pages' `invoke` on a channel; what `answer` throws reaches the page as an error. */
@@ -117,6 +122,19 @@ export interface PageFiles {
   /** The file for a path with its query, as the page asked for it; without one the answer is 404. */
   fileFor(address: string): string | undefined;
   headers(file: string): Record<string, string>;
+}
+
+/** What a page will look like in one place of its window. */
+export interface Splash {
+  /** A data URL. */
+  image: string;
+  place: Rectangle;
+  /** The inner size of the window that it was taken in. Others don't show it. */
+  window: { width: number; height: number };
+  /** Whether it was taken while the person's colours were dark. It isn't shown among light ones. */
+  isDark: boolean;
+  /** The colour around it. */
+  ground: string;
 }
 
 export interface WindowOptions {

@@ -13,6 +13,7 @@ export type {
   Shell,
   ShellPort,
   ShellWindow,
+  Splash,
   System,
   Utility,
   WebDownload,

@@ -18,6 +18,7 @@ export interface PageBridge {
   holdWindow(hold: boolean): void;
 }
 
+export type { Splash } from './contract.ts';
 export type { OpenList, ViewInput, ViewNotice } from './web/view-protocol.ts';
 
 /** The bridge of the page in which a script of `src/preload` runs; nothing anywhere else. */

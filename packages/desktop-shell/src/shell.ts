@@ -48,6 +48,7 @@ export function openShell(options: ShellOptions): Shell {
       return { ...guest, workerData: JSON.stringify(invitation) };
     },
     servePages: (files) => windows.serve(files),
+    showSplash: (splash) => windows.showSplash(splash),
     openWindow: (windowOptions) => windows.open(windowOptions),
     handle: (channel, answer) => windows.channels.handle(channel, answer),
     on: (channel, handler) => windows.channels.on(channel, handler),

@@ -4,7 +4,14 @@ import { Browser } from './browser/browser.ts';
 import { rewriteHeaders } from './browser/header-rewrites.ts';
 import type { HeaderRewrite } from './browser/header-rewrites.ts';
 import { WindowClosedError } from './browser/window-closed-error.ts';
-import type { PageFiles, Rectangle, ShellWindow, WindowOptions, WindowState } from './contract.ts';
+import type {
+  PageFiles,
+  Rectangle,
+  ShellWindow,
+  Splash,
+  WindowOptions,
+  WindowState,
+} from './contract.ts';
 import { askPage } from './pages/ask-page.ts';
 import { LinkWindow } from './pages/link-window.ts';
 import { PageChannels } from './pages/page-channels.ts';
@@ -53,6 +60,11 @@ export class Windows {
     const server = await this.#startServer();
     server.files = files;
     return { origin: server.origin };
+  }
+
+  async showSplash(splash: Splash): Promise<void> {
+    const browser = await this.#startBrowser();
+    await browser?.showSplash(splash);
   }
 
   async open(options: WindowOptions): Promise<ShellWindow> {

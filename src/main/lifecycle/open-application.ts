@@ -23,6 +23,7 @@ import { registerAppProtocol } from '../interface/app-protocol.ts';
 import type { BuiltInterface } from '../interface/build-interface.ts';
 import { contentSecurityPolicy } from '../interface/content-security-policy.ts';
 import { packageRegistryOrigin } from '../interface/package-registry.ts';
+import { keepSplash, showSplash } from '../interface/splash.ts';
 import { installQivHeaderInjection } from '../interface/request-headers.ts';
 import { openModelProvider } from '../model-provider.ts';
 import type { ModelProvider } from '../model-provider.ts';
@@ -48,6 +49,10 @@ export async function openApplication(app: Foundation, needs: WindowNeeds): Prom
   const { settings, health, log, shell, atStep } = app;
   atStep('open-stores');
   const { firstRun, ...roots } = openRoots(app);
+  const splash = { ...roots, shell, log, path: join(settings.userData, 'splash.json') };
+  keepSplash(splash);
+  // Whoever opens a file, or starts in safe mode, gets to see something else.
+  if (health.mode === 'normal' && app.args.length === 0) void showSplash(splash);
   const vault = openSecretVault({
     directory: join(settings.userData, 'secrets'),
     env: process.env,

@@ -81,6 +81,7 @@ const itemsOf: Record<ResettableStore, (userData: string, pages: StoredPages) =>
   },
   caches: (userData, { folder }) => [
     itemAt(userData, 'compile-cache'),
+    itemAt(userData, 'splash.json'),
     ...browserCaches.map((path) => itemAt(folder, path)),
   ],
 };

@@ -26,6 +26,7 @@ let server: PageServer;
 let browser: Browser;
 let session: BrowserSession;
 let window: BrowserWindow;
+const splashImage = 'data:image/webp;base64,UklGRhoAAABXRUJQVlA4TA0AAAAvAAAAEAcQERGIiP4HAA==';
 const events: [keyof WindowEvents, unknown][] = [];
 
 beforeAll(async () => {
@@ -48,6 +49,13 @@ beforeAll(async () => {
     },
   ]);
 
+  await browser.showSplash({
+    image: splashImage,
+    place: { x: 10, y: 20, width: 30, height: 40 },
+    window: { width: 1, height: 1 },
+    isDark: false,
+    ground: 'white',
+  });
   session = await browser.takeWindow();
   const surroundings = { registry: new PortRegistry(), channels: new PageChannels() };
   window = new BrowserWindow(surroundings, '/home?a=1', { server, browser, session });
@@ -71,6 +79,16 @@ test('a window has the state, route and title that were asked for, and no key in
   assert.equal(window.route, '/home?a=1');
   assert.equal(await run('location.hash'), '');
   assert.equal(await run('crossOriginIsolated'), true);
+});
+
+test('the picture that its blank page showed goes on in the first document, if the window has its size', async () => {
+  const shown = `document.querySelector('#splash img').currentSrc`;
+  assert.equal(await run(shown), '');
+  await run(`document.querySelector('#splash source').media = 'all'`);
+  await eventually(async () => assert.equal(await run(shown), splashImage));
+  await window.reload();
+  await hasLoaded();
+  assert.equal(await run(`document.querySelector('#splash')`), null);
 });
 
 test('what the page logs and its errors are told', async () => {

@@ -1,8 +1,9 @@
 import { spawn } from 'node:child_process';
 import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
-import type { Rectangle } from '../contract.ts';
+import type { Rectangle, Splash } from '../contract.ts';
 import { BLANK_PAGE, PRIVATE_BLANK_PAGE } from '../pages/page-server.ts';
+import { joinScripts } from '../pages/page-script.ts';
 import type { BrowserPipe, BrowserSession, Fields } from './browser-pipe.ts';
 import { launchBrowser, windowArguments } from './launch-browser.ts';
 import type { BrowserOptions, RunningBrowser } from './launch-browser.ts';
@@ -83,6 +84,13 @@ export class Browser {
   /** Whether its first window still waits for somebody to take it. */
   get isUnused(): boolean {
     return this.#unused !== undefined;
+  }
+
+  /** Shows it while the first window waits for somebody to take it. */
+  async showSplash(splash: Splash): Promise<void> {
+    const call = `showSplash(${JSON.stringify(splash)})`;
+    const expression = joinScripts(['../page/splash.ts'], call);
+    await this.#unused?.send('Runtime.evaluate', { expression });
   }
 
   /** Gives a window with a blank page. A private one has a storage of its own, in memory. */

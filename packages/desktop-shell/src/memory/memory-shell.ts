@@ -55,6 +55,7 @@ export function createMemoryShell(options: MemoryShellOptions = {}): MemoryShell
     },
     joinAsWorker: (workerData) => workers.get(workerData)!,
     servePages: async () => ({ origin: 'http://qiv.localhost' }),
+    showSplash: async () => {},
     async openWindow(windowOptions) {
       const pages = { registry: processes.registry, channels };
       const playPage = options.page ?? (() => {});

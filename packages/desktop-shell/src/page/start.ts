@@ -7,6 +7,7 @@ import { openLinksOutside } from './outside-links.ts';
 import { showPathChooser } from './path-chooser.ts';
 import type { ListFolder } from './path-chooser.ts';
 import { reportPlace } from './report-place.ts';
+import { continueSplash } from './splash.ts';
 
 // The first script of every document. The parser stands still until it has run, so that the page's
 // own scripts find the bridge and what the preload script exposed.
@@ -16,6 +17,7 @@ const KEY = 'qiv.key'; // in sessionStorage, which belongs to this window and ou
 if (window === window.top) startPage();
 
 function startPage(): void {
+  continueSplash();
   // The document before may have taken the key of the address while this one was on its way.
   const boot = swapKey(takeKeyFromAddress()) ?? swapKey(sessionStorage.getItem(KEY));
   if (!boot) {

@@ -17,6 +17,7 @@ const FILES = [
   '../page/path-chooser.ts',
   '../page/outside-links.ts',
   '../page/report-place.ts',
+  '../page/splash.ts',
   '../page/start.ts',
 ];
 
@@ -28,8 +29,8 @@ export function buildPageScript(): string {
   return joinScripts(FILES);
 }
 
-/** Gives one classic script. The files stand beside this one's folder. */
-export function joinScripts(files: readonly string[]): string {
+/** Gives one classic script, which runs `last` in the end. The files stand beside this one's folder. */
+export function joinScripts(files: readonly string[], last = ''): string {
   return withoutWarnings(() => {
     const sources = files.map((file) => {
       const source = readFileSync(new URL(file, import.meta.url), 'utf8');
@@ -37,7 +38,7 @@ export function joinScripts(files: readonly string[]): string {
         .replaceAll(/^import [^;]*;/gm, '')
         .replaceAll(/^export /gm, '');
     });
-    return `(() => {\n'use strict';\n${sources.join('\n')}\n})();\n`;
+    return `(() => {\n'use strict';\n${sources.join('\n')}\n${last}\n})();\n`;
   });
 }
 

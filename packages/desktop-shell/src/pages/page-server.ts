@@ -30,7 +30,8 @@ export const DIALOG_PAGE = '/~shell/dialog';
 
 const BRIDGE_SCRIPT = '/~shell/bridge.js';
 const BRIDGE_TAG = `<script src="${BRIDGE_SCRIPT}"></script>`;
-const HTML = '<!doctype html><title>Qiv</title>';
+// Without the colours, a dark window would begin with a white flash.
+const HTML = '<!doctype html><meta name="color-scheme" content="light dark"><title>Qiv</title>';
 const ownPages: Record<string, string> = {
   [BLANK_PAGE]: HTML,
   [PRIVATE_BLANK_PAGE]: HTML,
