@@ -1,5 +1,8 @@
 import type { AnyShape, BooleanOperationOptions, Shape3D } from 'replicad';
 import type { ReplicadLibrary } from './load-library.ts';
+import type { CutResult } from './local-cuts/local-cut.ts';
+import { createLocalCuts } from './local-cuts/local-cuts.ts';
+import type { TopoDS_Shape } from './local-cuts/solid-faces.ts';
 import { addCurvesAroundHoles } from './subshapes.ts';
 
 /**
@@ -9,18 +12,19 @@ import { addCurvesAroundHoles } from './subshapes.ts';
  */
 export function combineWithoutTraces(library: ReplicadLibrary): void {
   const { _3DShape, cast, getOC, isShape3D } = library;
+  const cut = createLocalCuts(library);
 
   function combine(
     algorithm: 'BRepAlgoAPI_Fuse' | 'BRepAlgoAPI_Cut' | 'BRepAlgoAPI_Common',
-    [shape, tool]: readonly [AnyShape, AnyShape],
+    [shape, tool]: readonly [TopoDS_Shape, TopoDS_Shape],
     { optimisation }: BooleanOperationOptions = {},
-  ): AnyShape {
+  ): CutResult {
     const oc = getOC();
     using shapes = new oc.NCollection_List_TopoDS_Shape();
     using tools = new oc.NCollection_List_TopoDS_Shape();
-    shapes.Append(shape.wrapped);
-    tools.Append(tool.wrapped);
-    using builder = new oc[algorithm]();
+    shapes.Append(shape);
+    tools.Append(tool);
+    const builder = new oc[algorithm]();
     builder.SetArguments(shapes);
     builder.SetTools(tools);
     builder.SetNonDestructive(true);
@@ -28,11 +32,31 @@ export function combineWithoutTraces(library: ReplicadLibrary): void {
     if (optimisation === 'commonFace') builder.SetGlue(BOPAlgo_GlueShift);
     if (optimisation === 'sameFace') builder.SetGlue(BOPAlgo_GlueFull);
     builder.Build();
+    using built = builder.Shape();
     builder.SimplifyResult(true, true, 1e-3);
-    using shapeOfAll = builder.Shape();
-    const combined = cast(shapeOfAll);
-    addCurvesAroundHoles(library, combined, [shape, tool]);
-    return combined;
+    const combined = builder.Shape();
+    return {
+      shape: combined,
+      isSimplified: !combined.IsSame(built),
+      imagesOf(part) {
+        using images = builder.Modified(part);
+        return Array.from({ length: images.Size() }, () => {
+          const image = images.First();
+          images.RemoveFirst();
+          return image;
+        });
+      },
+      [Symbol.dispose]() {
+        combined.delete();
+        builder.delete();
+      },
+    };
+  }
+
+  function castResult(result: CutResult, inputs: readonly TopoDS_Shape[]): AnyShape {
+    using combined = result;
+    addCurvesAroundHoles(library, combined.shape, inputs);
+    return cast(combined.shape);
   }
 
   function expectShape3D(shape: AnyShape, verb: string): Shape3D {
@@ -42,13 +66,19 @@ export function combineWithoutTraces(library: ReplicadLibrary): void {
 
   Object.assign(_3DShape.prototype, {
     fuse(this: Shape3D, other: Shape3D, options?: BooleanOperationOptions) {
-      return expectShape3D(combine('BRepAlgoAPI_Fuse', [this, other], options), 'fuse');
+      const inputs = [this.wrapped, other.wrapped] as const;
+      return expectShape3D(
+        castResult(combine('BRepAlgoAPI_Fuse', inputs, options), inputs),
+        'fuse',
+      );
     },
-    cut(this: Shape3D, tool: Shape3D, options?: BooleanOperationOptions) {
-      return expectShape3D(combine('BRepAlgoAPI_Cut', [this, tool], options), 'cut');
+    cut(this: Shape3D, { wrapped: tool }: Shape3D, options?: BooleanOperationOptions) {
+      const cutWhole = (shape: TopoDS_Shape) => combine('BRepAlgoAPI_Cut', [shape, tool], options);
+      return expectShape3D(cut(this, tool, cutWhole), 'cut');
     },
     intersect(this: Shape3D, tool: AnyShape) {
-      return expectShape3D(combine('BRepAlgoAPI_Common', [this, tool]), 'intersect');
+      const inputs = [this.wrapped, tool.wrapped] as const;
+      return expectShape3D(castResult(combine('BRepAlgoAPI_Common', inputs), inputs), 'intersect');
     },
   });
 

@@ -70,30 +70,35 @@ export function addPlaneCurves(library: ReplicadLibrary, shape: AnyShape): void 
 /**
  * Tells plane faces with holes the curves of the edges that an operation has made. Each boolean operation would find
  * them out again, and a plate with 100 holes would take a third longer. Edges of the inputs stay as they are, and faces
- * without holes have too few to matter.
+ * without holes have too few to matter. Gives the most wires that a face has.
  */
 export function addCurvesAroundHoles(
   library: ReplicadLibrary,
-  result: AnyShape,
-  inputs: readonly AnyShape[],
-): void {
+  result: TopoDS_Shape,
+  inputs: readonly TopoDS_Shape[],
+  countWires = (face: TopoDS_Shape) => face.NbChildren(),
+): number {
   const oc = library.getOC() as OpenCascadeInstance;
   let known: ReadonlySet<number> | undefined;
-  for (const face of explore(library, result.wrapped, 'faces')) {
-    if (face.NbChildren() < 2) continue;
+  let mostWires = 0;
+  for (const face of explore(library, result, 'faces')) {
+    const wireCount = countWires(face);
+    mostWires = Math.max(mostWires, wireCount);
+    if (wireCount < 2) continue;
     known ??= hashEdges(library, inputs);
     for (const edge of explore(library, face, 'edges')) {
       if (known.has(hashCodeOf(oc, edge))) continue;
       oc.BRepLib.BuildPCurveForEdgeOnPlane(oc.TopoDS.Edge(edge), oc.TopoDS.Face(face)); // others have theirs
     }
   }
+  return mostWires;
 }
 
-function hashEdges(library: ReplicadLibrary, shapes: readonly AnyShape[]): ReadonlySet<number> {
+function hashEdges(library: ReplicadLibrary, shapes: readonly TopoDS_Shape[]): ReadonlySet<number> {
   const oc = library.getOC() as OpenCascadeInstance;
   const hashes = new Set<number>();
-  for (const { wrapped } of shapes) {
-    for (const edge of explore(library, wrapped, 'edges')) hashes.add(hashCodeOf(oc, edge));
+  for (const shape of shapes) {
+    for (const edge of explore(library, shape, 'edges')) hashes.add(hashCodeOf(oc, edge));
   }
   return hashes;
 }
