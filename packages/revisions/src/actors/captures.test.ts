@@ -3,10 +3,12 @@ import { dirname, join } from 'node:path';
 import { createRandom } from '@zorlen/core/testing';
 import { NodeFsProvider } from '@zorlen/filesystem';
 import { afterEach, expect, test, vi } from 'vitest';
+import { maximumHeldFileBytes } from '../capture/holding.ts';
 import type { CheckoutPlace } from '../contract/port.ts';
 import { createRepository } from '../fixtures/git-folder.ts';
 import { textsOf } from '../fixtures/revisions.ts';
 import { createNativeGitRevisionPort } from '../git/port.ts';
+import { maximumHeldBytes } from '../merge/deferred.ts';
 import { revisionTreeId } from '../objects/tree-ids.ts';
 import { createCaptures } from './captures.ts';
 import { createRecording } from './recording.ts';
@@ -111,4 +113,27 @@ test('a look at everything lists only folders in which something has changed', a
   if (process.platform !== 'linux') return;
   expect(listOne).not.toHaveBeenCalled();
   expect(listMany).not.toHaveBeenCalled();
+});
+
+test('what would take too much memory is in the store alone, and is read no second time', async () => {
+  captureLater();
+  const { folder, files, git, capture } = openCaptures();
+  const write = (name: string, size: number) =>
+    writeFileSync(join(folder, name), Buffer.alloc(size, `${name} `));
+  for (let size = 0; size <= maximumHeldBytes; size += maximumHeldFileBytes) {
+    write(`small-${size}`, maximumHeldFileBytes);
+  }
+  for (const name of ['large', 'larger']) write(name, maximumHeldFileBytes * name.length);
+  const tree = await capture();
+  const held = Array.from(tree.entries(), ({ content }) => content.length);
+  expect(held.reduce((sum, size) => sum + size, 0)).toBeLessThanOrEqual(maximumHeldBytes);
+  expect(Math.max(...held)).toBe(maximumHeldFileBytes);
+  const ids = Array.from(tree.entries(), ({ deferred }) => deferred?.oid ?? []).flat();
+  const known = git('cat-file', '--batch-check', { input: ids.join('\n') });
+  expect(known.match(/ blob /g)?.length).toBe(3);
+  git('add', '--all');
+  expect(revisionTreeId(tree, 'sha1')).toBe(git('write-tree'));
+  const reads = [vi.spyOn(files, 'readFile'), vi.spyOn(files, 'readSmallFiles')];
+  expect(await capture()).toBe(tree);
+  for (const read of reads) expect(read).not.toHaveBeenCalled();
 });

@@ -34,7 +34,13 @@ export interface CaptureMemo extends Capture {
 export interface CapturesOptions {
   readonly port: Pick<
     RevisionPort,
-    'describe' | 'ignoredPaths' | 'ignoreContext' | 'isSubmodule' | 'readTree' | 'takeContents'
+    | 'describe'
+    | 'ignoredPaths'
+    | 'ignoreContext'
+    | 'isSubmodule'
+    | 'readTree'
+    | 'storeLargeObject'
+    | 'takeContents'
   >;
   readonly recording: Recording;
   readonly filesOf: (place: CheckoutPlace) => FileSystemProvider;
@@ -104,6 +110,7 @@ export function createCaptures({ port, recording, filesOf }: CapturesOptions) {
             format,
             ignoreCase,
             // Later on, what is read is new to the store.
+            storeLargeObject: port.storeLargeObject,
             take: () => port.takeContents({ present: memo ? undefined : head }),
           },
         });

@@ -1,6 +1,7 @@
 import type { FileSystemProvider } from '@zorlen/types';
-import { RevisionPortError } from '../contract/errors.ts';
+import { MissingContentsError, RevisionPortError } from '../contract/errors.ts';
 import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
+import type { ImmutableRevisionTree } from '../contract/tree.ts';
 import { attributesFileName } from '../large-objects/attributes.ts';
 import type { CaptureRequest, CheckoutEffects, CheckoutHead } from '../workflows/effects.ts';
 import type { Adoption } from './adoption.ts';
@@ -15,7 +16,7 @@ import { provenanceOf, type RevisionIdentity } from './provenance.ts';
 import type { Recordable, Recording } from './recording.ts';
 import { rowOnLine } from './rows.ts';
 import { summaryOf } from './titles.ts';
-import type { TreeWrites } from './tree-writes.ts';
+import { changedMeanwhile, type TreeWrites } from './tree-writes.ts';
 
 export interface CheckoutEffectsOptions {
   readonly port: Pick<
@@ -66,6 +67,15 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
       return { tree, place: { branch, revisionId }, waitFor: await operationAt(place) };
     });
 
+  /** The same files as before, all of which are in the store then. */
+  const readAgain = async (checkoutId: string, treeId: string, signal: AbortSignal) => {
+    options.captures.forget(checkoutId);
+    const { tree, place } = await capture({ checkoutId }, signal);
+    const again = await recording.recordable(tree, place.revisionId);
+    if (again.treeId !== treeId) throw changedMeanwhile('the save');
+    return again.tree;
+  };
+
   const headOf = async ({ branch, baseRevisionId }: CheckoutPlace): Promise<CheckoutHead> => {
     const head = baseRevisionId && (await port.readRevision(baseRevisionId));
     return head ? { branch, revisionId: head.id, treeId: head.receipt.treeId } : { branch };
@@ -96,7 +106,7 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
       return { treeId, cutId: cuts.put(checkoutId, recordable), place };
     },
 
-    async writeCut({ cutId, treeId, checkoutId, parents, ...cut }) {
+    async writeCut({ cutId, treeId, checkoutId, parents, ...cut }, signal) {
       const { tree, attributesOnDisk } = cuts.take(cutId);
       if (!cut.turn) {
         const lease = (await leases.readLeases()).find((one) => one.checkoutId === checkoutId);
@@ -106,11 +116,12 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
         }
       }
       const provenance = await provenanceOf(identity, cut);
-      const receipt = await port.writeRevision({
-        tree,
-        parents,
-        provenance,
-        summary: await summaryOf(cut, (revisionId) => rowOnLine(port, revisionId)),
+      const summary = await summaryOf(cut, (revisionId) => rowOnLine(port, revisionId));
+      const write = (files: ImmutableRevisionTree) =>
+        port.writeRevision({ tree: files, parents, provenance, summary });
+      const receipt = await write(tree).catch(async (error: unknown) => {
+        if (!(error instanceof MissingContentsError)) throw error;
+        return write(await readAgain(checkoutId, treeId, signal));
       });
       const { actor } = provenance;
       operations.noteMinted(receipt.commitId, { kind: cut.trigger, actor });

@@ -2,7 +2,7 @@
 // has them. So a project may be larger than the memory.
 
 import { sameBytes } from '@zorlen/core';
-import type { ContentIntake, ObjectFormat } from '../contract/port.ts';
+import type { ContentIntake, ObjectFormat, RevisionPort } from '../contract/port.ts';
 import type { ImmutableRevisionTree, RevisionFile, TreeFolder } from '../contract/tree.ts';
 import type { AttributesReading } from '../large-objects/attributes.ts';
 import { isDeferrable, maximumHeldBytes } from '../merge/deferred.ts';
@@ -13,6 +13,7 @@ import type { Content } from './reader.ts';
 export interface ContentStore extends AttributesReading {
   readonly format: ObjectFormat;
   readonly take: () => Promise<ContentIntake>;
+  readonly storeLargeObject: RevisionPort['storeLargeObject'];
 }
 
 /** Larger files are read again where somebody needs their bytes. */
@@ -23,8 +24,13 @@ export function createHolding(previous: ImmutableRevisionTree, store: ContentSto
   let room = maximumHeldBytes - heldBytesIn(previous.root);
   let intake: Promise<ContentIntake> | undefined;
   return {
-    /** Returns what the tree is to have of the file. */
-    async hold(path: string, file: Content, known: RevisionFile | undefined): Promise<Content> {
+    /** Returns what the tree is to have of the file. Its bytes may belong beside the commits. */
+    async hold(
+      path: string,
+      file: Content,
+      known: RevisionFile | undefined,
+      isBeside: boolean,
+    ): Promise<Content> {
       const { content, largeObject } = file;
       const size = content.length;
       if (!store || largeObject || !isDeferrable({ path, size })) return file;
@@ -34,7 +40,13 @@ export function createHolding(previous: ImmutableRevisionTree, store: ContentSto
       }
       if (known && sameBytes(known.content, content)) return file;
       const oid = await hashing.blobOid(content, store.format);
-      if (known?.deferred?.oid !== oid) await (await (intake ??= store.take())).add(oid, content);
+      if (known?.deferred?.oid === oid) return { content: nothing, deferred: known.deferred };
+      const taking = await (intake ??= store.take());
+      if (isBeside && !taking.isPresent(oid)) {
+        const beside = await store.storeLargeObject(() => inOnePiece(content));
+        return { content: nothing, deferred: { oid, size, beside } };
+      }
+      await taking.add(oid, content);
       return { content: nothing, deferred: { oid, size } };
     },
 
@@ -44,6 +56,10 @@ export function createHolding(previous: ImmutableRevisionTree, store: ContentSto
 }
 
 const nothing = new Uint8Array();
+
+async function* inOnePiece(content: Uint8Array): AsyncGenerator<Uint8Array> {
+  yield content;
+}
 
 /** Trees share the folders that they have in common. */
 const knownBytes = new WeakMap<TreeFolder, number>();

@@ -13,7 +13,7 @@ import type {
   RevisionSummary,
   VersionTag,
 } from './provenance.ts';
-import type { ImmutableRevisionTree, LfsPointer } from './tree.ts';
+import type { DeferredContent, ImmutableRevisionTree, LfsPointer } from './tree.ts';
 
 export interface RevisionPort {
   describe(): Promise<RevisionPortDescription>;
@@ -32,8 +32,8 @@ export interface RevisionPort {
     revisionId: string,
     options?: Pick<ReadTreeOptions, 'paths'>,
   ): Promise<TreeListingEntry[]>;
-  /** Contents of files by Git's ids. Fails where the store lacks one. */
-  readContents(oids: readonly string[]): Promise<Map<string, Uint8Array>>;
+  /** The bytes by Git's ids. Fails where the store lacks some. */
+  readContents(contents: readonly DeferredContent[]): Promise<Map<string, Uint8Array>>;
   /** Begins to take contents into the store that no revision has yet. */
   takeContents(options?: {
     /** Their contents are in the store already. */
@@ -237,6 +237,8 @@ export interface TreeListingEntry {
 }
 
 export interface ContentIntake {
+  /** Whether the revision that was named has this content. */
+  isPresent(oid: string): boolean;
   /** Takes a content with Git's id of it. Once this settles, nobody needs to keep the bytes in memory. */
   add(oid: string, content: Uint8Array): Promise<void>;
   /** Settles once the store has them all. To be called also after a failure. */

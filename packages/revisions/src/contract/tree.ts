@@ -28,6 +28,8 @@ export interface RevisionFile {
 export interface DeferredContent {
   readonly oid: string;
   readonly size: number;
+  /** Set where the bytes lie beside the commits, and not under Git's id. */
+  readonly beside?: LfsPointer;
 }
 
 export interface TreeEntry extends RevisionFile {

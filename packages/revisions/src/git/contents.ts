@@ -3,22 +3,37 @@
 import { once } from 'node:events';
 import { PassThrough } from 'node:stream';
 import type { RevisionPort } from '../contract/port.ts';
+import { unreadable, type LargeObjectStore } from '../large-objects/store.ts';
 import { writeLooseObject } from './loose-objects.ts';
 import { readObjects } from './object-batch.ts';
 import type { GitStore } from './store.ts';
-import { listWholeTreeOf } from './trees.ts';
+import { importContents, listWholeTreeOf } from './trees.ts';
 
 export function createContentStore(
   store: GitStore,
+  largeObjects: LargeObjectStore,
 ): Pick<RevisionPort, 'readContents' | 'takeContents'> {
   return {
-    readContents: (oids) => readObjects(store, oids, 'blob'),
+    async readContents(wanted) {
+      const own = wanted.filter(({ beside }) => !beside);
+      const oids = own.map(({ oid }) => oid);
+      const contents = await readObjects(store, oids, 'blob');
+      for (const { oid, beside } of wanted) {
+        const content = beside && (await largeObjects.read(beside));
+        if (beside && !content) throw unreadable(undefined);
+        if (content) contents.set(oid, content);
+      }
+      return contents;
+    },
 
     async takeContents({ present } = {}) {
-      const known = new Set(await contentsOf(store, present));
+      const presentOids = new Set(await contentsOf(store, present));
+      const known = new Set(presentOids);
       let written = 0;
       let pack: ReturnType<typeof beginPack> | undefined;
       return {
+        isPresent: (oid) => presentOids.has(oid),
+
         async add(oid, content) {
           if (known.has(oid)) return;
           known.add(oid);
@@ -50,13 +65,18 @@ async function contentsOf(store: GitStore, revisionId: string | undefined): Prom
 
 function beginPack(store: GitStore) {
   const input = new PassThrough();
-  const imported = store.output(['fast-import', '--quiet', '--done'], { input });
+  const imported = store.output(importContents, { input });
   imported.catch(() => undefined); // whoever adds or ends hears of it
+  let drained: Promise<unknown> | undefined;
   return {
     async add(content: Uint8Array): Promise<void> {
       input.write(`blob\ndata ${content.length}\n`);
       input.write(content);
-      if (!input.write('\n')) await Promise.race([once(input, 'drain'), imported]);
+      if (input.write('\n')) return;
+      drained ??= Promise.race([once(input, 'drain'), imported]).finally(
+        () => (drained = undefined),
+      );
+      await drained;
     },
     async end(): Promise<void> {
       input.end('done\n');

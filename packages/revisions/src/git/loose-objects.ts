@@ -4,7 +4,7 @@
 import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
-import { constants, deflate } from 'node:zlib';
+import { constants, createDeflate, deflate } from 'node:zlib';
 import { randomUuid } from '@zorlen/core';
 import { createSynced, renameOver } from '@zorlen/filesystem/atomic-write';
 import { treeBody, type TreeObjectNode } from '../objects/tree-ids.ts';
@@ -29,7 +29,7 @@ export async function writeLooseObject(
   // Git cleans such names up when a writer is killed.
   const draft = join(dirname(target), `tmp_obj_${randomUuid()}`);
   try {
-    const bytes = await packed(type, body);
+    const bytes = body.length < LARGE_BODY ? await packed(type, body) : packing(type, body);
     await createSynced(draft, READ_ONLY, (file) => file.writeFile(bytes));
     await renameOver(draft, target);
   } finally {
@@ -72,7 +72,22 @@ export async function writePassingTree(gitFolder: string, tree: TreeObjectNode):
   await write('tree', tree.oid, treeBody(tree.entries));
 }
 
+const level = constants.Z_BEST_SPEED; // as Git does
+
 function packed(type: LooseObject['type'], body: Uint8Array): Promise<Buffer> {
-  const object = Buffer.concat([Buffer.from(`${type} ${body.length}\0`), body]);
-  return compress(object, { level: constants.Z_BEST_SPEED }); // as Git does
+  return compress(Buffer.concat([headerOf(type, body), body]), { level });
+}
+
+/** Several of this size are written side by side, and would take three times as much memory if they were packed at once. */
+const LARGE_BODY = 256 * 1024; // bytes
+
+function packing(type: LooseObject['type'], body: Uint8Array): AsyncIterable<Buffer> {
+  const pieces = createDeflate({ level, chunkSize: LARGE_BODY });
+  pieces.write(headerOf(type, body));
+  pieces.end(body);
+  return pieces;
+}
+
+function headerOf(type: LooseObject['type'], body: Uint8Array): Buffer {
+  return Buffer.from(`${type} ${body.length}\0`);
 }

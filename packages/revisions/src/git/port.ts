@@ -72,6 +72,8 @@ export function createNativeGitRevisionPort(options: RevisionPortOptions): Revis
     authorizationFor: options.authorizationFor,
   });
 
+  const contents = createContentStore(store, largeObjects);
+
   let version: string | undefined;
 
   return {
@@ -100,8 +102,15 @@ export function createNativeGitRevisionPort(options: RevisionPortOptions): Revis
         keepsLargeObjectFiles: true,
       };
     },
-    ...createRevisionStore({ store, largeObjects, transfer, ignoresCase, onLargeObjects }),
-    ...createContentStore(store),
+    ...contents,
+    ...createRevisionStore({
+      store,
+      largeObjects,
+      readContents: contents.readContents,
+      transfer,
+      ignoresCase,
+      onLargeObjects,
+    }),
     storeLargeObject: largeObjects.add,
     readLargeObject: largeObjects.read,
     async fetchLargeObjectsByOid(pointers, fetchOptions) {

@@ -18,6 +18,7 @@ import {
 import { maximumPointerBytes, readLfsPointer } from '../large-objects/pointer.ts';
 import { cleanLargeObjects, largeObjectThresholdBytes } from '../large-objects/policy.ts';
 import { unreadable, type LargeObjectStore } from '../large-objects/store.ts';
+import { withContentsAt } from '../merge/deferred.ts';
 import { recordBlobOid } from '../objects/blob-ids.ts';
 import { decodeCommit, encodeCommit } from '../objects/commit.ts';
 import { authorOf, committerOf, signatureOf } from '../objects/signature.ts';
@@ -36,6 +37,7 @@ import { rememberTree, writtenChanges } from './written-trees.ts';
 export interface RevisionStoreParts {
   readonly store: GitStore;
   readonly largeObjects: LargeObjectStore;
+  readonly readContents: RevisionPort['readContents'];
   readonly transfer: Pick<RevisionPort, 'fetchLargeObjectsByOid'>;
   readonly ignoresCase: () => Promise<boolean>;
   /** Called before the first large object goes into the history. */
@@ -58,9 +60,13 @@ export function createRevisionStore(parts: RevisionStoreParts): RevisionOperatio
   ): Promise<ImmutableRevisionTree> => {
     const options = { ignoreCase: await parts.ignoresCase(), format: await store.format() };
     let recorded = cleanLargeObjects(tree, options);
-    if (recorded.objects.size > 0 && parents.length > 0) {
+    if (recorded.tree !== tree || recorded.unread.length > 0) {
       const basis = await Promise.all(parents.map((parent) => listTreeOf(store, parent)));
       recorded = cleanLargeObjects(tree, { ...options, basis });
+      if (recorded.unread.length > 0) {
+        const whole = await withContentsAt(parts, tree, recorded.unread);
+        recorded = cleanLargeObjects(whole, { ...options, basis });
+      }
     }
     if (recorded.hasLargeObjects) await parts.onLargeObjects();
     await storeAll(recorded.objects, largeObjects);

@@ -11,7 +11,7 @@ import {
   type AttributesReading,
 } from './attributes.ts';
 import { generatedGitattributesContent } from './generated-blocks.ts';
-import { lfsPointerFor, maximumPointerBytes, readLfsPointer } from './pointer.ts';
+import { lfsPointerFor, maximumPointerBytes, pointerFileOf, readLfsPointer } from './pointer.ts';
 
 /** Larger texts can neither be merged nor compared, and a tree holds smaller files in memory. */
 export const largeObjectThresholdBytes = 4 * 1024 * 1024;
@@ -34,7 +34,7 @@ export interface RecordedFiles {
   /** The contents that the tree no longer has, by their oids. */
   readonly objects: ReadonlyMap<string, Uint8Array>;
   readonly hasLargeObjects: boolean;
-  /** Deferred files that are large objects, too. Without their bytes, the tree has them as they are. */
+  /** Deferred files whose bytes lie in the wrong place by now. They have to be read to be recorded. */
   readonly unread: readonly string[];
 }
 
@@ -51,7 +51,12 @@ export function cleanLargeObjects(
   for (const { path, content, mode, largeObject, deferred } of tree.entries()) {
     hasLargeObjects ||= largeObject !== undefined;
     const size = deferred?.size ?? content.length;
-    if (largeObject || !isLarge(path, size) || readLfsPointer(content)) continue;
+    if (largeObject) continue;
+    if (!isLarge(path, size)) {
+      if (deferred?.beside) unread.push(path);
+      continue;
+    }
+    if (readLfsPointer(content)) continue;
     // A file that went into the history before the attributes spoke of it stays as it is until it changes.
     const isRecordedWhole = basis.some((parent) => {
       const recorded = parent.get(path);
@@ -60,6 +65,11 @@ export function cleanLargeObjects(
       );
     });
     if (isRecordedWhole) continue;
+    if (deferred?.beside) {
+      hasLargeObjects = true;
+      changes.set(path, { content: pointerFileOf(deferred.beside), mode });
+      continue;
+    }
     if (deferred) {
       unread.push(path);
       continue;

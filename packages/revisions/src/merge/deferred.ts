@@ -84,7 +84,7 @@ export async function readContents(
 ): Promise<Map<RevisionFile, Uint8Array>> {
   const deferred = [...files].filter((file) => file?.deferred) as DeferredFile[];
   if (deferred.length === 0) return new Map();
-  const contents = await port?.readContents(deferred.map((file) => file.deferred.oid));
+  const contents = await port?.readContents(deferred.map((file) => file.deferred));
   return new Map(
     deferred.map((file) => {
       const { oid, size } = file.deferred;

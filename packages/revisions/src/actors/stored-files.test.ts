@@ -1,0 +1,63 @@
+import { randomBytes } from 'node:crypto';
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { openWorkedProject } from '../fixtures/worked-project.ts';
+import { maximumHeldFileBytes } from '../capture/holding.ts';
+import { readLfsPointer } from '../large-objects/pointer.ts';
+
+const scan = () => randomBytes(maximumHeldFileBytes + 1);
+
+test('a save looks again where the store was cleaned up since the files were read', async () => {
+  const { git, write, save, revisions } = await openWorkedProject(undefined, { 'a.kcl': '1' });
+  const { port } = revisions;
+  const writeRevision = port.writeRevision.bind(port);
+  const cleanUp = vi.spyOn(port, 'writeRevision').mockImplementationOnce((revision) => {
+    git('prune', '--expire=now');
+    return writeRevision(revision);
+  });
+  write('scan.bin', scan());
+  expect(await save()).toMatchObject({ status: 'saved' });
+  expect(cleanUp).toHaveBeenCalledTimes(2);
+  git('fsck', '--full', '--strict');
+  expect(git('rev-parse', 'HEAD:scan.bin')).toBe(git('hash-object', 'scan.bin'));
+});
+
+test('attributes decide where the bytes of a file lie, also once it was read', async () => {
+  const tracked = '*.stl filter=lfs diff=lfs merge=lfs -text\n';
+  const project = await openWorkedProject(undefined, { 'a.kcl': '1' });
+  const { folder, git, write, save } = project;
+  const recorded = (path: string) =>
+    readLfsPointer(Buffer.from(`${git('show', `HEAD:${path}`)}\n`));
+  const attributes = readFileSync(join(folder, '.gitattributes'), 'utf8');
+  const [first, second] = [scan(), scan()];
+  write('.gitattributes', attributes + tracked);
+  write('first.stl', first);
+  await save();
+  expect(recorded('first.stl')).toMatchObject({ size: first.length });
+  expect(git('status', '--porcelain')).toBe('');
+
+  write('.gitattributes', attributes);
+  write('second.stl', second);
+  await save();
+  expect(recorded('first.stl')).toBeUndefined();
+  expect(git('rev-parse', 'HEAD:first.stl')).toBe(git('hash-object', '--no-filters', 'first.stl'));
+
+  // What the history has itself stays there until it changes.
+  write('.gitattributes', attributes + tracked);
+  await save();
+  expect(recorded('second.stl')).toBeUndefined();
+
+  await project.verb('createBranch', 'side');
+  await project.verb('switch', 'side');
+  write('first.stl', second);
+  write('second.stl', first);
+  await save();
+  expect(recorded('first.stl')).toMatchObject({ size: second.length });
+  await project.verb('switch', 'main');
+  expect(readFileSync(join(folder, 'first.stl')).equals(first)).toBe(true);
+  await project.verb('mergeBranch', 'side');
+  expect(readFileSync(join(folder, 'first.stl')).equals(second)).toBe(true);
+  expect(existsSync(join(folder, 'second.stl'))).toBe(true);
+  expect(git('status', '--porcelain')).toBe('');
+});
