@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { eventually } from '@zorlen/core/testing';
@@ -117,8 +117,9 @@ function playBrowser(home: string) {
     /** Signs in at the page that the application has opened. Returns the link that leads back. */
     async signIn(person: string): Promise<string> {
       const address = await eventually(() => {
-        expect(existsSync(opened)).toBe(true);
-        return readFileSync(opened, 'utf8').trim();
+        const text = readFileSync(opened, 'utf8');
+        expect(text).toMatch(/\n$/); // the shell makes the file before it writes
+        return text.trim();
       });
       rmSync(opened);
       const page = await (await fetch(`${address}&as=${person}`)).text();
