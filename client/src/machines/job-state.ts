@@ -6,9 +6,11 @@ import type {
   MachineJob,
   MachineOperations,
 } from '@zorlen/runtime/machines';
+import type { OpenModel } from '../model/open-model.ts';
+import { hasSources } from '../project/has-sources.ts';
 import type { Project } from '../project/project.ts';
 import { filamentsOf, placeForSlot, slotsOf, withOnlySlot } from './filaments.ts';
-import type { PrintOrder } from './print-model.ts';
+import type { PlannedPrint, PrintOrder } from './print-model.ts';
 import { addProgramToTry, findPrograms, referTo, type Program } from './programs.ts';
 import type { MachineParameters } from './state.ts';
 
@@ -43,7 +45,7 @@ export class MachineJobsState {
   readonly #attempt: Attempt;
   readonly #known = new Map<string, MachineJob>();
   /** What this page has sliced, by the ids of the jobs. */
-  readonly #printed = new Map<string, PrintOrder>();
+  readonly #printed = new Map<string, PrintOrder & Pick<PlannedPrint, 'sources'>>();
   #isToTell = false;
 
   constructor(machines: MachineOperations, project: () => Project, attempt: Attempt) {
@@ -134,11 +136,34 @@ export class MachineJobsState {
   /** Slices a model for a printer, and has the printer look at the program. Throws the reason why there is none. */
   async print(order: PrintOrder): Promise<Printed> {
     const { planPrint } = await import('./print-model.ts');
-    const plan = await planPrint(this.#project(), order);
+    const { plan, sources } = await planPrint(this.#project(), order);
     const job = await this.#request(order.machine, async () => plan);
-    if (job) this.#printed.set(job.jobId, order);
+    if (job) this.#printed.set(job.jobId, { ...order, sources });
     const warnings = (plan.warnings ?? []).map(({ message }) => message);
     return { job, warnings };
+  }
+
+  /** The model that this page has sliced for a job. */
+  modelOf({ jobId }: MachineJob): OpenModel | undefined {
+    return this.#printed.get(jobId)?.model;
+  }
+
+  /** Whether the model has changed since it was sliced, as far as this page knows what it was then. */
+  async isOutdated({ jobId }: MachineJob): Promise<boolean> {
+    const sources = this.#printed.get(jobId)?.sources;
+    return sources !== undefined && !(await hasSources(this.#project(), sources));
+  }
+
+  /** Slices the model as it is now. The new job takes the place of the old one, with its spools. */
+  async sliceAgain(job: MachineJob): Promise<void> {
+    const { job: next } = await this.print(this.#printed.get(job.jobId)!);
+    if (next?.state !== 'awaiting-approval') return;
+    const spools = (job.configuration as JsonObject)['amsMapping'];
+    const isAlike = filamentsOf(next.program).length === filamentsOf(job.program).length;
+    if (spools !== undefined && isAlike) {
+      await this.checkAgain(next, { ...(next.configuration as JsonObject), amsMapping: spools });
+    }
+    await this.withdraw(job);
   }
 
   async #request(

@@ -4,6 +4,7 @@ import { reasonOf } from '../reason-of.ts';
 import { openJobs } from './attention.ts';
 import type { MachineProps } from './machine-card.tsx';
 import { filamentsOf, slotsOf } from './filaments.ts';
+import { Outdated } from './outdated.tsx';
 import { parameterFieldsOf, type ParameterField } from './parameter-fields.ts';
 import { ParameterForm } from './parameter-form.tsx';
 import { withSaved, type PrintSettings } from './print-settings.ts';
@@ -40,7 +41,7 @@ export function Jobs({ entry, state }: MachineProps) {
   );
 }
 
-interface JobProps extends MachineProps {
+export interface JobProps extends MachineProps {
   readonly job: MachineJob;
 }
 
@@ -75,6 +76,7 @@ function Job({ job, entry, state }: JobProps) {
       {open.map((check) => (
         <Check key={check.id} check={check} entry={entry} state={state} />
       ))}
+      {isWaiting && <Outdated job={job} state={state} />}
       {isWaiting && <Decision job={job} entry={entry} state={state} />}
       {job.state === 'awaiting-start' && (
         <button type="button" onClick={() => void state.jobs.withdraw(job)}>

@@ -44,6 +44,16 @@ test('a model is printed on a printer from its picture, with the spool that is c
     slots.dispatchEvent(new Event('change', { bubbles: true }));
   }`);
   await cardSays('Load A2 first.');
+
+  await cardSays('Layers\\n10');
+  const copy = join(home, 'Documents', 'bracket', 'bracket.js'); // files opened alone are copied there
+  writeFileSync(copy, bracket.replace('20, 2]', '20, 4]'));
+  await cardSays('The model has changed since.');
+  await app.press('#machines .job', 'Slice it again');
+  await cardSays('Layers\\n20');
+  await app.until(`document.querySelectorAll('#machines .job').length === 1`);
+  await cardSays('Load A2 first.');
+
   await app.press('#machines .job', 'Load filament');
   // It may say what is loaded a moment before it is free.
   await app.until(`document.querySelector('#machines [data-state=ready]')

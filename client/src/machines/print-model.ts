@@ -1,5 +1,6 @@
 import { fileNameOf, randomUuid, type JsonObject } from '@zorlen/core';
 import type { JobPlan } from '@zorlen/chat/machine-settings';
+import type { SourceRevision } from '@zorlen/runtime';
 import type {
   MachineAcceptedContainer,
   MachineDirectoryEntry,
@@ -18,19 +19,26 @@ export interface PrintOrder {
   readonly provider: MachineProviderDescriptor;
 }
 
+export interface PlannedPrint {
+  readonly plan: JobPlan;
+  /** What the model was sliced from. */
+  readonly sources: SourceRevision | undefined;
+}
+
 /** Slices a model for a printer as it is now, with what is saved for its type. The program stays in the project. */
 export async function planPrint(
   project: Project,
   { model, machine, provider }: PrintOrder,
-): Promise<JobPlan> {
+): Promise<PlannedPrint> {
   const [{ createJobPlanner, writeArtifactSet }, { bambuPlates, presetLayerHeights }] =
     await Promise.all([loadSettings(), import('@zorlen/bambu-studio-plugin/choices')]);
   const projectId = await keepProjectId(project);
   const files = await project.files;
   const scope = new Scope();
   const host = connectAgentHost(project, scope);
+  let sources: SourceRevision | undefined;
   try {
-    return await withOwner(project, (settings) =>
+    const plan = await withOwner(project, (settings) =>
       createJobPlanner({
         projectId,
         settings,
@@ -47,6 +55,7 @@ export async function planPrint(
           const result = await model.export({ target: to, options });
           if (!result.success)
             throw new Error(result.issues.map(({ message }) => message).join(' '));
+          sources = result.sourceRevision;
           const [program] = result.files;
           const [stem] = fileNameOf(targetFile).split('.');
           const set = { toolCallId, targetFile, format: to };
@@ -69,6 +78,7 @@ export async function planPrint(
         signal: scope.signal,
       }),
     );
+    return { plan, sources };
   } finally {
     scope.close();
   }

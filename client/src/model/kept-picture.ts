@@ -1,6 +1,7 @@
 import { isEqual } from '@zorlen/core';
 import type { SourceRevision } from '@zorlen/runtime';
 import { openDatabase, settled } from '../database.ts';
+import { hasSources } from '../project/has-sources.ts';
 import { lastPlace } from '../project/place.ts';
 import type { Project } from '../project/project.ts';
 import type { ShownPicture } from './look.ts';
@@ -67,16 +68,7 @@ export class KeptPicture {
     const record: KeptRecord | undefined = await settled(storeOf(await this.#database).get(key));
     if (record?.format !== FORMAT || record.root !== this.#project.root) return undefined;
     if (record.shown.picture.hasThemes && record.isDark !== isDark()) return undefined;
-    return (await this.#has(record.sources)) ? record : undefined;
-  }
-
-  /** Whether the project's files are those that the picture was made from. */
-  async #has({ files: known }: SourceRevision): Promise<boolean> {
-    const files = await this.#project.files;
-    const hashes = await files.hashFiles(Object.keys(known));
-    return Object.entries(known).every(([path, digest]) =>
-      digest === 'missing' ? hashes[path] === 'missing' : digest === `sha256:${hashes[path]}`,
-    );
+    return (await hasSources(this.#project, record.sources)) ? record : undefined;
   }
 }
 
