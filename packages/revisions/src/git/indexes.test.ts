@@ -5,6 +5,7 @@ import { eventually } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
 import { temporaryFolder } from '../fixtures/git-folder.ts';
 import { openProject, treeOf } from '../fixtures/revisions.ts';
+import { gitCommandActivity } from './command.ts';
 
 const files = { 'a.txt': 'a', 'b.txt': 'b', 'c.txt': 'c' };
 
@@ -111,6 +112,35 @@ test('going to another branch brings the index along, also in its other folders'
   await save(treeOf({ ...files, 'a.txt': 'linked' }), 'main');
   expect(inLinked('status', '--porcelain')).toBe('');
   expect(status()).toBe('');
+});
+
+test('the index follows also where files and folders take each other’s places', async () => {
+  const { port, git, write, save, status, first } = await openSavedProject();
+  const staged = () => git('diff', '--cached', '--name-status');
+  const trees = [
+    { 'a.txt/b/c': '1', 'b.txt': 'b', d: { to: 'b.txt' } },
+    { 'a.txt': 'a', 'b.txt/c': '1', d: 'd' },
+    { ...files, é: 'é' },
+  ];
+  for (const [index, tree] of trees.entries()) {
+    const branch = `branch-${index}`;
+    await port.updateRef({ name: branch, head: first });
+    await save(treeOf(tree), branch);
+  }
+  const commands = gitCommandActivity.open();
+  for (const index of [0, 1, 2, 1, 0, 2]) {
+    await port.setHead(`branch-${index}`);
+    expect(staged()).toBe('');
+  }
+  // Each time, HEAD moves and the index follows. Only the first time, somebody has to look what is staged.
+  expect(commands.close().count).toBeLessThan(6 * 3);
+
+  await port.setHead('branch-2');
+  write({ 'a.txt': 'staged' });
+  git('add', 'a.txt');
+  await save(treeOf({ ...files, é: 'é', 'b.txt': 'saved' }), 'branch-2');
+  write({ é: 'é', 'b.txt': 'saved' });
+  expect(status()).toBe('M  a.txt');
 });
 
 test('tells what the person has under way', async () => {

@@ -7,10 +7,13 @@ import { after, createSerialQueue } from '@zorlen/core';
 import { blobOid } from '../objects/blob-ids.ts';
 import { zeroObjectId } from '../objects/object-format.ts';
 import { existsAt, textAt } from './files.ts';
+import { rememberIndex, revisionInIndex } from './known-index.ts';
+import { knownRefs } from './known-refs.ts';
 import { removeLeftLocks } from './left-locks.ts';
 import { draftOf, sweepBesideIndex, takeIndexLock } from './index-lock.ts';
 import { recordsOf } from './output.ts';
 import type { GitStore } from './store.ts';
+import { storedChanges } from './stored-trees.ts';
 import { writtenChanges } from './written-trees.ts';
 import {
   adminFolderOf,
@@ -70,8 +73,11 @@ export function createIndexRefresh(store: GitStore) {
       ),
 
     /** Runs what takes the project folder to another branch. */
-    moveProject: (move: () => Promise<void>) =>
-      queue(async () => moveWith([projectCheckout(store)], await headOf(store), move)),
+    moveProject: ({ branchRef, to }: Omit<BranchMove, 'from'>, move: () => Promise<void>) =>
+      queue(async () => {
+        const from = await projectHead(store);
+        await moveWith([projectCheckout(store)], from, move, { branchRef, from, to });
+      }),
 
     /**
      * Has Git compare the contents of files whose bytes have come. By their sizes, it would take them for changed ones. The
@@ -94,6 +100,19 @@ export function createIndexRefresh(store: GitStore) {
 
 function headOf(store: GitStore, place: readonly string[] = []): Promise<string | undefined> {
   return store.textIfAny([...place, 'rev-parse', '--verify', '--quiet', 'HEAD^{commit}']);
+}
+
+async function projectHead(store: GitStore): Promise<string | undefined> {
+  const branchRef = await branchRefIn(store.gitFolder);
+  return (branchRef && (await knownHead(store, branchRef))) ?? headOf(store);
+}
+
+async function branchRefIn(admin: string): Promise<string | undefined> {
+  return /^ref: (.+)$/m.exec((await textAt(join(admin, 'HEAD'))) ?? '')?.[1];
+}
+
+async function knownHead(store: GitStore, ref: string): Promise<string | undefined> {
+  return (await knownRefs(store)).find(({ name }) => name === ref)?.head;
 }
 
 /** A file beside an index that is behind. It has the revisions that the index may stand at. */
@@ -132,9 +151,11 @@ async function refreshIndex(
   if (!release) return false;
   const draft = draftOf(index);
   try {
-    const staged: Staged | undefined = hasIndex
-      ? await stagedEntries(store, place, [...bases, 'HEAD'])
-      : { lines: [] };
+    const known = hasIndex ? await revisionInIndex(store, index) : undefined;
+    const staged: Staged | undefined =
+      !hasIndex || (known !== undefined && bases.includes(known))
+        ? { lines: [], base: known }
+        : await stagedEntries(store, place, [...bases, 'HEAD']);
     if (!staged) return true; // the person is merging
     if (hasIndex) await copyFile(index, draft, constants.COPYFILE_FICLONE);
     const env = { GIT_INDEX_FILE: draft };
@@ -151,6 +172,9 @@ async function refreshIndex(
     const input = [...(saved || []), ...staged.lines];
     if (input.length > 0) {
       await store.output([...command, 'update-index', '-z', '--index-info'], { env, input });
+    }
+    if (saved && staged.lines.length === 0) {
+      await rememberIndex(store, { index, draft, revisionId: moved.to! });
     }
     await rename(draft, index);
     await rm(join(admin, notesFile), { force: true });
@@ -201,7 +225,7 @@ async function lookAgainSoon(
 }
 
 /**
- * What a save has changed. To put just that into an index of many files takes a third of the time in which Git compares it
+ * What a save or a switch has changed. To put just that into an index of many files takes a third of the time in which Git compares it
  * with the whole revision. Returns nothing when the head is another one by now.
  */
 async function savedEntries(
@@ -209,14 +233,18 @@ async function savedEntries(
   admin: string,
   { branchRef, from, to }: BranchMove,
 ): Promise<Line[] | undefined> {
-  const changes = from && to && writtenChanges(store, from, to);
-  if (!changes) return undefined;
-  const [head, tip] = await Promise.all(
-    [join(admin, 'HEAD'), join(store.gitFolder, branchRef)].map(textAt),
-  );
-  if (head?.trim() !== `ref: ${branchRef}` || tip?.trim() !== to) return undefined;
+  if (from === undefined || to === undefined) return undefined;
+  const changes = writtenChanges(store, from, to) ?? (await storedChanges(store, from, to));
+  const isThere =
+    (await branchRefIn(admin)) === branchRef && (await knownHead(store, branchRef)) === to;
+  if (!isThere || !changes) return undefined;
   const none = { mode: '0', oid: zeroObjectId(await store.format()) };
-  return changes.map(({ path, after: { mode, oid } = none }) =>
+  // A file can only take the place of a folder once nothing is left in there.
+  const [removed, others] = [
+    changes.filter(({ after }) => !after),
+    changes.filter(({ after }) => after),
+  ];
+  return [...removed, ...others].map(({ path, after: { mode, oid } = none }) =>
     lineOf(mode, oid, Buffer.from(path)),
   );
 }
@@ -224,7 +252,7 @@ async function savedEntries(
 interface Staged {
   readonly lines: readonly Line[];
   /** The revision that the index stands at, if that is known. */
-  readonly base?: string;
+  readonly base?: string | undefined;
 }
 
 /**

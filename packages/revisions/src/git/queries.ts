@@ -103,9 +103,17 @@ export function createHistoryQueries(
       }
       const [before, after] = await Promise.all([from, to].map((id) => readCommit(store, id)));
       const changes = await changesBetweenTrees(store, before!.tree, after!.tree);
-      return changes.toSorted((one, other) => one.path.localeCompare(other.path));
+      return changes.map(kindOfChange).toSorted((one, other) => one.path.localeCompare(other.path));
     },
   };
+}
+
+export function kindOfChange({
+  path,
+  before,
+  after,
+}: Record<'before' | 'after', unknown> & { readonly path: string }): RevisionChange {
+  return { path, kind: !before ? 'added' : after ? 'modified' : 'deleted' };
 }
 
 /** What "--name-status" prints: a status and a path in turn. */

@@ -88,10 +88,12 @@ export function createRefs(store: GitStore, indexes: IndexRefresh): RefOperation
       return head === undefined ? { branch } : { branch, head };
     },
 
-    setHead: (branch) =>
-      indexes.moveProject(async () => {
-        await store.output(['symbolic-ref', 'HEAD', fullRefOf(branch)]);
-      }),
+    async setHead(branch) {
+      const branchRef = fullRefOf(branch);
+      await indexes.moveProject({ branchRef, to: await readRef(branch) }, async () => {
+        await store.output(['symbolic-ref', 'HEAD', branchRef]);
+      });
+    },
 
     async listRefs(prefix = ''): Promise<NamedHead[]> {
       const isQualified = prefix.startsWith('refs/');

@@ -29,7 +29,7 @@ import { writeLooseObject } from './loose-objects.ts';
 import { readObjects } from './object-batch.ts';
 import { recordsOf, textOf } from './output.ts';
 import { type GitStore } from './store.ts';
-import { changesIn } from './queries.ts';
+import { changesIn, kindOfChange } from './queries.ts';
 import { listTreeAt } from './stored-trees.ts';
 import { createTreeWriter, listTreeOf, listWholeTreeOf } from './trees.ts';
 import { rememberTree, writtenChanges } from './written-trees.ts';
@@ -171,10 +171,7 @@ async function changesFrom(
   if (parent === undefined) return [];
   const written = writtenChanges(store, parent, tree);
   if (written) {
-    return written.map(({ path, before, after }) => ({
-      path,
-      kind: !before ? 'added' : after ? 'modified' : 'deleted',
-    }));
+    return written.map(kindOfChange);
   }
   const wanted = ['-r', '-z', '--no-renames', '--name-status'];
   const output = await store.output(['diff-tree', ...wanted, parent, tree.oid]);

@@ -1,7 +1,8 @@
 // Looks only into the folders that matter. Git's own listings of a whole tree take longer the more files there are.
 
-import type { RevisionChange, TreeListingEntry } from '../contract/port.ts';
+import type { TreeListingEntry } from '../contract/port.ts';
 import { isUnnameable, type KeptEntry } from '../contract/tree.ts';
+import { readCommit } from './commits.ts';
 import { unreadableObject } from './object-answers.ts';
 import { lookUpObjects } from './object-lookup.ts';
 import { readObjects } from './object-batch.ts';
@@ -18,18 +19,36 @@ interface StoredEntry {
 
 type StoredFolder = ReadonlyMap<string, StoredEntry>;
 
+export interface StoredChange {
+  readonly path: string;
+  /** Never folders. One of both sides may lack it. */
+  readonly before: StoredEntry | undefined;
+  readonly after: StoredEntry | undefined;
+}
+
+/** What differs between two revisions. Nothing where the store lacks one, or where a name is no text. */
+export async function storedChanges(
+  store: GitStore,
+  from: string,
+  to: string,
+): Promise<StoredChange[] | undefined> {
+  const [before, after] = await Promise.all([from, to].map((id) => readCommit(store, id)));
+  const changes = before && after && (await changesBetweenTrees(store, before.tree, after.tree));
+  return changes?.some(({ path }) => path.includes('\ufffd')) ? undefined : changes;
+}
+
 /** What differs between two trees, by their ids. */
 export async function changesBetweenTrees(
   store: GitStore,
   from: string,
   to: string,
-): Promise<RevisionChange[]> {
+): Promise<StoredChange[]> {
   interface Pair {
     readonly prefix: string;
     readonly before: string | undefined;
     readonly after: string | undefined;
   }
-  const changes: RevisionChange[] = [];
+  const changes: StoredChange[] = [];
   let pairs: Pair[] = from === to ? [] : [{ prefix: '', before: from, after: to }];
   while (pairs.length > 0) {
     const read = await readFolders(
@@ -47,10 +66,12 @@ export async function changesBetweenTrees(
         if (oldFolder !== undefined || newFolder !== undefined) {
           below.push({ prefix: `${path}/`, before: oldFolder, after: newFolder });
         }
-        const wasThere = one !== undefined && oldFolder === undefined;
-        const isThere = other !== undefined && newFolder === undefined;
-        if (!wasThere && !isThere) continue;
-        changes.push({ path, kind: !wasThere ? 'added' : isThere ? 'modified' : 'deleted' });
+        const change = {
+          path,
+          before: oldFolder === undefined ? one : undefined,
+          after: newFolder === undefined ? other : undefined,
+        };
+        if (change.before || change.after) changes.push(change);
       }
     }
     pairs = below;
