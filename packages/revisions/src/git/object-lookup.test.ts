@@ -2,7 +2,8 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { chmodSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { eventually } from '@zorlen/core/testing';
+import { expect, onTestFinished, test } from 'vitest';
 import { createRepository, temporaryFolder } from '../fixtures/git-folder.ts';
 import { lookUpObjects } from './object-lookup.ts';
 import { openGitStore } from './store.ts';
@@ -53,7 +54,7 @@ test('one Git answers many, also about what was written since it started, and en
   ).toEqual([['a\nb\n', undefined, ''], [undefined, size], ['a\nb\n']]);
   expect(started()).toHaveLength(1);
   expect(await lookUp(add('later'))).toEqual(['later']);
-  await vi.waitFor(() => expect(hasEnded(lastIdOf(started()))).toBe(true), 30_000);
+  await eventually(() => expect(hasEnded(lastIdOf(started()))).toBe(true));
   expect(await lookUp(first)).toEqual(['a\nb\n']);
 });
 
@@ -108,8 +109,12 @@ test('it ends with the process that asks', async () => {
     stdio: 'inherit',
   });
   onTestFinished(() => void host.kill('SIGKILL'));
-  const id = await vi.waitFor(() => lastIdOf(started()), 30_000);
+  const id = await eventually(() => {
+    const last = lastIdOf(started());
+    expect(last).toBeGreaterThan(0); // the shell makes the file before it writes
+    return last;
+  });
   host.kill('SIGKILL');
   await once(host, 'exit');
-  await vi.waitFor(() => expect(hasEnded(id)).toBe(true), 30_000);
+  await eventually(() => expect(hasEnded(id)).toBe(true));
 });

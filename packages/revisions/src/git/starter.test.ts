@@ -2,7 +2,8 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { eventually } from '@zorlen/core/testing';
+import { expect, onTestFinished, test } from 'vitest';
 import { temporaryFolder } from '../fixtures/git-folder.ts';
 import { startProgram, type Program } from './started-program.ts';
 import { openStarter } from './starter.ts';
@@ -17,13 +18,11 @@ function programIn(folder: string, script: string): Program {
 /** Writes its own id and that of the process that has started it, and runs until its folder is gone. */
 const tellAndStay = 'echo $$ $PPID > part; mv part ids; while [ -e program ]; do sleep 0.1; done';
 
-const patience = { timeout: 60_000 };
-
 async function idsIn(
   folder: string,
 ): Promise<{ readonly program: number; readonly starter: number }> {
   const path = join(folder, 'ids');
-  await vi.waitFor(() => expect(existsSync(path)).toBe(true), patience);
+  await eventually(() => expect(existsSync(path)).toBe(true));
   const [program = 0, starter = 0] = readFileSync(path, 'utf8').split(' ').map(Number);
   return { program, starter };
 }
@@ -37,7 +36,7 @@ function isRunning(pid: number): boolean {
   }
 }
 
-const end = (pid: number) => vi.waitFor(() => expect(isRunning(pid)).toBe(false), patience);
+const end = (pid: number) => eventually(() => expect(isRunning(pid)).toBe(false));
 
 /** Starts programs, from here or from the small process. */
 async function starts(from: 'here' | 'there') {
