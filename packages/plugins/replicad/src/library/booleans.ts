@@ -73,8 +73,12 @@ export function combineWithoutTraces(library: ReplicadLibrary): void {
       );
     },
     cut(this: Shape3D, { wrapped: tool }: Shape3D, options?: BooleanOperationOptions) {
-      const cutWhole = (shape: TopoDS_Shape) => combine('BRepAlgoAPI_Cut', [shape, tool], options);
-      return expectShape3D(cut(this, tool, cutWhole), 'cut');
+      const cutPlainly = (shape: TopoDS_Shape) =>
+        combine('BRepAlgoAPI_Cut', [shape, tool], options);
+      const result = options?.optimisation
+        ? castResult(cutPlainly(this.wrapped), [this.wrapped, tool])
+        : cut(this, tool, cutPlainly);
+      return expectShape3D(result, 'cut');
     },
     intersect(this: Shape3D, tool: AnyShape) {
       const inputs = [this.wrapped, tool.wrapped] as const;
