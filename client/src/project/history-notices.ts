@@ -1,6 +1,6 @@
 import type { RevisionEvent, RevisionRequest } from '@zorlen/revisions/channel';
 import { changeWordsOf } from './revision-words.ts';
-import { showConfirmation, showNotice } from '../notice/state.ts';
+import { closeNotice, notice, showConfirmation, showNotice, type Notice } from '../notice/state.ts';
 import { reopenPlace } from './place.ts';
 import type { ProjectHistory } from './project-history.ts';
 
@@ -10,11 +10,15 @@ type Verb<Request> = Request extends BranchVerb ? Omit<Request, 'requestId'> : n
 /** The ids of the requests that this window has made. Other windows may show the same project. */
 const asked = new Set<unknown>();
 
+/** The notice by which the last change of files can be taken back. */
+let offer: Notice | undefined;
+
 /** Asks for a change of branches. A notice tells in the end what became of it. */
 export async function changeBranches(
   history: ProjectHistory,
   verb: Verb<BranchVerb>,
 ): Promise<void> {
+  if (notice.value === offer) closeNotice(); // it tells of files that are about to change
   const requestId = crypto.randomUUID();
   asked.add(requestId);
   await history.ask({ ...verb, requestId } as BranchVerb);
@@ -28,10 +32,12 @@ export function tellOfHistory(event: RevisionEvent, history: ProjectHistory): vo
         return showConfirmation('The files are as they were before.');
       const paths = event['paths'] as readonly string[] | undefined;
       const files = paths ? `${paths.join(', ')} is` : 'The files are';
-      return showNotice(`${files} as at that point.`, {
+      showNotice(`${files} as at that point.`, {
         title: 'Undo restore',
         run: () => void history.ask({ type: 'undoRestore' }),
       });
+      offer = notice.value;
+      return undefined;
     }
     case 'toast.undone':
       return void tellOfUndo(String(event['revisionId']), history);
@@ -73,4 +79,5 @@ function tellOfBranch(event: RevisionEvent, history: ProjectHistory): void {
     title: 'Undo merge',
     run: () => void history.ask({ type: 'undoMerge', revisionId, before }),
   });
+  offer = notice.value;
 }
