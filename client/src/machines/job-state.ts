@@ -151,7 +151,10 @@ export class MachineJobsState {
   /** Whether the model has changed since it was sliced, as far as this page knows what it was then. */
   async isOutdated({ jobId }: MachineJob): Promise<boolean> {
     const sources = this.#printed.get(jobId)?.sources;
-    return sources !== undefined && !(await hasSources(this.#project(), sources));
+    if (!sources) return false;
+    // Each installation changes these. What a model uses of a package is among its sources, too.
+    const { 'package.json': _, 'package-lock.json': __, ...files } = sources.files;
+    return !(await hasSources(this.#project(), { ...sources, files }));
   }
 
   /** Slices the model as it is now. The new job takes the place of the old one, with its spools. */
