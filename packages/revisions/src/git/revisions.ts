@@ -31,7 +31,8 @@ import { recordsOf, textOf } from './output.ts';
 import { type GitStore } from './store.ts';
 import { changesIn, kindOfChange } from './queries.ts';
 import { listTreeAt } from './stored-trees.ts';
-import { createTreeWriter, listTreeOf, listWholeTreeOf } from './trees.ts';
+import { othersInTree } from './tree-others.ts';
+import { createTreeWriter, listTreeOf, listWholeTreeOf, type TreeListing } from './trees.ts';
 import { rememberTree, writtenChanges } from './written-trees.ts';
 
 export interface RevisionStoreParts {
@@ -92,10 +93,12 @@ export function createRevisionStore(parts: RevisionStoreParts): RevisionOperatio
     async readTree(revisionId, options = {}) {
       const commit = await readCommit(store, revisionId);
       if (!commit) return undefined;
-      const listing = options.paths
+      const { files: listed, ...listing } = options.paths
         ? await listTreeAt(store, commit.tree, options.paths, { hasSizes: false })
-        : await listWholeTreeOf(store, revisionId, { hasSizes: false });
-      const entries = options.files === false ? [] : [...listing.files.values()];
+        : options.files === false
+          ? { files: noFiles, ...(await othersInTree(store, commit.tree)) }
+          : await listWholeTreeOf(store, revisionId, { hasSizes: false });
+      const entries = options.files === false ? [] : [...listed.values()];
       const links = [...listing.links];
       const { signal } = options;
       const oids = [...entries.map(({ oid }) => oid), ...links.map(([, oid]) => oid)];
@@ -161,6 +164,8 @@ export function createRevisionStore(parts: RevisionStoreParts): RevisionOperatio
     },
   };
 }
+
+const noFiles: TreeListing = new Map();
 
 /** What differs from the first parent. */
 async function changesFrom(

@@ -66,3 +66,31 @@ test('a file whose name is no text is never taken for a missing one', async () =
   const head = git('rev-parse', 'main');
   await expect(port.readTree(head, { paths: ['a/b'] })).rejects.toThrow('is not UTF-8: a/\ufffd.');
 });
+
+test('links and submodules are found wherever they are, and however often trees come again', async () => {
+  const { port, folder, git } = openProject();
+  await port.initStore();
+  const trees = [
+    { 'a/b/c': 'file', 'd/b/c': 'file' },
+    { 'a/b/c': 'file', 'd/b/c': 'link' },
+    { 'a/b/c': 'file', 'd\\e/b/c': 'file', f: 'kept' },
+    { 'a/b/c': 'kept', 'd/a/b/c': 'link', 'd/f': 'file' },
+  ];
+  const modes = { file: '644 inline', link: '120000 inline', kept: `160000 ${'1'.repeat(40)}` };
+  const commits = trees.map((tree) => {
+    const entries = Object.entries(tree).map(([path, kind]) => {
+      const data = kind === 'kept' ? '' : 'data 1\nx\n';
+      return `M ${modes[kind as keyof typeof modes]} ${JSON.stringify(path)}\n${data}`;
+    });
+    return `commit refs/heads/main\ncommitter a <a@b.c> 1 +0000\ndata 1\nx\ndeleteall\n${entries.join('')}\n`;
+  });
+  execFileSync('git', ['fast-import', '--quiet'], { cwd: folder, input: commits.join('') });
+  const ids = git('rev-list', '--reverse', 'main').split('\n');
+  for (const index of [0, 1, 2, 3, 0, 2, 1, 3]) {
+    const others = new Map((await port.readTree(ids[index]!, { files: false }))!.others());
+    const expected = Object.entries(trees[index]!).filter(
+      ([path, kind]) => kind !== 'file' || path.includes('\\'),
+    );
+    expect([...others.keys()].toSorted()).toEqual(expected.map(([path]) => path).toSorted());
+  }
+});

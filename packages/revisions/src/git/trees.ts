@@ -129,6 +129,7 @@ export function createTreeWriter(store: GitStore) {
     const oids = objects.map(({ oid }) => oid).filter((oid) => !loose || loose.has(oid));
     const present = await presentObjects(store, oids);
     const missing = objects.filter(({ oid }) => !present.has(oid));
+    if (missing.length <= maximumLooseObjects) return writeLoose(missing);
     const blobs = missing.filter((object) => 'content' in object);
     if (blobs.length > 0) {
       await store.output(importContents, { input: importOf(blobs) });
