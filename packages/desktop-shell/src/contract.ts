@@ -224,6 +224,8 @@ export interface MessageBox {
   default?: number;
   /** The button that closing means; the last one unless told. */
   cancel?: number;
+  /** Closes the box by itself, which answers `cancel`. */
+  signal?: AbortSignal;
   /** Where to show it; otherwise any page that answers shows it, or a window of its own. */
   window?: ShellWindow;
 }

@@ -16,10 +16,7 @@ export function openShell(options: ShellOptions): Shell {
 
   const warn = options.warn ?? console.warn;
 
-  const dialogs = createDialogs(
-    (channel, question, window) => windows.ask(channel, question, window),
-    windows.channels,
-  );
+  const dialogs = createDialogs((...question) => windows.ask(...question), windows.channels);
   const webViews = new WebBrowser({
     profile: join(options.dataFolder, 'web'),
     programs: windows.browserPrograms,

@@ -27,7 +27,7 @@ const preloadScript = `
     if (pasted) pasted.value = label;
     pasted?.dispatchEvent(new Event('change'));
     if (label === 'Enter') field?.dispatchEvent(new KeyboardEvent('keydown', { key: label }));
-    qivShell.send('pressed', Boolean(button ?? pasted ?? { Escape: dialog, Enter: field }[label]));
+    qivShell.send('pressed', Boolean(button ?? pasted ?? { Escape: dialog, Enter: field, look: dialog }[label]));
   });
   qivShell.send('started', qivShell.arguments);
 `;
@@ -57,6 +57,18 @@ test('a message box answers with the pressed button, and with the safe one when 
   const closed = stage.shell.dialogs.message({ ...box, cancel: 1 });
   await press('Escape');
   assert.equal(await closed, 1);
+});
+
+test('a message box that is no longer wanted closes by itself', async () => {
+  const unwanted = new AbortController();
+  const box = { message: 'Wait?', buttons: ['Reload', 'Wait'], window: page };
+  const answer = stage.shell.dialogs.message({ ...box, signal: unwanted.signal });
+  await press('look');
+  unwanted.abort();
+  assert.equal(await answer, 1);
+  const next = stage.shell.dialogs.message({ message: 'Done', buttons: ['OK'], window: page });
+  await press('OK'); // it finds only the first box that is there
+  assert.equal(await next, 0);
 });
 
 test('a page that died shows a message box as soon as it is back', async () => {

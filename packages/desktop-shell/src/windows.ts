@@ -89,17 +89,25 @@ export class Windows {
     this.#browser?.then((browser) => browser && this.#rewriteIn(browser)).catch(() => {}); // it has ended
   }
 
-  /** Has the bridge of a page do something: of the wanted one, or of any, or of one made for it. */
-  async ask(channel: string, question: unknown, wanted?: ShellWindow): Promise<unknown> {
+  /**
+   * Has the bridge of a page do something: of the wanted one, or of any, or of one made for it. Gives nothing once the
+   * signal aborts.
+   */
+  async ask(
+    channel: string,
+    question: unknown,
+    wanted?: ShellWindow,
+    signal?: AbortSignal,
+  ): Promise<unknown> {
     const page = await this.#answeringPage(wanted);
-    if (page) return askPage(this.channels, page, channel, question);
+    if (page) return askPage(this.channels, page, channel, question, signal);
 
     const browser = await this.#startBrowser();
     if (!browser) throw new Error('There is no window to ask in.');
     const state = smallState(await browser.workAreas());
     const window = await this.#openWindow(browser, { route: DIALOG_PAGE, arguments: [], state });
     try {
-      return await askPage(this.channels, window, channel, question);
+      return await askPage(this.channels, window, channel, question, signal);
     } finally {
       await window.close();
     }

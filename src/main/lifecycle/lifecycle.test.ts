@@ -148,6 +148,7 @@ describe('the main window', () => {
     window.emit('unresponsive');
     window.emit('responsive'); // it went on by itself
     await eventually(() => assert.equal(boxes.length, 2));
+    assert.equal(boxes[1]!.signal?.aborted, true);
     window.crash();
     await eventually(() => assert.deepEqual(events, ['loaded', 'loaded', 'loaded']));
   });

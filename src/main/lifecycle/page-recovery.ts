@@ -22,17 +22,21 @@ export function createPageRecovery(
 ): (reason: string) => void {
   let deaths: readonly number[] = [];
   let endingHungPage = false;
-  let hangs = false;
+  /** Is there while the page hangs. */
+  let hang: AbortController | undefined;
   let isClosed = false;
+  const endHang = () => {
+    hang?.abort();
+    hang = undefined;
+  };
   window.on('closed', () => {
     isClosed = true;
+    endHang();
   });
-  window.on('responsive', () => {
-    hangs = false;
-  });
+  window.on('responsive', endHang);
   window.on('unresponsive', () => {
-    hangs = true;
-    offerToEndHungPage().catch((error: unknown) => {
+    hang = new AbortController();
+    offerToEndHungPage(hang.signal).catch((error: unknown) => {
       log.log('error', 'main.hung-page-failed', error);
     });
   });
@@ -73,7 +77,8 @@ export function createPageRecovery(
     }
   }
 
-  async function offerToEndHungPage(): Promise<void> {
+  /** The question goes away by itself when the page answers again. */
+  async function offerToEndHungPage(signal: AbortSignal): Promise<void> {
     if (isQuitting()) return;
     const choice = await dialogs.message({
       type: 'question',
@@ -83,8 +88,9 @@ export function createPageRecovery(
       buttons: ['Wait', 'Reload'],
       default: 0,
       cancel: 0,
+      signal,
     });
-    if (choice !== 1 || !hangs || isClosed) return;
+    if (choice !== 1 || signal.aborted) return;
     endingHungPage = true; // so that its death isn't taken for a fault
     try {
       await window.terminate();

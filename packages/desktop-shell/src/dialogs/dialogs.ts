@@ -17,6 +17,7 @@ export type AskSomePage = (
   channel: string,
   question: BoxContent | PathQuestion,
   window?: ShellWindow,
+  signal?: AbortSignal,
 ) => Promise<unknown>;
 
 export function createDialogs(ask: AskSomePage, channels: PageChannels): Dialogs {
@@ -43,10 +44,13 @@ export function createDialogs(ask: AskSomePage, channels: PageChannels): Dialogs
 
 type ChoosePath = (question: PathQuestion) => Promise<ChosenPath | undefined>;
 
-async function showMessage(ask: AskSomePage, { window, ...box }: MessageBox): Promise<number> {
+async function showMessage(
+  ask: AskSomePage,
+  { window, signal, ...box }: MessageBox,
+): Promise<number> {
   const cancel = box.cancel ?? box.buttons.length - 1;
   try {
-    const answer = await ask('~message-box', box, window);
+    const answer = await ask('~message-box', box, window, signal);
     return (answer as number | undefined) ?? cancel;
   } catch {
     console.error([box.message, box.detail].filter(Boolean).join('\n\n'));

@@ -1,9 +1,10 @@
 import type { BoxContent } from '../pages/protocol.ts';
 import { make, makeButton, showModal } from './modal.ts';
 
-/** Answers the chosen button's index, or nothing when the person closed the box. */
-export function showMessageBox(box: BoxContent): Promise<number | undefined> {
+/** Answers the chosen button's index, or nothing when the person or the signal closed the box. */
+export function showMessageBox(box: BoxContent, signal: AbortSignal): Promise<number | undefined> {
   return showModal<number>((dialog, finish) => {
+    signal.addEventListener('abort', () => dialog.close());
     const buttons = box.buttons.map((label, index) => makeButton(label, () => finish(index)));
     const main = buttons[box.default ?? 0];
     main?.classList.add('main');

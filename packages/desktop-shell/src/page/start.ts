@@ -71,7 +71,7 @@ function connectBridge(boot: Boot): Bridge {
 
 function answerQuestions(bridge: Bridge): void {
   const listFolder = (path: string) => bridge.invoke('~list-folder', path);
-  answerMain(bridge, '~message-box', (box) => showMessageBox(box as BoxContent));
+  answerMain(bridge, '~message-box', (box, signal) => showMessageBox(box as BoxContent, signal));
   answerMain(bridge, '~choose-path', (question) =>
     showPathChooser(question as PathQuestion, listFolder as ListFolder),
   );

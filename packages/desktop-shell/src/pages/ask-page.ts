@@ -5,7 +5,7 @@ import type { PageChannels } from './page-channels.ts';
 const FAILURES: (keyof WindowEvents)[] = ['gone', 'navigated'];
 
 /**
- * Has the page's bridge do something. Gives nothing when the person closes the window, and rejects
+ * Has the page's bridge do something. Gives nothing when the person closes the window or the signal aborts, and rejects
  * when the page is lost otherwise.
  */
 export async function askPage(
@@ -13,7 +13,9 @@ export async function askPage(
   page: ShellWindow,
   channel: string,
   value: unknown,
+  signal?: AbortSignal,
 ): Promise<unknown> {
+  if (signal?.aborted) return undefined;
   const id = randomUUID();
   page.post(channel, { id, value });
   const { promise, resolve, reject } = Promise.withResolvers<unknown>();
@@ -25,10 +27,20 @@ export async function askPage(
     else resolve(value);
   });
   const cancel = () => resolve(undefined);
+  const withdraw = () => {
+    cancel();
+    try {
+      page.post('~withdraw', id);
+    } catch {
+      // The page is gone, and the question with it.
+    }
+  };
+  signal?.addEventListener('abort', withdraw);
   for (const event of FAILURES) page.once(event, fail);
   page.once('closed', cancel);
   return promise.finally(() => {
     stopListening();
+    signal?.removeEventListener('abort', withdraw);
     for (const event of FAILURES) page.off(event, fail);
     page.off('closed', cancel);
   });
