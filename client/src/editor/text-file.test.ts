@@ -174,7 +174,7 @@ test('an edit that can’t be written stays, and is written once that is possibl
   expect(await file.save()).toBe(false);
   expect(file.state.value).toEqual({ name: 'failed', problem: 'The disk is full.' });
   disk.fail();
-  expect(await file.save()).toBe(true);
+  await eventually(() => expect(file.state.value.name).toBe('saved')); // nobody has to ask for it
   expect(disk.text()).toBe('mine');
 });
 

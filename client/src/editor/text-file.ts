@@ -43,6 +43,7 @@ export interface TextConflict {
 }
 
 const PAUSE_MILLISECONDS = 150; // between two keys; then it is saved, and the model follows at once
+const RETRY_MILLISECONDS = 2000; // the disk may have room again, or the drive be back
 const REPLACE_MILLISECONDS = 500; // some programs delete a file and then write it anew
 
 /** A text that is edited while other programs may save the same file. What they have saved is never overwritten. */
@@ -61,6 +62,7 @@ export class TextFile {
   #base: DiskText | undefined;
   #readEdit: (() => string) | undefined;
   #pause: ReturnType<typeof setTimeout> | undefined;
+  #isClosed = false;
 
   constructor(path: string, store: TextStore) {
     this.path = path;
@@ -136,6 +138,7 @@ export class TextFile {
 
   /** Gives up what isn't saved. */
   close(): void {
+    this.#isClosed = true;
     clearTimeout(this.#pause);
     this.#crashCopy.stop();
     this.#unfollow();
@@ -192,18 +195,23 @@ export class TextFile {
       this.#base = { text, form, sha256: await sha256Of(data) };
       this.#settle(readEdit, text);
     } catch (error) {
-      this.state.value = { name: 'failed', problem: reasonOf(error) };
+      this.#fail(reasonOf(error));
     }
   }
 
   async #writeAfterOthers(): Promise<void> {
     const found = await this.#find();
     if (found && 'problem' in found) {
-      this.state.value = { name: 'failed', problem: found.problem };
+      this.#fail(found.problem);
       return;
     }
     this.#compareWith(found);
     return this.#write();
+  }
+
+  #fail(problem: string): void {
+    this.state.value = { name: 'failed', problem };
+    this.#saveSoon(RETRY_MILLISECONDS);
   }
 
   /** Brings the edit together with what is on the disk now, or leaves the choice to the person. */
@@ -266,9 +274,9 @@ export class TextFile {
     }
   }
 
-  #saveSoon(): void {
+  #saveSoon(milliseconds = PAUSE_MILLISECONDS): void {
     clearTimeout(this.#pause);
-    this.#pause = setTimeout(() => void this.save(), PAUSE_MILLISECONDS);
+    if (!this.#isClosed) this.#pause = setTimeout(() => void this.save(), milliseconds);
   }
 
   async #find(): Promise<FoundText> {
