@@ -54,6 +54,8 @@ export type Captures = ReturnType<typeof createCaptures>;
 /** Captures checkouts, each over its last capture. */
 export function createCaptures({ port, recording, filesOf }: CapturesOptions) {
   const memos = new Map<string, CaptureMemo>();
+  /** Files that the first capture needn't read. */
+  const beginnings = new Map<string, ImmutableRevisionTree>();
   /** Known also where no file had to be read since the start. */
   const ignoredIn = new Map<string, ReadonlySet<string>>();
 
@@ -102,7 +104,7 @@ export function createCaptures({ port, recording, filesOf }: CapturesOptions) {
         } = await port.describe();
         const captured = await captureFolder(filesOf(place), {
           ...listingWithout(ignored),
-          previous: memo?.tree,
+          previous: memo?.tree ?? beginnings.get(place.id),
           previouslyUnsaved: memo?.unsaved,
           changedPaths: paths,
           largeFiles: recording.largeFilesOver(head),
@@ -121,6 +123,7 @@ export function createCaptures({ port, recording, filesOf }: CapturesOptions) {
         const whole = withOthers(captured.tree, others, lacksLinks);
         const tree = await withUnreadable(port, { ...captured, tree: whole }, head);
         for (const folder of captured.submodules) ignored.add(`${folder}/`);
+        beginnings.delete(place.id);
         memos.set(place.id, { ...captured, tree, folders, ignored, context, head });
         ignoredIn.set(place.id, ignored);
         return tree;
@@ -155,6 +158,11 @@ export function createCaptures({ port, recording, filesOf }: CapturesOptions) {
         }
       }
       return take(found);
+    },
+
+    /** Takes files that nobody has changed since an earlier start. */
+    beginWith(checkoutId: string, unchanged: ImmutableRevisionTree): void {
+      beginnings.set(checkoutId, unchanged);
     },
 
     /** The head now is a revision of the last captured files, so it tracks what they have. */
@@ -193,6 +201,7 @@ export function createCaptures({ port, recording, filesOf }: CapturesOptions) {
 
     forget(checkoutId: string): void {
       memos.delete(checkoutId);
+      beginnings.delete(checkoutId);
       ignoredIn.delete(checkoutId);
     },
   };

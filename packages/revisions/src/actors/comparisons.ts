@@ -19,6 +19,7 @@ import {
 import { coversPath, isIgnoreRules, type Captures } from './captures.ts';
 import { placeOf } from './places.ts';
 import type { Recording } from './recording.ts';
+import { unchangedFiles } from './unchanged-files.ts';
 
 /** The record takes some 80 bytes for each file, and is written after every pause. */
 const MAX_FILES = 100_000;
@@ -30,7 +31,10 @@ const readingLanes = 8;
 const keepMilliseconds = 5000;
 
 export interface ComparisonsOptions {
-  readonly port: Pick<RevisionPort, 'listWorktrees' | 'describe' | 'ignoreContext'>;
+  readonly port: Pick<
+    RevisionPort,
+    'describe' | 'ignoreContext' | 'listTree' | 'listWorktrees' | 'readRevision' | 'readTree'
+  >;
   readonly captures: Captures;
   readonly recording: Recording;
   readonly filesOf: (place: CheckoutPlace) => FileSystemProvider;
@@ -94,7 +98,7 @@ export function createComparisons(options: ComparisonsOptions) {
   };
 
   return {
-    /** The tree that the files make, if none has changed since it was noted. */
+    /** The tree that the files make, if none has changed since it was noted. Otherwise the next capture reads what has. */
     async recorded(checkoutId: string): Promise<string | undefined> {
       if (captures.last(checkoutId)) return undefined; // which knows more
       const text = await readFile(pathOf(checkoutId), 'utf8').catch((error: unknown) => {
@@ -111,7 +115,11 @@ export function createComparisons(options: ComparisonsOptions) {
       if (!isSameCheckout) return undefined;
       const ignored = new Set(record.ignored);
       const now = await filesNow(filesOf(place), (path) => coversPath(ignored, path));
-      if (!isAsCompared(record, now)) return undefined;
+      if (!isAsCompared(record, now)) {
+        const unchanged = await unchangedFiles(port, record, now);
+        if (unchanged) captures.beginWith(checkoutId, unchanged);
+        return undefined;
+      }
       captures.noteIgnored(checkoutId, ignored);
       unread.set(checkoutId, now);
       return record.treeId;
@@ -149,7 +157,7 @@ async function filesNow(
   return new Map(
     listed.map(({ path, size, mtimeMs, ctimeMs = mtimeMs }) => [
       path,
-      { size, changedAt: Math.max(mtimeMs, ctimeMs) },
+      { size, mtimeMs, ctimeMs, changedAt: Math.max(mtimeMs, ctimeMs) },
     ]),
   );
 }

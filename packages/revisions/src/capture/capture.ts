@@ -56,6 +56,11 @@ export interface FileReading extends Pick<ListedEntry, 'size' | 'mtimeMs' | 'cti
 
 const readings = new WeakMap<TreeItem, FileReading>();
 
+/** Notes when the file or link was as the disk has it, so that a later capture needn't read it. */
+export function noteReading(item: TreeItem, reading: FileReading): void {
+  readings.set(item, reading);
+}
+
 /** What a capture noted of the file or link, or nothing when none has read it. */
 export function readingOf(item: TreeItem): FileReading | undefined {
   return readings.get(item);

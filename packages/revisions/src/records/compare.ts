@@ -66,17 +66,23 @@ export function isAsCompared(
   { files }: Pick<CompareRecord, 'files'>,
   now: ReadonlyMap<string, Pick<FileNow, 'size' | 'changedAt'>>,
 ): boolean {
-  return (
-    files.length === now.size &&
-    files.every(([path, size, changedAt, readAt]) => {
-      const file = now.get(path);
-      const isSame = file?.size === size && file.changedAt === changedAt;
-      return isSame && readAt - changedAt > settledAfter;
-    })
-  );
+  return files.length === now.size && files.every((file) => isSameFile(file, now.get(file[0])));
 }
 
+/** Whether the file is as it was when it was read. */
+export function isSameFile(
+  [, size, changedAt, readAt]: ComparedFile,
+  now: Pick<FileNow, 'size' | 'changedAt'> | undefined,
+): boolean {
+  const isSame = now?.size === size && now.changedAt === changedAt;
+  return isSame && readAt - changedAt > settledAfter;
+}
+
+/** What the disk tells of a file. */
 export interface FileNow {
   readonly size: number;
+  readonly mtimeMs: number;
+  readonly ctimeMs: number;
+  /** The later one of its times. */
   readonly changedAt: number;
 }

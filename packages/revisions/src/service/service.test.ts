@@ -101,6 +101,47 @@ test('a project that did not change since its last close is opened without readi
   await third.revisions.close();
 });
 
+test('after other programs have changed files, the next start reads only these', async () => {
+  const folder = temporaryFolder();
+  const write = (path: string, content: string | Uint8Array) =>
+    writeFileSync(join(folder, path), content);
+  const text = 'width = 1\n'.repeat(200);
+  write('left.kcl', text);
+  write('touched.kcl', text);
+  write('changed.kcl', text);
+  write('gone.kcl', text);
+  write('scan.stl', Buffer.alloc(largeObjectThresholdBytes + 1, 'scan'));
+  const now = Date.now;
+  const later = vi.spyOn(Date, 'now').mockImplementation(() => now() + 10_000);
+  onTestFinished(() => later.mockRestore());
+  const never = { quietMilliseconds: 1_000_000 };
+  const first = await openProject(folder, never);
+  await first.revisions.close();
+  const before = first.git('ls-tree', '-r', 'HEAD');
+
+  write('touched.kcl', text);
+  write('changed.kcl', text.replace('1', '2')); // as long as before
+  rmSync(join(folder, 'gone.kcl'));
+  write('new.kcl', text);
+  const reads = (['readFile', 'readFileStream', 'readSmallFiles'] as const).map((name) =>
+    vi.spyOn(NodeFsProvider.prototype, name),
+  );
+  onTestFinished(() => reads.forEach((spy) => spy.mockRestore()));
+  const second = await openProject(folder, never);
+  expect(await second.revisions.save()).toMatchObject({ status: 'saved' });
+  const read = reads.flatMap((spy) => spy.mock.calls.flatMap(([paths]) => paths));
+  expect(read).toContain('changed.kcl');
+  expect(read).not.toContain('left.kcl');
+  expect(read).not.toContain('scan.stl');
+  const after = second.git('ls-tree', '-r', 'HEAD');
+  const changes = second.git('show', '--format=', '--name-status', '--no-renames');
+  expect(changes).toBe('M\tchanged.kcl\nD\tgone.kcl\nA\tnew.kcl');
+  expect(after.split('\n')).toHaveLength(before.split('\n').length);
+  await second.revisions.close();
+  expect(second.git('status', '--porcelain')).toBe('');
+  expect(second.git('fsck', '--full')).toBe('');
+});
+
 test('waits while the person merges, and saves beside their own commits', async () => {
   const { folder, git } = createRepository();
   const write = (text: string) => writeFileSync(join(folder, 'a'), text);
