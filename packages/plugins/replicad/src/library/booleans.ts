@@ -1,8 +1,8 @@
 import type { AnyShape, BooleanOperationOptions, Shape3D } from 'replicad';
 import type { ReplicadLibrary } from './load-library.ts';
-import type { CutResult } from './local-cuts/local-cut.ts';
-import { createLocalCuts } from './local-cuts/local-cuts.ts';
-import type { TopoDS_Shape } from './local-cuts/solid-faces.ts';
+import type { CombinedShape } from './local-booleans/combine-locally.ts';
+import { createLocalBooleans } from './local-booleans/local-booleans.ts';
+import type { TopoDS_Shape } from './local-booleans/solid-faces.ts';
 import { addCurvesAroundHoles } from './subshapes.ts';
 
 /**
@@ -12,13 +12,13 @@ import { addCurvesAroundHoles } from './subshapes.ts';
  */
 export function combineWithoutTraces(library: ReplicadLibrary): void {
   const { _3DShape, cast, getOC, isShape3D } = library;
-  const cut = createLocalCuts(library);
+  const combineLocally = createLocalBooleans(library);
 
   function combine(
     algorithm: 'BRepAlgoAPI_Fuse' | 'BRepAlgoAPI_Cut' | 'BRepAlgoAPI_Common',
     [shape, tool]: readonly [TopoDS_Shape, TopoDS_Shape],
     { optimisation }: BooleanOperationOptions = {},
-  ): CutResult {
+  ): CombinedShape {
     const oc = getOC();
     using shapes = new oc.NCollection_List_TopoDS_Shape();
     using tools = new oc.NCollection_List_TopoDS_Shape();
@@ -53,7 +53,18 @@ export function combineWithoutTraces(library: ReplicadLibrary): void {
     };
   }
 
-  function castResult(result: CutResult, inputs: readonly TopoDS_Shape[]): AnyShape {
+  function change(
+    algorithm: 'BRepAlgoAPI_Fuse' | 'BRepAlgoAPI_Cut',
+    shape: AnyShape,
+    tool: TopoDS_Shape,
+    options?: BooleanOperationOptions,
+  ): AnyShape {
+    const run = (solid: TopoDS_Shape) => combine(algorithm, [solid, tool], options);
+    if (!options?.optimisation) return combineLocally(shape, tool, run);
+    return castResult(run(shape.wrapped), [shape.wrapped, tool]);
+  }
+
+  function castResult(result: CombinedShape, inputs: readonly TopoDS_Shape[]): AnyShape {
     using combined = result;
     addCurvesAroundHoles(library, combined.shape, inputs);
     return cast(combined.shape);
@@ -66,19 +77,10 @@ export function combineWithoutTraces(library: ReplicadLibrary): void {
 
   Object.assign(_3DShape.prototype, {
     fuse(this: Shape3D, other: Shape3D, options?: BooleanOperationOptions) {
-      const inputs = [this.wrapped, other.wrapped] as const;
-      return expectShape3D(
-        castResult(combine('BRepAlgoAPI_Fuse', inputs, options), inputs),
-        'fuse',
-      );
+      return expectShape3D(change('BRepAlgoAPI_Fuse', this, other.wrapped, options), 'fuse');
     },
-    cut(this: Shape3D, { wrapped: tool }: Shape3D, options?: BooleanOperationOptions) {
-      const cutPlainly = (shape: TopoDS_Shape) =>
-        combine('BRepAlgoAPI_Cut', [shape, tool], options);
-      const result = options?.optimisation
-        ? castResult(cutPlainly(this.wrapped), [this.wrapped, tool])
-        : cut(this, tool, cutPlainly);
-      return expectShape3D(result, 'cut');
+    cut(this: Shape3D, tool: Shape3D, options?: BooleanOperationOptions) {
+      return expectShape3D(change('BRepAlgoAPI_Cut', this, tool.wrapped, options), 'cut');
     },
     intersect(this: Shape3D, tool: AnyShape) {
       const inputs = [this.wrapped, tool.wrapped] as const;

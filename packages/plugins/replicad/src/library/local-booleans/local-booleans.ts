@@ -2,29 +2,34 @@ import type { NativeObject } from '@zorlen/opencascade';
 import type { AnyShape } from 'replicad';
 import type { ReplicadLibrary } from '../load-library.ts';
 import { addCurvesAroundHoles } from '../subshapes.ts';
-import { cutLocally, readSolid, type CutResult, type KnownSolid } from './local-cut.ts';
+import {
+  combineLocally,
+  readSolid,
+  type CombinedShape,
+  type KnownSolid,
+} from './combine-locally.ts';
 import type { TopoDS_Shape } from './solid-faces.ts';
 
-/** What is known of a shape that a cut gave. */
+/** What is known of the result of an operation. */
 interface Memory {
   /** A copy, since models can turn the shape inside out. */
   readonly shape: TopoDS_Shape;
   readonly solid?: KnownSolid;
-  /** How many local cuts have failed since the last one that didn't. */
+  /** How many local operations have failed since the last one that didn't. */
   readonly failures: number;
-  /** How many cuts to wait until the next try. */
+  /** How many operations to wait until the next try. */
   readonly pause: number;
 }
 
-/** Solids whose faces have fewer are cut as quickly in the plain way. */
+/** Solids whose faces have fewer are combined as quickly as a whole. */
 const MIN_WIRES = 9;
 
 /**
- * Makes the cuts of a solid with many holes quicker. OpenCascade looks at all holes of a face for each new one, so the
- * hundredth hole of a plate takes five times as long as the tenth. Here it is shown only those in the tool's reach. The
- * result is the same to the last byte, also in the order of its faces and edges, since models choose some by number.
+ * Cuts and joins solids with many holes or posts more quickly. OpenCascade looks at all holes of a face for each new one,
+ * so the hundredth hole of a plate takes five times as long as the tenth. Here it is shown only those in the tool's reach.
+ * The result is the same to the last byte, also in the order of its faces and edges, since models choose some by number.
  */
-export function createLocalCuts(library: ReplicadLibrary) {
+export function createLocalBooleans(library: ReplicadLibrary) {
   const memories = new WeakMap<AnyShape, Memory>();
 
   function recall(shape: AnyShape): Memory | undefined {
@@ -33,28 +38,29 @@ export function createLocalCuts(library: ReplicadLibrary) {
     return memory && !isGone && memory.shape.IsEqual(shape.wrapped) ? memory : undefined;
   }
 
-  return function cut(
+  /** `combine` has OpenCascade combine a solid with the tool. */
+  return (
     shape: AnyShape,
     tool: TopoDS_Shape,
-    cutPlainly: (shape: TopoDS_Shape) => CutResult,
-  ): AnyShape {
+    combine: (solid: TopoDS_Shape) => CombinedShape,
+  ): AnyShape => {
     const memory = recall(shape);
     let { failures, pause } = memory ?? { failures: 0, pause: 0 };
     if (memory && pause === 0) {
-      const solid = tryToCutLocally(library, memory, tool, cutPlainly);
+      const solid = tryLocally(library, memory, tool, combine);
       if (solid) {
         const result = library.cast(solid.shape);
         memories.set(result, { shape: solid.shape, solid, failures: 0, pause: 0 });
         return result;
       }
       failures += 1;
-      pause = 2 ** failures; // so that a model without use for local cuts is hardly slower
+      pause = 2 ** failures; // so that a model for which it never works is hardly slower
     }
 
-    using cutShape = cutPlainly(shape.wrapped);
-    const mostWires = addCurvesAroundHoles(library, cutShape.shape, [shape.wrapped, tool]);
-    const result = library.cast(cutShape.shape);
-    if (!cutShape.isSimplified && mostWires >= MIN_WIRES) {
+    using combined = combine(shape.wrapped);
+    const mostWires = addCurvesAroundHoles(library, combined.shape, [shape.wrapped, tool]);
+    const result = library.cast(combined.shape);
+    if (!combined.isSimplified && mostWires >= MIN_WIRES) {
       const copy = result.wrapped.Oriented(result.wrapped.Orientation());
       memories.set(result, { shape: copy, failures, pause: Math.max(0, pause - 1) });
     }
@@ -62,16 +68,16 @@ export function createLocalCuts(library: ReplicadLibrary) {
   };
 }
 
-function tryToCutLocally(
+function tryLocally(
   library: ReplicadLibrary,
   memory: Memory,
   tool: TopoDS_Shape,
-  cut: (shape: TopoDS_Shape) => CutResult,
+  combine: (solid: TopoDS_Shape) => CombinedShape,
 ): KnownSolid | undefined {
   try {
     const solid = memory.solid ?? readSolid(library, memory.shape);
-    return solid && cutLocally(library, solid, tool, cut);
+    return solid && combineLocally(library, solid, tool, combine);
   } catch {
-    return undefined; // if the shape or the tool is at fault, the plain cut tells
+    return undefined; // if the shape or the tool is at fault, the operation on the whole tells
   }
 }

@@ -5,7 +5,7 @@ import { explore } from '../subshapes.ts';
 
 export type TopoDS_Shape = AnyShape['wrapped'];
 
-/** Names a face. A changed face that a cut puts in its place has the same name. */
+/** Names a face. When an operation changes the face, its name stays. */
 export type FaceId = number;
 
 export interface SolidFace {

@@ -19,8 +19,8 @@ export interface KnownSolid {
   readonly branches: ReadonlyMap<FaceId, Branch>;
 }
 
-/** What a cut by OpenCascade gave. */
-export interface CutResult extends Disposable {
+/** What OpenCascade makes of a solid and a tool that is cut from it or joined to it. */
+export interface CombinedShape extends Disposable {
   readonly shape: TopoDS_Shape;
   /** Whether faces or edges that continue each other were joined. */
   readonly isSimplified: boolean;
@@ -28,7 +28,7 @@ export interface CutResult extends Disposable {
   imagesOf(part: TopoDS_Shape): readonly TopoDS_Shape[];
 }
 
-/** With fewer, a plain cut is as quick. */
+/** With fewer, OpenCascade is as quick with the whole solid. */
 const MIN_FAR_BRANCHES = 8;
 /** In millimetres; more than the tolerances of a sound solid. */
 const GAP = 0.01;
@@ -39,14 +39,15 @@ export function readSolid(library: ReplicadLibrary, shape: TopoDS_Shape): KnownS
 }
 
 /**
- * Cuts a solid without the branches that the tool doesn't reach, and puts them back where a plain cut would have them.
+ * Combines a solid with a tool without the branches that the tool doesn't reach, and puts them back where they would be
+ * if the whole solid had been combined.
  * Gives nothing where that can't be foretold.
  */
-export function cutLocally(
+export function combineLocally(
   library: ReplicadLibrary,
   solid: KnownSolid,
   tool: TopoDS_Shape,
-  cut: (solid: TopoDS_Shape) => CutResult,
+  combine: (solid: TopoDS_Shape) => CombinedShape,
 ): KnownSolid | undefined {
   const oc = library.getOC() as OpenCascadeInstance;
   const toolBox = boxAround(library, [tool]);
@@ -64,7 +65,7 @@ export function cutLocally(
     solid.shape,
     bareFaces.map(({ shape }) => shape),
   );
-  using result = cut(bare);
+  using result = combine(bare);
   if (result.isSimplified) return undefined; // the whole could be simplified in another way
 
   using successors = new oc.TopTools_IndexedMapOfShape();
@@ -129,7 +130,7 @@ function takeOff(
 function mapSuccessors(
   map: IndexedShapeMap,
   bareFaces: readonly BareFace[],
-  result: CutResult,
+  result: CombinedShape,
 ): readonly FaceId[] {
   const ids: FaceId[] = [];
   for (const { id, shape } of bareFaces) {
@@ -139,12 +140,12 @@ function mapSuccessors(
   return ids;
 }
 
-/** Gives the face with all its wires in the order that a plain cut gives them. */
+/** Gives the face with all its wires, in the order that they would have in the whole solid. */
 function putBack(
   library: ReplicadLibrary,
   { id, shape, whole, near, far }: BareFace,
   changed: SolidFace,
-  result: CutResult,
+  result: CombinedShape,
 ): SolidFace | undefined {
   const isSame = changed.shape.IsSame(shape);
   if (isSame || !hasNewEdges(library, near, changed, result)) {
@@ -175,7 +176,7 @@ function hasNewEdges(
   library: ReplicadLibrary,
   wires: readonly FaceWire[],
   changed: SolidFace,
-  result: CutResult,
+  result: CombinedShape,
 ): boolean {
   const oc = library.getOC() as OpenCascadeInstance;
   using old = new oc.TopTools_IndexedMapOfShape();
