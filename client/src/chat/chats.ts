@@ -38,6 +38,11 @@ export class ProjectChats {
     return new Chat(id ?? randomUuid(), connect, scope, { isNew: id === undefined });
   }
 
+  /** Has Qiv's own agent load while somebody writes to it. */
+  async prepareAgent(): Promise<void> {
+    await (await this.#channel.client).call('prepareAgent', {});
+  }
+
   async read(): Promise<void> {
     const files = await this.#project.files;
     try {

@@ -10,8 +10,10 @@ test('what is typed stays until it is sent, also when the chats of the project a
   const scope = new Scope();
   onTestFinished(() => scope.close());
   const all = signal<readonly { readonly id: string; readonly title: string }[] | undefined>();
+  const prepareAgent = vi.fn(async () => undefined);
   const chats = {
     all,
+    prepareAgent,
     open: (_scope: Scope, id = 'new') =>
       ({ id, activity: signal(), run: signal({ name: 'none' }) }) as unknown as Chat,
     askPermissions: async () => 'ask',
@@ -28,6 +30,7 @@ test('what is typed stays until it is sent, also when the chats of the project a
   expect(state.draft.value).toBe('');
   state.show('first');
   expect(state.draft.value).toBe('make it thicker');
+  expect(prepareAgent).toHaveBeenCalledTimes(1); // with the first words, so that nobody waits for it
 });
 
 test('how far commands go is chosen for a chat that has begun, else for all new ones', async () => {

@@ -44,6 +44,7 @@ export class ChatState {
   readonly #look: () => ProjectSnapshot;
   readonly #drafts = new Map<string, string>();
   readonly #files = new Map<string, readonly GivenFile[]>();
+  #isPrepared = false;
   #modeAnswer: Promise<string | undefined> | undefined;
 
   /** `look` tells what the person has before them. */
@@ -55,6 +56,7 @@ export class ChatState {
       if (all && !this.chat.value) this.show(all[0]?.id);
     });
     scope.own(forget);
+    scope.own(this.draft.subscribe((text) => text !== '' && this.#prepareAgent()));
   }
 
   /** Shows a chat, or a new one if there is no id. */
@@ -84,6 +86,12 @@ export class ChatState {
     const isBusy = chat?.run.value.name === 'working' || chat?.run.value.name === 'stopping';
     return isBusy && chat!.isOutside.value;
   });
+
+  #prepareAgent(): void {
+    if (this.#isPrepared || this.agents.chosen.value) return;
+    this.#isPrepared = true;
+    this.chats.prepareAgent().catch(() => undefined); // sending tells what is wrong
+  }
 
   async send(): Promise<void> {
     const { value: chat } = this.chat;

@@ -42,6 +42,7 @@ export function ownAgent(options: OwnAgentOptions): OwnAgent {
   const load = () => (loading ??= loadAgent(options));
   const engine = async () => (await load()).engine;
   return {
+    prepare: async () => (await engine()).prepare!(),
     admit: async (configuration) => (await engine()).admit!(configuration),
     start: async (turn) => (await engine()).start(turn),
     settleCalls: async (...calls) => (await engine()).settleCalls!(...calls),

@@ -8,7 +8,7 @@ import type { AgentLauncher } from './launcher.ts';
  * `execute`, where a project host notes them before its launcher gets them.
  */
 export function chatAnswers(
-  launcher: Pick<AgentLauncher, 'read' | 'catchUp' | 'liveEvents'>,
+  launcher: Pick<AgentLauncher, 'read' | 'catchUp' | 'liveEvents' | 'prepareAgent'>,
   execute: (command: ChatCommand) => Promise<CommandAnswer>,
 ) {
   const command =
@@ -25,6 +25,7 @@ export function chatAnswers(
       interrupt: command('interrupt'),
       'resolve-interrupt': command('resolve-interrupt'),
       read: (request: ChatReadRequest, signal: AbortSignal) => launcher.read(request, signal),
+      prepareAgent: () => launcher.prepareAgent(),
     },
     feeds: {
       catchUp: (request: CatchUpRequest, signal: AbortSignal) => launcher.catchUp(request, signal),

@@ -105,6 +105,11 @@ export class AgentLauncher {
     }
   }
 
+  /** Loads Qiv's own agent before its first turn. A failure is told by that turn. */
+  async prepareAgent(): Promise<void> {
+    await this.#options.engines.qiv?.prepare?.().catch(() => undefined);
+  }
+
   /** Rows of a chat from the cursor on. At the end it waits for new ones, until the signal aborts. */
   async read(request: ChatReadRequest, signal: AbortSignal): Promise<ChatReadAnswer> {
     const { chatId } = request;

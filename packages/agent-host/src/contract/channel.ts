@@ -50,6 +50,8 @@ export const chatCalls = {
   'resolve-interrupt': runCommand('resolve-interrupt'),
   /** At the end of the log it waits for new rows. Abort the call to leave. */
   read: { args: chatReadRequestSchema, result: z.custom<ChatReadAnswer>() },
+  /** Somebody writes to Qiv's own agent, which takes a moment to load. */
+  prepareAgent: { args: z.object({}), result: z.void() },
 } satisfies ProtocolSchemas['calls'];
 
 const catchUpRequestSchema = chatReadRequestSchema.omit({ sourceHealth: true });

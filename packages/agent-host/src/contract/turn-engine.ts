@@ -10,6 +10,8 @@ import type { BillingMode, RunConfiguration } from './run-configuration.ts';
 import type { ApprovalOutcome, ChatLogRow, OpaqueRow, RowBody, RowBodyOf } from './rows.ts';
 
 export interface TurnEngine<Tools = unknown> {
+  /** Loads what the first turn would wait for. */
+  prepare?(): Promise<void>;
   /** Whether such a run can be started now. A refusal is thrown, with a code and what the person can do. */
   admit?(configuration: RunConfiguration): Promise<{ readonly billingMode?: BillingMode }>;
   /** Begins a turn. When it throws, the run has failed with that error. */

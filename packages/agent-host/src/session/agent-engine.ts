@@ -33,6 +33,8 @@ export interface AgentEngineOptions {
   readonly clock?: SessionClock;
 }
 
+const loadSession = () => import('./session.ts'); // the agent loop loads slowly
+
 /** Runs turns with Qiv's own agent. */
 export function createAgentEngine(options: AgentEngineOptions): TurnEngine<ToolRegistry> {
   const { transport: currentTransport, release, definitions, tools, skillsFor, clock } = options;
@@ -47,6 +49,9 @@ export function createAgentEngine(options: AgentEngineOptions): TurnEngine<ToolR
   const refusals = new RefusedAttachments();
   const pictures = new ReadablePictures(options.toJpeg);
   return {
+    async prepare() {
+      await loadSession();
+    },
     async answerApproval(answered) {
       const { toolName, payload } = answered.asked;
       const note = await approvals.noteAnswer(answered);
@@ -70,7 +75,7 @@ export function createAgentEngine(options: AgentEngineOptions): TurnEngine<ToolR
     },
     async start(turn: Turn<ToolRegistry>) {
       const transport = runTransportOf(requireTransport(), turn.billingMode);
-      const { AgentSession } = await import('./session.ts'); // the agent loop loads slowly
+      const { AgentSession } = await loadSession();
       const session = new AgentSession({
         turn,
         transport,
