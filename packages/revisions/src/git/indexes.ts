@@ -7,14 +7,19 @@ import { after, createSerialQueue } from '@zorlen/core';
 import { blobOid } from '../objects/blob-ids.ts';
 import { zeroObjectId } from '../objects/object-format.ts';
 import { existsAt, textAt } from './files.ts';
+import {
+  allEntries,
+  changedEntries,
+  lineOf,
+  stagedEntries,
+  type Line,
+  type Staged,
+} from './index-entries.ts';
 import { rememberIndex, revisionInIndex } from './known-index.ts';
 import { knownRefs } from './known-refs.ts';
 import { removeLeftLocks } from './left-locks.ts';
 import { draftOf, sweepBesideIndex, takeIndexLock } from './index-lock.ts';
-import { recordsOf } from './output.ts';
 import type { GitStore } from './store.ts';
-import { storedChanges } from './stored-trees.ts';
-import { writtenChanges } from './written-trees.ts';
 import {
   adminFolderOf,
   allCheckouts,
@@ -34,6 +39,10 @@ export interface BranchMove {
   readonly to: string | undefined;
 }
 
+interface MoveUnderWay extends BranchMove {
+  readonly ended: Promise<void>;
+}
+
 export type IndexRefresh = ReturnType<typeof createIndexRefresh>;
 
 export function createIndexRefresh(store: GitStore) {
@@ -41,11 +50,11 @@ export function createIndexRefresh(store: GitStore) {
 
   const refreshAll = async (
     checkouts: readonly Checkout[],
-    { wait = firstRetryWait, moved }: { readonly wait?: number; readonly moved?: BranchMove } = {},
+    { wait = firstRetryWait, move }: { readonly wait?: number; readonly move?: MoveUnderWay } = {},
   ) => {
     const late: Checkout[] = [];
     for (const checkout of checkouts) {
-      const isDone = await refreshIndex(store, checkout, moved).catch(() => true); // the next move tries again
+      const isDone = await refreshIndex(store, checkout, move).catch(() => true); // the next move tries again
       if (!isDone) late.push(checkout);
     }
     if (late.length === 0) return;
@@ -56,27 +65,26 @@ export function createIndexRefresh(store: GitStore) {
   /** This process may end at any moment, so it is noted that the indexes are behind before they are. */
   const moveWith = async (
     checkouts: readonly Checkout[],
-    head: string | undefined,
-    move: () => Promise<void>,
-    moved?: BranchMove,
+    moved: BranchMove,
+    run: () => Promise<void>,
   ) => {
-    for (const checkout of checkouts) await noteBase(store, checkout, head);
-    await move();
-    await refreshAll(checkouts, moved && { moved });
+    for (const checkout of checkouts) await noteBase(store, checkout, moved.from);
+    const ended = run();
+    ended.catch(() => undefined); // whoever awaits it below hears of it
+    await refreshAll(checkouts, { move: { ...moved, ended } });
+    await ended;
   };
 
   return {
     /** Runs what moves the branch from its head, and brings the indexes of its checkouts along. */
     moveBranch: (moved: BranchMove, move: () => Promise<void>) =>
-      queue(async () =>
-        moveWith(await checkoutsOn(store, moved.branchRef), moved.from, move, moved),
-      ),
+      queue(async () => moveWith(await checkoutsOn(store, moved.branchRef), moved, move)),
 
     /** Runs what takes the project folder to another branch. */
     moveProject: ({ branchRef, to }: Omit<BranchMove, 'from'>, move: () => Promise<void>) =>
       queue(async () => {
         const from = await projectHead(store);
-        await moveWith([projectCheckout(store)], from, move, { branchRef, from, to });
+        await moveWith([projectCheckout(store)], { branchRef, from, to }, move);
       }),
 
     /**
@@ -140,7 +148,7 @@ async function notedBases(admin: string): Promise<string[]> {
 async function refreshIndex(
   store: GitStore,
   { admin, place }: Checkout,
-  moved?: BranchMove,
+  move?: MoveUnderWay,
 ): Promise<boolean> {
   const index = join(admin, 'index');
   const hasIndex = await existsAt(index);
@@ -152,29 +160,41 @@ async function refreshIndex(
   const draft = draftOf(index);
   try {
     const known = hasIndex ? await revisionInIndex(store, index) : undefined;
-    const staged: Staged | undefined =
-      !hasIndex || (known !== undefined && bases.includes(known))
-        ? { lines: [], base: known }
-        : await stagedEntries(store, place, [...bases, 'HEAD']);
+    const isKnown = !hasIndex || (known !== undefined && bases.includes(known));
+    if (!isKnown) await move?.ended; // HEAD tells what may be staged
+    const staged: Staged | undefined = isKnown
+      ? { lines: [], base: known }
+      : await stagedEntries(store, place, [...bases, 'HEAD']);
     if (!staged) return true; // the person is merging
-    if (hasIndex) await copyFile(index, draft, constants.COPYFILE_FICLONE);
     const env = { GIT_INDEX_FILE: draft };
     const command = [...place, '-c', 'core.splitIndex=false'];
-    const saved = moved && staged.base === moved.from && (await savedEntries(store, admin, moved));
-    if (!saved) {
+    const begin = async () => {
+      if (hasIndex) await copyFile(index, draft, constants.COPYFILE_FICLONE);
+    };
+    const put = async (input: readonly Line[]) => {
+      if (input.length === 0) return;
+      await store.output([...command, 'update-index', '-z', '--index-info'], { env, input });
+    };
+
+    const changes = move && staged.base === move.from && (await changedEntries(store, move));
+    if (changes) {
+      await begin();
+      await put([...changes, ...staged.lines]);
+    }
+    await move?.ended;
+    if (changes && (await isAt(store, admin, move))) {
+      if (staged.lines.length === 0) {
+        await rememberIndex(store, { index, draft, revisionId: move.to! });
+      }
+    } else {
+      await begin();
       // With "-m", unchanged entries keep the times of their files. Without, Git would read all files again.
       const { exitCode } = await store.run([...command, 'read-tree', '-i', '-m', 'HEAD'], { env });
       if (exitCode !== 0) {
         if (await headOf(store, place)) return true;
         await store.output([...command, 'read-tree', '--empty'], { env });
       }
-    }
-    const input = [...(saved || []), ...staged.lines];
-    if (input.length > 0) {
-      await store.output([...command, 'update-index', '-z', '--index-info'], { env, input });
-    }
-    if (saved && staged.lines.length === 0) {
-      await rememberIndex(store, { index, draft, revisionId: moved.to! });
+      await put(staged.lines);
     }
     await rename(draft, index);
     await rm(join(admin, notesFile), { force: true });
@@ -224,104 +244,10 @@ async function lookAgainSoon(
   }
 }
 
-/**
- * What a save or a switch has changed. To put just that into an index of many files takes a third of the time in which Git compares it
- * with the whole revision. Returns nothing when the head is another one by now.
- */
-async function savedEntries(
+async function isAt(
   store: GitStore,
   admin: string,
-  { branchRef, from, to }: BranchMove,
-): Promise<Line[] | undefined> {
-  if (from === undefined || to === undefined) return undefined;
-  const changes = writtenChanges(store, from, to) ?? (await storedChanges(store, from, to));
-  const isThere =
-    (await branchRefIn(admin)) === branchRef && (await knownHead(store, branchRef)) === to;
-  if (!isThere || !changes) return undefined;
-  const none = { mode: '0', oid: zeroObjectId(await store.format()) };
-  // A file can only take the place of a folder once nothing is left in there.
-  const [removed, others] = [
-    changes.filter(({ after }) => !after),
-    changes.filter(({ after }) => after),
-  ];
-  return [...removed, ...others].map(({ path, after: { mode, oid } = none }) =>
-    lineOf(mode, oid, Buffer.from(path)),
-  );
-}
-
-interface Staged {
-  readonly lines: readonly Line[];
-  /** The revision that the index stands at, if that is known. */
-  readonly base?: string | undefined;
-}
-
-/**
- * What the person has staged, as lines for "update-index": the difference between the index and the revision that it
- * stands at. That is the one that it differs least from. Nothing while the index has unmerged entries.
- */
-async function stagedEntries(
-  store: GitStore,
-  place: readonly string[],
-  bases: readonly string[],
-): Promise<Staged | undefined> {
-  let fewest: Staged | undefined;
-  for (const base of new Set(bases)) {
-    const isNone = /^0+$/.test(base);
-    const entries = isNone
-      ? await allEntries(store, place)
-      : await entriesSince(store, place, base);
-    if (entries === 'unmerged') return undefined;
-    if (entries && (!fewest || entries.length < fewest.lines.length)) {
-      fewest = { lines: entries, ...(!isNone && { base }) };
-    }
-    if (fewest?.lines.length === 0) break;
-  }
-  return fewest;
-}
-
-/** For looks at an index that somebody else may be writing. */
-const env = { GIT_OPTIONAL_LOCKS: '0' };
-
-async function allEntries(store: GitStore, place: readonly string[]): Promise<Line[] | 'unmerged'> {
-  const lines: Line[] = [];
-  for (const record of recordsOf(
-    await store.output([...place, 'ls-files', '--stage', '-z'], { env }),
-  )) {
-    const tab = record.indexOf('\t');
-    const [mode, oid, stage] = fieldsOf(record.subarray(0, tab));
-    if (stage !== '0') return 'unmerged';
-    lines.push(lineOf(mode, oid, record.subarray(tab + 1)));
-  }
-  return lines;
-}
-
-/** Returns nothing when there is no such revision. */
-async function entriesSince(
-  store: GitStore,
-  place: readonly string[],
-  base: string,
-): Promise<Line[] | 'unmerged' | undefined> {
-  const command = [...place, 'diff-index', '--cached', '--raw', '-z', '--no-renames', base, '--'];
-  const { exitCode, stdout } = await store.run(command, { env });
-  if (exitCode !== 0) return undefined;
-  const lines: Line[] = [];
-  const records = recordsOf(stdout);
-  for (const header of records) {
-    const [, mode, , oid, status] = fieldsOf(header);
-    const path = records.next().value as Buffer;
-    if (status.startsWith('U')) return 'unmerged';
-    lines.push(lineOf(status.startsWith('D') ? '0' : mode, oid, path));
-  }
-  return lines;
-}
-
-function fieldsOf(header: Buffer): [string, string, string, string, string] {
-  return header.toString('latin1').split(' ') as [string, string, string, string, string];
-}
-
-/** A line for "update-index --index-info". Names needn't be UTF-8. */
-type Line = Buffer;
-
-function lineOf(mode: string, oid: string, path: Uint8Array): Line {
-  return Buffer.concat([Buffer.from(`${mode} ${oid}\t`), path, Buffer.of(0)]);
+  { branchRef, to }: BranchMove,
+): Promise<boolean> {
+  return (await branchRefIn(admin)) === branchRef && (await knownHead(store, branchRef)) === to;
 }
