@@ -45,9 +45,9 @@ export async function landInLanes<Item>(
   signal?.throwIfAborted();
 }
 
-/** While one piece waits for the disk, the next one is written. */
+/** While one piece waits for the disk, the next one is written. The volume is flushed twice for each piece. */
 const landingLanes = 4;
-const maximumPieceFiles = 256;
+const maximumPieceFiles = 1024;
 const maximumPieceBytes = 8 * 1024 * 1024;
 
 function piecesOf(changes: readonly FileChange[]): FileChange[][] {

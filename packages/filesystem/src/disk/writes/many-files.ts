@@ -39,6 +39,7 @@ export async function changeNodeFilesCheckedWithAuthority(
   const { root, publisher } = checkedTargetOf(provider);
   if (changes.length === 0) {
     threads.start();
+    void flushEarly(root).catch(() => undefined);
     return [];
   }
   await using folders = publisher.openFolders();
@@ -66,6 +67,12 @@ export async function changeNodeFilesCheckedWithAuthority(
     receipts.push(receipt);
   }
   return receipts;
+}
+
+/** What other programs have written is out of the way then, when someone waits for our own files to last. */
+async function flushEarly(root: RootFolder): Promise<void> {
+  using folder = await root.holdFolder('', 'read');
+  await flushVolumes([folder]);
 }
 
 const applied: EntryReceipt = { outcome: 'applied', kind: 'file' };
@@ -99,7 +106,27 @@ export interface PlaceStep extends Pick<Step, 'target' | 'draft'> {
 }
 
 /** More of them only wait for each other in the file system. */
-const threads = new ThreadPool<WriterCalls>(new URL('many-files-thread.ts', import.meta.url), 3);
+const mostThreads = 3;
+const threads = new ThreadPool<WriterCalls>(
+  new URL('many-files-thread.ts', import.meta.url),
+  mostThreads,
+);
+
+/** To share fewer files between the threads takes longer than one of them needs for all. */
+const smallestShare = 64;
+
+/** Has the threads take the steps side by side, so that all are ready for the same flush. */
+async function askAll<Item>(
+  items: readonly Item[],
+  ask: (share: readonly Item[]) => Promise<boolean[] | undefined>,
+): Promise<boolean[]> {
+  const share = Math.max(smallestShare, Math.ceil(items.length / mostThreads));
+  const shares = Array.from({ length: Math.ceil(items.length / share) }, (_, index) =>
+    items.slice(index * share, (index + 1) * share),
+  );
+  const answers = shares.map(async (own) => (await ask(own)) ?? own.map(() => false));
+  return (await Promise.all(answers)).flat();
+}
 
 /** Fewer files are synced one by one before the volume is flushed. */
 const fewFiles = 16;
@@ -128,10 +155,12 @@ async function writeDrafts(steps: readonly Step[]): Promise<Step[]> {
   const drafts = writes.map(({ change: { data, mode }, target, draft }) => {
     return { target, draft: draft!, data: data!, mode };
   });
-  const written = taken(writes, await threads.ask('write', drafts));
+  const written = taken(writes, await askAll(drafts, (share) => threads.ask('write', share)));
   const isFlushed = written.length >= fewFiles && (await flushVolumes(foldersOf(written)));
   const paths = written.map(({ draft }) => draft!);
-  const lasting = isFlushed ? written : taken(written, await threads.ask('sync', paths));
+  const lasting = isFlushed
+    ? written
+    : taken(written, await askAll(paths, (share) => threads.ask('sync', share)));
   const ready = new Set(lasting);
   return steps.filter((step) => step.draft === undefined || ready.has(step));
 }
@@ -159,11 +188,11 @@ async function putInPlace(
   const places = taking.map(({ change: { expected }, target, draft }) => {
     return { target, draft, expected };
   });
-  return taken(taking, await threads.ask('place', places));
+  return taken(taking, await askAll(places, (share) => threads.ask('place', share)));
 }
 
-function taken(steps: readonly Step[], answers: readonly boolean[] | undefined): Step[] {
-  return steps.filter((_step, index) => answers?.[index]);
+function taken(steps: readonly Step[], answers: readonly boolean[]): Step[] {
+  return steps.filter((_step, index) => answers[index]);
 }
 
 function foldersOf(steps: readonly Step[]): HeldEntry[] {

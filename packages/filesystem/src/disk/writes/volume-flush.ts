@@ -44,7 +44,7 @@ type Flusher = () => Promise<boolean>;
 const flushers = new Map<number, Flusher>();
 
 /** How long the shell waits for more to do. */
-const idleMilliseconds = 300;
+const idleMilliseconds = 1000;
 
 /**
  * Node.js has no call for it, and to start a program from a process with much memory takes longer than to flush. So a small
