@@ -1,18 +1,17 @@
 // Aims: a plate with 200 holes, cut one by one, is there in less than 0.2 s after a change of its last fillet. A change
 // that spares nothing takes at most 5 % longer than without reuse. Memory levels off however often a model is edited.
 //
-// After a change in the middle, the changed cut and the 49 that build on it run again, and nothing else. Each takes
-// 17 ms on a busy machine, nearly all of it within OpenCascade, which looks at all holes of the plate anew:
+// After a change in the middle, the changed cut and the 49 that build on it run again, and nothing else. OpenCascade
+// looks at all holes of a face for each new one, so each cut is shown only the holes in the tool's reach
+// (`library/local-booleans`). That takes a third of the time, 430 ms of the processor's in place of 1400 on a busy machine:
 //
-//   which points lie within the outlines of the top and bottom face  | 5 ms
-//   the other steps of the cut: boxes, new faces, solids, tolerances | 8 ms
-//   joining faces and edges that continue each other                 | 2 ms
-//   curves for the next cut (addCurvesAroundHoles)                   | 2 ms
+//   holes already there             |  10 |  30 |  50 |  80 |  99
+//   one more in the whole plate, ms | 7.9 |  11 |  16 |  24 |  29
+//   one more as it is now, ms       | 5.2 | 5.3 | 5.4 | 5.6 | 5.5
 //
-// A cut without history, or one that may change its inputs, is no quicker, and turned boxes cost a tenth more. Not to
-// look for inverted solids would save 1 ms, but models may import such. One cut with all tools would take a tenth of
-// the time, but it gives the faces and edges in another order, and models may choose some by their number. To set aside
-// the holes out of the tool's reach, one would have to foretell where among them OpenCascade puts the new one.
+// Half of what is left is OpenCascade's own work for one hole, the other half is reading its result and putting the rest
+// back. One cut with all tools would still be quicker, but gives the faces and edges in another order, and models may
+// choose some by their number.
 import { fastestOf } from '@zorlen/core/testing';
 import { startKernel } from '@zorlen/module-vm/testing';
 import type { ReplicadHandle } from '../handle.ts';

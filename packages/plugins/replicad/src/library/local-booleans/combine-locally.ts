@@ -40,8 +40,7 @@ export function readSolid(library: ReplicadLibrary, shape: TopoDS_Shape): KnownS
 
 /**
  * Combines a solid with a tool without the branches that the tool doesn't reach, and puts them back where they would be
- * if the whole solid had been combined.
- * Gives nothing where that can't be foretold.
+ * if the whole solid had been combined. Gives nothing where that can't be foretold.
  */
 export function combineLocally(
   library: ReplicadLibrary,
