@@ -160,7 +160,9 @@ function UntestedControls({ entry, state }: MachineProps) {
           checked={testing}
           onChange={({ currentTarget }) => void state.letTry(entry, currentTarget.checked)}
         />
-        Let me pause, cancel and load filament from here
+        {fffProcessOf(descriptor.capabilities)
+          ? 'Let me pause, cancel and load filament from here'
+          : 'Let me pause and cancel from here'}
       </label>
       <p class="quiet">
         Nobody has tried Qiv’s controls on a real {descriptor.model} yet, so watch it when you use

@@ -389,6 +389,11 @@ class NodeMachineHost implements MachineHost {
         const definition = await this.#providers.definitionOf(providerId);
         return { provider: this.#providers.require(providerId), definition };
       },
+      readProgram: async (artifact, signal) => {
+        const files = this.#options.runtime?.connection();
+        const request = { artifact, maximumBytes: artifact.length, signal };
+        await Array.fromAsync(files?.readArtifact(request) ?? []);
+      },
       physicalId: (machineId) => this.#require(machineId).record.physicalId,
       records: {
         jobs: () => this.#store.jobs,

@@ -1,6 +1,7 @@
 // The seam between the machines' host and its jobs: what the host calls, and what it lends.
 
 import type {
+  MachineArtifactReference,
   MachineCalls,
   MachineDefinition,
   MachineDirectoryEntry,
@@ -67,6 +68,8 @@ export interface JobsHost {
   driver(
     machineId: string,
   ): Promise<{ readonly provider: MachineProvider; readonly definition: MachineDefinition }>;
+  /** Fails with the reason why a program can't be had as the job names it. */
+  readProgram(artifact: MachineArtifactReference, signal: AbortSignal): Promise<void>;
   /** The machine's own identity, as it was bound. */
   physicalId(machineId: string): string;
   readonly records: {

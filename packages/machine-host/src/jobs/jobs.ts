@@ -10,6 +10,7 @@ import {
 import {
   interlockRefusal,
   isLiveRun,
+  type MachineArtifactReference,
   type MachineCheck,
   type MachineDirectoryEntry,
   type MachineJob,
@@ -180,7 +181,8 @@ class NodeMachineJobs implements MachineJobs {
       });
       if (preparation.status === 'refused') {
         const { code, message } = preparation;
-        return { state: 'failed', failure: { code, message } };
+        const failure = (await this.#changeOf(artifact, signal)) ?? { code, message };
+        return { state: 'failed', failure };
       }
       const record = recordOfPreparation({
         entry: this.#requireEntry(machineId),
@@ -204,7 +206,21 @@ class NodeMachineJobs implements MachineJobs {
         prepared: record.prepared,
       };
     } catch (error) {
-      return { state: 'failed', failure: failureOf(error) };
+      const failure = (await this.#changeOf(artifact, signal)) ?? failureOf(error);
+      return { state: 'failed', failure };
+    }
+  }
+
+  /** Tells that a program was changed or deleted. Drivers only know that they couldn't read it. */
+  async #changeOf(
+    artifact: MachineArtifactReference,
+    signal: AbortSignal,
+  ): Promise<MachineJob['failure']> {
+    try {
+      await this.#host.readProgram(artifact, signal);
+      return undefined;
+    } catch (error) {
+      return signal.aborted ? undefined : failureOf(error);
     }
   }
 

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { contentDigestOf } from '@zorlen/core';
 import { eventually } from '@zorlen/core/testing';
-import type { MachineDirectoryEntry } from '@zorlen/runtime/machines';
+import type { MachineDirectoryEntry, MachineJob } from '@zorlen/runtime/machines';
 import { onTestFinished, test } from 'vitest';
 import { freeUdpPort, openHost, watchMachines } from '../../../machine-host/src/fixtures/bench.ts';
 import { createCarveraMachine } from './carvera.ts';
@@ -78,20 +78,26 @@ test('a mill that calls out is bound, unless another app holds it, and runs a pr
   const request = { jobId: randomUUID(), machineId, artifact, configuration: {} };
   const job = await page.requestJob(request);
   assert.equal(job.state, 'awaiting-approval', JSON.stringify(job));
-  await page.resolveJob({
-    jobId: job.jobId,
-    resolution: {
-      decision: 'accept',
-      preparedDigest: job.prepared!.preparedDigest,
-      attestations: ['work-area-clear'],
-      attended: true,
-    },
-  });
+  const accept = ({ jobId, prepared }: MachineJob) =>
+    page.resolveJob({
+      jobId,
+      resolution: {
+        decision: 'accept',
+        preparedDigest: prepared!.preparedDigest,
+        attestations: ['work-area-clear'],
+        attended: true,
+      },
+    });
+  await accept(job);
   await shown.until(({ snapshot }) => (snapshot.run?.progress.fraction ?? 0) > 0.2);
   simulator.drop();
   await eventually(async () => {
     const [now] = await page.listJobs({ machineId });
     assert.equal(now?.run?.outcome, 'completed', JSON.stringify(now));
   });
+
+  const next = await page.requestJob({ ...request, jobId: randomUUID() });
+  opened.files.clear(); // the program is made anew
+  await assert.rejects(accept(next), /The program has changed/);
   assert.deepEqual(opened.errors, []);
 });
