@@ -108,6 +108,9 @@ export function createBranchEffects(options: BranchEffectsOptions): BranchEffect
         throw new RevisionPortError('UNSUPPORTED_OPERATION', message);
       }
       await assertNotOpenElsewhere(port, branch);
+      const { baseRevisionId: from } = place;
+      // Git starts while these files are looked through, and answers sooner then.
+      if (from !== undefined) void port.diff({ from, to: head }).catch(() => undefined);
       const { treeId } = await treeWrites.write({
         checkoutId,
         what: 'the switch',

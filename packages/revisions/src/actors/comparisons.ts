@@ -7,8 +7,9 @@ import type { FileSystemProvider } from '@zorlen/types';
 import { readingOf } from '../capture/capture.ts';
 import { createListing, emptyIfMissing } from '../capture/listing.ts';
 import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
-import { isLink } from '../contract/tree.ts';
+import { isLink, type ImmutableRevisionTree } from '../contract/tree.ts';
 import { largeObjectThresholdBytes } from '../large-objects/policy.ts';
+import { createPace } from '../objects/pace.ts';
 import {
   formatCompareRecord,
   isAsCompared,
@@ -73,15 +74,16 @@ export function createComparisons(options: ComparisonsOptions) {
     // Of files that can't be saved, the person is to hear again after the next start.
     if (!last || last.tree.size > MAX_FILES || last.unsaved.size > 0) return;
     const { tree, head, context, ignored } = last;
-    const links = [...tree.others()].flatMap(([path, other]) => (isLink(other) ? path : []));
-    const paths = [...Array.from(tree.entries(), ({ path }) => path), ...links];
-    const files = paths.map((path): ComparedFile | undefined => {
+    if (context === undefined) return;
+    const files: ComparedFile[] = [];
+    const pace = createPace();
+    for (const path of filesAndLinksIn(tree)) {
       const reading = readingOf(tree.item(path)!);
-      const { size, mtimeMs, ctimeMs = mtimeMs, readAt } = reading ?? {};
-      if (size === undefined || readAt === undefined) return undefined;
-      return [path, size, Math.max(mtimeMs!, ctimeMs!), readAt];
-    });
-    if (context === undefined || !files.every((file) => file !== undefined)) return;
+      if (!reading) return;
+      const { size, mtimeMs, ctimeMs = mtimeMs, readAt } = reading;
+      files.push([path, size, Math.max(mtimeMs, ctimeMs), readAt]);
+      await pace();
+    }
     const place = await placeOf(port, checkoutId);
     const ignores = await ignoresOf(place, context, ignored);
     const { treeId } = await recording.recordable(tree, head);
@@ -89,7 +91,7 @@ export function createComparisons(options: ComparisonsOptions) {
     const record = { rules, head, ignores, ignored: [...ignored], files, treeId };
     const path = pathOf(checkoutId);
     await mkdir(dirname(path), { recursive: true });
-    await writeFileAtomic(path, formatCompareRecord(record));
+    await writeFileAtomic(path, await formatCompareRecord(record));
   };
   const keepNow = async (checkoutId: string) => {
     pending.get(checkoutId)?.();
@@ -104,7 +106,7 @@ export function createComparisons(options: ComparisonsOptions) {
       const text = await readFile(pathOf(checkoutId), 'utf8').catch((error: unknown) => {
         if (codeOf(error) !== 'ENOENT') throw error;
       });
-      const record = text === undefined ? undefined : parseCompareRecord(text);
+      const record = text === undefined ? undefined : await parseCompareRecord(text);
       if (!record) return undefined;
       const place = await placeOf(port, checkoutId);
       const context = await port.ignoreContext(place.kind === 'live' ? undefined : place.root);
@@ -148,16 +150,22 @@ export function createComparisons(options: ComparisonsOptions) {
   };
 }
 
+function* filesAndLinksIn(tree: ImmutableRevisionTree): Generator<string> {
+  for (const { path } of tree.entries()) yield path;
+  for (const [path, other] of tree.others()) if (isLink(other)) yield path;
+}
+
 async function filesNow(
   files: FileSystemProvider,
   isIgnored: (path: string) => boolean,
 ): Promise<Map<string, FileNow>> {
   const exclude = (path: string) => !qivPathPolicy.classify(path).versioned || isIgnored(path);
   const listed = await createListing(files, { exclude }).entriesAt('');
-  return new Map(
-    listed.map(({ path, size, mtimeMs, ctimeMs = mtimeMs }) => [
-      path,
-      { size, mtimeMs, ctimeMs, changedAt: Math.max(mtimeMs, ctimeMs) },
-    ]),
-  );
+  const now = new Map<string, FileNow>();
+  const pace = createPace();
+  for (const { path, size, mtimeMs, ctimeMs = mtimeMs } of listed) {
+    now.set(path, { size, mtimeMs, ctimeMs, changedAt: Math.max(mtimeMs, ctimeMs) });
+    await pace();
+  }
+  return now;
 }

@@ -5,6 +5,7 @@ import { ImmutableRevisionTree, type RevisionFile } from '../contract/tree.ts';
 import { attributesFileName } from '../large-objects/attributes.ts';
 import { mayBePointerSize, largeObjectThresholdBytes } from '../large-objects/policy.ts';
 import { isDeferrable } from '../merge/deferred.ts';
+import { createPace } from '../objects/pace.ts';
 import { isSameFile, type CompareRecord, type FileNow } from '../records/compare.ts';
 
 /**
@@ -30,8 +31,10 @@ export async function unchangedFiles(
     return isDeferrable({ path, size: now.get(path)!.size });
   });
   const found = new Map<string, RevisionFile>();
+  const pace = createPace();
   const large: string[] = [];
   for (const { path, oid, mode, size } of await port.listTree(head, { paths: wanted })) {
+    await pace();
     const sizeNow = now.get(path)!.size;
     if (size === sizeNow) {
       found.set(path, Object.freeze({ content: nothing, mode, deferred: { oid, size } }));
@@ -43,8 +46,10 @@ export async function unchangedFiles(
     const file = pointers && pointers.file(path);
     if (file && file.largeObject?.size === now.get(path)!.size) found.set(path, file);
   }
-  for (const [path, file] of found)
+  for (const [path, file] of found) {
     noteReading(file, { ...now.get(path)!, readAt: readAt.get(path)! });
+    await pace();
+  }
   return new ImmutableRevisionTree().with(found);
 }
 

@@ -23,6 +23,7 @@ import {
   type ListedEntry,
   type ListingOptions,
 } from './listing.ts';
+import { createPace, type Pace } from '../objects/pace.ts';
 import { createReader, type Content, type LargeFileRule } from './reader.ts';
 
 export interface CaptureOptions extends ListingOptions {
@@ -99,12 +100,17 @@ export async function captureFolder(
   const changes = new Map<string, TreeItem | undefined>();
   const toRead: ListedEntry[] = [];
   const roots = outermost(changedPaths);
+  const pace = createPace();
   for (const root of roots) {
-    for (const { path } of previous.entries(root)) changes.set(path, undefined);
+    for (const { path } of previous.entries(root)) {
+      changes.set(path, undefined);
+      await pace();
+    }
     for (const [path, other] of previous.others(root)) {
       if (isLink(other)) changes.set(path, undefined);
     }
     for (const entry of exclude(root) ? [] : await listing.entriesAt(root)) {
+      await pace();
       const known = previous.item(entry.path);
       const isNamed = entry.path === root;
       if (entry.linkTarget) changes.set(entry.path, linkOf(entry, entry.linkTarget, known, readAt));
@@ -141,7 +147,7 @@ export async function captureFolder(
   const isAttributes = ({ path }: ListedEntry) => fileNameOf(path) === attributesFileName;
   await reader.readAll(toRead.filter(isAttributes), take, refuse);
   const others = toRead.filter((file) => !isAttributes(file));
-  const attributes = attributesIn(treeWith(previous, changes));
+  const attributes = attributesIn(await treeWith(previous, changes, pace));
   isTracked = largeObjectVerdict(attributes, options.contents);
   const isLarge = others.some(({ size }) => size > largeObjectThresholdBytes)
     ? await options.largeFiles?.ruleFor(attributes)
@@ -154,7 +160,8 @@ export async function captureFolder(
     if (!wasLookedAt) unsaved.set(path, reason);
   }
   const { submodules, folders } = listing;
-  return { tree: treeWith(previous, changes), unsaved, submodules, folders };
+  const tree = await treeWith(previous, changes, pace);
+  return { tree, unsaved, submodules, folders };
 }
 
 function linkOf(
@@ -170,13 +177,26 @@ function linkOf(
 }
 
 /** The earlier tree itself when nothing has changed. */
-function treeWith(
+async function treeWith(
   previous: ImmutableRevisionTree,
   changes: ReadonlyMap<string, TreeItem | undefined>,
-): ImmutableRevisionTree {
-  const real = Array.from(changes).filter(([path, item]) => item !== previous.item(path));
-  return real.length === 0 ? previous : previous.with(new Map(real));
+  pace: Pace,
+): Promise<ImmutableRevisionTree> {
+  const real: [string, TreeItem | undefined][] = [];
+  for (const [path, item] of changes) {
+    if (item !== previous.item(path)) real.push([path, item]);
+    await pace();
+  }
+  let tree = previous;
+  for (let start = 0; start < real.length; start += changedAtOnce) {
+    tree = tree.with(new Map(real.slice(start, start + changedAtOnce)));
+    await pace();
+  }
+  return tree;
 }
+
+/** Each time, the folders with changes are copied. */
+const changedAtOnce = 5000;
 
 /** Leaves out the paths that lie below others. */
 function outermost(paths: readonly string[]): string[] {

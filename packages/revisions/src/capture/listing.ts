@@ -7,6 +7,7 @@ import {
   parentPathOf,
 } from '@zorlen/core';
 import type { FileSystemProvider, OwnEntries, OwnEntry } from '@zorlen/types';
+import { createPace } from '../objects/pace.ts';
 import { parseTemporarySibling } from '../records/temporary-siblings.ts';
 
 /** A file or a link. */
@@ -41,6 +42,7 @@ export function createListing(
   const unreadable = new Set<string>();
   const submodules = new Set<string>();
   const folders = new Map<string, string | undefined>();
+  const pace = createPace();
 
   /** A folder that vanished meanwhile has no entries. */
   const childrenOf = (folder: string, known?: OwnEntries): Promise<readonly OwnEntry[]> =>
@@ -83,7 +85,10 @@ export function createListing(
   const visit: FolderVisits = async (wanted, visitor, { forDigests = false } = {}) => {
     await mapInLanes(groupsOf(wanted), listingLanes, async (group) => {
       const known = group.length > 1 || forDigests ? await files.readdirsAsIs?.(group) : undefined;
-      for (const path of group) visitor(path, await childrenOf(path, known?.get(path)));
+      for (const path of group) {
+        await pace();
+        visitor(path, await childrenOf(path, known?.get(path)));
+      }
     });
   };
 

@@ -3,6 +3,7 @@ import type { FileMode, FileSystemProvider } from '@zorlen/types';
 import type { RevisionFile } from '../contract/tree.ts';
 import { pointerFileOf } from '../large-objects/pointer.ts';
 import { largeObjectThresholdBytes } from '../large-objects/policy.ts';
+import { createPace } from '../objects/pace.ts';
 import type { CaptureOptions, UnsavedReason } from './capture.ts';
 import { emptyIfMissing, isUnreadable, type ListedEntry } from './listing.ts';
 
@@ -17,6 +18,7 @@ export function createReader(
   files: FileSystemProvider,
   { largeFiles, inheritedMode, signal }: CaptureOptions,
 ) {
+  const pace = createPace();
   const readOne = async ({ path, size }: ListedEntry, isLarge: boolean): Promise<Content> => {
     const { readFileStream } = files;
     const isByReference = isLarge && size > largeObjectThresholdBytes;
@@ -48,6 +50,7 @@ export function createReader(
         const small =
           batch.length > 1 && (await files.readSmallFiles?.(batch.map(({ path }) => path)));
         for (const file of batch) {
+          await pace();
           const bytes = small && small.get(file.path);
           const [content] = bytes
             ? [{ content: bytes }]

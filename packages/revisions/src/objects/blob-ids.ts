@@ -1,6 +1,6 @@
-import { setImmediate as yieldOnce } from 'node:timers/promises';
 import type { ObjectFormat } from '../contract/port.ts';
 import { createDigest, type Digest } from './object-format.ts';
+import { createPace } from './pace.ts';
 
 /** The known ids by the very bytes, which never change once a tree holds them. */
 const known = new WeakMap<Uint8Array, Partial<Record<ObjectFormat, string>>>();
@@ -30,10 +30,7 @@ function beginBlob(length: number, format: ObjectFormat): Digest {
   return digest;
 }
 
-/** How long the thread may work before others get their turn. */
-const hashBudgetMilliseconds = 8;
-
-/** Takes about a tenth of the budget, so it needs no pauses of its own. */
+/** Takes less than a millisecond, so it needs no pauses of its own. */
 const hashRunBytes = 1024 * 1024;
 
 /** Computes ids of many or large contents and lets other work of the thread go on in between. */
@@ -54,14 +51,4 @@ export function createBlobHashing() {
       return recordBlobOid(content, format, digest.finish().toString('hex'));
     },
   };
-}
-
-/** Wait for it between the steps of a long computation: it yields whenever the thread has worked long enough. */
-function createPace(): () => Promise<void> | undefined {
-  let since = performance.now();
-  const yieldThread = async () => {
-    await yieldOnce();
-    since = performance.now();
-  };
-  return () => (performance.now() - since < hashBudgetMilliseconds ? undefined : yieldThread());
 }

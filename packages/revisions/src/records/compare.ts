@@ -1,4 +1,5 @@
 import { isPlainRecord } from '@zorlen/core';
+import { createPace } from '../objects/pace.ts';
 
 /** What the disk said of a file, and when the file was read. All times are milliseconds since 1970. */
 export type ComparedFile = readonly [
@@ -22,26 +23,43 @@ export interface CompareRecord {
 }
 
 const format = 'qiv-compare';
-const version = 1;
+const version = 2;
 
-export function formatCompareRecord(record: CompareRecord): string {
-  return `${JSON.stringify({ format, version, ...record })}\n`;
+/** Files in one line. All at once would hold the thread for a moment, and so would reading them. */
+const filesInLine = 1000;
+
+export async function formatCompareRecord({ files, ...record }: CompareRecord): Promise<string> {
+  const pace = createPace();
+  const lines = [JSON.stringify({ format, version, ...record, count: files.length })];
+  for (let start = 0; start < files.length; start += filesInLine) {
+    lines.push(JSON.stringify(files.slice(start, start + filesInLine)));
+    await pace();
+  }
+  return `${lines.join('\n')}\n`;
 }
 
 /** Returns nothing for what another version wrote, or for a damaged file. */
-export function parseCompareRecord(text: string): CompareRecord | undefined {
-  const json = jsonOf(text);
+export async function parseCompareRecord(text: string): Promise<CompareRecord | undefined> {
+  const pace = createPace();
+  const [first = '', ...lines] = text.trimEnd().split('\n');
+  const json = jsonOf(first);
   if (!isPlainRecord(json) || json['format'] !== format || json['version'] !== version) return;
-  const { rules, head, ignores, ignored, files, treeId } = json;
+  const files: ComparedFile[] = [];
+  for (const line of lines) {
+    const listed = jsonOf(line);
+    if (!Array.isArray(listed) || !listed.every(isComparedFile)) return undefined;
+    for (const file of listed) files.push(file);
+    await pace();
+  }
+  const { rules, head, ignores, ignored, treeId } = json;
   const isText = (value: unknown) => typeof value === 'string';
   const isValid =
     [rules, ignores, treeId].every(isText) &&
     (head === undefined || isText(head)) &&
     Array.isArray(ignored) &&
     ignored.every(isText) &&
-    Array.isArray(files) &&
-    files.every(isComparedFile);
-  return isValid ? (json as unknown as CompareRecord) : undefined;
+    json['count'] === files.length;
+  return isValid ? ({ rules, head, ignores, ignored, treeId, files } as CompareRecord) : undefined;
 }
 
 function jsonOf(text: string): unknown {
@@ -52,7 +70,7 @@ function jsonOf(text: string): unknown {
   }
 }
 
-function isComparedFile(value: unknown): boolean {
+function isComparedFile(value: unknown): value is ComparedFile {
   if (!Array.isArray(value) || value.length !== 4) return false;
   const [path, ...numbers] = value as readonly unknown[];
   return typeof path === 'string' && numbers.every(Number.isFinite);
