@@ -161,6 +161,18 @@ test('answers the saves of a page that a quit meets', async () => {
   expect(await files.readdir('')).toHaveLength(20);
 });
 
+test('ends terminals before a quit, so that they leave nothing behind', async () => {
+  const closed = Promise.withResolvers<void>();
+  const closeAll = vi.fn(() => closed.promise);
+  const terminals = { serve() {}, sessions: 1, trustedRootsChanged() {}, closeAll };
+  const { host, frames } = await openHost({ parts: () => ({ terminals }) });
+  host.receive({ type: 'quiesce' }, []);
+  await expect.poll(() => closeAll.mock.calls).toHaveLength(1);
+  expect(frames).toEqual([]);
+  closed.resolve();
+  await expect.poll(() => frames).toEqual([{ type: 'quiesced', status: 'quiesced' }]);
+});
+
 describe('a quit that meets edits of parameters', () => {
   const values = { width: 1, height: 2, depth: 3 };
 

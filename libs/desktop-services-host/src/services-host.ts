@@ -242,8 +242,10 @@ class ServicesHost {
   /** Settles projects first: their last writes and looks at models still need the files. */
   async #settleWork(): Promise<ServicesQuiesceOutcome> {
     const projects = this.#agentHosts.shutdown();
-    const machines = await Promise.allSettled([this.#parts.machines.quiesce()]);
-    const messages = [...machines, ...(await projects)].flatMap((result) =>
+    const { machines, terminals } = this.#parts;
+    // Terminals have folders of their own, which nobody else removes before the next start.
+    const parts = await Promise.allSettled([machines.quiesce(), terminals.closeAll()]);
+    const messages = [...parts, ...(await projects)].flatMap((result) =>
       result.status === 'rejected' ? messageOf(result.reason) : [],
     );
     await Promise.all([
