@@ -30,13 +30,15 @@ beforeEach(() => {
 async function openModel(files: Files, parameters: JsonObject = {}) {
   const [entryPath = ''] = Object.keys(files);
   const { runtime, ...kernel } = await startKernel<Uint8Array>(assimp(), files);
-  const { handle, issues } = await evaluate({ entryPath, parameters }, runtime, {
-    assimp: backend,
-  });
+  const read = vi.spyOn(runtime.filesystem, 'readFile');
+  const context = { assimp: backend };
+  const sources = await resolve({ entryPath }, runtime, context);
+  const { handle, issues } = await evaluate({ entryPath, parameters }, runtime, context);
   const document = await readGltfDocument(handle);
-  const sources = await resolve({ entryPath }, runtime);
   return {
     kernel,
+    /** How often the model itself was read. */
+    reads: read.mock.calls.filter(([path]) => path === entryPath).length,
     glb: handle,
     document,
     sources,
@@ -143,7 +145,7 @@ test('an OBJ has the colours and pictures of its materials, wherever their autho
     'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==',
     'base64',
   );
-  const { document, sources, warnings } = await openModel({
+  const { document, sources, warnings, reads } = await openModel({
     'models/table.obj': `mtllib table parts.mtl
       v 0 0 0\nv 1 0 0\nv 1 1 0\nv 0 1 0\nv 0.1 0.5 0\nvt 0 0\nvt 1 0\nvt 1 1\nvt 0 1
       o top\nusemtl oak\nf 1/1 2/2 3/3 4/4
@@ -174,6 +176,7 @@ test('an OBJ has the colours and pictures of its materials, wherever their autho
   ]);
   expect(warnings).toEqual([]);
   expect(sources.resolved).toEqual(['models/table parts.mtl', 'models/old oak.png']);
+  expect(reads).toBe(1); // it may be large
 });
 
 test.for(['little', 'big'] as const)(
@@ -242,7 +245,7 @@ test('a glTF opens with its own files, and none from outside of the project', as
   expect(opened.sources).toMatchObject({ resolved: ['a/my corner.bin'], unresolved: [] });
 
   const { runtime } = await startKernel(assimp(), { 'a/model.gltf': gltfWith('../../secret.bin') });
-  const resolving = resolve({ entryPath: 'a/model.gltf' }, runtime);
+  const resolving = resolve({ entryPath: 'a/model.gltf' }, runtime, { assimp: backend });
   await expect(resolving).rejects.toThrow('leaves its root: "a/../../secret.bin"');
 });
 

@@ -29,6 +29,12 @@ export { exportModel as export };
 
 export interface AssimpContext {
   readonly assimp: AssimpBackend;
+  /** The file that `resolve` has read, which the same operation mostly evaluates next. */
+  latest?: {
+    readonly path: string;
+    readonly operationId: number;
+    readonly bytes: WeakRef<Uint8Array>;
+  };
 }
 
 export function initialize(): AssimpContext {
@@ -38,9 +44,12 @@ export function initialize(): AssimpContext {
 export async function resolve(
   { entryPath }: KernelSourceRequest,
   runtime: KernelRuntime,
+  context: AssimpContext,
 ): Promise<ResolvedSources> {
   const companions = new Companions(runtime, entryPath);
   const bytes = canRefer(entryPath) ? await readProjectFile(runtime, entryPath) : undefined;
+  const { operationId } = runtime;
+  if (bytes) context.latest = { path: entryPath, operationId, bytes: new WeakRef(bytes) };
   try {
     if (bytes) await findReferences(entryPath, bytes, companions);
   } catch (error) {
@@ -61,15 +70,18 @@ const defaultPostProcess = ['joinVertices'];
 export async function evaluate(
   { entryPath, parameters }: KernelEvaluateRequest,
   runtime: KernelRuntime,
-  { assimp }: AssimpContext,
+  context: AssimpContext,
 ): Promise<KernelEvaluateResult<Uint8Array>> {
   const { signal } = runtime;
   signal.throwIfAborted();
   const path = assertRootedPath(entryPath);
   const name = fileNameOf(path);
-  const bytes = runtime.fileContentCache.get(path) ?? (await runtime.filesystem.readFile(path));
+  const bytes =
+    runtime.fileContentCache.get(path) ??
+    takeLatest(context, path, runtime) ??
+    (await runtime.filesystem.readFile(path));
   const companions = new Companions(runtime, path);
-  const converting = assimp.convert([{ name, bytes }], {
+  const converting = context.assimp.convert([{ name, bytes }], {
     to: 'glb',
     postProcess: [...defaultPostProcess, 'generateNormals', 'embedTextures'],
     scale: chosenScale(path, parameters),
@@ -96,6 +108,18 @@ export async function evaluate(
     handle,
     issues: [...emptyModelIssues(name, handle), ...missingFileIssues(name, companions)],
   };
+}
+
+/** Gives the file once: whoever converts it may change its bytes. */
+function takeLatest(
+  context: AssimpContext,
+  path: string,
+  { operationId }: KernelRuntime,
+): Uint8Array | undefined {
+  const { latest } = context;
+  delete context.latest;
+  const isIt = latest?.path === path && latest.operationId === operationId;
+  return isIt ? latest.bytes.deref() : undefined;
 }
 
 function emptyModelIssues(name: string, glb: Uint8Array): KernelIssue[] {

@@ -177,7 +177,9 @@ function keptResolutionOf(
   const isUnchanged = kept?.hashes
     .entries()
     .every(([path, hash]) => fileHashCache.get(path) === hash);
-  return isUnchanged ? kept!.found : undefined;
+  if (isUnchanged) return kept!.found;
+  resolutions.delete(entryPath); // the kernel is asked now, and may keep what it reads for its next step
+  return undefined;
 }
 
 const codeHashes = new WeakMap<object, string>();
