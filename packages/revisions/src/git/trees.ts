@@ -2,11 +2,13 @@ import { mapInLanes } from '@zorlen/core';
 import { MissingContentsError, RevisionPortError } from '../contract/errors.ts';
 import type { TreeListingEntry } from '../contract/port.ts';
 import { isUnnameable, type KeptEntry } from '../contract/tree.ts';
+import { createPace } from '../objects/pace.ts';
 import { treeBody, type TreeObjectNode } from '../objects/tree-ids.ts';
 import { isRevisionId } from './commits.ts';
 import { hasLooseObject, looseObjects, writeLooseObject } from './loose-objects.ts';
 import { presentObjects } from './object-batch.ts';
 import { decodePath, oddlyNamed, recordsOf } from './output.ts';
+import { sharedObjects } from './shared-objects.ts';
 import type { GitStore } from './store.ts';
 
 export type TreeListing = ReadonlyMap<string, TreeListingEntry>;
@@ -95,11 +97,16 @@ export function createTreeWriter(store: GitStore) {
     heldSince = performance.now();
   };
 
-  const writeTrees = async (root: TreeObjectNode): Promise<void> => {
+  const writeTrees = async (root: TreeObjectNode, before: string | undefined): Promise<void> => {
     if (performance.now() - heldSince > heldObjectsLifetime) forget();
     if (held.has(root.oid) && !(await presentObjects(store, [root.oid])).has(root.oid)) forget();
-    const fresh = newObjectsOf(root, held);
-    await assertStored(storedContentsOf(fresh, held));
+    if (before !== undefined && !held.has(before)) {
+      // Where the store has lost some of them, all that the tree names is looked up, and written again.
+      const shared = await sharedObjects(store, root, before).catch(() => []);
+      for (const oid of shared) held.add(oid);
+    }
+    const { fresh, stored } = await newObjectsOf(root, held);
+    await assertStored(stored);
     await (fresh.length > maximumLooseObjects ? writePacked(fresh) : writeLoose(fresh));
     for (const { oid } of fresh) held.add(oid);
   };
@@ -148,14 +155,14 @@ export function createTreeWriter(store: GitStore) {
   return {
     forget,
 
-    /** Returns the id of the tree. */
-    async store(root: TreeObjectNode): Promise<string> {
+    /** Returns the id of the tree. The one before, which the store has, tells sooner what is new. */
+    async store(root: TreeObjectNode, before?: string): Promise<string> {
       try {
-        await writeTrees(root);
+        await writeTrees(root, before);
       } catch (error) {
         forget();
         if (error instanceof RevisionPortError && error.code === 'ENGINE_UNAVAILABLE') throw error;
-        await writeTrees(root); // somebody may have cleaned up the store meanwhile
+        await writeTrees(root, before); // somebody may have cleaned up the store meanwhile
       }
       return root.oid;
     },
@@ -164,29 +171,30 @@ export function createTreeWriter(store: GitStore) {
 
 type NewObject = TreeObjectNode | { readonly oid: string; readonly content: Uint8Array };
 
-/** What may have to be written. Trees come behind those that they name. */
-function newObjectsOf(root: TreeObjectNode, held: ReadonlySet<string>): NewObject[] {
-  const objects = new Map<string, NewObject>();
-  const visit = (node: TreeObjectNode) => {
-    if (held.has(node.oid) || objects.has(node.oid)) return;
-    for (const entry of node.entries) {
-      if (entry.type === 'tree') visit(entry.tree);
-      else if (entry.type === 'blob' && !held.has(entry.oid)) objects.set(entry.oid, entry);
-    }
-    objects.set(node.oid, node);
-  };
-  visit(root);
-  return [...objects.values()];
+interface NewObjects {
+  /** What may have to be written. Trees come behind those that they name. */
+  readonly fresh: readonly NewObject[];
+  /** The ids of contents that should be in the store already. */
+  readonly stored: ReadonlySet<string>;
 }
 
-function storedContentsOf(
-  objects: readonly NewObject[],
-  held: ReadonlySet<string>,
-): ReadonlySet<string> {
-  const trees = objects.flatMap((object) => ('entries' in object ? object.entries : []));
-  return new Set(
-    trees.flatMap(({ type, oid }) => (type === 'stored' && !held.has(oid) ? oid : [])),
-  );
+async function newObjectsOf(root: TreeObjectNode, held: ReadonlySet<string>): Promise<NewObjects> {
+  const objects = new Map<string, NewObject>();
+  const stored = new Set<string>();
+  const pace = createPace();
+  const visit = async (node: TreeObjectNode): Promise<void> => {
+    if (held.has(node.oid) || objects.has(node.oid)) return;
+    for (const entry of node.entries) {
+      if (entry.type === 'tree') await visit(entry.tree);
+      else if (held.has(entry.oid)) continue;
+      else if (entry.type === 'blob') objects.set(entry.oid, entry);
+      else if (entry.type === 'stored') stored.add(entry.oid);
+    }
+    objects.set(node.oid, node);
+    await pace();
+  };
+  await visit(root);
+  return { fresh: [...objects.values()], stored };
 }
 
 function* importOf(blobs: readonly { readonly content: Uint8Array }[]): Generator<Uint8Array> {
