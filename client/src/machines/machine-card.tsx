@@ -1,10 +1,11 @@
 import { useEffect, useState } from 'preact/hooks';
-import type {
-  MachineActivity,
-  MachineAlert,
-  MachineComponent,
-  MachineDirectoryEntry,
-  MachineRun,
+import {
+  isLiveRun,
+  type MachineActivity,
+  type MachineAlert,
+  type MachineComponent,
+  type MachineDirectoryEntry,
+  type MachineRun,
 } from '@zorlen/runtime/machines';
 import { askToConfirm } from '../dialog/ask.tsx';
 import { Menu, MenuEntry } from '../menu/menu.tsx';
@@ -75,7 +76,7 @@ function Details({ entry, state }: MachineProps) {
       ))}
       {run && (
         <div class="run">
-          <span>{wordsOfRun(run)}</span>
+          <span>{wordsOfRun(isAway && isLiveRun(run) ? { ...run, state: 'unknown' } : run)}</span>
           {run.progress.fraction !== undefined && <progress value={run.progress.fraction} />}
         </div>
       )}

@@ -1,6 +1,6 @@
-import type { MachineJob } from '@zorlen/runtime/machines';
+import type { MachineDirectoryEntry, MachineJob } from '@zorlen/runtime/machines';
 import { expect, test } from 'vitest';
-import { wordsOfFacts, wordsOfValue } from './words.ts';
+import { stateOf, wordsOfFacts, wordsOfJob, wordsOfValue } from './words.ts';
 
 test('a job tells what its program does, also where something else was chosen', () => {
   const job = {
@@ -17,6 +17,16 @@ test('a job tells what its program does, also where something else was chosen', 
     { label: 'Level the bed first', words: 'No' },
     { label: 'Record a time-lapse', words: 'Yes' },
   ]);
+});
+
+test('nobody is told that a program runs on a machine that was lost', () => {
+  const snapshot = { connection: 'disconnected', state: { status: 'unknown' } };
+  const entryWith = (state: string) =>
+    ({ snapshot: { ...snapshot, run: { state } } }) as unknown as MachineDirectoryEntry;
+  expect(stateOf(entryWith('running')).words).toBe('Not connected, may still run');
+  expect(stateOf(entryWith('completed')).words).toBe('Not connected');
+  const job = { state: 'started', run: { runId: 'r', outcome: 'running' } } as MachineJob;
+  expect([wordsOfJob(job), wordsOfJob(job, true)]).toEqual(['Runs', 'May still run']);
 });
 
 test('a milling job tells how far it goes from its zero, and with which bits', () => {

@@ -27,7 +27,8 @@ export function stateOf({ freshness, snapshot }: MachineDirectoryEntry): {
   readonly words: string;
 } {
   if (freshness || snapshot.connection === 'disconnected') {
-    return { kind: 'away', words: 'Not connected' };
+    const isLost = isLiveRun(snapshot.run);
+    return { kind: 'away', words: isLost ? 'Not connected, may still run' : 'Not connected' };
   }
   const { status, reason } = snapshot.state;
   const word = snapshot.connection === 'occupied' ? 'In use elsewhere' : stateWords[status];
@@ -177,8 +178,9 @@ const outcomeWords = {
   unknown: 'Ended, nobody knows how',
 } as const;
 
-/** How far a program is. */
-export function wordsOfJob({ state, run, failure }: MachineJob): string {
+/** How far a program is. Of one that ran when its machine was lost, nobody knows. */
+export function wordsOfJob({ state, run, failure }: MachineJob, isAway = false): string {
+  if (state === 'started' && run?.outcome === 'running' && isAway) return 'May still run';
   if (state === 'started' && run) return outcomeWords[run.outcome];
   return failure ? `${jobWords[state]}: ${failure.message}` : jobWords[state];
 }

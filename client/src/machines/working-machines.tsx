@@ -1,12 +1,17 @@
+import { isLiveRun } from '@zorlen/runtime/machines';
 import { showNotice } from '../notice/state.ts';
 import type { MachinesState } from './state.ts';
 import { stateOf } from './words.ts';
 
-/** The machines that work or are on hold, each with its stop button, for the bar of every page. */
+/** The machines that work, are on hold or were lost at work, each with its stop button, for the bar of every page. */
 export function WorkingMachines({ state }: { readonly state: MachinesState }) {
   const working = (state.machines.value ?? [])
     .map((entry) => ({ entry, ...stateOf(entry) }))
-    .filter(({ kind }) => kind === 'active' || kind === 'held');
+    .filter(({ entry, kind }) => {
+      return (
+        kind === 'active' || kind === 'held' || (kind === 'away' && isLiveRun(entry.snapshot.run))
+      );
+    });
   if (working.length === 0) return null;
   return (
     <ul class="working-machines" aria-label="Machines at work">
