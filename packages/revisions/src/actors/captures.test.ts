@@ -6,7 +6,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { maximumHeldFileBytes } from '../capture/holding.ts';
 import type { CheckoutPlace } from '../contract/port.ts';
 import { createRepository } from '../fixtures/git-folder.ts';
-import { textsOf } from '../fixtures/revisions.ts';
+import { revisionOf, textsOf } from '../fixtures/revisions.ts';
 import { createNativeGitRevisionPort } from '../git/port.ts';
 import { maximumHeldBytes } from '../merge/deferred.ts';
 import { revisionTreeId } from '../objects/tree-ids.ts';
@@ -25,7 +25,7 @@ function openCaptures() {
     filesOf: () => files,
   });
   const place: CheckoutPlace = { id: 'live', projectId: 'project', root: folder, kind: 'live' };
-  return { folder, git, files, capture: () => captures.capture(place) };
+  return { folder, git, files, port, captures, capture: () => captures.capture(place) };
 }
 
 /** Files that were written a moment ago are read again each time, so all of this happens long ago. */
@@ -136,4 +136,28 @@ test('what would take too much memory is in the store alone, and is read no seco
   const reads = [vi.spyOn(files, 'readFile'), vi.spyOn(files, 'readSmallFiles')];
   expect(await capture()).toBe(tree);
   for (const read of reads) expect(read).not.toHaveBeenCalled();
+});
+
+test('what is edited goes into the store with the save, and leaves the memory then', async () => {
+  captureLater();
+  const { folder, git, port, captures, capture } = openCaptures();
+  writeFileSync(join(folder, 'table'), 'begun');
+  await capture();
+  const objects = git('count-objects');
+  const table = (letter: string) => Buffer.alloc(maximumHeldFileBytes * 2, letter);
+  for (const letter of 'abc') {
+    writeFileSync(join(folder, 'table'), table(letter));
+    expect((await capture()).file('table')?.content).toEqual(new Uint8Array(table(letter)));
+  }
+  expect(git('count-objects')).toBe(objects);
+
+  const saved = await capture();
+  const { treeId } = await port.writeRevision(revisionOf(saved));
+  await captures.forgetBytes('live', saved);
+  const after = await capture();
+  expect(after.file('table')).toMatchObject({ content: { length: 0 } });
+  expect(revisionTreeId(after, 'sha1')).toBe(treeId);
+  expect(await port.readContents([after.file('table')!.deferred!])).toEqual(
+    new Map([[git('hash-object', 'table'), new Uint8Array(table('c'))]]),
+  );
 });

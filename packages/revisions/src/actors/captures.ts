@@ -2,6 +2,7 @@ import { fileNameOf, parentPathOf } from '@zorlen/core';
 import { qivPathPolicy } from '@zorlen/filesystem';
 import type { FileSystemProvider } from '@zorlen/types';
 import { captureFolder, type Capture, type UnsavedReason } from '../capture/capture.ts';
+import { withoutSaved } from '../capture/holding.ts';
 import type { UnsavedFiles } from '../channel/status.ts';
 import { changesSince } from '../capture/changes.ts';
 import {
@@ -169,6 +170,14 @@ export function createCaptures({ port, recording, filesOf }: CapturesOptions) {
     headSaved(checkoutId: string, head: string): void {
       const memo = memos.get(checkoutId);
       if (memo) memo.head = head;
+    },
+
+    /** The store has these files now, so those that are large needn't stay in memory. */
+    async forgetBytes(checkoutId: string, saved: ImmutableRevisionTree): Promise<void> {
+      const { objectFormat } = await port.describe();
+      const memo = memos.get(checkoutId);
+      if (!memo) return;
+      memos.set(checkoutId, { ...memo, tree: withoutSaved(memo.tree, saved, objectFormat) });
     },
 
     /** What the last capture of the checkout found. */

@@ -107,7 +107,7 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
     },
 
     async writeCut({ cutId, treeId, checkoutId, parents, ...cut }, signal) {
-      const { tree, attributesOnDisk } = cuts.take(cutId);
+      const { tree, attributesOnDisk, recorded } = cuts.take(cutId);
       if (!cut.turn) {
         const lease = (await leases.readLeases()).find((one) => one.checkoutId === checkoutId);
         if (lease) {
@@ -131,6 +131,7 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
           `The store recorded tree ${receipt.treeId} for a cut computed as ${treeId}.`,
         );
       }
+      await options.captures.forgetBytes(checkoutId, recorded);
       if (attributesOnDisk !== undefined) {
         const write = {
           path: attributesFileName,

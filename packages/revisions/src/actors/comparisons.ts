@@ -4,7 +4,7 @@ import { after, codeOf, mapInLanes, sha256Hex } from '@zorlen/core';
 import { qivPathPolicy } from '@zorlen/filesystem';
 import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
 import type { FileSystemProvider } from '@zorlen/types';
-import { readingOf } from '../capture/capture.ts';
+import { readingOf } from '../capture/readings.ts';
 import { createListing, emptyIfMissing } from '../capture/listing.ts';
 import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
 import { isLink, type ImmutableRevisionTree } from '../contract/tree.ts';

@@ -24,6 +24,8 @@ export interface Recordable {
   readonly attributesOnDisk?: Uint8Array | null;
   /** The id that the port will give the tree. */
   readonly treeId: string;
+  /** The files as the revision has them, some of them as pointers. */
+  readonly recorded: ImmutableRevisionTree;
 }
 
 const maximumBases = 8;
@@ -68,8 +70,9 @@ export function createRecording(port: RecordingPort) {
         cleaned = cleanLargeObjects(owing ?? tree, { basis, ignoreCase, format });
       }
       const { oid } = await treeObject(cleaned.tree, format);
-      if (!owing) return { tree, treeId: oid };
-      return { tree: owing, treeId: oid, attributesOnDisk: tree.get(attributesFileName) ?? null };
+      const recordable = { tree: owing ?? tree, treeId: oid, recorded: cleaned.tree };
+      if (!owing) return recordable;
+      return { ...recordable, attributesOnDisk: tree.get(attributesFileName) ?? null };
     },
 
     largeFilesOver: (head: string | undefined): LargeFileCapture => ({

@@ -9,7 +9,9 @@ import { readLfsPointer } from '../large-objects/pointer.ts';
 const scan = () => randomBytes(maximumHeldFileBytes + 1);
 
 test('a save looks again where the store was cleaned up since the files were read', async () => {
-  const { git, write, save, revisions } = await openWorkedProject(undefined, { 'a.kcl': '1' });
+  const project = await openWorkedProject(undefined, { 'a.kcl': '1' });
+  const { git, write, save, revisions } = project;
+  await project.verb('createBranch', 'side'); // what is known of the files is forgotten then
   const { port } = revisions;
   const writeRevision = port.writeRevision.bind(port);
   const cleanUp = vi.spyOn(port, 'writeRevision').mockImplementationOnce((revision) => {

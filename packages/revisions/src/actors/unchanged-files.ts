@@ -1,5 +1,5 @@
 import { fileNameOf } from '@zorlen/core';
-import { noteReading } from '../capture/capture.ts';
+import { noteReading } from '../capture/readings.ts';
 import type { RevisionPort } from '../contract/port.ts';
 import { ImmutableRevisionTree, type RevisionFile } from '../contract/tree.ts';
 import { attributesFileName } from '../large-objects/attributes.ts';

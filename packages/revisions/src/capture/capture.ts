@@ -25,6 +25,7 @@ import {
 } from './listing.ts';
 import { createPace, type Pace } from '../objects/pace.ts';
 import { createReader, type Content, type LargeFileRule } from './reader.ts';
+import { noteReading, readingOf } from './readings.ts';
 
 export interface CaptureOptions extends ListingOptions {
   /** The mode of a file on a disk that keeps none. */
@@ -47,24 +48,6 @@ export interface LargeFileCapture {
    */
   readonly ruleFor: (attributes: AttributesFiles) => Promise<LargeFileRule>;
   readonly store: (open: () => AsyncIterable<Uint8Array>) => Promise<LfsPointer>;
-}
-
-/** What the disk said of a file or link just before it was read. */
-export interface FileReading extends Pick<ListedEntry, 'size' | 'mtimeMs' | 'ctimeMs'> {
-  /** Milliseconds since 1970. */
-  readonly readAt: number;
-}
-
-const readings = new WeakMap<TreeItem, FileReading>();
-
-/** Notes when the file or link was as the disk has it, so that a later capture needn't read it. */
-export function noteReading(item: TreeItem, reading: FileReading): void {
-  readings.set(item, reading);
-}
-
-/** What a capture noted of the file or link, or nothing when none has read it. */
-export function readingOf(item: TreeItem): FileReading | undefined {
-  return readings.get(item);
 }
 
 /** "name": no path can hold it. "size": only Git LFS could keep it, and the project doesn't let it. */
@@ -140,7 +123,7 @@ export async function captureFolder(
     // What is known of the earlier record, such as its id, holds for the same bytes too.
     const isSame = known?.mode === mode && sameContent(known, held);
     const record = isSame ? known : Object.freeze({ ...held, mode });
-    readings.set(record, { size, mtimeMs, ctimeMs, readAt });
+    noteReading(record, { size, mtimeMs, ctimeMs, readAt });
     changes.set(path, record);
   };
   // The attributes say which of the others are large objects.
@@ -172,7 +155,7 @@ function linkOf(
 ): TreeItem {
   const isSame = isLink(known) && sameBytes(known.content, content);
   const link = isSame ? known : Object.freeze({ mode: '120000', content } as const);
-  readings.set(link, { size, mtimeMs, ctimeMs, readAt });
+  noteReading(link, { size, mtimeMs, ctimeMs, readAt });
   return link;
 }
 
@@ -215,7 +198,7 @@ export function isUnchanged(
   known: RevisionFile,
   { size, mtimeMs, ctimeMs = mtimeMs }: Pick<ListedEntry, 'size' | 'mtimeMs' | 'ctimeMs'>,
 ): boolean {
-  const reading = readings.get(known);
+  const reading = readingOf(known);
   return (
     reading?.size === size &&
     reading.mtimeMs === mtimeMs &&

@@ -6,8 +6,9 @@ import type { ContentIntake, ObjectFormat, RevisionPort } from '../contract/port
 import type { ImmutableRevisionTree, RevisionFile, TreeFolder } from '../contract/tree.ts';
 import type { AttributesReading } from '../large-objects/attributes.ts';
 import { isDeferrable, maximumHeldBytes } from '../merge/deferred.ts';
-import { createBlobHashing } from '../objects/blob-ids.ts';
+import { blobOid, createBlobHashing } from '../objects/blob-ids.ts';
 import type { Content } from './reader.ts';
+import { noteReading, readingOf } from './readings.ts';
 
 /** Where a capture puts what it doesn't hold. */
 export interface ContentStore extends AttributesReading {
@@ -16,12 +17,16 @@ export interface ContentStore extends AttributesReading {
   readonly storeLargeObject: RevisionPort['storeLargeObject'];
 }
 
-/** Larger files are read again where somebody needs their bytes. */
+/** Larger files are held only until they are saved. */
 export const maximumHeldFileBytes = 64 * 1024;
 
 export function createHolding(previous: ImmutableRevisionTree, store: ContentStore | undefined) {
   const hashing = createBlobHashing();
-  let room = maximumHeldBytes - heldBytesIn(previous.root);
+  // A program may write a file again and again before it is saved, and the store would keep each version. So there is more
+  // room for what was edited.
+  const isFirst = previous.size === 0;
+  let room = (isFirst ? 1 : 2) * maximumHeldBytes - heldBytesIn(previous.root);
+  const largest = isFirst ? maximumHeldFileBytes : maximumHeldBytes;
   let intake: Promise<ContentIntake> | undefined;
   return {
     /** Returns what the tree is to have of the file. Its bytes may belong beside the commits. */
@@ -34,7 +39,7 @@ export function createHolding(previous: ImmutableRevisionTree, store: ContentSto
       const { content, largeObject } = file;
       const size = content.length;
       if (!store || largeObject || !isDeferrable({ path, size })) return file;
-      if (size <= maximumHeldFileBytes && size <= room) {
+      if (size <= largest && size <= room) {
         room -= size;
         return file;
       }
@@ -59,6 +64,36 @@ const nothing = new Uint8Array();
 
 async function* inOnePiece(content: Uint8Array): AsyncGenerator<Uint8Array> {
   yield content;
+}
+
+/** The tree without the bytes of larger files that were saved just as they are. */
+export function withoutSaved(
+  tree: ImmutableRevisionTree,
+  saved: ImmutableRevisionTree,
+  format: ObjectFormat,
+): ImmutableRevisionTree {
+  const changes = new Map<string, RevisionFile>();
+  for (const [path, file] of largeFilesIn(tree.root)) {
+    if (saved.file(path) !== file) continue; // edited since, or kept beside the commits
+    const { content, mode } = file;
+    const deferred = { oid: blobOid(content, format), size: content.length };
+    const record = Object.freeze({ content: nothing, mode, deferred });
+    const reading = readingOf(file);
+    if (reading) noteReading(record, reading);
+    changes.set(path, record);
+  }
+  return changes.size > 0 ? tree.with(changes) : tree;
+}
+
+function* largeFilesIn(
+  folder: TreeFolder,
+  prefix = '',
+): Generator<[path: string, file: RevisionFile]> {
+  if (heldBytesIn(folder) <= maximumHeldFileBytes) return;
+  for (const [name, file] of folder.files) {
+    if (file.content.length > maximumHeldFileBytes) yield [prefix + name, file];
+  }
+  for (const [name, child] of folder.folders) yield* largeFilesIn(child, `${prefix}${name}/`);
 }
 
 /** Trees share the folders that they have in common. */

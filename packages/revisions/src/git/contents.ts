@@ -65,6 +65,7 @@ async function contentsOf(store: GitStore, revisionId: string | undefined): Prom
 
 function beginPack(store: GitStore) {
   const input = new PassThrough();
+  input.on('error', () => undefined); // Git's own words tell what was wrong
   const imported = store.output(importContents, { input });
   imported.catch(() => undefined); // whoever adds or ends hears of it
   let drained: Promise<unknown> | undefined;
