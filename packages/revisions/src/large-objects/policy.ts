@@ -13,7 +13,7 @@ import {
 import { generatedGitattributesContent } from './generated-blocks.ts';
 import { lfsPointerFor, maximumPointerBytes, pointerFileOf, readLfsPointer } from './pointer.ts';
 
-/** Larger texts can neither be merged nor compared, and a tree holds smaller files in memory. */
+/** Larger texts can neither be merged nor compared. */
 export const largeObjectThresholdBytes = 4 * 1024 * 1024;
 
 /** What the parents of a revision have under each path. */
