@@ -4,6 +4,7 @@ import { reasonOf } from '../reason-of.ts';
 
 /** What happened, and what to do about it. The chat's log keeps the words of those who failed. */
 const words: Readonly<Record<string, string>> = {
+  HOST_CLOSED: 'Qiv was closed while the agent worked.',
   HOST_FAULT: 'Something went wrong in Qiv. Try it once more.',
   INSUFFICIENT_CREDIT: 'Your account with the model’s provider has no credit left. Add some there.',
   ACCOUNT_SUSPENDED: 'The model’s provider has closed your account. Ask them why.',
@@ -20,6 +21,7 @@ const words: Readonly<Record<string, string>> = {
   RUN_ABANDONED: 'Qiv ended while the agent worked.',
   UNAUTHENTICATED:
     'The model’s provider refuses your key. Choose “Provider …” below the message to enter another one.',
+  USER_STOPPED: 'You stopped this turn.', // only the last turn can be resumed, and has a button for it
 };
 
 const times = new Intl.DateTimeFormat(undefined, { timeStyle: 'short' });
