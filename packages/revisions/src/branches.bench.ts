@@ -1,8 +1,9 @@
 // How long switches and merges take beside "git switch" and "git merge", and merges of long texts.
 //
-// Among 5000 files, a switch starts Git a dozen times, which takes a third of it. Looking through the files takes a third,
-// and writing 1000 of them the last one. With 20,000 files, half of the time goes into writing them. Most of that is the file
-// system's own: it frees the room of each replaced file, as it does for Git.
+// Among 5000 files, a switch or a merge starts Git four or five times, half of them beside other work, and flushes the volume
+// twice for 1000 files. In the first switch since the start, a quarter of the thread's time goes into the ids of all files, and
+// a sixth into starts of programs, which take long in a process with much memory. With 20,000 files, half of the time goes into
+// writing them. Most of that is the file system's own: it frees the room of each replaced file, as it does for Git.
 import { execFileSync } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
