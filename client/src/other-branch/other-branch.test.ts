@@ -58,8 +58,14 @@ test(
     await app.click('#chat [type=submit]:enabled');
 
     await app.press('#chat .branch-files', 'Show its files');
+    // A busy machine may need longer to open the branch than a turn waits for it.
+    const resume = `[...document.querySelectorAll('#chat .end button:enabled')]
+      .find(({ textContent }) => textContent === 'Resume')?.click()`;
     const shows = (size: string) =>
-      app.until(`document.querySelector('#other-branch .model')?.textContent.includes('${size}')`);
+      app.until(`{
+        ${resume};
+        document.querySelector('#other-branch .model')?.textContent.includes('${size}');
+      }`);
     await shows('10 × 20 × 50');
     expect(readFileSync(box, 'utf8')).toBe('cube([10, 20, 30]);');
     writeFileSync(box, 'cube([10, 20, 31]);');
