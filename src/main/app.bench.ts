@@ -1,15 +1,17 @@
 // Prints how long the real application takes to start, to give a page a kernel host and to show what was saved,
 // and what large files from kernel hosts cost.
 //
-// A warm start took 2.7 s while others used half of the processors: 0.3 s until the browser's process starts, 1.4 s until
-// that shows a page, while the rest of the program and the hosts load, 0.6 s until the page's scripts run, and 0.4 s until
-// the services host has told that the kept picture still counts. The model's own kernel gives its picture a second later.
+// A warm start showed the last model after 2.9 s, while others kept all processors busy: 0.7 s until the browser's process
+// starts, 1.5 s until that answers, and 0.7 s until it has a blank page, where the picture of the last start is put. Until
+// the model could be turned it took 1.5 s more: 0.9 s until the page's own scripts run (5 MB), 0.3 s until the services host
+// has told how the tabs are arranged, and 0.3 s for the view. After an update these were 3.8 s and 2.7 s more: the browser
+// starts beside the bundling of the pages, and only the page waits for that. A quiet machine takes about half of all this.
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
-import { createHomeFolder, startApp } from './fixtures/driven-app.ts';
+import { connectToPage, createHomeFolder, startApp } from './fixtures/driven-app.ts';
 
 const MEBIBYTE = 1024 * 1024;
 const CALM_MILLISECONDS = 6000; // by then caches are written, and the picture is kept
@@ -49,24 +51,52 @@ async function measureStart(): Promise<void> {
   await app.until(isShown);
   await wait(CALM_MILLISECONDS);
   await app.quit();
-  await startToPicture(); // only now the browser keeps what it has compiled
-  print("start to the last model's picture, warm", await startToPicture());
+  await timeStart(); // only now the browser keeps what it has compiled
+  printStart('warm', await timeStart());
   // What an update leaves of no use
   for (const folder of ['compile-cache', 'interface', 'compute']) {
     rmSync(join(home, 'data', folder), { recursive: true });
   }
-  print("start to the last model's picture, after an update", await startToPicture());
+  printStart('after an update', await timeStart());
   rmSync(join(home, 'data'), { recursive: true });
 }
 
-async function startToPicture(): Promise<number> {
+interface StartTimes {
+  /** The window shows the last model. */
+  readonly picture: number;
+  /** The page has drawn the same model, which can be turned from then on. */
+  readonly view: number;
+}
+
+async function timeStart(): Promise<StartTimes> {
   const start = performance.now();
-  const app = await startApp(home);
+  const starting = startApp(home);
+  const pictureShown = untilPicture().then(() => performance.now() - start);
+  const app = await starting;
   await app.until(isShown);
-  const time = performance.now() - start;
+  const view = performance.now() - start;
+  const picture = Math.min(view, await Promise.race([pictureShown, wait(100, view)]));
   await wait(CALM_MILLISECONDS);
   await app.quit();
-  return time;
+  return { picture, view };
+}
+
+/** The picture comes before the page, in a document that gives way to it. */
+async function untilPicture(): Promise<void> {
+  const portFile = join(home, 'data', 'browser', 'DevToolsActivePort');
+  const inWindow = await connectToPage(portFile, /^http:/);
+  const isDrawn = `new Promise((resolve) => {
+    const picture = document.querySelector('#splash img');
+    if (!picture?.complete || picture.naturalWidth === 0) resolve(false);
+    else requestAnimationFrame(() => setTimeout(resolve, 0, true));
+  })`;
+  // It fails while one document gives way to the next.
+  while (!(await inWindow(isDrawn).catch(() => false))) await wait(10);
+}
+
+function printStart(when: string, { picture, view }: StartTimes): void {
+  print(`start to the last model's picture, ${when}`, picture);
+  print(`start until that model can be turned, ${when}`, view);
 }
 
 async function measureHosts(): Promise<void> {

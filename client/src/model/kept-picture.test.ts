@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { expect, onTestFinished, test } from 'vitest';
@@ -40,10 +40,12 @@ test('the last picture stands there until the model is built, unless a file has 
   await first.until(hasBox);
   // That of the first example may have been kept before.
   await first.until(`${keptModel}.then((path) => path === 'box.jscad.js')`);
+  await eventually(() => expect(existsSync(join(home, 'data', 'splash.json'))).toBe(true));
   await first.quit();
 
   const second = await start('Etc/GMT-12');
   await second.until(hasBox);
+  await second.until(`document.querySelector('#splash') === null`); // the window began with it
   await second.until(isBuilding);
   expect(await second.inPage(hasBox)).toBe(true);
   writeFileSync(join(folder, 'size.js'), 'no size');
