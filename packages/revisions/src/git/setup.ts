@@ -70,8 +70,8 @@ export function createStoreSetup(
         await mkdir(dirname(exclude), { recursive: true });
         await writeFileAtomic(exclude, wanted);
       }
-      if (!adopted) await installLargeObjectFilters(store);
-      await hooks.refreshIndex();
+      // Git LFS takes ten times as long as any other command here, and says nothing of the index.
+      await Promise.all([!adopted && installLargeObjectFilters(store), hooks.refreshIndex()]);
     },
   };
 }
