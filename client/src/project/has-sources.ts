@@ -1,3 +1,4 @@
+import { hasSameFiles } from '@zorlen/filesystem/client';
 import type { SourceRevision } from '@zorlen/runtime';
 import type { Project } from './project.ts';
 
@@ -6,9 +7,5 @@ export async function hasSources(
   project: Pick<Project, 'files'>,
   { files: known }: SourceRevision,
 ): Promise<boolean> {
-  const files = await project.files;
-  const hashes = await files.hashFiles(Object.keys(known));
-  return Object.entries(known).every(([path, digest]) =>
-    digest === 'missing' ? hashes[path] === 'missing' : digest === `sha256:${hashes[path]}`,
-  );
+  return hasSameFiles(await project.files, known);
 }
