@@ -1,4 +1,4 @@
-import { rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { openProject, treeOf } from '../fixtures/revisions.ts';
@@ -39,6 +39,11 @@ test('refs are known until somebody changes one, in whatever way', async () => {
   const commands = gitCommandActivity.open();
   await port.listRefs();
   expect(commands.close().count).toBe(0);
+
+  const packed = join(folder, '.git/packed-refs');
+  renameSync(packed, `${packed}-elsewhere`);
+  symlinkSync(`${packed}-elsewhere`, packed);
+  expect(await listed()).toEqual(expected());
 
   // Git follows links between its folders, and nothing tells of a change behind one.
   symlinkSync(join(folder, '.git/refs/heads/folder'), join(folder, '.git/refs/linked'));

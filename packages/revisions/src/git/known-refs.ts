@@ -1,4 +1,4 @@
-import { open, readdir, readFile } from 'node:fs/promises';
+import { lstat, open, readdir, readFile } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
 import { codeOf, mapInLanes } from '@zorlen/core';
 import type { NamedHead } from '../contract/port.ts';
@@ -87,6 +87,8 @@ async function idIn(path: string): Promise<string | undefined> {
 
 async function packedRefs(path: string): Promise<Map<string, string> | undefined> {
   try {
+    // A folder from somebody else may have a link there, also to a device that never ends.
+    if (!(await lstat(path)).isFile()) return undefined;
     const text = await readFile(path, 'utf8');
     const lines = text.matchAll(/^([0-9a-f]{40}|[0-9a-f]{64}) (refs\/.+)$/gm);
     return new Map(Array.from(lines, ([, head, name]) => [name!, head!]));
