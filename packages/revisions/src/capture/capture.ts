@@ -119,7 +119,7 @@ export async function captureFolder(
     const { path, size, mtimeMs, ctimeMs = mtimeMs } = file;
     const mode = await reader.modeOf(file);
     const known = previous.file(path);
-    const held = await holding.hold(path, content, known, isTracked(path) === true);
+    const held = await holding.hold(path, content, known, isTracked);
     // What is known of the earlier record, such as its id, holds for the same bytes too.
     const isSame = known?.mode === mode && sameContent(known, held);
     const record = isSame ? known : Object.freeze({ ...held, mode });

@@ -34,7 +34,7 @@ export function createHolding(previous: ImmutableRevisionTree, store: ContentSto
       path: string,
       file: Content,
       known: RevisionFile | undefined,
-      isBeside: boolean,
+      isBeside: (path: string) => boolean | undefined,
     ): Promise<Content> {
       const { content, largeObject } = file;
       const size = content.length;
@@ -47,7 +47,7 @@ export function createHolding(previous: ImmutableRevisionTree, store: ContentSto
       const oid = await hashing.blobOid(content, store.format);
       if (known?.deferred?.oid === oid) return { content: nothing, deferred: known.deferred };
       const taking = await (intake ??= store.take());
-      if (isBeside && !taking.isPresent(oid)) {
+      if (isBeside(path) && !taking.isPresent(oid)) {
         const beside = await store.storeLargeObject(() => inOnePiece(content));
         return { content: nothing, deferred: { oid, size, beside } };
       }
