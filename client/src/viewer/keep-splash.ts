@@ -18,7 +18,12 @@ export function keepSplash(state: ViewerState, view: ModelView, scope: Scope): v
   };
   const observer = new ResizeObserver(keepSoon);
   observer.observe(view.canvas);
-  scope.own(effect(() => void (state.model.value?.firstPicture.value && keepSoon())));
+  scope.own(
+    effect(() => {
+      void state.options.settings.value; // the next start draws with them too
+      if (state.model.value?.firstPicture.value) keepSoon();
+    }),
+  );
   scope.own(() => {
     clearTimeout(pause);
     observer.disconnect();
