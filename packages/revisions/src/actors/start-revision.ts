@@ -54,7 +54,14 @@ export async function mintStart(options: StartOptions): Promise<void> {
   if (origin && isFirst && (await port.listRemotes()).length === 0) {
     await writeGenerated(files, '.gitignore', generatedIgnoreContent);
     await writeGenerated(files, attributesFileName, generatedGitattributesContent);
-    const { tree } = await recording.recordable(await captures.capture(place), undefined);
+    const captured = await captures.capture(place);
+    const { tree, attributesOnDisk } = await recording.recordable(captured, undefined);
+    if (attributesOnDisk) {
+      // Without its lines, Git would take each large file for changed, and record it whole.
+      const lines = Buffer.from(tree.get(attributesFileName)!).toString();
+      const before = Buffer.from(attributesOnDisk).toString();
+      await writeGenerated(files, attributesFileName, (now) => (now === before ? lines : now));
+    }
     const { commitId } = await port.writeRevision({
       tree,
       parents: [],
@@ -82,12 +89,12 @@ export async function mintStart(options: StartOptions): Promise<void> {
 async function writeGenerated(
   files: Files,
   path: string,
-  contentOf: (existing: string | undefined) => string,
+  contentOf: (existing: string | undefined) => string | undefined,
 ): Promise<void> {
   const bytes = await readIfAny(files, path);
   const existing = bytes && Buffer.from(bytes).toString();
   const content = contentOf(existing);
-  if (content !== existing) await files.writeFile(path, content);
+  if (content !== undefined && content !== existing) await files.writeFile(path, content);
 }
 
 async function readIfAny(files: Files, path: string): Promise<Uint8Array | undefined> {

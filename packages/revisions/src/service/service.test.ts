@@ -34,11 +34,13 @@ async function openProject(folder: string, options: Partial<ProjectRevisionsOpti
 test('a folder that is edited with any program saves itself, and Git finds nothing left', async () => {
   const folder = temporaryFolder();
   writeFileSync(join(folder, 'part.kcl'), 'width = 1');
+  writeFileSync(join(folder, 'scan.stl'), Buffer.alloc(5_000_000, 'scan'));
   const { revisions, git } = await openProject(folder);
   onTestFinished(() => revisions.close());
   await expect.poll(() => revisions.live?.status).toBe('clean');
-  expect(git('ls-files')).toBe('.gitattributes\n.gitignore\npart.kcl');
+  expect(git('ls-files')).toBe('.gitattributes\n.gitignore\npart.kcl\nscan.stl');
   expect(git('log', '--format=%s')).toBe('Start with the files that were there');
+  expect(git('status', '--porcelain')).toBe('');
 
   writeFileSync(join(folder, 'part.kcl'), 'width = 2');
   mkdirSync(join(folder, 'in'));
