@@ -2,6 +2,7 @@ import type { OpenCascadeInstance } from '@zorlen/opencascade';
 import { combineWithoutTraces } from './booleans.ts';
 import { protectDrawings } from './drawing-state.ts';
 import { meshEdgesAnew } from './edge-meshes.ts';
+import { measureOnlyNearby } from './elements-nearby.ts';
 import { createFontFunctions } from './fonts.ts';
 import { findListedByPlace } from './listed-elements.ts';
 import { refuseEmptyLines } from './pen-lines.ts';
@@ -33,6 +34,7 @@ async function prepareLibrary(): Promise<ReplicadLibrary> {
   findListedByPlace(library);
   findTurnedElements(library);
   countFoundElements(library);
+  measureOnlyNearby(library);
   explainUsedShapes(library);
   combineWithoutTraces(library);
   shareMovedGeometry(library);

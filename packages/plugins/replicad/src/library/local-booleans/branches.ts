@@ -53,6 +53,7 @@ export function findBranches(
   return branches;
 }
 
+/** Gives no axes for shapes without an extent. */
 export function boxAround(library: ReplicadLibrary, shapes: readonly TopoDS_Shape[]): Box {
   const { Bnd_Box, BRepBndLib } = library.getOC();
   using box = new Bnd_Box();
@@ -67,7 +68,7 @@ export function boxAround(library: ReplicadLibrary, shapes: readonly TopoDS_Shap
 
 export function areApart(one: Box, other: Box, gap: number): boolean {
   return one.some(([low, high], axis) => {
-    const [otherLow, otherHigh] = other[axis]!;
+    const [otherLow, otherHigh] = other[axis] ?? [-Infinity, Infinity];
     return low - otherHigh > gap || otherLow - high > gap;
   });
 }
