@@ -1,5 +1,6 @@
 // How long a project with a long history takes to its backup and to another device, beside Git alone.
-// A backed-up save starts Git eleven times, which takes 10 to 20 ms each. Only the push itself, some 70 ms, is Git at work.
+// A backed-up save starts Git six times: three times for the save, then to note it in the log, to push, and to note what the
+// backup has. Each start takes 10 to 20 ms. Only the push itself, some 70 ms, is Git at work.
 // Arguments: revisions, and chats of 5 MB.
 import { execFileSync } from 'node:child_process';
 import { appendFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';

@@ -4,6 +4,9 @@
 // An asked save looks through all files again, and so does Git. Threads digest what the disk tells of each folder meanwhile,
 // and only folders with another digest are compared. With 50,000 files on a busy machine (load 30), such a save took 0.9 to
 // 1.1 s through the whole service, and "git add -A && git commit" 2.1 s. Most of that are four starts of Git.
+// The opening of a new folder reads all files while "git fast-import" stores what isn't held in memory. Then the store is asked
+// for these, which takes a tenth, and gets the others. An opening later on reads only files that have changed since, and the
+// next save asks the store only for folders that the revision before hasn't.
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -111,7 +114,7 @@ try {
     isTrustedRoot: () => true,
   });
   authority.admit(project, { largeObjectStore: join(project, '.git/lfs/objects') });
-  const revisions = await report('opening of a new folder', () =>
+  const open = () =>
     openProjectRevisions({
       workspaceRoot: project,
       projectId: 'project',
@@ -124,13 +127,22 @@ try {
       admitFolder: () => () => undefined,
       warn: console.warn,
       quietMilliseconds: 1_000_000, // only what is asked for is saved
-    }),
-  );
+    });
+  let revisions = await report('opening of a new folder', open);
   for (const number of [1, 2, 3, 4]) {
     await wait(3000); // files that were written a moment ago are read again
     writeFileSync(join(project, 'part-0/file-0.kcl'), `changed ${number}`);
     await report(`asked save of one file, ${number}`, () => revisions.save());
   }
+  await wait(3000);
+  await revisions.close();
+  revisions = await report('opening again', open);
+  await revisions.close();
+  for (let index = 0; index < 50_000; index += 100) {
+    writeFileSync(join(project, `part-${index / 50}/file-${index}.kcl`), 'changed meanwhile');
+  }
+  revisions = await report('opening after 500 files have changed', open);
+  await report('save of these', () => revisions.save());
   await revisions.close();
   authority.close();
 } finally {
