@@ -17,11 +17,9 @@ export async function changedEntries(
   if (from === undefined || to === undefined) return undefined;
   const changes = writtenChanges(store, from, to) ?? (await storedChanges(store, from, to));
   const none = { mode: '0', oid: zeroObjectId(await store.format()) };
-  const lines = changes?.map(({ path, after: { mode, oid } = none }) =>
+  return changes?.map(({ path, after: { mode, oid } = none }) =>
     lineOf(mode, oid, Buffer.from(path)),
   );
-  // A file can only take the place of a folder once nothing is left in there.
-  return lines?.toSorted((one, other) => Number(isRemoval(other)) - Number(isRemoval(one)));
 }
 
 export interface Staged {
@@ -102,8 +100,4 @@ export type Line = Buffer;
 
 export function lineOf(mode: string, oid: string, path: Uint8Array): Line {
   return Buffer.concat([Buffer.from(`${mode} ${oid}\t`), path, Buffer.of(0)]);
-}
-
-function isRemoval(line: Line): boolean {
-  return line[1] === 0x20; // other modes have more than one digit
 }
