@@ -1,9 +1,9 @@
 // How much memory it takes to keep a project of many large files, through the whole service: the peak of each step above
 // what the process takes once an empty project is open. Started by itself, it takes the project's size in MB.
 //
-// With 2000 MB, the opening took 84 MB more, saves 10 MB, and switches, merges and restores up to 220 MB; before trees left
-// their bytes in the store, 300 MB took up to 740. Next to nothing of this is in use after a step: threads that write files
-// keep their own memory, and the system's allocator keeps what was freed.
+// On a busy machine, with 2000 MB, the opening took 84 MB more, and switches, merges and restores up to 220 MB. Before trees
+// left their bytes in the store, 300 MB took up to 740. Most of this isn't in use after a step: threads that write files keep
+// their own memory, and the system's allocator keeps what was freed.
 import { randomFillSync } from 'node:crypto';
 import { appendFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';

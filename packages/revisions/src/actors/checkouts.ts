@@ -163,7 +163,10 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
       const known = await options.comparisons.recorded(checkoutId).catch(() => undefined);
       if (known !== undefined) return { treeId: known };
       const { tree, place } = await capture(request, signal);
-      const { treeId } = await recording.recordable(tree, place.revisionId);
+      const { treeId, recorded } = await recording.recordable(tree, place.revisionId);
+      const head = place.revisionId && (await port.readRevision(place.revisionId));
+      // As after a switch, whose files are in the store already.
+      if (head && head.treeId === treeId) await options.captures.forgetBytes(checkoutId, recorded);
       return { treeId, place };
     },
 

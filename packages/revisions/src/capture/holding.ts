@@ -20,13 +20,15 @@ export interface ContentStore extends AttributesReading {
 /** Larger files are held only until they are saved. */
 export const maximumHeldFileBytes = 64 * 1024;
 
+const maximumEditedBytes = 16 * 1024 * 1024;
+
 export function createHolding(previous: ImmutableRevisionTree, store: ContentStore | undefined) {
   const hashing = createBlobHashing();
   // A program may write a file again and again before it is saved, and the store would keep each version. So there is more
   // room for what was edited.
   const isFirst = previous.size === 0;
-  let room = (isFirst ? 1 : 2) * maximumHeldBytes - heldBytesIn(previous.root);
-  const largest = isFirst ? maximumHeldFileBytes : maximumHeldBytes;
+  let room = maximumHeldBytes + (isFirst ? 0 : maximumEditedBytes) - heldBytesIn(previous.root);
+  const largest = isFirst ? maximumHeldFileBytes : maximumEditedBytes;
   let intake: Promise<ContentIntake> | undefined;
   return {
     /** Returns what the tree is to have of the file. Its bytes may belong beside the commits. */
