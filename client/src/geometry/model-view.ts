@@ -37,6 +37,8 @@ export class ModelView {
   readonly #drawListeners = new Set<() => void>();
   #model: ShownModel | undefined;
   #latest: Uint8Array | undefined;
+  /** What the model was read from. */
+  #shown: Uint8Array | undefined;
   #settings: ViewSettings;
   #hidden: ReadonlySet<string> = new Set();
   #cuts: readonly Cut[] = [];
@@ -86,6 +88,7 @@ export class ModelView {
     if (this.#latest !== glb) return void model.dispose();
     this.#removeModel();
     this.#model = model;
+    this.#shown = glb;
     this.#scene.add(model.object);
     this.orbit.follow(model.bounds);
     if (this.#displacements.size > 0) model.pose(this.#displacements);
@@ -94,8 +97,12 @@ export class ModelView {
     return model;
   }
 
-  /** Gives what the view would show if it had been opened only now, on this ground. The person sees nothing of it. */
-  takeFirstPicture(ground: string): OffscreenCanvas {
+  /**
+   * Gives what the view would show if it had been opened only now, on this ground. The person sees nothing of it. Gives
+   * nothing while it shows another model.
+   */
+  takeFirstPicture(content: Uint8Array | string, ground: string): OffscreenCanvas | undefined {
+    if (!this.#model || content !== this.#shown) return undefined;
     const { width, height } = this.canvas;
     const picture = new OffscreenCanvas(width, height);
     const context = picture.getContext('2d')!;
@@ -103,7 +110,7 @@ export class ModelView {
     context.fillRect(0, 0, width, height);
     const { pose } = this.orbit;
     this.marks.visible = false;
-    if (this.#model) this.orbit.lookAtFirst(this.#model.bounds);
+    this.orbit.lookAtFirst(this.#model.bounds);
     this.#renderer.render(this.#scene, this.orbit.camera);
     context.drawImage(this.canvas, 0, 0);
     this.marks.visible = true;
@@ -230,6 +237,7 @@ export class ModelView {
     this.#model?.object.removeFromParent();
     this.#model?.dispose();
     this.#model = undefined;
+    this.#shown = undefined;
     this.#dress();
   }
 }

@@ -10,7 +10,6 @@ import { endSplash } from '../splash.ts';
 import { toCuts } from './cuts.ts';
 import { describeParts, followPointer } from './parts-under-pointer.ts';
 import { highlightPart } from './highlight.ts';
-import { keepSplash } from './keep-splash.ts';
 import { displacementsOf } from './motion.ts';
 import type { ViewerState } from './state.ts';
 
@@ -29,7 +28,6 @@ export function Solids({ state }: { readonly state: ViewerState }) {
       state.view.value = view;
       scope.own(() => (state.view.value = undefined));
       connect(state, view, scope);
-      keepSplash(state, view, scope);
       followPointer(state, view, partLabel.current!, scope);
     } catch (error) {
       console.error(error);

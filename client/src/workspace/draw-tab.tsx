@@ -13,6 +13,7 @@ import { reasonOf } from '../reason-of.ts';
 import type { Scope } from '../scope.ts';
 import { Viewer } from '../viewer/panel.tsx';
 import { ViewerState } from '../viewer/state.ts';
+import { keepSplash } from './keep-splash.ts';
 import type { Workspace } from './workspace.ts';
 
 interface TabProps<Kind extends LayoutTab['kind']> {
@@ -101,6 +102,9 @@ function ModelTab({ tab, workspace, scope }: TabProps<'model'>) {
     [workspace, viewer, tab],
   );
   useEffect(() => workspace.addViewer(tab, viewer), [workspace, viewer, tab]);
+  useEffect(() => {
+    if (tab.path === undefined) keepSplash(workspace.project.root, viewer, scope);
+  }, [workspace, viewer, tab.path, scope]);
   return (
     <Viewer
       state={viewer}
