@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { createHash } from 'node:crypto';
 import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -55,6 +56,15 @@ test('no picture is shown of a folder that isn’t trusted any more, nor one tha
   assert.deepEqual(await shownAtStart(false), []);
   page.keepSplash();
   await eventually(() => assert.ok(!existsSync(path)));
+  assert.deepEqual(await shownAtStart(), []);
+});
+
+test('a model that takes long to compare doesn’t hold up the start', async () => {
+  const scan = Buffer.alloc(70 * 1024 * 1024);
+  writeFileSync(model, scan);
+  const digest = createHash('sha256').update(scan).digest('hex');
+  const record: KeptSplash = { ...kept, files: { 'box.js': `sha256:${digest}` } };
+  writeFileSync(path, JSON.stringify(record));
   assert.deepEqual(await shownAtStart(), []);
 });
 

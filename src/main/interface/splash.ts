@@ -1,4 +1,5 @@
-import { readFile, rm } from 'node:fs/promises';
+import { readFile, rm, stat } from 'node:fs/promises';
+import { join } from 'node:path';
 import { createSerialQueue } from '@zorlen/core';
 import type { Shell } from '@zorlen/desktop-shell';
 import type { DiagnosticsLog } from '@zorlen/diagnostics-log';
@@ -28,6 +29,8 @@ export function keepSplash({ shell, log, path }: Omit<SplashOptions, 'registry'>
   });
 }
 
+const MAX_MODEL_BYTES = 64 * 1024 * 1024; // this thread, which all else waits for, reads them in 50 ms
+
 /** Shows the picture until the page is there, as long as the model would look the same today. */
 export async function showSplash({ shell, registry, log, path }: SplashOptions): Promise<void> {
   try {
@@ -35,12 +38,21 @@ export async function showSplash({ shell, registry, log, path }: SplashOptions):
     if (text === undefined) return; // no model was shown last
     const { root, files, picture } = keptSplash.parse(JSON.parse(text));
     // The services host, which serves all other reads, starts while the window is there already.
-    if (registry.isTrusted(root) && (await folderHasSameFiles(root, files))) {
-      await shell.showSplash(picture);
-    }
+    if (!registry.isTrusted(root) || (await sizeOf(root, files)) > MAX_MODEL_BYTES) return;
+    if (await folderHasSameFiles(root, files)) await shell.showSplash(picture);
   } catch (error) {
     log.log('warn', 'main.splash-not-shown', error); // the window is blank until its page is there
   }
+}
+
+async function sizeOf(root: string, files: KeptSplash['files']): Promise<number> {
+  const sizes = Object.keys(files).map((path) =>
+    stat(join(root, path)).then(
+      ({ size }) => size,
+      () => 0, // it was missing before too, or the comparison will tell
+    ),
+  );
+  return (await Promise.all(sizes)).reduce((sum, size) => sum + size, 0);
 }
 
 const length = z.number().nonnegative();
