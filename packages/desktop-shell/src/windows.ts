@@ -63,7 +63,7 @@ export class Windows {
   }
 
   async showSplash(splash: Splash): Promise<void> {
-    const browser = await this.#startBrowser();
+    const browser = await this.#browser; // whoever opens a window starts it, and has to hear that a person closed it
     await browser?.showSplash(splash);
   }
 
