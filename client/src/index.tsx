@@ -34,6 +34,7 @@ followUpdates();
 void followAccount();
 answerKeys();
 currentPlace.value = place;
+if (!place) endSplash(); // as when another port, with a storage of its own, had to be taken
 render(<Window />, document.body);
 void tellOfReports();
 void firstPicture().then(endSplash); // there may be no model to take its place
