@@ -93,6 +93,18 @@ test('a look at everything follows no links that have taken the place of folders
   expect(textsOf(await capture())).toEqual({ ...links, 'c/3': 'c/3' });
 });
 
+test('a folder that is as it was two captures ago has changed since the last one', async () => {
+  captureLater();
+  const { folder, capture } = openCaptures();
+  for (const path of ['a', 'b']) mkdirSync(join(folder, path));
+  for (const path of ['a/one', 'b/two']) writeFileSync(join(folder, path), path);
+  const before = textsOf(await capture());
+  writeFileSync(join(folder, 'a/new'), 'new');
+  expect(textsOf(await capture())).toEqual({ ...before, 'a/new': 'new' });
+  rmSync(join(folder, 'a/new'));
+  expect(textsOf(await capture())).toEqual(before);
+});
+
 test('a look at everything lists only folders in which something has changed', async () => {
   captureLater();
   const { folder, files, capture } = openCaptures();

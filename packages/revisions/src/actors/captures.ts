@@ -216,7 +216,10 @@ export function createCaptures({ port, recording, filesOf }: CapturesOptions) {
   };
 }
 
-/** What is known of all folders after some paths were captured again. Nobody has looked at the other files beside these. */
+/**
+ * What is known of all folders after some paths were captured again. Nobody has looked at the other files beside these, and an
+ * earlier digest would hide that a file which was captured just now is gone again.
+ */
 function foldersAfter(
   before: FolderDigests,
   listed: FolderDigests,
@@ -224,7 +227,7 @@ function foldersAfter(
 ): FolderDigests {
   const changed = new Set(paths.flatMap((path) => [path, `${path}/`]));
   const folders = new Map([...before].filter(([path]) => !coversPath(changed, path)));
-  for (const path of listed.keys()) if (!folders.has(path)) folders.set(path, undefined);
+  for (const path of listed.keys()) folders.set(path, undefined);
   return folders;
 }
 
