@@ -47,7 +47,7 @@ export interface Shell {
   servePages(options: PageFiles): Promise<{ origin: string }>;
   /**
    * Shows a picture in the first window, which is blank until `openWindow`. It stays there until the page removes the
-   * element with the id "splash". Does nothing when the window has a page already, or where no browser can be driven.
+   * element with the id "splash". Does nothing when the window has a page already, or where no browser was started.
    */
   showSplash(splash: Splash): Promise<void>;
   /** Rejects with a `WindowClosedError` when a person closes the window before its page loads. */
