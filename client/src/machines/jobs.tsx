@@ -10,7 +10,7 @@ import { ParameterForm } from './parameter-form.tsx';
 import { withSaved, type PrintSettings } from './print-settings.ts';
 import { hasProgramToTry, type Program } from './programs.ts';
 import { Remedy } from './remedy.tsx';
-import { stateOf, wordsOfFacts, wordsOfJob } from './words.ts';
+import { isOutOfSight, wordsOfFacts, wordsOfJob } from './words.ts';
 
 const SHOWN_ENDED = 3;
 
@@ -59,7 +59,7 @@ function Job({ job, entry, state }: JobProps) {
     <article ref={card} class="job" data-state={job.state}>
       <h3 title={job.artifact.path}>{program.name}</h3>
       <p class="quiet" role="status">
-        {wordsOfJob(job, stateOf(entry).kind === 'away')}
+        {wordsOfJob(job, isOutOfSight(entry))}
         {requestedBy.kind === 'agent' && ' · asked for by the agent'}
       </p>
       <dl class="values">

@@ -15,7 +15,7 @@ import { Controls, isOffered } from './controls.tsx';
 import { Jobs } from './jobs.tsx';
 import { Remedy } from './remedy.tsx';
 import type { MachinesState } from './state.ts';
-import { stateOf, wordsOfOperation, wordsOfRun, wordsOfValue } from './words.ts';
+import { isOutOfSight, stateOf, wordsOfOperation, wordsOfRun, wordsOfValue } from './words.ts';
 
 const SHOWN_OPERATIONS = 5;
 
@@ -68,6 +68,7 @@ export function MachineCard({ entry, state, isOnly }: MachineProps & { readonly 
 function Details({ entry, state }: MachineProps) {
   const { run, alerts, activities } = entry.snapshot;
   const isAway = stateOf(entry).kind === 'away';
+  const isLost = isOutOfSight(entry) && isLiveRun(run);
   return (
     <>
       {!isAway && <Attendance entry={entry} state={state} />}
@@ -76,7 +77,7 @@ function Details({ entry, state }: MachineProps) {
       ))}
       {run && (
         <div class="run">
-          <span>{wordsOfRun(isAway && isLiveRun(run) ? { ...run, state: 'unknown' } : run)}</span>
+          <span>{wordsOfRun(isLost ? { ...run, state: 'unknown' } : run)}</span>
           {run.progress.fraction !== undefined && <progress value={run.progress.fraction} />}
         </div>
       )}

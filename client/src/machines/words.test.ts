@@ -20,11 +20,16 @@ test('a job tells what its program does, also where something else was chosen', 
 });
 
 test('nobody is told that a program runs on a machine that was lost', () => {
-  const snapshot = { connection: 'disconnected', state: { status: 'unknown' } };
-  const entryWith = (state: string) =>
-    ({ snapshot: { ...snapshot, run: { state } } }) as unknown as MachineDirectoryEntry;
-  expect(stateOf(entryWith('running')).words).toBe('Not connected, may still run');
-  expect(stateOf(entryWith('completed')).words).toBe('Not connected');
+  const state = { status: 'unknown', reason: 'Another app holds it.' };
+  const wordsWhen = (connection: string, run: string) => {
+    const entry = { snapshot: { connection, state, run: { state: run } } };
+    return stateOf(entry as unknown as MachineDirectoryEntry).words;
+  };
+  expect(wordsWhen('disconnected', 'running')).toBe('Not connected, may still run');
+  expect(wordsWhen('disconnected', 'completed')).toBe('Not connected');
+  // What a mill whose link broke says to the next one, until it has noticed.
+  expect(wordsWhen('occupied', 'running')).toBe('In use elsewhere, may still run');
+  expect(wordsWhen('occupied', 'completed')).toBe('In use elsewhere: Another app holds it.');
   const job = { state: 'started', run: { runId: 'r', outcome: 'running' } } as MachineJob;
   expect([wordsOfJob(job), wordsOfJob(job, true)]).toEqual(['Runs', 'May still run']);
 });

@@ -22,18 +22,27 @@ const stateWords = {
 } as const;
 
 /** How a machine is, in a word or two. */
-export function stateOf({ freshness, snapshot }: MachineDirectoryEntry): {
+export function stateOf(entry: MachineDirectoryEntry): {
   readonly kind: keyof typeof stateWords | 'away';
   readonly words: string;
 } {
+  const { freshness, snapshot } = entry;
+  const isLost = isOutOfSight(entry) && isLiveRun(snapshot.run);
   if (freshness || snapshot.connection === 'disconnected') {
-    const isLost = isLiveRun(snapshot.run);
     return { kind: 'away', words: isLost ? 'Not connected, may still run' : 'Not connected' };
   }
   const { status, reason } = snapshot.state;
+  if (isLost) return { kind: status, words: 'In use elsewhere, may still run' };
   const word = snapshot.connection === 'occupied' ? 'In use elsewhere' : stateWords[status];
   return { kind: status, words: reason === undefined ? word : `${word}: ${reason}` };
 }
+
+/**
+ * Whether a machine tells nothing of itself, so that all that is known of it is how it was last. One whose link breaks may
+ * hold on to the old link for a while, and seems to be in use elsewhere.
+ */
+export const isOutOfSight = ({ freshness, snapshot }: MachineDirectoryEntry): boolean =>
+  freshness !== undefined || snapshot.connection !== 'connected';
 
 const runWords = {
   starting: 'is starting',
@@ -179,8 +188,8 @@ const outcomeWords = {
 } as const;
 
 /** How far a program is. Of one that ran when its machine was lost, nobody knows. */
-export function wordsOfJob({ state, run, failure }: MachineJob, isAway = false): string {
-  if (state === 'started' && run?.outcome === 'running' && isAway) return 'May still run';
+export function wordsOfJob({ state, run, failure }: MachineJob, isLost = false): string {
+  if (state === 'started' && run?.outcome === 'running' && isLost) return 'May still run';
   if (state === 'started' && run) return outcomeWords[run.outcome];
   return failure ? `${jobWords[state]}: ${failure.message}` : jobWords[state];
 }

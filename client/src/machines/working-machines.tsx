@@ -8,9 +8,7 @@ export function WorkingMachines({ state }: { readonly state: MachinesState }) {
   const working = (state.machines.value ?? [])
     .map((entry) => ({ entry, ...stateOf(entry) }))
     .filter(({ entry, kind }) => {
-      return (
-        kind === 'active' || kind === 'held' || (kind === 'away' && isLiveRun(entry.snapshot.run))
-      );
+      return kind === 'active' || kind === 'held' || isLiveRun(entry.snapshot.run);
     });
   if (working.length === 0) return null;
   return (
