@@ -1,11 +1,10 @@
 import { useEffect, useState } from 'preact/hooks';
-import {
-  isLiveRun,
-  type MachineActivity,
-  type MachineAlert,
-  type MachineComponent,
-  type MachineDirectoryEntry,
-  type MachineRun,
+import type {
+  MachineActivity,
+  MachineAlert,
+  MachineComponent,
+  MachineDirectoryEntry,
+  MachineRun,
 } from '@zorlen/runtime/machines';
 import { askToConfirm } from '../dialog/ask.tsx';
 import { Menu, MenuEntry } from '../menu/menu.tsx';
@@ -15,7 +14,7 @@ import { Controls, isOffered } from './controls.tsx';
 import { Jobs } from './jobs.tsx';
 import { Remedy } from './remedy.tsx';
 import type { MachinesState } from './state.ts';
-import { isOutOfSight, stateOf, wordsOfOperation, wordsOfRun, wordsOfValue } from './words.ts';
+import { stateOf, wordsOfOperation, wordsOfRun, wordsOfValue } from './words.ts';
 
 const SHOWN_OPERATIONS = 5;
 
@@ -27,8 +26,8 @@ export interface MachineProps {
 /** One machine. It can be folded to a line with its stop button, and opens when it works or needs somebody. */
 export function MachineCard({ entry, state, isOnly }: MachineProps & { readonly isOnly: boolean }) {
   const { machineId, name } = entry;
-  const { kind, words } = stateOf(entry);
   const jobs = state.jobs.jobs.value.filter((job) => job.machineId === machineId);
+  const { kind, words } = stateOf(entry, jobs);
   const isWanted = wantsAttention(entry, jobs);
   const [isOpen, setOpen] = useState(isWanted || isOnly);
   useEffect(() => {
@@ -67,8 +66,8 @@ export function MachineCard({ entry, state, isOnly }: MachineProps & { readonly 
 
 function Details({ entry, state }: MachineProps) {
   const { run, alerts, activities } = entry.snapshot;
-  const isAway = stateOf(entry).kind === 'away';
-  const isLost = isOutOfSight(entry) && isLiveRun(run);
+  const { kind, isLost } = stateOf(entry);
+  const isAway = kind === 'away';
   return (
     <>
       {!isAway && <Attendance entry={entry} state={state} />}

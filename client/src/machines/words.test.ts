@@ -19,18 +19,23 @@ test('a job tells what its program does, also where something else was chosen', 
   ]);
 });
 
-test('nobody is told that a program runs on a machine that was lost', () => {
+test('nobody is told that a program runs on a machine that was lost, nor that none does', () => {
   const state = { status: 'unknown', reason: 'Another app holds it.' };
-  const wordsWhen = (connection: string, run: string) => {
-    const entry = { snapshot: { connection, state, run: { state: run } } };
-    return stateOf(entry as unknown as MachineDirectoryEntry).words;
+  const job = {
+    machineId: 'mill',
+    state: 'started',
+    run: { runId: 'r', outcome: 'running' },
+  } as MachineJob;
+  const wordsWhen = (connection: string, run?: string, jobs?: MachineJob[]) => {
+    const snapshot = { connection, state, ...(run && { run: { state: run } }) };
+    return stateOf({ machineId: 'mill', snapshot } as unknown as MachineDirectoryEntry, jobs).words;
   };
   expect(wordsWhen('disconnected', 'running')).toBe('Not connected, may still run');
   expect(wordsWhen('disconnected', 'completed')).toBe('Not connected');
   // What a mill whose link broke says to the next one, until it has noticed.
   expect(wordsWhen('occupied', 'running')).toBe('In use elsewhere, may still run');
-  expect(wordsWhen('occupied', 'completed')).toBe('In use elsewhere: Another app holds it.');
-  const job = { state: 'started', run: { runId: 'r', outcome: 'running' } } as MachineJob;
+  expect(wordsWhen('occupied')).toBe('In use elsewhere: Another app holds it.');
+  expect(wordsWhen('occupied', undefined, [job])).toBe('In use elsewhere, may still run');
   expect([wordsOfJob(job), wordsOfJob(job, true)]).toEqual(['Runs', 'May still run']);
 });
 

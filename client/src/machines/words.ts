@@ -21,20 +21,31 @@ const stateWords = {
   unknown: 'Unknown',
 } as const;
 
-/** How a machine is, in a word or two. */
-export function stateOf(entry: MachineDirectoryEntry): {
+/** How a machine is, in a word or two. The jobs tell what runs on one that can't say it since Qiv has started anew. */
+export function stateOf(
+  entry: MachineDirectoryEntry,
+  jobs: readonly MachineJob[] = [],
+): {
   readonly kind: keyof typeof stateWords | 'away';
   readonly words: string;
+  /** Whether a program may run there of which nothing is heard. */
+  readonly isLost: boolean;
 } {
-  const { freshness, snapshot } = entry;
-  const isLost = isOutOfSight(entry) && isLiveRun(snapshot.run);
+  const { freshness, snapshot, machineId } = entry;
+  const isLost =
+    isOutOfSight(entry) &&
+    (isLiveRun(snapshot.run) || jobs.some((job) => job.machineId === machineId && isRunning(job)));
   if (freshness || snapshot.connection === 'disconnected') {
-    return { kind: 'away', words: isLost ? 'Not connected, may still run' : 'Not connected' };
+    return {
+      kind: 'away',
+      words: isLost ? 'Not connected, may still run' : 'Not connected',
+      isLost,
+    };
   }
   const { status, reason } = snapshot.state;
-  if (isLost) return { kind: status, words: 'In use elsewhere, may still run' };
+  if (isLost) return { kind: status, words: 'In use elsewhere, may still run', isLost };
   const word = snapshot.connection === 'occupied' ? 'In use elsewhere' : stateWords[status];
-  return { kind: status, words: reason === undefined ? word : `${word}: ${reason}` };
+  return { kind: status, words: reason === undefined ? word : `${word}: ${reason}`, isLost };
 }
 
 /**
@@ -188,11 +199,14 @@ const outcomeWords = {
 } as const;
 
 /** How far a program is. Of one that ran when its machine was lost, nobody knows. */
-export function wordsOfJob({ state, run, failure }: MachineJob, isLost = false): string {
-  if (state === 'started' && run?.outcome === 'running' && isLost) return 'May still run';
+export function wordsOfJob(job: MachineJob, isLost = false): string {
+  const { state, run, failure } = job;
+  if (isLost && isRunning(job)) return 'May still run';
   if (state === 'started' && run) return outcomeWords[run.outcome];
   return failure ? `${jobWords[state]}: ${failure.message}` : jobWords[state];
 }
+
+const isRunning = ({ state, run }: MachineJob) => state === 'started' && run?.outcome === 'running';
 
 /** Whether the job has ended, one way or another. */
 export const isOver = ({ state, run }: MachineJob) =>

@@ -1,4 +1,3 @@
-import { isLiveRun } from '@zorlen/runtime/machines';
 import { showNotice } from '../notice/state.ts';
 import type { MachinesState } from './state.ts';
 import { stateOf } from './words.ts';
@@ -6,10 +5,8 @@ import { stateOf } from './words.ts';
 /** The machines that work, are on hold or were lost at work, each with its stop button, for the bar of every page. */
 export function WorkingMachines({ state }: { readonly state: MachinesState }) {
   const working = (state.machines.value ?? [])
-    .map((entry) => ({ entry, ...stateOf(entry) }))
-    .filter(({ entry, kind }) => {
-      return kind === 'active' || kind === 'held' || isLiveRun(entry.snapshot.run);
-    });
+    .map((entry) => ({ entry, ...stateOf(entry, state.jobs.jobs.value) }))
+    .filter(({ kind, isLost }) => kind === 'active' || kind === 'held' || isLost);
   if (working.length === 0) return null;
   return (
     <ul class="working-machines" aria-label="Machines at work">
