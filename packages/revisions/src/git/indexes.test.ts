@@ -39,6 +39,15 @@ test('what is saved counts as saved, and what is staged stays staged', async () 
   expect(readdirSync(join(folder, '.git')).filter((name) => name.includes('qiv'))).toEqual([]);
 });
 
+test('a save that has more staged files than others leaves none of the others behind', async () => {
+  const { write, git, save, status } = await openSavedProject();
+  const staged = { 'a.txt': 'staged', 'b.txt': 'staged' };
+  write({ ...staged, 'c.txt': 'saved' });
+  git('add', 'a.txt', 'b.txt');
+  await save(treeOf({ ...staged, 'c.txt': 'saved' }));
+  expect(status()).toBe('');
+});
+
 test('files that didn’t change needn’t be read again', async () => {
   const { git, save, folder, status } = await openSavedProject();
   const past = new Date(Date.now() - 60_000);

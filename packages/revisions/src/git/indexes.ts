@@ -161,10 +161,11 @@ async function refreshIndex(
   try {
     const known = hasIndex ? await revisionInIndex(store, index) : undefined;
     const isKnown = !hasIndex || (known !== undefined && bases.includes(known));
-    if (!isKnown) await move?.ended; // HEAD tells what may be staged
+    // By now, HEAD may have what was staged. It would then seem that only the other files are, with what they were before.
     const staged: Staged | undefined = isKnown
       ? { lines: [], base: known }
-      : await stagedEntries(store, place, [...bases, 'HEAD']);
+      : ((await stagedEntries(store, place, bases)) ??
+        (await stagedEntries(store, place, ['HEAD']))); // the store may have lost the others
     if (!staged) return true; // the person is merging
     const env = { GIT_INDEX_FILE: draft };
     const command = [...place, '-c', 'core.splitIndex=false'];
