@@ -1,6 +1,7 @@
 import { execFileSync, spawnSync } from 'node:child_process';
 import { expect, test } from 'vitest';
-import { openProject } from '../fixtures/revisions.ts';
+import { gitIn, temporaryFolder } from '../fixtures/git-folder.ts';
+import { openProject, treeOf } from '../fixtures/revisions.ts';
 
 test('in any history, revisions have the merge base and the log that Git finds', async () => {
   const { port, folder, git } = openProject();
@@ -35,4 +36,16 @@ test('in any history, revisions have the merge base and the log that Git finds',
     expect(log.map(({ id }) => id).toSorted()).toEqual(linesOf('rev-list', one, `^${bases[0]}`));
   }
   expect(found).toBeGreaterThan(5);
+});
+
+test('a copy that lacks the revision where two branches began has no merge base for them', async () => {
+  const { port, folder, save } = openProject();
+  await port.initStore();
+  const head = await save(treeOf({ a: '1' }));
+  await port.updateRef({ name: 'side', expectedHead: undefined, head });
+  const heads = [await save(treeOf({ a: '2' })), await save(treeOf({ a: '3' }), 'side')] as const;
+  expect(await port.mergeBase(...heads)).toBe(head);
+  const copy = temporaryFolder();
+  gitIn(copy)('clone', '--quiet', '--depth=1', '--no-single-branch', `file://${folder}`, '.');
+  expect(await openProject({ repositoryPath: copy }).port.mergeBase(...heads)).toBeUndefined();
 });

@@ -1,7 +1,9 @@
 // Most branches have no merges since they left each other. Then a few commits tell what Git would have to be started for.
 
+import { join } from 'node:path';
 import type { CommitObject } from '../objects/commit.ts';
 import { readCommit } from './commits.ts';
+import { existsAt } from './files.ts';
 import type { GitStore } from './store.ts';
 
 /** Each commit has to be read before the next is known, so for more of them Git is quicker. */
@@ -13,6 +15,7 @@ export async function commitsSince(
   head: string,
   base: string,
 ): Promise<Map<string, CommitObject> | undefined> {
+  if (await hasOtherParents(store)) return undefined;
   const commits = new Map<string, CommitObject>();
   for (let id = head; id !== base;) {
     const commit = await readCommit(store, id);
@@ -30,6 +33,7 @@ export async function forkOf(
   one: string,
   other: string,
 ): Promise<string | undefined> {
+  if (await hasOtherParents(store)) return undefined;
   const [ours, theirs] = [new Set([one]), new Set([other])];
   let [here, there]: (string | undefined)[] = [one, other];
   for (let steps = 0; steps < longestLine && (here ?? there) !== undefined; steps += 1) {
@@ -41,6 +45,12 @@ export async function forkOf(
     if (there !== undefined) theirs.add(there);
   }
   return undefined;
+}
+
+/** In a copy without the whole history, commits name parents that Git doesn't count. So they may where it has grafts. */
+async function hasOtherParents({ gitFolder }: GitStore): Promise<boolean> {
+  const lists = ['shallow', 'info/grafts'].map((name) => existsAt(join(gitFolder, name)));
+  return (await Promise.all(lists)).includes(true);
 }
 
 function onlyParentOf(commit: CommitObject | undefined): string | undefined {
