@@ -6,21 +6,30 @@ import type { Scope } from '../scope.ts';
 import type { ViewerState } from '../viewer/state.ts';
 
 const PAUSE_MILLISECONDS = 1000; // while a person types or moves the window, each picture is soon an old one
+const REST_FACTOR = 20; // without a graphics card a large model is drawn for seconds, which nobody wants after each edit
 const MAX_IMAGE_LENGTH = 1024 * 1024; // a larger one would hold up the start
 
 /** Keeps what the next start will show in the main view, so that the window can begin with it. */
 export function keepSplash(root: string, viewer: ViewerState, scope: Scope): void {
   let pause: ReturnType<typeof setTimeout> | undefined;
+  /** For how many milliseconds the last picture has held up the page. */
+  let held = 0;
   const stop = () => {
     clearTimeout(pause);
     pause = undefined;
   };
   const keepSoon = () => {
     stop();
-    const own = setTimeout(async () => {
-      const splash = await takeSplash(root, viewer).catch(() => undefined);
-      if (splash && own === pause) qivPage.keepSplash(splash);
-    }, PAUSE_MILLISECONDS);
+    const own = setTimeout(
+      async () => {
+        const begun = performance.now();
+        const taken = takeSplash(root, viewer);
+        held = performance.now() - begun;
+        const splash = await taken.catch(() => undefined);
+        if (splash && own === pause) qivPage.keepSplash(splash);
+      },
+      Math.max(PAUSE_MILLISECONDS, held * REST_FACTOR),
+    );
     pause = own;
   };
   /** The next start won't look like the picture that is kept. */
