@@ -130,8 +130,7 @@ export function createRevisionStore(parts: RevisionStoreParts): RevisionOperatio
         revision.largeObjects === false ? tree : await recordLargeObjects(tree, parents);
       const objectFormat = await store.format();
       const root = await treeObject(recorded, objectFormat);
-      const before = parents[0] === undefined ? undefined : await readCommit(store, parents[0]);
-      const treeId = await trees.store(root, before?.tree);
+      const treeId = await trees.store(root, parents[0]);
       const trailer: RevisionTrailer = {
         parents,
         provenance,

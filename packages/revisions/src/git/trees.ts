@@ -75,9 +75,6 @@ async function readListing(
   return { files, links, kept };
 }
 
-/** Other programs may clean the store up, so it is asked again after this long. */
-const heldObjectsLifetime = 10 * 60 * 1000; // milliseconds
-
 /** More objects are written into one file, with one wait for the disk. */
 const maximumLooseObjects = 64;
 const writingLanes = 8;
@@ -88,27 +85,16 @@ const writingLanes = 8;
  */
 export const importContents = ['fast-import', '--quiet', '--done', '--depth=0'];
 
-/** Writes trees and the contents that they name. What is in the store is neither sent nor asked for again. */
+/**
+ * Writes trees and the contents that they name. Only what their parent has is sure to be in the store: other programs may
+ * clean up at any time, and remove what no branch has.
+ */
 export function createTreeWriter(store: GitStore) {
-  const held = new Set<string>();
-  let heldSince = performance.now();
-  const forget = () => {
-    held.clear();
-    heldSince = performance.now();
-  };
-
-  const writeTrees = async (root: TreeObjectNode, before: string | undefined): Promise<void> => {
-    if (performance.now() - heldSince > heldObjectsLifetime) forget();
-    if (held.has(root.oid) && !(await presentObjects(store, [root.oid])).has(root.oid)) forget();
-    if (before !== undefined && !held.has(before)) {
-      // Where the store has lost some of them, all that the tree names is looked up, and written again.
-      const shared = await sharedObjects(store, root, before).catch(() => []);
-      for (const oid of shared) held.add(oid);
-    }
-    const { fresh, stored } = await newObjectsOf(root, held);
+  const writeTrees = async (root: TreeObjectNode, parent: string | undefined): Promise<void> => {
+    const shared = await sharedObjects(store, root, parent);
+    const { fresh, stored } = await newObjectsOf(root, shared);
     await assertStored(stored);
     await (fresh.length > maximumLooseObjects ? writePacked(fresh) : writeLoose(fresh));
-    for (const { oid } of fresh) held.add(oid);
   };
 
   /** No revision may have had them yet, so the person's own Git may have removed them as left over. */
@@ -120,7 +106,6 @@ export function createTreeWriter(store: GitStore) {
     const others = [...oids].filter((_oid, index) => !isLoose[index]);
     if ((await presentObjects(store, others)).size < others.length)
       throw new MissingContentsError();
-    for (const oid of oids) held.add(oid);
   };
 
   const writeLoose = async (objects: readonly NewObject[]): Promise<void> => {
@@ -153,16 +138,13 @@ export function createTreeWriter(store: GitStore) {
   };
 
   return {
-    forget,
-
-    /** Returns the id of the tree. The one before, which the store has, tells sooner what is new. */
-    async store(root: TreeObjectNode, before?: string): Promise<string> {
+    /** Returns the id of the tree. The revision before, which the store has, tells sooner what is new. */
+    async store(root: TreeObjectNode, parent?: string): Promise<string> {
       try {
-        await writeTrees(root, before);
+        await writeTrees(root, parent);
       } catch (error) {
-        forget();
         if (error instanceof RevisionPortError && error.code === 'ENGINE_UNAVAILABLE') throw error;
-        await writeTrees(root, before); // somebody may have cleaned up the store meanwhile
+        await writeTrees(root, undefined); // the store may have lost some of what the parent has
       }
       return root.oid;
     },
@@ -178,15 +160,18 @@ interface NewObjects {
   readonly stored: ReadonlySet<string>;
 }
 
-async function newObjectsOf(root: TreeObjectNode, held: ReadonlySet<string>): Promise<NewObjects> {
+async function newObjectsOf(
+  root: TreeObjectNode,
+  present: ReadonlySet<string>,
+): Promise<NewObjects> {
   const objects = new Map<string, NewObject>();
   const stored = new Set<string>();
   const pace = createPace();
   const visit = async (node: TreeObjectNode): Promise<void> => {
-    if (held.has(node.oid) || objects.has(node.oid)) return;
+    if (present.has(node.oid) || objects.has(node.oid)) return;
     for (const entry of node.entries) {
       if (entry.type === 'tree') await visit(entry.tree);
-      else if (held.has(entry.oid)) continue;
+      else if (present.has(entry.oid)) continue;
       else if (entry.type === 'blob') objects.set(entry.oid, entry);
       else if (entry.type === 'stored') stored.add(entry.oid);
     }

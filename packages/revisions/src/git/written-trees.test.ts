@@ -42,3 +42,17 @@ test('what a save has changed is told as Git tells it, and the index follows', a
     head = commitId;
   }
 });
+
+test('a revision is whole also where another program has just removed what no branch had', async () => {
+  const { port, git, save } = openProject();
+  await port.initStore();
+  const head = await save(treeOf({ a: '1' }));
+  await port.updateRef({ name: 'side', expectedHead: undefined, head });
+  const files = { 'd/x': 'x', 'd/e/y': 'y' };
+  const expectedHead = await save(treeOf({ a: '1', ...files }), 'side');
+  await port.updateRef({ name: 'side', expectedHead, head: undefined });
+  git('gc', '--quiet', '--prune=now');
+  await save(treeOf({ a: '2', ...files }));
+  expect(git('fsck', '--no-dangling')).toBe('');
+  expect(git('show', 'HEAD:d/e/y')).toBe('y');
+});

@@ -15,13 +15,17 @@ export function rememberTree(store: GitStore, revisionId: string, tree: TreeObje
   if (trees.size > keptTrees) trees.delete(trees.keys().next().value!);
 }
 
+export function writtenTree(store: GitStore, revisionId: string): TreeObjectNode | undefined {
+  return lastTrees.get(store)?.get(revisionId);
+}
+
 /** What a save changes is known without Git. Returns nothing for revisions that weren't written just now. */
 export function writtenChanges(
   store: GitStore,
   from: string,
   to: string | TreeObjectNode,
 ): TreeChange[] | undefined {
-  const before = lastTrees.get(store)?.get(from);
-  const after = typeof to === 'string' ? lastTrees.get(store)?.get(to) : to;
+  const before = writtenTree(store, from);
+  const after = typeof to === 'string' ? writtenTree(store, to) : to;
   return before && after && changesBetween(before, after);
 }
