@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { createHash } from 'node:crypto';
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { contentDigestOf } from '@zorlen/core';
@@ -60,9 +60,10 @@ test('no picture is shown of a folder that isn’t trusted any more, nor one tha
 });
 
 test('a model that takes long to compare doesn’t hold up the start', async () => {
-  const scan = Buffer.alloc(70 * 1024 * 1024);
-  writeFileSync(model, scan);
-  const digest = createHash('sha256').update(scan).digest('hex');
+  const size = 70 * 1024 * 1024;
+  truncateSync(model, 0);
+  truncateSync(model, size); // all zeros, of which the disk keeps nothing
+  const digest = createHash('sha256').update(Buffer.alloc(size)).digest('hex');
   const record: KeptSplash = { ...kept, files: { 'box.js': `sha256:${digest}` } };
   writeFileSync(path, JSON.stringify(record));
   assert.deepEqual(await shownAtStart(), []);
