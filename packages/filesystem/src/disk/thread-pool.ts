@@ -62,12 +62,12 @@ class PooledThread {
 
   constructor(program: URL, onEnd: () => void) {
     this.#worker = startThread(program);
-    this.#worker.unref();
     this.#worker.on('message', ({ id, answer }: Answer) => {
       this.#waiting.get(id)?.(answer);
       this.#waiting.delete(id);
       if (this.#waiting.size === 0) this.#worker.unref();
     });
+    this.#worker.unref(); // a listener that is added later would keep the process alive
     this.#worker.on('error', () => {
       onEnd();
       for (const answer of this.#waiting.values()) answer(undefined);
