@@ -1,5 +1,5 @@
 import { signal } from '@preact/signals';
-import { randomUuid, type JsonObject } from '@zorlen/core';
+import { randomUuid, type JsonObject, type Unsubscribe } from '@zorlen/core';
 import type { JobPlan } from '@zorlen/chat/machine-settings';
 import type {
   MachineDirectoryEntry,
@@ -32,6 +32,11 @@ export interface ProgramChoices {
   readonly savedSlot?: number | undefined;
 }
 
+interface PrintedModel extends PrintOrder, Pick<PlannedPrint, 'sources'> {
+  /** The project's folder. */
+  readonly root: string;
+}
+
 /** The programs that machines were asked to run, and what the person decides of them. */
 export class MachineJobsState {
   /** The newest job comes first. */
@@ -45,7 +50,7 @@ export class MachineJobsState {
   readonly #attempt: Attempt;
   readonly #known = new Map<string, MachineJob>();
   /** What this page has sliced, by the ids of the jobs. */
-  readonly #printed = new Map<string, PrintOrder & Pick<PlannedPrint, 'sources'>>();
+  readonly #printed = new Map<string, PrintedModel>();
   #isToTell = false;
 
   constructor(machines: MachineOperations, project: () => Project, attempt: Attempt) {
@@ -136,9 +141,11 @@ export class MachineJobsState {
   /** Slices a model for a printer, and has the printer look at the program. Throws the reason why there is none. */
   async print(order: PrintOrder): Promise<Printed> {
     const { planPrint } = await import('./print-model.ts');
-    const { plan, sources } = await planPrint(this.#project(), order);
-    const job = await this.#request(order.machine, async () => plan);
-    if (job) this.#printed.set(job.jobId, { ...order, sources });
+    const project = this.#project();
+    const { plan, sources } = await planPrint(project, order);
+    const jobId = randomUuid();
+    this.#printed.set(jobId, { ...order, sources, root: project.root }); // its card may appear before the answer
+    const job = await this.#request(order.machine, async () => plan, jobId);
     const warnings = (plan.warnings ?? []).map(({ message }) => message);
     return { job, warnings };
   }
@@ -148,13 +155,26 @@ export class MachineJobsState {
     return this.#printed.get(jobId)?.model;
   }
 
-  /** Whether the model has changed since it was sliced, as far as this page knows what it was then. */
-  async isOutdated({ jobId }: MachineJob): Promise<boolean> {
-    const sources = this.#printed.get(jobId)?.sources;
-    if (!sources) return false;
+  /**
+   * Tells whether the model has changed since this page sliced it, now and whenever one of its files changes. It needn't be
+   * open any more.
+   */
+  followModel(
+    { jobId }: MachineJob,
+    project: Project,
+    tell: (isOutdated: boolean) => void,
+  ): Unsubscribe {
+    const { sources, root } = this.#printed.get(jobId) ?? {};
+    if (!sources || root !== project.root) return () => undefined;
     // Each installation changes these. What a model uses of a package is among its sources, too.
     const { 'package.json': _, 'package-lock.json': __, ...files } = sources.files;
-    return !(await hasSources(this.#project(), { ...sources, files }));
+    return project.follow(Object.keys(files), async () => {
+      try {
+        tell(!(await hasSources(project, { ...sources, files })));
+      } catch {
+        // The files are served anew in a moment, and looked at again.
+      }
+    });
   }
 
   /** Slices the model as it is now. The new job takes the place of the old one, with its spools. */
@@ -172,13 +192,14 @@ export class MachineJobsState {
   async #request(
     { machineId }: MachineDirectoryEntry,
     makePlan: () => Promise<JobRequest>,
+    jobId = randomUuid(),
   ): Promise<MachineJob | undefined> {
     let job: MachineJob | undefined;
     this.#mark(machineId, true);
     await this.#attempt(machineId, async () => {
       const { artifact, configuration, program } = await makePlan();
       job = await this.#machines.requestJob({
-        jobId: randomUuid(),
+        jobId,
         machineId,
         artifact,
         configuration,

@@ -1,22 +1,20 @@
 import { useEffect, useState } from 'preact/hooks';
 import { showNotice } from '../notice/state.ts';
+import { shownProject } from '../project/shown-project.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { JobProps } from './jobs.tsx';
 
-/** Tells that a print which waits for the person has an older shape than the model that they see. */
+/** Tells that a print which waits for the person has an older shape than the model has now. */
 export function Outdated({ job, state: { jobs } }: Pick<JobProps, 'job' | 'state'>) {
   const [isOutdated, setOutdated] = useState(false);
   const [isBusy, setBusy] = useState(false);
-  const build = jobs.modelOf(job)?.state.value;
+  const { value: project } = shownProject;
   useEffect(() => {
-    let isCurrent = true;
-    jobs.isOutdated(job).then(
-      (is) => isCurrent && setOutdated(is),
-      () => undefined, // the next build asks again
-    );
-    return () => void (isCurrent = false);
-  }, [jobs, job, build]);
-  if (!isOutdated) return null;
+    setOutdated(false);
+    return project && jobs.followModel(job, project, setOutdated);
+  }, [jobs, job, project]);
+  const model = jobs.modelOf(job);
+  if (!isOutdated || !model) return null;
   const sliceAgain = async () => {
     setBusy(true);
     await jobs.sliceAgain(job).catch((error: unknown) => {
@@ -27,9 +25,13 @@ export function Outdated({ job, state: { jobs } }: Pick<JobProps, 'job' | 'state
   return (
     <div class="alert" role="alert">
       <p>The model has changed since. This prints it as it was.</p>
-      <button type="button" disabled={isBusy} onClick={() => void sliceAgain()}>
-        {isBusy ? 'Slicing …' : 'Slice it again'}
-      </button>
+      {model.isClosed ? (
+        <p>Open {model.path} to print it as it is now.</p>
+      ) : (
+        <button type="button" disabled={isBusy} onClick={() => void sliceAgain()}>
+          {isBusy ? 'Slicing …' : 'Slice it again'}
+        </button>
+      )}
     </div>
   );
 }

@@ -87,6 +87,11 @@ export class OpenModel implements ModelListener {
     });
   }
 
+  /** Whether it is seen nowhere any more. Then it makes nothing, and who opens its file gets another one. */
+  get isClosed(): boolean {
+    return this.#isClosed;
+  }
+
   /** A place that shows the model, in one of its pictures or in the first one. */
   look(picture?: PictureChoice): Look {
     const look = new Look(picture);

@@ -32,11 +32,11 @@ export class Project {
   }
 
   /**
-   * Calls `read` at once, and again whenever the entry has changed or, in a folder, one of its children.
+   * Calls `read` at once, and again whenever one of the entries has changed or, in a folder, one of its children.
    * `isNews` may tell that a change makes no difference.
    */
   follow(
-    path: string,
+    path: string | readonly string[],
     read: () => Promise<void>,
     isNews: (event: WatchEvent) => boolean = () => true,
   ): Unsubscribe {
@@ -55,7 +55,7 @@ export class Project {
     const watch = async (signal: AbortSignal): Promise<void> => {
       const over = Promise.withResolvers<void>();
       const files = await this.files;
-      const end = await files.watch({ paths: [path] }, (event) => {
+      const end = await files.watch({ paths: [path].flat() }, (event) => {
         if (event.type === 'reset') over.resolve();
         else if (isNews(event)) readSoon();
       });
