@@ -1,5 +1,5 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { onTestFinished, test } from 'vitest';
 import { createHomeFolder, startApp } from '../../../src/main/fixtures/driven-app.ts';
@@ -53,6 +53,13 @@ test('a model is printed on a printer from its picture, with the spool that is c
   await cardSays('Layers\\n20');
   await app.until(`document.querySelectorAll('#machines .job').length === 1`);
   await cardSays('Load A2 first.');
+
+  writeFileSync(join(dirname(copy), 'other.js'), bracket);
+  await app.press('[role=tree]', 'other.js'); // the print still is of the first one
+  await app.until(`document.querySelector('.viewer')?.innerText.includes('× 2 mm')`);
+  await app.press('[role=menu]', 'Machines');
+  writeFileSync(copy, bracket);
+  await cardSays('The model has changed since.');
 
   await app.press('#machines .job', 'Load filament');
   // It may say what is loaded a moment before it is free.
