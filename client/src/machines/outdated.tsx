@@ -26,7 +26,7 @@ export function Outdated({ job, state: { jobs } }: Pick<JobProps, 'job' | 'state
     <div class="alert" role="alert">
       <p>The model has changed since. This prints it as it was.</p>
       {model.isClosed ? (
-        <p>Open {model.path} to print it as it is now.</p>
+        <p>To print it as it is now, open {model.path} and print it again.</p>
       ) : (
         <button type="button" disabled={isBusy} onClick={() => void sliceAgain()}>
           {isBusy ? 'Slicing …' : 'Slice it again'}
