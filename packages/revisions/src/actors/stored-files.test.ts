@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { openWorkedProject } from '../fixtures/worked-project.ts';
@@ -61,5 +61,28 @@ test('attributes decide where the bytes of a file lie, also once it was read', a
   await project.verb('mergeBranch', 'side');
   expect(readFileSync(join(folder, 'first.stl')).equals(second)).toBe(true);
   expect(existsSync(join(folder, 'second.stl'))).toBe(true);
+  expect(git('status', '--porcelain')).toBe('');
+});
+
+test('rules that are long hold after they were saved, too', async () => {
+  const project = await openWorkedProject(undefined, { 'a.kcl': '1' });
+  const { folder, git, write, save } = project;
+  const lengthen = (path: string, rule: string) => {
+    const rules = readFileSync(join(folder, path), 'utf8');
+    write(path, `${rules}${'# Scans of the bracket\n'.repeat(maximumHeldFileBytes / 16)}${rule}\n`);
+  };
+  lengthen('.gitattributes', '*.stl filter=lfs diff=lfs merge=lfs -text');
+  lengthen('.gitignore', '*.log');
+  await save();
+  write('first.stl', scan());
+  await save();
+  expect(Number(git('cat-file', '-s', 'HEAD:first.stl'))).toBeLessThan(200); // a pointer
+  await project.verb('createBranch', 'side');
+  await project.verb('switch', 'side');
+  write('a.log', 'left out');
+  rmSync(join(folder, '.gitignore'));
+  await save();
+  expect(await project.verb('switch', 'main')).toMatchObject({ type: 'toast.branch' });
+  expect(project.read('a.log')).toBe('left out');
   expect(git('status', '--porcelain')).toBe('');
 });

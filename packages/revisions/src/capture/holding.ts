@@ -30,6 +30,7 @@ export function createHolding(previous: ImmutableRevisionTree, store: ContentSto
   let room = maximumHeldBytes + (isFirst ? 0 : maximumEditedBytes) - heldBytesIn(previous.root);
   const largest = isFirst ? maximumHeldFileBytes : maximumEditedBytes;
   let intake: Promise<ContentIntake> | undefined;
+  let hasEnded = false;
   return {
     /** Returns what the tree is to have of the file. Its bytes may belong beside the commits. */
     async hold(
@@ -49,6 +50,8 @@ export function createHolding(previous: ImmutableRevisionTree, store: ContentSto
       const oid = await hashing.blobOid(content, store.format);
       if (known?.deferred?.oid === oid) return { content: nothing, deferred: known.deferred };
       const taking = await (intake ??= store.take());
+      // Where one file couldn't be read, others may still be on their way, and a Git started for them would wait for ever.
+      if (hasEnded) throw new Error('The capture has ended.');
       if (isBeside(path) && !taking.isPresent(oid)) {
         const beside = await store.storeLargeObject(() => inOnePiece(content));
         return { content: nothing, deferred: { oid, size, beside } };
@@ -58,7 +61,10 @@ export function createHolding(previous: ImmutableRevisionTree, store: ContentSto
     },
 
     /** Settles once the store has all that isn't held. */
-    end: async (): Promise<void> => (await intake)?.end(),
+    async end(): Promise<void> {
+      hasEnded = true;
+      await (await intake)?.end();
+    },
   };
 }
 
@@ -93,7 +99,10 @@ function* largeFilesIn(
 ): Generator<[path: string, file: RevisionFile]> {
   if (heldBytesIn(folder) <= maximumHeldFileBytes) return;
   for (const [name, file] of folder.files) {
-    if (file.content.length > maximumHeldFileBytes) yield [prefix + name, file];
+    const size = file.content.length;
+    if (size > maximumHeldFileBytes && isDeferrable({ path: name, size })) {
+      yield [prefix + name, file];
+    }
   }
   for (const [name, child] of folder.folders) yield* largeFilesIn(child, `${prefix}${name}/`);
 }
