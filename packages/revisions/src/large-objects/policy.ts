@@ -115,8 +115,8 @@ export function withOwedAttributes(
 ): ImmutableRevisionTree | undefined {
   const verdict = largeObjectVerdict(attributesIn(tree), { ignoreCase });
   const owed: string[] = [];
-  for (const { path, content, largeObject } of tree.entries()) {
-    const isLarge = largeObject !== undefined || isTooLarge(content.length);
+  for (const { path, content, largeObject, deferred } of tree.entries()) {
+    const isLarge = largeObject !== undefined || isTooLarge(deferred?.size ?? content.length);
     if (isLarge && verdict(path) === undefined && !isKeptWhole(basis, path)) owed.push(path);
   }
   if (owed.length === 0) return undefined;
