@@ -10,8 +10,8 @@ import { gitCommandActivity } from './command.ts';
 const files = { 'a.txt': 'a', 'b.txt': 'b', 'c.txt': 'c' };
 
 /** A project whose files are saved, with a person at work in its terminal. */
-async function openSavedProject() {
-  const project = openProject();
+async function openSavedProject(options?: Parameters<typeof openProject>[0]) {
+  const project = openProject(options);
   const { port, folder, git, save } = project;
   await port.initStore({ createSetupFiles: false });
   const write = (changes: Readonly<Record<string, string>>) => {
@@ -81,6 +81,20 @@ test('an index that was held catches up, and never takes a save back', async () 
   await openProject({ repositoryPath: folder }).port.initStore();
   await expect.poll(status).toBe('M  b.txt');
   expect(git('rev-list', 'HEAD').split('\n').slice(1)).toEqual([second, first]);
+});
+
+test('an index that couldn’t be written catches up as soon as it can', async () => {
+  const gitExecutable = join(temporaryFolder(), 'git');
+  const full = join(temporaryFolder(), 'full');
+  const script = `case "$*" in *update-index*|*read-tree*) [ -e ${full} ] && exit 128 ;; esac; exec git "$@"`;
+  writeFileSync(gitExecutable, `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+  const { write, save, status } = await openSavedProject({ gitExecutable });
+  writeFileSync(full, '');
+  write({ 'a.txt': '2' });
+  await save(treeOf({ ...files, 'a.txt': '2' }));
+  expect(status()).toBe('MM a.txt');
+  rmSync(full);
+  await expect.poll(status).toBe('');
 });
 
 test('a lock of ours goes with its process', async () => {

@@ -29,7 +29,7 @@ import {
   type Checkout,
 } from './worktrees.ts';
 
-/** An index that another program was writing is tried again after this long, and then after twice as long each time. */
+/** An index that couldn't be written is tried again after this long, and then after twice as long each time. */
 const firstRetryWait = 500; // milliseconds
 const longestRetryWait = 60_000; // milliseconds
 
@@ -54,7 +54,10 @@ export function createIndexRefresh(store: GitStore) {
   ) => {
     const late: Checkout[] = [];
     for (const checkout of checkouts) {
-      const isDone = await refreshIndex(store, checkout, move).catch(() => true); // the next move tries again
+      // Until it is done, the person's next commit would take the move back. A full disk may have room again soon.
+      const isDone = await refreshIndex(store, checkout, move).catch(
+        async () => !(await existsAt(checkout.admin)),
+      );
       if (!isDone) late.push(checkout);
     }
     if (late.length === 0) return;
