@@ -12,6 +12,7 @@ test('refs are known until somebody changes one, in whatever way', async () => {
   const changes = [
     ['branch', 'side', first],
     ['branch', '--force', 'side', second],
+    ['branch', 'side\u2028by', first], // a line separator, but not for Git
     ['update-ref', 'refs/qiv/ops/a', first],
     ['pack-refs', '--all'],
     ['branch', '--force', 'side', first],
@@ -34,6 +35,10 @@ test('refs are known until somebody changes one, in whatever way', async () => {
   writeFileSync(copy, `${first}\n`);
   expect(await listed()).toEqual(expected());
   rmSync(copy);
+  const oddName = Buffer.from(join(folder, '.git/refs/heads/caf\u00e9'), 'latin1');
+  writeFileSync(oddName, `${first}\n`);
+  expect(await listed()).toEqual(expected());
+  rmSync(oddName);
   await listed();
 
   const commands = gitCommandActivity.open();

@@ -66,9 +66,12 @@ async function refsInFiles(store: GitStore): Promise<NamedHead[] | undefined> {
 
 const readingLanes = 16;
 
-/** Programs that copy folders to other computers leave files such as "main (copy)", which are no branches. */
+/**
+ * Programs that copy folders to other computers leave files such as "main (copy)", which are no branches. Of names that aren't
+ * UTF-8, nothing but U+FFFD is known here.
+ */
 function isRefName(name: string): boolean {
-  return !/[\0-\x20\x7f~^:?*[\\]|\.\.|@\{|\/\.|\.(?:\/|$)|\.lock\//.test(name);
+  return !/[\0-\x20\x7f~^:?*[\\\ufffd]|\.\.|@\{|\/\.|\.(?:\/|$)|\.lock\//.test(name);
 }
 
 /** An id has 40 or 64 digits. A folder may come from anybody, with files of any length in it. */
@@ -90,7 +93,7 @@ async function packedRefs(path: string): Promise<Map<string, string> | undefined
     // A folder from somebody else may have a link there, also to a device that never ends.
     if (!(await lstat(path)).isFile()) return undefined;
     const text = await readFile(path, 'utf8');
-    const lines = text.matchAll(/^([0-9a-f]{40}|[0-9a-f]{64}) (refs\/.+)$/gm);
+    const lines = text.matchAll(/^([0-9a-f]{40}|[0-9a-f]{64}) (refs\/[^\n]+)$/gm);
     return new Map(Array.from(lines, ([, head, name]) => [name!, head!]));
   } catch (error) {
     return codeOf(error) === 'ENOENT' ? new Map() : undefined;
