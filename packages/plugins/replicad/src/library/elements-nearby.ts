@@ -1,6 +1,6 @@
 import type { AnyShape, Edge, EdgeFinder, Face } from 'replicad';
 import type { ReplicadLibrary } from './load-library.ts';
-import { areApart, boxAround } from './local-booleans/branches.ts';
+import { areApart, boxAround } from './shape-boxes.ts';
 
 interface Candidate {
   readonly element: Edge | Face;

@@ -1,14 +1,12 @@
 import type { ReplicadLibrary } from '../load-library.ts';
-import type { FaceId, SolidFace, TopoDS_Shape } from './solid-faces.ts';
+import { boxAround, type Box } from '../shape-boxes.ts';
+import type { FaceId, SolidFace } from './solid-faces.ts';
 
 /** Faces that hang on the rest of a solid by the edges of holes in plane faces alone, such as those of a drilled hole. */
 export interface Branch {
   readonly faces: readonly SolidFace[];
   readonly box: Box;
 }
-
-/** The lower and the upper end along each axis. */
-export type Box = readonly (readonly [number, number])[];
 
 /** Finds what can be taken off a solid so that the rest is a solid too. Gives the branch of each face that is on one. */
 export function findBranches(
@@ -51,24 +49,4 @@ export function findBranches(
     for (const id of group) branches.set(id, { faces: members, box });
   }
   return branches;
-}
-
-/** Gives no axes for shapes without an extent. */
-export function boxAround(library: ReplicadLibrary, shapes: readonly TopoDS_Shape[]): Box {
-  const { Bnd_Box, BRepBndLib } = library.getOC();
-  using box = new Bnd_Box();
-  for (const shape of shapes) BRepBndLib.Add(shape, box, false);
-  if (box.IsVoid()) return [];
-  return [
-    [box.GetXMin(), box.GetXMax()],
-    [box.GetYMin(), box.GetYMax()],
-    [box.GetZMin(), box.GetZMax()],
-  ];
-}
-
-export function areApart(one: Box, other: Box, gap: number): boolean {
-  return one.some(([low, high], axis) => {
-    const [otherLow, otherHigh] = other[axis] ?? [-Infinity, Infinity];
-    return low - otherHigh > gap || otherLow - high > gap;
-  });
 }

@@ -1,7 +1,8 @@
 import type { IndexedShapeMap, OpenCascadeInstance } from '@zorlen/opencascade';
 import type { ReplicadLibrary } from '../load-library.ts';
+import { areApart, boxAround } from '../shape-boxes.ts';
 import { addCurvesAroundHoles, explore } from '../subshapes.ts';
-import { areApart, boxAround, findBranches, type Branch } from './branches.ts';
+import { findBranches, type Branch } from './branches.ts';
 import { sortHoles, type FlatBox } from './hole-order.ts';
 import {
   readFaces,
