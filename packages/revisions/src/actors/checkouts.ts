@@ -1,3 +1,4 @@
+import { codeOf } from '@zorlen/core';
 import type { FileSystemProvider } from '@zorlen/types';
 import { MissingContentsError, RevisionPortError } from '../contract/errors.ts';
 import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
@@ -67,6 +68,17 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
       return { tree, place: { branch, revisionId }, waitFor: await operationAt(place) };
     });
 
+  /** Some files may lie in the store alone. Where somebody has cleaned it up, everything is read again. */
+  const retryWithAllRead = <Result>(
+    request: CaptureRequest,
+    look: (request: CaptureRequest) => Promise<Result>,
+  ): Promise<Result> =>
+    look(request).catch((error: unknown) => {
+      if (codeOf(error) !== 'ENGINE_FAILED') throw error;
+      options.captures.forget(request.checkoutId);
+      return look({ checkoutId: request.checkoutId });
+    });
+
   /** The same files as before, all of which are in the store then. */
   const readAgain = async (checkoutId: string, treeId: string, signal: AbortSignal) => {
     options.captures.forget(checkoutId);
@@ -95,15 +107,17 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
         const { branch, baseRevisionId: revisionId } = before;
         return { treeId: known, cutId: '', nothingToSave: true, place: { branch, revisionId } };
       }
-      const { tree, place, waitFor } = await capture(request, signal);
-      if (waitFor) return { treeId: '', cutId: '', waitFor };
-      const adopted = await options.adoption.adopt(checkoutId, tree);
-      const recordable = await recording.recordable(adopted, place.revisionId);
-      const { treeId } = recordable;
-      if (place.revisionId === undefined && tree.size === 0) {
-        return { treeId, cutId: '', nothingToSave: true, place };
-      }
-      return { treeId, cutId: cuts.put(checkoutId, recordable), place };
+      return retryWithAllRead(request, async (wanted) => {
+        const { tree, place, waitFor } = await capture(wanted, signal);
+        if (waitFor) return { treeId: '', cutId: '', waitFor };
+        const adopted = await options.adoption.adopt(checkoutId, tree);
+        const recordable = await recording.recordable(adopted, place.revisionId);
+        const { treeId } = recordable;
+        if (place.revisionId === undefined && tree.size === 0) {
+          return { treeId, cutId: '', nothingToSave: true, place };
+        }
+        return { treeId, cutId: cuts.put(checkoutId, recordable), place };
+      });
     },
 
     async writeCut({ cutId, treeId, checkoutId, parents, ...cut }, signal) {
@@ -162,8 +176,11 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
       const { checkoutId } = request;
       const known = await options.comparisons.recorded(checkoutId).catch(() => undefined);
       if (known !== undefined) return { treeId: known };
-      const { tree, place } = await capture(request, signal);
-      const { treeId, recorded } = await recording.recordable(tree, place.revisionId);
+      const { place, treeId, recorded } = await retryWithAllRead(request, async (wanted) => {
+        const captured = await capture(wanted, signal);
+        const { revisionId } = captured.place;
+        return { ...captured, ...(await recording.recordable(captured.tree, revisionId)) };
+      });
       const head = place.revisionId && (await port.readRevision(place.revisionId));
       // As after a switch, whose files are in the store already.
       if (head && head.treeId === treeId) await options.captures.forgetBytes(checkoutId, recorded);

@@ -25,6 +25,22 @@ test('a save looks again where the store was cleaned up since the files were rea
   expect(git('rev-parse', 'HEAD:scan.bin')).toBe(git('hash-object', 'scan.bin'));
 });
 
+test('a save reads files again whose revision was taken back and cleaned up', async () => {
+  const project = await openWorkedProject(undefined, { 'a.kcl': '1' });
+  const { folder, git, write, save } = project;
+  write('scan.stl', scan());
+  await save();
+  const stored = git('rev-parse', 'HEAD:scan.stl');
+  git('reset', '--quiet', 'HEAD~1');
+  git('reflog', 'expire', '--expire=now', '--all');
+  git('prune', '--expire=now');
+  expect(() => git('cat-file', '-e', stored)).toThrow('cat-file');
+  const attributes = readFileSync(join(folder, '.gitattributes'), 'utf8');
+  write('.gitattributes', `${attributes}*.stl filter=lfs diff=lfs merge=lfs -text\n`);
+  expect(await save()).toMatchObject({ status: 'saved' });
+  expect(git('status', '--porcelain')).toBe('');
+});
+
 test('attributes decide where the bytes of a file lie, also once it was read', async () => {
   const tracked = '*.stl filter=lfs diff=lfs merge=lfs -text\n';
   const project = await openWorkedProject(undefined, { 'a.kcl': '1' });
