@@ -1,10 +1,11 @@
 import { useEffect, useState } from 'preact/hooks';
-import type {
-  MachineActivity,
-  MachineAlert,
-  MachineComponent,
-  MachineDirectoryEntry,
-  MachineRun,
+import {
+  isLiveRun,
+  type MachineActivity,
+  type MachineAlert,
+  type MachineComponent,
+  type MachineDirectoryEntry,
+  type MachineRun,
 } from '@zorlen/runtime/machines';
 import { askToConfirm } from '../dialog/ask.tsx';
 import { Menu, MenuEntry } from '../menu/menu.tsx';
@@ -14,7 +15,7 @@ import { Controls, isOffered } from './controls.tsx';
 import { Jobs } from './jobs.tsx';
 import { Remedy } from './remedy.tsx';
 import type { MachinesState } from './state.ts';
-import { stateOf, wordsOfOperation, wordsOfRun, wordsOfValue } from './words.ts';
+import { isOutOfSight, stateOf, wordsOfOperation, wordsOfRun, wordsOfValue } from './words.ts';
 
 const SHOWN_OPERATIONS = 5;
 
@@ -66,8 +67,8 @@ export function MachineCard({ entry, state, isOnly }: MachineProps & { readonly 
 
 function Details({ entry, state }: MachineProps) {
   const { run, alerts, activities } = entry.snapshot;
-  const { kind, isLost } = stateOf(entry);
-  const isAway = kind === 'away';
+  const isAway = stateOf(entry).kind === 'away';
+  const isLost = isOutOfSight(entry) && isLiveRun(run);
   return (
     <>
       {!isAway && <Attendance entry={entry} state={state} />}

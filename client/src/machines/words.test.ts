@@ -21,13 +21,21 @@ test('a job tells what its program does, also where something else was chosen', 
 
 test('nobody is told that a program runs on a machine that was lost, nor that none does', () => {
   const state = { status: 'unknown', reason: 'Another app holds it.' };
+  const now = new Date().toISOString();
   const job = {
     machineId: 'mill',
     state: 'started',
+    updatedAt: now,
+    program: {},
     run: { runId: 'r', outcome: 'running' },
   } as MachineJob;
-  const wordsWhen = (connection: string, run?: string, jobs?: MachineJob[]) => {
-    const snapshot = { connection, state, ...(run && { run: { state: run } }) };
+  const wordsWhen = (
+    connection: string,
+    run?: string,
+    { jobs = [] as MachineJob[], observedAt = now, remaining = 0 } = {},
+  ) => {
+    const runs = run && { run: { state: run, progress: { remaining } } };
+    const snapshot = { connection, state, observedAt, ...runs };
     return stateOf({ machineId: 'mill', snapshot } as unknown as MachineDirectoryEntry, jobs).words;
   };
   expect(wordsWhen('disconnected', 'running')).toBe('Not connected, may still run');
@@ -35,8 +43,15 @@ test('nobody is told that a program runs on a machine that was lost, nor that no
   // What a mill whose link broke says to the next one, until it has noticed.
   expect(wordsWhen('occupied', 'running')).toBe('In use elsewhere, may still run');
   expect(wordsWhen('occupied')).toBe('In use elsewhere: Another app holds it.');
-  expect(wordsWhen('occupied', undefined, [job])).toBe('In use elsewhere, may still run');
+  expect(wordsWhen('occupied', undefined, { jobs: [job] })).toBe('In use elsewhere, may still run');
   expect([wordsOfJob(job), wordsOfJob(job, true)]).toEqual(['Runs', 'May still run']);
+
+  // The printer is off since its print has ended.
+  const hour = 60 * 60 * 1000;
+  const observedAt = new Date(Date.now() - 48 * hour).toISOString();
+  expect(wordsWhen('disconnected', 'running', { observedAt })).toBe('Not connected');
+  const isLong = { observedAt, remaining: 40 * hour };
+  expect(wordsWhen('disconnected', 'running', isLong)).toBe('Not connected, may still run');
 });
 
 test('a milling job tells how far it goes from its zero, and with which bits', () => {

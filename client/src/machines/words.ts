@@ -31,10 +31,8 @@ export function stateOf(
   /** Whether a program may run there of which nothing is heard. */
   readonly isLost: boolean;
 } {
-  const { freshness, snapshot, machineId } = entry;
-  const isLost =
-    isOutOfSight(entry) &&
-    (isLiveRun(snapshot.run) || jobs.some((job) => job.machineId === machineId && isRunning(job)));
+  const { freshness, snapshot } = entry;
+  const isLost = isOutOfSight(entry) && mayRun(entry, jobs);
   if (freshness || snapshot.connection === 'disconnected') {
     return {
       kind: 'away',
@@ -47,6 +45,26 @@ export function stateOf(
   const word = snapshot.connection === 'occupied' ? 'In use elsewhere' : stateWords[status];
   return { kind: status, words: reason === undefined ? word : `${word}: ${reason}`, isLost };
 }
+
+/** Whether a program that was running when it was seen last may not have ended yet. */
+function mayRun(
+  { machineId, snapshot: { run, observedAt } }: MachineDirectoryEntry,
+  jobs: readonly MachineJob[],
+): boolean {
+  if (isLiveRun(run) && !isLongOver(observedAt, run.progress.remaining)) return true;
+  return jobs.some(
+    (job) =>
+      job.machineId === machineId &&
+      isRunning(job) &&
+      !isLongOver(job.updatedAt, job.program.estimatedDuration),
+  );
+}
+
+/** Printers are mostly off. What ended there while Qiv was closed mustn't be warned of until the next print. */
+const isLongOver = (seenAt: string, rest = 0) =>
+  Date.now() > Date.parse(seenAt) + 2 * rest + DAY_MILLISECONDS;
+
+const DAY_MILLISECONDS = 24 * 60 * 60 * 1000;
 
 /**
  * Whether a machine tells nothing of itself, so that all that is known of it is how it was last. One whose link breaks may
