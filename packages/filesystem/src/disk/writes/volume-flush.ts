@@ -12,7 +12,8 @@ export async function flushVolumes(folders: readonly HeldEntry[]): Promise<boole
   if (process.platform !== 'linux' || !tellsOfFailures(release())) return false;
   const volumes = new Map(folders.map(({ stats, realPath }) => [stats.dev, realPath]));
   const flushes = Array.from(volumes, ([device, folder]) => flushVolume(device, folder));
-  return (await Promise.all(flushes)).every(Boolean);
+  const answers = await Promise.allSettled(flushes);
+  return answers.every((answer) => answer.status === 'fulfilled' && answer.value);
 }
 
 /** Before Linux 5.8, a flush succeeds also where the disk has lost what was written. */
@@ -56,6 +57,9 @@ function startFlusher(device: number, folder: string): Flusher {
     cwd: folder,
     stdio: ['pipe', 'pipe', 'ignore'],
   });
+  shell.on('error', () => undefined);
+  // It has no streams either where this process has too many files open.
+  if (shell.pid === undefined) throw new Error('The shell that flushes volumes did not start.');
   let answer: ((isFlushed: boolean) => void) | undefined;
   const end = () => {
     clearTimeout(idle);
@@ -64,7 +68,7 @@ function startFlusher(device: number, folder: string): Flusher {
     answer?.(false);
   };
   let idle: NodeJS.Timeout | undefined;
-  shell.on('error', end).on('close', end);
+  shell.on('close', end);
   shell.stdin.on('error', end);
   shell.stdout.on('data', (word: Buffer) => answer?.(word.toString() === 'yes\n'));
 
