@@ -35,6 +35,11 @@ export function startProgram(
 ): StartedProgram {
   const { file, args, cwd, env, input, inGroup = false } = program;
   const child = spawn(file, args, { cwd, env, windowsHide: true, detached: inGroup });
+  const closed = once(child, 'close') as Promise<[number | null]>; // fails when it can't start
+  if (child.pid === undefined) {
+    // It has no streams either where this process has too many files open.
+    return { ended: closed.then(() => null), isRunning: () => false, stop: () => undefined };
+  }
   let isStopped = false;
   child.once('exit', () => {
     if (!isStopped) return;
@@ -46,7 +51,7 @@ export function startProgram(
   const finish = async () => {
     // Git may end before it has read everything. Then its own words tell what was wrong.
     const written = pipeline(input, child.stdin).catch(() => undefined);
-    const [exitCode] = (await once(child, 'close')) as [number | null];
+    const [exitCode] = await closed;
     await written;
     return exitCode;
   };

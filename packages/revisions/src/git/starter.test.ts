@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -114,4 +114,20 @@ test('when a process is killed, the small one that it uses ends, also while a pr
   host.kill('SIGKILL');
   await once(host, 'exit');
   await end(starter);
+});
+
+test('a process with too many open files hears that no program starts, and goes on', () => {
+  const script = `
+    const { openSync } = await import('node:fs');
+    const { startProgram } = await import(${JSON.stringify(new URL('started-program.ts', import.meta.url))});
+    const program = { file: '/bin/sh', args: [], cwd: '.', env: {}, input: [] };
+    try {
+      for (;;) openSync('.', 'r');
+    } catch {
+      const { ended } = startProgram(program, {});
+      await ended.then(() => (process.exitCode = 1), () => undefined);
+    }`;
+  const limited = 'ulimit -n 200 && exec "$0" --input-type=module --eval "$1"';
+  const { status } = spawnSync('sh', ['-c', limited, process.execPath, script]);
+  expect(status).toBe(0);
 });
