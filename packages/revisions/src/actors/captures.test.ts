@@ -8,6 +8,7 @@ import type { CheckoutPlace } from '../contract/port.ts';
 import { createRepository } from '../fixtures/git-folder.ts';
 import { revisionOf, textsOf } from '../fixtures/revisions.ts';
 import { createNativeGitRevisionPort } from '../git/port.ts';
+import { largeObjectThresholdBytes } from '../large-objects/policy.ts';
 import { maximumHeldBytes } from '../merge/deferred.ts';
 import { revisionTreeId } from '../objects/tree-ids.ts';
 import { createCaptures } from './captures.ts';
@@ -172,4 +173,15 @@ test('what is edited goes into the store with the save, and leaves the memory th
   expect(await port.readContents([after.file('table')!.deferred!])).toEqual(
     new Map([[git('hash-object', 'table'), new Uint8Array(table('c'))]]),
   );
+});
+
+test('a large file moves into the history once the attributes keep it from Git LFS', async () => {
+  captureLater();
+  const { folder, git, capture } = openCaptures();
+  writeFileSync(join(folder, 'scan.stl'), Buffer.alloc(largeObjectThresholdBytes + 1, 'scan '));
+  expect((await capture()).file('scan.stl')).toHaveProperty('largeObject');
+  writeFileSync(join(folder, '.gitattributes'), '*.stl -filter\n');
+  const tree = await capture();
+  git('add', '--all');
+  expect(revisionTreeId(tree, 'sha1')).toBe(git('write-tree'));
 });

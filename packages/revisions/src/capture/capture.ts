@@ -129,9 +129,12 @@ export async function captureFolder(
   // The attributes say which of the others are large objects.
   const isAttributes = ({ path }: ListedEntry) => fileNameOf(path) === attributesFileName;
   await reader.readAll(toRead.filter(isAttributes), take, refuse);
-  const others = toRead.filter((file) => !isAttributes(file));
   const attributes = attributesIn(await treeWith(previous, changes, pace));
   isTracked = largeObjectVerdict(attributes, options.contents);
+  const others = toRead.filter((file) => !isAttributes(file));
+  if (others.length < toRead.length) {
+    others.push(...untrackedSince(previous, isTracked).filter(({ path }) => !changes.has(path)));
+  }
   const isLarge = others.some(({ size }) => size > largeObjectThresholdBytes)
     ? await options.largeFiles?.ruleFor(attributes)
     : undefined;
@@ -145,6 +148,17 @@ export async function captureFolder(
   const { submodules, folders } = listing;
   const tree = await treeWith(previous, changes, pace);
   return { tree, unsaved, submodules, folders };
+}
+
+/** Large objects that other attributes have sent into the history itself. Nobody has touched their files. */
+function untrackedSince(
+  previous: ImmutableRevisionTree,
+  isTracked: (path: string) => boolean | undefined,
+): ListedEntry[] {
+  return Array.from(previous.entries()).flatMap(({ path, largeObject }) => {
+    const reading = largeObject && isTracked(path) === false && readingOf(previous.file(path)!);
+    return reading ? [{ ...reading, path }] : [];
+  });
 }
 
 function linkOf(
