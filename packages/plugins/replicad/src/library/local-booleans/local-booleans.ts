@@ -27,7 +27,8 @@ const MIN_WIRES = 9;
 /**
  * Cuts and joins solids with many holes or posts more quickly. OpenCascade looks at all holes of a face for each new one,
  * so the hundredth hole of a plate takes five times as long as the tenth. Here it is shown only those in the tool's reach.
- * The result is the same to the last byte, also in the order of its faces and edges, since models choose some by number.
+ * The result is the same solid with its faces and edges in the same order, since models choose some by number. Only
+ * where the solid was moved before, some wires hold the move that their edges would hold, so that the bytes differ.
  */
 export function createLocalBooleans(library: ReplicadLibrary) {
   const memories = new WeakMap<AnyShape, Memory>();
