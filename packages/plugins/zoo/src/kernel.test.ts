@@ -268,6 +268,7 @@ test('a model is built anew when any file that it imports has changed', async ()
   expect(sources).toEqual({
     resolved: ['main.kcl', 'parts/main.kcl', 'parts/b.kcl', 'bolt.step'],
     unresolved: ['missing.kcl'],
+    holdsWhileUnchanged: true,
   });
 });
 
