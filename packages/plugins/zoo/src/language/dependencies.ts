@@ -20,6 +20,7 @@ export async function discoverKclDependencies(
   const visited = new Set<string>();
   const resolved: string[] = [];
   const unresolved: string[] = [];
+  let isReadWhole = true;
 
   async function visit(path: string, depth: number): Promise<void> {
     const file = assertRootedPath(path);
@@ -60,12 +61,13 @@ export async function discoverKclDependencies(
       const { program } = await parse(source);
       return program ? extractLocalImportPaths(program) : [];
     } catch {
+      isReadWhole = false; // the parser itself may work next time
       return []; // whoever runs the program tells what is wrong with it
     }
   }
 
   await visit(entryPath, 0);
-  return { resolved, unresolved, holdsWhileUnchanged: true };
+  return { resolved, unresolved, ...(isReadWhole && { holdsWhileUnchanged: true }) };
 }
 
 interface LocalImport {
