@@ -5,7 +5,8 @@
 // starts, 1.5 s until that answers, and 0.7 s until it has a blank page, where the picture of the last start is put. Until
 // the model could be turned it took 1.5 s more: 0.9 s until the page's own scripts run (5 MB), 0.3 s until the services host
 // has told how the tabs are arranged, and 0.3 s for the view. After an update these were 3.8 s and 2.7 s more: the browser
-// starts beside the bundling of the pages, and only the page waits for that. A quiet machine takes about half of all this.
+// starts beside the bundling of the pages, and only the page waits for that.
+// On a quiet machine the model is shown after 1.5 s and can be turned after 2.3 s; after an update these are 2.3 and 3.4 s.
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';

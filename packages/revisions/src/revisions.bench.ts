@@ -2,8 +2,8 @@
 // A first save of many files spends most of its time in "git fast-import". Later ones spend it on starting Git three times:
 // each start copies the page tables of this process, which takes 10 to 20 ms. The rest is Git writing the index.
 // An asked save looks through all files again, and so does Git. Threads digest what the disk tells of each folder meanwhile,
-// and only folders with another digest are compared. With 50,000 files on a busy machine (load 30), such a save took 0.9 to
-// 1.1 s through the whole service, and "git add -A && git commit" 2.1 s. Most of that are four starts of Git.
+// and only folders with another digest are compared. With 50,000 files, such a save takes 0.25 to
+// 0.3 s through the whole service, and "git add -A && git commit" 0.23 s. Most of that are four starts of Git.
 // The opening of a new folder reads all files while "git fast-import" stores what isn't held in memory. Then the store is asked
 // for these, which takes a tenth, and gets the others. An opening later on reads only files that have changed since, and the
 // next save asks the store only for folders that the revision before hasn't.
