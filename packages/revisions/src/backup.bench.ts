@@ -5,15 +5,13 @@
 import { execFileSync } from 'node:child_process';
 import { appendFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { basename, join } from 'node:path';
-import { InternalAuthority, NodeFsProvider, qivPathPolicy } from '@zorlen/filesystem';
-import { decisionsInMemory } from '@zorlen/types/testing';
-import { openProjectRevisions, type ProjectRevisions } from './service/service.ts';
+import { join } from 'node:path';
+import { createProjectOpener } from './fixtures/open-measured.ts';
+import type { ProjectRevisions } from './service/service.ts';
 
 const [revisionCount = 20_000, chatCount = 100] = process.argv.slice(2).map(Number);
 const home = mkdtempSync(join(tmpdir(), 'qiv-bench-backup-'));
-process.env['QIV_CONFIG_DIR'] = join(home, 'config');
-const authority = new InternalAuthority({ directory: join(home, 'locks') });
+const { open, close } = createProjectOpener(home);
 
 const git = (cwd: string, args: readonly string[], input?: string) =>
   execFileSync('git', args, {
@@ -22,23 +20,6 @@ const git = (cwd: string, args: readonly string[], input?: string) =>
     stdio: ['pipe', 'pipe', 'ignore'],
     ...(input !== undefined && { input }),
   });
-
-function open(workspaceRoot: string): Promise<ProjectRevisions> {
-  authority.admit(workspaceRoot, { largeObjectStore: join(workspaceRoot, '.git/lfs/objects') });
-  return openProjectRevisions({
-    workspaceRoot,
-    projectId: 'project',
-    decisions: decisionsInMemory(),
-    relayFolder: join(home, 'relays', basename(workspaceRoot)),
-    openFolder: (root) => ({
-      files: new NodeFsProvider(root, { policy: qivPathPolicy }),
-      writer: authority.open(root),
-    }),
-    admitFolder: () => () => undefined,
-    warn: console.warn,
-    quietMilliseconds: 1_000_000,
-  });
-}
 
 async function report(name: string, run: () => unknown): Promise<void> {
   const since = performance.now();
@@ -116,6 +97,6 @@ try {
   await second.close();
   await revisions.close();
 } finally {
-  await authority.close();
+  await close();
   rmSync(home, { recursive: true, force: true });
 }

@@ -12,33 +12,13 @@ import {
   writeSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { basename, join } from 'node:path';
+import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
-import { InternalAuthority, NodeFsProvider, qivPathPolicy } from '@zorlen/filesystem';
-import { decisionsInMemory } from '@zorlen/types/testing';
-import { openProjectRevisions } from './service/service.ts';
+import { createProjectOpener } from './fixtures/open-measured.ts';
 
 const [gigabytes = 4, scans = 500] = process.argv.slice(2).map(Number);
 const home = mkdtempSync(join(tmpdir(), 'qiv-bench-large-'));
-process.env['QIV_CONFIG_DIR'] = join(home, 'config');
-const authority = new InternalAuthority({ directory: join(home, 'locks') });
-
-const open = (workspaceRoot: string) => {
-  authority.admit(workspaceRoot, { largeObjectStore: join(workspaceRoot, '.git/lfs/objects') });
-  return openProjectRevisions({
-    workspaceRoot,
-    projectId: 'project',
-    decisions: decisionsInMemory(),
-    relayFolder: join(home, 'relays', basename(workspaceRoot)),
-    openFolder: (root) => ({
-      files: new NodeFsProvider(root, { policy: qivPathPolicy }),
-      writer: authority.open(root),
-    }),
-    admitFolder: () => () => undefined,
-    warn: console.warn,
-    quietMilliseconds: 1_000_000,
-  });
-};
+const { open, close } = createProjectOpener(home);
 
 async function report(name: string, run: () => Promise<unknown>): Promise<void> {
   const rest = process.memoryUsage().rss;
@@ -171,6 +151,6 @@ try {
   await report('20,000 unchanged files opened', async () => (await openMany()).close());
   await report('git status of them', async () => execFileSync('git', ['status'], { cwd: many }));
 } finally {
-  await authority.close();
+  await close();
   rmSync(home, { recursive: true, force: true });
 }

@@ -9,12 +9,10 @@ import { appendFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'n
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { InternalAuthority, NodeFsProvider, qivPathPolicy } from '@zorlen/filesystem';
-import { decisionsInMemory } from '@zorlen/types/testing';
 import type { RevisionRequest } from './channel/requests.ts';
 import type { RevisionEvent } from './channel/status.ts';
+import { createProjectOpener } from './fixtures/open-measured.ts';
 import { serveRevisions } from './service/channel.ts';
-import { openProjectRevisions } from './service/service.ts';
 
 const megabyte = 1024 * 1024;
 const projectMegabytes = Number(process.argv[2] ?? 500);
@@ -38,28 +36,10 @@ async function report<Result>(name: string, run: () => Promise<Result>): Promise
 }
 
 const around = mkdtempSync(join(tmpdir(), 'qiv-bench-'));
-process.env['QIV_CONFIG_DIR'] = join(around, 'config'); // what this computer keeps stays as it is
-const authority = new InternalAuthority({
-  directory: join(around, 'authority'),
-  isTrustedRoot: () => true,
-});
+const projects = createProjectOpener(around);
 
 async function open(name: string) {
-  const folder = join(around, name);
-  authority.admit(folder, { largeObjectStore: join(folder, '.git/lfs/objects') });
-  const revisions = await openProjectRevisions({
-    workspaceRoot: folder,
-    projectId: 'project',
-    decisions: decisionsInMemory(),
-    relayFolder: join(around, `${name}-relay`),
-    openFolder: (root) => ({
-      files: new NodeFsProvider(root, { policy: qivPathPolicy }),
-      writer: authority.open(root),
-    }),
-    admitFolder: () => () => undefined,
-    warn: console.warn,
-    quietMilliseconds: 1_000_000, // only what is asked for is saved
-  });
+  const revisions = await projects.open(join(around, name));
   const channel = serveRevisions(Promise.resolve(revisions));
   return {
     revisions,
@@ -126,6 +106,6 @@ try {
   await report('undo', () => ask({ type: 'undo' }));
   await report('closing', () => revisions.close());
 } finally {
-  authority.close();
+  projects.close();
   rmSync(around, { recursive: true, force: true });
 }

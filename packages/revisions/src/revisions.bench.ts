@@ -13,14 +13,13 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as wait } from 'node:timers/promises';
-import { InternalAuthority, NodeFsProvider, qivPathPolicy } from '@zorlen/filesystem';
-import { decisionsInMemory } from '@zorlen/types/testing';
+import { NodeFsProvider, qivPathPolicy } from '@zorlen/filesystem';
 import { captureRevisionTree } from './capture/capture.ts';
 import type { NewRevision } from './contract/port.ts';
 import { ImmutableRevisionTree } from './contract/tree.ts';
+import { createProjectOpener } from './fixtures/open-measured.ts';
 import { createNativeGitRevisionPort } from './git/port.ts';
 import { readHistory, searchHistory } from './history/listings.ts';
-import { openProjectRevisions } from './service/service.ts';
 
 async function report<Result>(name: string, run: () => Promise<Result> | Result): Promise<Result> {
   const delays = monitorEventLoopDelay({ resolution: 5 });
@@ -107,27 +106,9 @@ for (const count of [1000, 10_000, 50_000]) {
 console.log('\n50000 files, through the whole service');
 const around = mkdtempSync(join(tmpdir(), 'qiv-bench-'));
 try {
-  process.env['QIV_CONFIG_DIR'] = join(around, 'config'); // what this computer keeps stays as it is
   const project = createProject(50_000, join(around, 'project'));
-  const authority = new InternalAuthority({
-    directory: join(around, 'authority'),
-    isTrustedRoot: () => true,
-  });
-  authority.admit(project, { largeObjectStore: join(project, '.git/lfs/objects') });
-  const open = () =>
-    openProjectRevisions({
-      workspaceRoot: project,
-      projectId: 'project',
-      decisions: decisionsInMemory(),
-      relayFolder: join(around, 'relay'),
-      openFolder: (root) => ({
-        files: new NodeFsProvider(root, { policy: qivPathPolicy }),
-        writer: authority.open(root),
-      }),
-      admitFolder: () => () => undefined,
-      warn: console.warn,
-      quietMilliseconds: 1_000_000, // only what is asked for is saved
-    });
+  const projects = createProjectOpener(around);
+  const open = () => projects.open(project);
   let revisions = await report('opening of a new folder', open);
   for (const number of [1, 2, 3, 4]) {
     await wait(3000); // files that were written a moment ago are read again
@@ -144,7 +125,7 @@ try {
   revisions = await report('opening after 500 files have changed', open);
   await report('save of these', () => revisions.save());
   await revisions.close();
-  authority.close();
+  projects.close();
 } finally {
   rmSync(around, { recursive: true, force: true });
 }
