@@ -1,9 +1,20 @@
 import { execFileSync, spawnSync } from 'node:child_process';
-import { mkdirSync, readFileSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  copyFileSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { access, readdir } from 'node:fs/promises';
-import { join, resolve } from 'node:path';
+import { tmpdir } from 'node:os';
+import { dirname, join, resolve } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
-import { describe, expect, onTestFinished, test } from 'vitest';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { openProvider } from './fixtures/provider.ts';
 import { createShellService } from './service.ts';
 
@@ -115,6 +126,68 @@ describe.runIf(process.platform === 'linux')('with a real sandbox', () => {
     expect(output).toMatch(/^done\n\nNote of Qiv: [^]*plain.HEAD is now HEAD.disabled-/);
     expect(await readdir(join(project, 'known/.git'))).toContain('HEAD');
     expect(await run('true')).toMatchObject({ output: '' });
+  });
+
+  test('tools run from the person’s home, and the keys beside them stay closed', async () => {
+    const home = realpathSync(mkdtempSync(join(tmpdir(), 'qiv-home-')));
+    onTestFinished(() => rmSync(home, { recursive: true }));
+    const put = (path: string, text: string, mode = 0o644) => {
+      mkdirSync(dirname(join(home, path)), { recursive: true });
+      writeFileSync(join(home, path), text, { mode });
+    };
+    const keys = {
+      '.codex/bin': '.codex/auth.json',
+      '.claude/bin': '.claude/.credentials.json',
+      '.grok/bin': '.grok/user-settings.json',
+      '.fly/bin': '.fly/config.yml',
+      '.pulumi/bin': '.pulumi/credentials.json',
+      '.docker/bin': '.docker/config.json',
+      '.cargo/bin': '.cargo/credentials.toml',
+      '.config/tool/bin': '.config/tool/hosts.yml',
+      '.cache/tool/bin': '.cache/tool/token',
+      '.local/share/tool/bin': '.local/share/tool/auth.json',
+      '.local/bin': '.local/share/other/auth.json',
+      '.scripts': '.scripts/password',
+      bin: 'notes.txt',
+    };
+    for (const [index, [folder, key]] of Object.entries(keys).entries()) {
+      put(`${folder}/tool-${index}`, `#!/bin/sh\necho tool ${index}\n`, 0o755);
+      put(key, 'secret');
+    }
+    const node = '.nvm/versions/node/v26.0.0/bin';
+    put(`${node}/npm`, '');
+    copyFileSync(process.execPath, join(home, node, 'node'));
+    const module = '.npm-global/lib/node_modules/hello/cli.js';
+    put(module, '#!/usr/bin/env node\nconsole.log("by npm", process.execPath)', 0o755);
+    mkdirSync(join(home, '.npm-global/bin'));
+    symlinkSync(join(home, module), join(home, '.npm-global/bin/hello'));
+    // These pythons are scripts that read their files where the real ones do.
+    const shim = `#!/bin/sh\nexec ${home}/.pyenv/libexec/pyenv exec python3 "$@"\n`;
+    put('.pyenv/shims/pyenv-python', shim, 0o755);
+    put('.pyenv/libexec/pyenv', `#!/bin/sh\ncat ${home}/.pyenv/versions/3/lib/os.py\n`, 0o755);
+    put('.pyenv/versions/3/lib/os.py', 'by pyenv\n');
+    put('miniconda3/bin/conda-python', `#!/bin/sh\ncat ${home}/miniconda3/lib/os.py\n`, 0o755);
+    put('miniconda3/lib/os.py', 'by conda\n');
+    put('miniconda3/conda-meta/history', '');
+    const searched = [...Object.keys(keys), node, '.npm-global/bin', '.pyenv/shims'];
+    const folders = [...searched, 'miniconda3/bin'].map((folder) => join(home, folder));
+    vi.stubEnv('HOME', home);
+    vi.stubEnv('PATH', `${folders.join(':')}:${process.env['PATH']}`);
+    onTestFinished(() => void vi.unstubAllEnvs());
+
+    const { run } = await openService();
+    const tools = Object.keys(keys).map((_, index) => `tool-${index}`);
+    const { output } = await run(
+      `${tools.join('; ')}; hello; pyenv-python; conda-python
+      cd ${home}; cat ${Object.values(keys).join(' ')} 2>/dev/null`,
+    );
+    expect(output).toBe(
+      [
+        ...Object.keys(keys).map((_, index) => `tool ${index}`),
+        `by npm ${join(home, node, 'node')}`,
+        'by pyenv\nby conda\n',
+      ].join('\n'),
+    );
   });
 
   test('a link in the place of such a file opens nothing, and is there again after the command', async () => {

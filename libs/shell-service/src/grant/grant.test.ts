@@ -93,25 +93,43 @@ test('only a shell that nobody but root could have changed is run', async () => 
   expect(await resolveRootOwned(at('none'), 'sh')).toMatchObject({ status: 'missing' });
 });
 
-test('tools are opened with what lies beside them, but not with what people keep there', () => {
+test('of tools, programs and what these read are opened, but not what people keep beside them', () => {
+  const cases: readonly (readonly [searched: string, opened: readonly string[]])[] = [
+    ['bin', ['bin']],
+    ['.local/bin', ['.local/bin']],
+    ['.docker/bin', ['.docker/bin', '.docker/lib']],
+    ['.config/tool/bin', ['.config/tool/bin']],
+    ['.local/share/tool/bin', ['.local/share/tool/bin', '.local/share/tool/share']],
+    ['.nvm/versions/v26/bin', ['.nvm/versions/v26']],
+    ['.tool', ['.tool/program']],
+    ['.pyenv/shims', ['.pyenv']],
+    ['.local/share/pnpm', ['.local/share/pnpm']],
+    ['p/node_modules/.bin', ['p/node_modules']],
+    ['work/bin', ['work/bin']],
+    ['conda/bin', ['conda/bin', 'conda/lib']],
+    ['env/bin', ['env/bin', 'env/pyvenv.cfg', '.local/share/uv/python/3']],
+    ['brew/bin', ['brew/bin', 'brew/Cellar', 'brew/opt']],
+    ['none', []],
+  ];
+  const others =
+    '.docker/lib .local/lib .local/share/tool/share work/share conda/lib conda/conda-meta brew/Cellar brew/opt .local/share/uv/python/3/bin'.split(
+      ' ',
+    );
   const { root, at } = createFolders(
-    '.nvm/v26/bin',
-    '.local/bin',
-    '.docker/bin',
-    'bin',
-    'p/node_modules/.bin',
+    ...cases.flatMap(([searched]) => (searched === 'none' ? [] : searched)),
+    ...others,
   );
-  const folders = [
-    '.nvm/v26/bin',
-    '.local/bin',
-    '.docker/bin',
-    'bin',
-    'p/node_modules/.bin',
-    'none',
-  ].map(at);
-  expect(toolchainFolders([...folders, 'relative', root].join(':'), root)).toEqual(
-    ['.nvm/v26', '.local/bin', '.docker/bin', 'bin', 'p/node_modules'].map(at),
-  );
+  for (const path of ['.tool/key', 'env/pyvenv.cfg']) writeFileSync(at(path), '');
+  for (const path of ['.tool/program', '.local/share/uv/python/3/bin/python3']) {
+    writeFileSync(at(path), '', { mode: 0o755 });
+  }
+  symlinkSync(at('.local/share/uv/python/3/bin/python3'), at('env/bin/python3'));
+  for (const [searched, opened] of cases) {
+    expect(toolchainFolders(at(searched), root), searched).toEqual(opened.map(at));
+  }
+  expect(toolchainFolders(`relative:${root}`, root)).toEqual([]);
+  symlinkSync(root, at('home'));
+  expect(toolchainFolders(`${at('home')}:${root}`, at('home'))).toEqual([]);
 });
 
 test('on macOS, a protected folder can’t be made in another spelling either', () => {
