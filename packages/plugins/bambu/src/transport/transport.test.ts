@@ -41,14 +41,7 @@ describe.skipIf(!hasServer)('a printer on the network', () => {
     const { connectionServices } = createDriverHarness({
       secrets: { code: accessCode, wrong: '87654321' },
     });
-    let connections = 0;
-    const runtime: MachineConnectionServices = {
-      ...connectionServices,
-      connectStream(request) {
-        connections += 1;
-        return connectStream(request);
-      },
-    };
+    const runtime: MachineConnectionServices = { ...connectionServices, connectStream };
     const declared = bambuManifest('X1C', {
       isSimulated: false,
       qualification: designed,
@@ -61,7 +54,6 @@ describe.skipIf(!hasServer)('a printer on the network', () => {
     );
     const input = inputFor(trust, options.secretRef);
     return {
-      connections: () => connections,
       manifest,
       runtime,
       open: (given: MachineConnectInput = input) =>
@@ -71,7 +63,7 @@ describe.skipIf(!hasServer)('a printer on the network', () => {
 
   test('is watched and driven, however much it says', async () => {
     const printer = await startTestPrinter();
-    const { open, connections, manifest, runtime } = reach(printer);
+    const { open, manifest, runtime } = reach(printer);
     const opening = open();
     const link = await opening;
     onTestFinished(() => link.close());
@@ -92,17 +84,29 @@ describe.skipIf(!hasServer)('a printer on the network', () => {
     });
     assert.equal((await session.getDescriptor()).id, '00MSIMULATOR001');
 
-    const report = JSON.stringify({
-      print: { command: 'push_status', noise: 'x'.repeat(100_000) },
-    });
-    for (let sent = 0; sent < 60; sent += 1) {
-      // Not faster than they are taken, as from a printer: the broker would drop them.
+    // Not faster than they are taken, as from a printer: the broker would drop them.
+    const say = async (report: string) => {
       await printer.client.publishAsync(printer.topics.report, report, { qos: 1 });
-      if (sent === 40) await eventually(() => assert.equal(connections(), 2));
-    }
+    };
+    const reportOf = (value: object) =>
+      JSON.stringify({ print: { command: 'push_status', ...value } });
+    const long = reportOf({ noise: 'x'.repeat(100_000) });
+    for (let sent = 0; sent < 35; sent += 1) await say(long);
+    // The first connection carries few more, so the next one has to hear the printer before they come.
+    const short = reportOf({ noise: 'x' });
+    let heard = 0;
+    link.subscribe((message) => {
+      if (message.length === short.length) heard += 1;
+    });
+    let said = 0;
+    await eventually(async () => {
+      said += 1;
+      await say(short);
+      assert.isAbove(heard, said, 'only one connection hears the printer');
+    });
+    for (let sent = 0; sent < 25; sent += 1) await say(long);
     // A printer has to answer in time, so nothing may be left to read before it is asked.
-    const last = JSON.stringify({ print: { command: 'push_status', nozzle_temper: 123 } });
-    await printer.client.publishAsync(printer.topics.report, last, { qos: 1 });
+    await say(reportOf({ nozzle_temper: 123 }));
     for await (const observation of session.observe({ signal })) {
       if (JSON.stringify(observation).includes('123')) break;
     }
