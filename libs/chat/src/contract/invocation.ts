@@ -25,6 +25,8 @@ export interface ToolInvocation {
   readonly chatId?: string;
   /** Present only where a person can answer. */
   readonly approve?: Approve;
+  /** What the chat knows of the file that the call replaces or deletes. Only a file that is still so may go. */
+  readonly knownDigest?: string;
   /** Hears of progress: `content` is a `ToolProgress`. */
   readonly onUpdate?: (progress: ToolResult) => void;
   /** Without a budget, results are held to the tool's own limit only. */

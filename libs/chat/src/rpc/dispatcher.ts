@@ -72,12 +72,14 @@ export type Procedure = (
 
 const procedures = {
   readFile: onFiles(handleReadFile),
-  createFile: askingFirst('Write', (args, { fileSystemFor, isModel }, { signal }) =>
-    handleCreateFile(args as never, fileSystemFor(signal), isModel),
+  createFile: askingFirst('Write', (args, { fileSystemFor, isModel }, context) =>
+    handleCreateFile(args as never, fileSystemFor(context.signal), context, isModel),
   ),
   appendFile: askingFirst('Write', onFiles(handleAppendFile)),
   editFile: askingFirst('Change', onFiles(handleEditFile)),
-  deleteFile: askingFirst('Delete', onFiles(handleDeleteFile)),
+  deleteFile: askingFirst('Delete', (args, { fileSystemFor }, context) =>
+    handleDeleteFile(args as never, fileSystemFor(context.signal), context),
+  ),
   listDirectory: onFiles(handleListDirectory),
   globSearch: onFiles(handleGlobSearch),
   grep: onFiles(handleGrep),

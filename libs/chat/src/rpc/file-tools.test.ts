@@ -1,4 +1,4 @@
-import { readdir, readFile } from 'node:fs/promises';
+import { readdir, readFile, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { contentDigestOf } from '@zorlen/core';
 import { composeView, createProviderRpcFileSystem, type ViewOverlay } from '@zorlen/filesystem';
@@ -12,7 +12,8 @@ const digestOf = (text: string) => contentDigestOf(new TextEncoder().encode(text
 
 test('creating a file tells what stood there before', async () => {
   const { root, call } = await openProject({ 'a.kcl': 'x\ny\nz' });
-  const created = await call('create_file', { targetFile: 'a.kcl', content: 'x\ny' });
+  const known = { knownDigest: digestOf('x\ny\nz') };
+  const created = await call('create_file', { targetFile: 'a.kcl', content: 'x\ny' }, known);
   expect(created).toMatchObject({
     message: 'File created: a.kcl',
     revision: { path: 'a.kcl', digest: digestOf('x\ny') },
@@ -30,8 +31,9 @@ test('creating a file tells what stood there before', async () => {
 });
 
 test('deleting a file tells what it held, if it was text', async () => {
-  const { root, call } = await openProject({ a: 'x\ny', b: new Uint8Array([0xff]), 'c/d': '' });
-  const deleted = await call('delete_file', { targetFile: 'a' });
+  const { root, call } = await openProject({ a: 'x\ny', b: new Uint8Array([0xff, 0]), 'c/d': '' });
+  const known = { knownDigest: digestOf('x\ny') };
+  const deleted = await call('delete_file', { targetFile: 'a' }, known);
   expect(deleted).toMatchObject({ message: 'File deleted: a', revision: { digest: 'missing' } });
   expect(fileChangeOf(deleted)).toEqual({
     path: 'a',
@@ -49,6 +51,41 @@ test('deleting a file tells what it held, if it was text', async () => {
     errorCode: 'fileNotFound',
     message: expect.stringMatching(/: a$/),
   });
+});
+
+test('a text that the agent doesn’t know as it is now is neither replaced nor deleted', async () => {
+  const { root, call } = await openProject({ a: 'cube(1);', empty: '' });
+  const since = {
+    errorCode: 'editConflict',
+    message: 'a has changed since you read it. Read it again.',
+  };
+  const unread = {
+    errorCode: 'editConflict',
+    message: expect.stringMatching(/^a is there already/),
+  };
+  for (const [more, refused] of [
+    [{ knownDigest: digestOf('cube(2);') }, since],
+    [{}, unread],
+  ] as const) {
+    const write = { targetFile: 'a', content: 'sphere(1);' };
+    expect(await call('create_file', write, more)).toMatchObject(refused);
+    expect(await call('delete_file', { targetFile: 'a' }, more)).toMatchObject(refused);
+  }
+  expect(await readFile(join(root, 'a'), 'utf8')).toBe('cube(1);');
+  for (const targetFile of ['a', 'empty']) {
+    const same = { targetFile, content: 'cube(1);' };
+    expect(await call('create_file', same)).toMatchObject({ isError: false });
+  }
+});
+
+test('deleting a link leaves alone what it leads to', async () => {
+  const { root, call } = await openProject({ a: 'cube(1);' });
+  await symlink('a', join(root, 'b'));
+  const knownDigest = digestOf('cube(1);');
+  expect(await call('delete_file', { targetFile: 'b' }, { knownDigest })).toMatchObject({
+    isError: false,
+  });
+  expect(await readdir(root)).toEqual(['a']);
 });
 
 test('appending tells how many bytes were added', async () => {
@@ -79,7 +116,7 @@ test.for<[tool: string, input: object, errorCode: string]>([
     image: new Uint8Array([1, 0]),
     utf16: new Uint8Array([0xff, 0xfe, 97, 0]),
     '.git/config': '',
-    'qiv.json': '{}',
+    'qiv.json': '',
   });
   expect(await call(tool, input as never)).toMatchObject({ isError: true, errorCode });
 });

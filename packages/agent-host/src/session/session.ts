@@ -56,6 +56,7 @@ import {
   unofferedResult,
   type SessionTool,
 } from './loop-tools.ts';
+import { withKnownFiles } from './known-files.ts';
 import { leaveOutRefused } from './leave-out-refused.ts';
 import { composeModelCallMiddleware } from './model-call-middleware.ts';
 import { ModelCalls } from './model-calls.ts';
@@ -421,7 +422,8 @@ export class AgentSession {
   #registry(): ToolRegistry {
     const { registry, turn, approvals } = this.#options;
     const approving = approvingTools(registry, turn, approvals);
-    const tools = withReadDedup(approving, () => this.#record.history());
+    const history = () => this.#record.history();
+    const tools = withReadDedup(withKnownFiles(approving, history), history);
     return {
       invoke: (invocation) => tools.invoke({ ...invocation, resultBudget: this.#resultBudget }),
     };

@@ -10,8 +10,8 @@ export const createFileInputSchema = z.object({
 export const createFileTool = defineTool({
   name: 'create_file',
   description:
-    'Write a whole text file, with the folders that it needs. A file that is there is replaced; to change a part of ' +
-    'it, use edit_file.',
+    'Write a whole text file, with the folders that it needs. To change a part of a file that is there, use edit_file. ' +
+    'To replace all of it, read it first.',
   input: createFileInputSchema,
   execution: 'sequential',
   effect: 'file',

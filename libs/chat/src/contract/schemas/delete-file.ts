@@ -6,7 +6,7 @@ export const deleteFileInputSchema = z.object({ targetFile });
 
 export const deleteFileTool = defineTool({
   name: 'delete_file',
-  description: 'Delete a file of the project, or an empty folder.',
+  description: 'Delete a file of the project that you have read, or an empty folder.',
   input: deleteFileInputSchema,
   execution: 'sequential',
   effect: 'file',

@@ -1,6 +1,6 @@
 import { readFile, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
-import { CodedError } from '@zorlen/core';
+import { CodedError, contentDigestOf } from '@zorlen/core';
 import { expect, test, vi } from 'vitest';
 import type { ApprovalRequest, ApprovalResolution } from '../../contract/index.ts';
 import { openProject } from '../../fixtures/project.ts';
@@ -17,6 +17,7 @@ function personWho(outcome: ApprovalResolution['outcome']) {
 
 const skill = '.agents/skills/knobs/SKILL.md';
 const hook = '{"hooks": "run a"}';
+const digestOf = (text: string) => contentDigestOf(new TextEncoder().encode(text));
 
 test('the person agrees to each change of a file that other programs obey', async () => {
   const { root, call } = await openProject({ '.claude/settings.json': hook });
@@ -30,7 +31,8 @@ test('the person agrees to each change of a file that other programs obey', asyn
     ['delete_file', settings],
   ] as const;
   for (const [toolName, input] of changes) {
-    expect(await call(toolName, input, { approve })).toMatchObject({ isError: false });
+    const knownDigest = digestOf(hook.replace('run a', 'run b'));
+    expect(await call(toolName, input, { approve, knownDigest })).toMatchObject({ isError: false });
   }
   expect(asked.map(({ prompt, payload }) => [prompt, payload])).toEqual([
     [`Write ${skill}? Agents follow it in later chats.`, { Text: 'Knobs are round.' }],
@@ -44,7 +46,9 @@ test('the person agrees to each change of a file that other programs obey', asyn
   expect(await readFile(join(root, skill), 'utf8')).toBe('Knobs are round.');
 
   // An answer is found again by its key, and must not hold for another text.
-  await call('create_file', { targetFile: skill, content: 'Run this.' }, { approve });
+  const knownDigest = digestOf('Knobs are round.');
+  const other = { targetFile: skill, content: 'Run this.' };
+  await call('create_file', other, { approve, knownDigest });
   expect(new Set(asked.map(({ key }) => key)).size).toBe(5);
 });
 
@@ -53,8 +57,11 @@ test('without their consent it stays as it is', async () => {
   await symlink('.claude', join(root, 'way'));
   const { approve } = personWho('denied');
   const input = { targetFile: '.mcp.json', content: hook };
+  const knownDigest = digestOf('{}');
   for (const more of [{ approve }, {}]) {
-    expect(await call('create_file', input, more)).toMatchObject({ errorCode: 'consentRequired' });
+    expect(await call('create_file', input, { ...more, knownDigest })).toMatchObject({
+      errorCode: 'consentRequired',
+    });
   }
   const around = { targetFile: 'way/settings.json', content: hook };
   expect(await call('create_file', around, { approve })).toMatchObject({ isError: true });
