@@ -279,6 +279,7 @@ const folderLayers: Record<string, (string | string[])[]> = {
     'view',
     'wire',
     'disk',
+    'obeyed',
     'authority',
     'served',
     'bridge',

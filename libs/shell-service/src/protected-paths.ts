@@ -1,9 +1,8 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { obeyedPaths } from '@zorlen/filesystem';
+import { nestedControlPaths, obeyedPaths } from '@zorlen/filesystem';
 import { chatsDirectory } from '@zorlen/types';
 import type { ProtectedPaths } from './grant/compile.ts';
-import { nestedControlPaths } from './grant/control-directories.ts';
 
 /**
  * What a program may not simply change in a checkout. Whoever writes the chats could give the person's approvals, and

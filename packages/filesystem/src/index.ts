@@ -19,6 +19,12 @@ export {
 } from './disk/writes/checked.ts';
 export type { CheckedChange } from './disk/writes/many-files.ts';
 export {
+  isRepository,
+  isRepositoryWith,
+  nestedControlPaths,
+  type ControlPaths,
+} from './obeyed/control-paths.ts';
+export {
   isRepositoryHead,
   obeyedPaths,
   pathAuthorityRank,

@@ -5,8 +5,7 @@ import { randomUUID } from 'node:crypto';
 import { lstat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { codeOf, messageOf } from '@zorlen/core';
-import { renameInside } from '@zorlen/filesystem';
-import { isRepository, nestedControlPaths } from '../grant/control-directories.ts';
+import { isRepository, nestedControlPaths, renameInside } from '@zorlen/filesystem';
 
 /**
  * Remembers the repositories in some folders, of which `existing` lie below them. What it returns is called after a

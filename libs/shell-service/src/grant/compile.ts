@@ -1,13 +1,10 @@
 import { readdir } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
+import { nestedControlPaths } from '@zorlen/filesystem';
 import { liesWithin, realPathOf } from '@zorlen/filesystem/location';
 import type { GuardedStores, ShellFilesystemGrant } from '../contract.ts';
 import type { ShellGitView } from '../git-view/git-view.ts';
-import {
-  controlDirectoryNames,
-  nestedControlPaths,
-  projectControlPaths,
-} from './control-directories.ts';
+import { controlDirectoryNames, projectControlPaths } from './control-directories.ts';
 
 export interface ShellAccess {
   readonly read: readonly string[];
