@@ -82,6 +82,7 @@ for (const [files, changed] of [
         files: new NodeFsProvider(root, { policy: qivPathPolicy }),
         writer: authority.open(root),
       }),
+      conflictsChanged: () => undefined,
       warn: console.warn,
     });
     await port.initStore();

@@ -5,9 +5,10 @@ import { sameBytes } from '@zorlen/core';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { ConflictRead } from '../contract/history.ts';
 import type { RevisionPort } from '../contract/port.ts';
-import { ImmutableRevisionTree } from '../contract/tree.ts';
+import { ImmutableRevisionTree, type RevisionFile } from '../contract/tree.ts';
 import { liveCheckoutId } from '../git/checkouts.ts';
 import { readLfsPointer } from '../large-objects/pointer.ts';
+import type { InterruptedEdit } from '../materialize/interrupted-edits.ts';
 import { withContentsAt } from '../merge/deferred.ts';
 import { readConflictTerms, type ConflictTerms } from '../merge/terms.ts';
 import { decodeText, mergeText } from '../merge/text.ts';
@@ -194,12 +195,50 @@ export function createConflicts(options: ConflictsOptions) {
       : { revision: fallback, orphan: false };
   };
 
+  /** Writes the files of a revision with one of them changed. */
+  const writeWith = async (
+    revision: string,
+    path: string,
+    file: RevisionFile | undefined,
+    { parent = revision, title }: { readonly parent?: string; readonly title: string },
+  ): Promise<string> => {
+    const tree = await port.readTree(revision, { largeObjects: 'local' });
+    if (!tree) {
+      const message = `The store holds no tree for ${revision}.`;
+      throw new RevisionPortError('UNKNOWN_REVISION', message);
+    }
+    const receipt = await port.writeRevision({
+      tree: tree.with(new Map([[path, file]])),
+      parents: [parent],
+      provenance: await provenanceOf(identity, { trigger: 'save', leaseIds: [] }),
+      summary: { generated: title },
+    });
+    return receipt.commitId;
+  };
+
   return {
     listConflicts,
     entryOf,
     conflictTermsOf,
     recordConflict,
     publishMerge,
+
+    /** Keeps an edit that was begun with another version of the file than the branch has, until the person decides. */
+    async recordInterruptedEdit(into: string, head: string, edit: InterruptedEdit): Promise<void> {
+      const { path, target, edited } = edit;
+      // Their merge begins with this revision: otherwise the edit would count as one of the branch's own text.
+      const base = await writeWith(head, path, target, { title: `${path} before your edit` });
+      const title = `Your edit to ${path}`;
+      const ours = await writeWith(head, path, edited, { parent: base, title });
+      await recordConflict({
+        into,
+        theirs: head,
+        ours,
+        base,
+        theirsLabel: into,
+        summary: `Your edit to ${path} needs your decision`,
+      });
+    },
 
     async readConflict(revisionId: string): Promise<ConflictRead> {
       const terms = await conflictTermsOf(revisionId);

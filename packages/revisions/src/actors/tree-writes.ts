@@ -13,12 +13,15 @@ import {
   materializeTree,
   repairTornCheckout,
   type CheckoutFolder,
+  type EditKeeping,
 } from '../materialize/materialize.ts';
 import { changesBetween } from '../merge/compare.ts';
 import { readPartly } from '../merge/deferred.ts';
 import { openControlRecord } from '../records/control-record.ts';
 import { treeReplacementOf } from '../records/tree-replacement.ts';
+import type { MergeOptions } from '../merge/trees.ts';
 import type { Captures } from './captures.ts';
+import type { Conflicts } from './conflicts.ts';
 import type { Fences, HeldFence } from './fences.ts';
 import type { Leases } from './leases.ts';
 import { assertNotOpenElsewhere, placeOf } from './places.ts';
@@ -42,9 +45,12 @@ export interface TreeWritesOptions {
     | 'writeRevision'
   >;
   readonly captures: Captures;
+  readonly conflicts: Pick<Conflicts, 'recordInterruptedEdit'>;
+  readonly conflictsChanged: () => void;
   readonly recording: Recording;
   readonly leases: Leases;
   readonly identity: RevisionIdentity;
+  readonly mergeOptions: MergeOptions;
   readonly withFence: Fences;
   readonly folderOf: (place: Pick<CheckoutPlace, 'root'>) => CheckoutFolder;
   /** Where it is noted which checkouts are being written. */
@@ -88,16 +94,33 @@ export interface BranchAdvance extends Pick<TreeWrite, 'what' | 'signal'> {
 export type TreeWrites = ReturnType<typeof createTreeWrites>;
 
 export function createTreeWrites(options: TreeWritesOptions) {
-  const { port, captures, recording, leases, identity, withFence, folderOf } = options;
+  const { port, captures, conflicts, recording, leases, identity } = options;
+  const { mergeOptions, withFence, folderOf } = options;
 
   const recordOf = (checkoutId: string) =>
     openControlRecord(join(options.recordsFolder, `${checkoutId}.json`), treeReplacementOf);
 
+  /** For edits of files that are put back. */
+  const keepingFor = ({ branch, baseRevisionId: head }: CheckoutPlace): EditKeeping => ({
+    mergeOptions,
+    async keepEdit(edit) {
+      if (branch === undefined || head === undefined) return false;
+      await conflicts.recordInterruptedEdit(branch, head, edit);
+      options.conflictsChanged();
+      return true;
+    },
+  });
+
   /** Whoever has the fence calls it before looking at the files: what was left half done isn't the person's work. */
   const repair = async (_fence: HeldFence, place: CheckoutPlace): Promise<void> => {
     const { branch, baseRevisionId: head } = place;
-    const record = recordOf(place.id);
-    await repairTornCheckout({ port, record, folder: folderOf(place), place: { branch, head } });
+    await repairTornCheckout({
+      port,
+      record: recordOf(place.id),
+      folder: folderOf(place),
+      place: { branch, head },
+      ...keepingFor(place),
+    });
   };
 
   const savedFilesOf = async (place: CheckoutPlace, what: string): Promise<SavedCheckout> => {
@@ -164,6 +187,7 @@ export function createTreeWrites(options: TreeWritesOptions) {
         const paths = await materializeTree({
           folder,
           port,
+          ...keepingFor(place),
           record: recordOf(checkoutId),
           replacement: {
             branch,
@@ -212,7 +236,9 @@ export function createTreeWrites(options: TreeWritesOptions) {
         what,
         signal,
         async build(saved) {
-          if (saved.place.baseRevisionId !== head) throw changedMeanwhile(what);
+          // A branch that was just begun has the same head.
+          const { branch: current, baseRevisionId } = saved.place;
+          if (current !== branch || baseRevisionId !== head) throw changedMeanwhile(what);
           return buildFrom(saved.tree);
         },
         publish: () => publish(revisionId),

@@ -24,7 +24,12 @@ import { openControlRecord } from '../records/control-record.ts';
 import { treeReplacementOf } from '../records/tree-replacement.ts';
 import { assertMaterializableRevisionTree } from './checks.ts';
 import type { TreeWriter } from './landing.ts';
-import { materializeTree, repairTornCheckout, type CheckoutFolder } from './materialize.ts';
+import {
+  materializeTree,
+  repairTornCheckout,
+  type CheckoutFolder,
+  type EditKeeping,
+} from './materialize.ts';
 
 const old = {
   'same.kcl': 'same',
@@ -49,6 +54,8 @@ const fresh = {
   'gone/deep': { to: '../same.kcl' },
   new: { to: '..' },
 };
+
+const keeping: EditKeeping = { mergeOptions: {}, keepEdit: async () => false };
 
 /** A folder with the old files, and the revisions of the old and the new ones. */
 async function openFolder(scans?: { readonly old: Buffer; readonly fresh: Buffer }) {
@@ -92,6 +99,7 @@ async function openFolder(scans?: { readonly old: Buffer; readonly fresh: Buffer
     target,
     replace: async (changed: Partial<CheckoutFolder> = {}, to: ImmutableRevisionTree = target) =>
       materializeTree({
+        ...keeping,
         folder: { ...folder, ...changed },
         port,
         record,
@@ -100,7 +108,7 @@ async function openFolder(scans?: { readonly old: Buffer; readonly fresh: Buffer
         target: to,
       }),
     repair: (place: { branch: string; head: string } = replacement) =>
-      repairTornCheckout({ folder, record, port, place }),
+      repairTornCheckout({ ...keeping, folder, record, port, place }),
   };
 }
 
@@ -201,11 +209,54 @@ test('an edit while files are put back stays, and keeps none of the others from 
     edits = 0;
     throw new Error('ENOSPC');
   };
-  const options = { port, folder: { ...folder, ...edited }, record, replacement, target };
+  const options = {
+    ...keeping,
+    port,
+    folder: { ...folder, ...edited },
+    record,
+    replacement,
+    target,
+  };
   const replacing = materializeTree({ ...options, before: await capture(), publish });
   await expect(replacing).rejects.toThrow(/^ENOSPC$/);
   expect(textsOf(await capture())).toEqual({ ...old, 'changed.kcl': 'mine' });
   expect(await record.read()).toBeNull();
+});
+
+test('an edit that a called-off replacement meets goes into the text that was there before', async () => {
+  const { root, port, folder, record, replacement } = await openFolder();
+  const before = treeOf({
+    same: 'a\nb\nmine\n',
+    early: 'a\nb\nmine\n',
+    both: 'mine\n',
+    removed: '1\n2\n',
+  });
+  const target = treeOf({ same: 'a\nb\n', early: 'a\nb\n', both: 'a\nb\n' });
+  for (const { path, content } of before.entries()) writeFileSync(join(root, path), content);
+  const kept: string[] = [];
+  const publish = async () => {
+    writeFileSync(join(root, 'same'), 'edit\na\nb\n');
+    writeFileSync(join(root, 'early'), 'edit\na\nb\nmine\n'); // by a program that had read it before
+    writeFileSync(join(root, 'both'), 'a\nb edited\n');
+    writeFileSync(join(root, 'removed'), 'edit\n');
+    throw new Error('ENOSPC');
+  };
+  const keepEdit: EditKeeping['keepEdit'] = async ({ path, edited }) => {
+    kept.push(`${path}: ${Buffer.from(edited.content).toString()}`);
+    return true;
+  };
+  const options = { folder, port, record, replacement, before, target, publish };
+  await expect(materializeTree({ ...options, mergeOptions: {}, keepEdit })).rejects.toThrow(
+    /^ENOSPC$/,
+  );
+  const read = (path: string) => readFileSync(join(root, path), 'utf8');
+  expect(['same', 'early', 'both', 'removed'].map(read)).toEqual([
+    'edit\na\nb\nmine\n',
+    'edit\na\nb\nmine\n',
+    'mine\n',
+    '1\n2\n',
+  ]);
+  expect(kept.toSorted()).toEqual(['both: a\nb edited\n', 'removed: edit\n']);
 });
 
 test('nothing is written through a link', async () => {
@@ -221,7 +272,7 @@ test('nothing is written through a link', async () => {
 test('files and links come back on a disk that can’t hold links', async () => {
   const { root, port, folder, capture, record, replacement, target } = await openFolder();
   const links = openFolderLinks(root, { policy: qivPathPolicy, areTexts: async () => true });
-  const options = { port, folder: { ...folder, links }, record, replacement, target };
+  const options = { ...keeping, port, folder: { ...folder, links }, record, replacement, target };
   const publish = () => Promise.reject(new Error('ENOSPC'));
   const before = await capture();
   await expect(materializeTree({ ...options, before, publish })).rejects.toThrow('ENOSPC');
@@ -233,7 +284,7 @@ test('files stay new once their branch has moved on, also on a disk that is full
   const { port, folder, capture, record, replacement, target } = await openFolder();
   const write = (value: typeof replacement | null) =>
     value ? record.write(value) : Promise.reject(new Error('ENOSPC'));
-  const options = { port, folder, record: { ...record, write }, replacement, target };
+  const options = { ...keeping, port, folder, record: { ...record, write }, replacement, target };
   const before = await capture();
   await expect(materializeTree({ ...options, before })).rejects.toThrow('ENOSPC');
   expect(textsOf(await capture())).toEqual(old);
@@ -249,7 +300,13 @@ test('files that are read only while others are written come whole, and go again
   const textsBesideScan = async () => {
     return textsOf((await capture()).with(new Map([['scan.stl', undefined]])));
   };
-  const options = { folder, record, replacement, target: await deferredFrom(port, target) };
+  const options = {
+    ...keeping,
+    folder,
+    record,
+    replacement,
+    target: await deferredFrom(port, target),
+  };
   const publish = () => Promise.reject(new Error('ENOSPC'));
   const before = await capture();
   const failing = materializeTree({ ...options, port, before, publish });

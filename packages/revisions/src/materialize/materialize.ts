@@ -19,10 +19,12 @@ import {
 import { pointerFileOf } from '../large-objects/pointer.ts';
 import { largeObjectThresholdBytes } from '../large-objects/policy.ts';
 import { changesBetween, differingPaths, isSameItem } from '../merge/compare.ts';
-import { readPartly } from '../merge/deferred.ts';
+import { readContents, readPartly } from '../merge/deferred.ts';
+import type { MergeOptions } from '../merge/trees.ts';
 import type { ControlRecord } from '../records/control-record.ts';
 import { parseTemporarySibling } from '../records/temporary-siblings.ts';
 import type { TreeReplacement } from '../records/tree-replacement.ts';
+import { joinEdit, type InterruptedEdit } from './interrupted-edits.ts';
 import { landTree, type Landing, type TreeWriter } from './landing.ts';
 import { createWayLook, linkAt } from './links.ts';
 
@@ -32,7 +34,14 @@ export interface CheckoutFolder {
   readonly links: FolderLinks;
 }
 
-export interface Materialization {
+/** What happens to edits of files that are put back. */
+export interface EditKeeping {
+  readonly mergeOptions: MergeOptions;
+  /** Keeps the edited file elsewhere until the person decides. False where nobody can be asked: then it stays. */
+  readonly keepEdit: (edit: InterruptedEdit) => Promise<boolean>;
+}
+
+export interface Materialization extends EditKeeping {
   readonly folder: CheckoutFolder;
   /** Where the record is kept. */
   readonly record: ControlRecord<TreeReplacement | null>;
@@ -63,7 +72,7 @@ export async function materializeTree(options: Materialization): Promise<string[
     await (publish ? cleared.catch(() => undefined) : cleared);
     return paths;
   } catch (error) {
-    const second = await putBack({ folder, port, before, target })
+    const second = await putBack(options)
       .then(() => record.write(null))
       .catch((failure: unknown) => [failure]);
     if (!second) throw error;
@@ -81,13 +90,15 @@ export async function repairTornCheckout({
   record,
   port,
   place,
-}: Pick<Materialization, 'folder' | 'record'> & {
-  readonly port: Pick<
-    RevisionPort,
-    'diff' | 'listTree' | 'readContents' | 'readRevision' | 'readTree'
-  >;
-  readonly place: Pick<TreeReplacement, 'branch' | 'head'>;
-}): Promise<boolean> {
+  ...keeping
+}: EditKeeping &
+  Pick<Materialization, 'folder' | 'record'> & {
+    readonly port: Pick<
+      RevisionPort,
+      'diff' | 'listTree' | 'readContents' | 'readRevision' | 'readTree'
+    >;
+    readonly place: Pick<TreeReplacement, 'branch' | 'head'>;
+  }): Promise<boolean> {
   const replacement = await record.read();
   if (!replacement) return false;
   const { branch, head, before: from, target: to } = replacement;
@@ -95,13 +106,13 @@ export async function repairTornCheckout({
     const paths = (await port.diff({ from, to })).map(({ path }) => path);
     const trees = [from, to].map((id) => readPartly(port, id, paths));
     const [before, target] = await Promise.all(trees);
-    if (before && target) await putBack({ folder, port, before, target });
+    if (before && target) await putBack({ folder, port, before, target, ...keeping });
   }
   await record.write(null);
   return true;
 }
 
-type Restoring = Pick<Materialization, 'folder' | 'port' | 'before' | 'target'>;
+type Restoring = EditKeeping & Pick<Materialization, 'folder' | 'port' | 'before' | 'target'>;
 
 /** Who has just edited a file may go on with others. Each time, fewer are left to be put back. */
 const puttingBackTries = 10;
@@ -117,9 +128,11 @@ async function putBack(options: Restoring): Promise<void> {
 }
 
 /**
- * Where the folder has what the target has, it gets back what was there before. Whatever else it has is the person's.
+ * Where the folder has what the target has, it gets back what was there before, also below an edit. Whatever else it has is
+ * the person's.
  */
-async function putBackOnce({ folder, port, before, target }: Restoring): Promise<void> {
+async function putBackOnce(restoring: Restoring): Promise<void> {
+  const { folder, port, before, target } = restoring;
   await returnBackups(folder, before, target);
   const linkOnWayTo = createWayLook(folder.links);
   const found = new Map<string, TreeItem | undefined>();
@@ -131,12 +144,37 @@ async function putBackOnce({ folder, port, before, target }: Restoring): Promise
     if (link !== undefined && !isLink(target.item(link))) continue; // the person has put it there
     const now = link === undefined ? await itemAt(folder, path, [old, replaced]) : undefined;
     // A file that is missing may have been about to be replaced.
-    if (now && !isSameItem(now, replaced)) continue;
+    if (now && !isSameItem(now, replaced)) {
+      const joined = isSameItem(now, old) ? undefined : await withEarlierText(path, now, restoring);
+      if (!joined) continue;
+      found.set(path, now);
+      wanted.set(path, joined);
+      continue;
+    }
     found.set(path, now && replaced); // the same, but maybe without its bytes
     wanted.set(path, old);
   }
   const none = new ImmutableRevisionTree();
   await landTree({ ...folder, port, from: none.with(found), to: none.with(wanted) });
+}
+
+/** What becomes of a file that somebody has edited, or nothing where it stays. */
+async function withEarlierText(
+  path: string,
+  edited: TreeItem,
+  { port, before, target, keepEdit, mergeOptions }: Restoring,
+): Promise<RevisionFile | undefined> {
+  const [earlier, replaced] = [before.item(path), target.item(path)];
+  if (!isFile(earlier) || !isFile(edited) || (replaced && !isFile(replaced))) return undefined;
+  const contents = await readContents(port, [earlier, replaced]);
+  const whole = <File extends RevisionFile | undefined>(file: File) => {
+    const content = file && contents.get(file);
+    return content ? { content, mode: file.mode } : file;
+  };
+  const edit = { path, earlier: whole(earlier), target: whole(replaced), edited };
+  const joined = joinEdit(edit, mergeOptions);
+  if (joined !== 'both') return joined;
+  return (await keepEdit(edit)) ? earlier : undefined;
 }
 
 /** What lies at the path now, in the form of those that are expected there. */

@@ -100,13 +100,23 @@ function numbered(...texts: readonly (readonly string[])[]): readonly [Uint32Arr
   return [one!, other!];
 }
 
-/** An insertion at either end of a replaced range doesn't touch it. */
+/**
+ * Whether two changes can't both be made. Those that only stand side by side can, unless both add the same line: it would
+ * stand there twice.
+ */
 export function hunksOverlap(one: LineHunk, other: LineHunk): boolean {
+  const isBeside = one.end === other.start || other.end === one.start;
+  if (isBeside && addSameLine(one, other)) return true;
   const isInsertion = ({ start, end }: LineHunk) => start === end;
   if (isInsertion(one) && isInsertion(other)) return one.start === other.start;
   if (isInsertion(one)) return one.start > other.start && one.start < other.end;
-  if (isInsertion(other)) return hunksOverlap(other, one);
+  if (isInsertion(other)) return one.start < other.start && one.end > other.start;
   return Math.max(one.start, other.start) < Math.min(one.end, other.end);
+}
+
+function addSameLine(one: LineHunk, other: LineHunk): boolean {
+  const lines = new Set(one.replacement.map((line) => line.trim()));
+  return other.replacement.some((line) => line.trim() !== '' && lines.has(line.trim()));
 }
 
 export function isSameHunk(one: LineHunk, other: LineHunk): boolean {

@@ -104,7 +104,10 @@ export async function readConflictTerms(
   });
 }
 
-/** A merge that a person asked for may have begun earlier than others. Then the conflict has that base's files. */
+/**
+ * A merge that a person asked for may have begun earlier than others, and an edit with files that no branch had. Then the
+ * conflict has the files of that base.
+ */
 async function baseOfConflict(
   port: TermsPort,
   ours: string,
@@ -116,7 +119,12 @@ async function baseOfConflict(
   const base = await port.mergeBase(ours, theirs);
   if (await isRecorded(base)) return base;
   const asked = await baseOfAskedMerge(port, ours, theirs);
-  return (await isRecorded(asked)) ? asked : base;
+  if (await isRecorded(asked)) return asked;
+  for (const side of [ours, theirs]) {
+    const before = (await port.readRevision(side))?.parents[0];
+    if (await isRecorded(before)) return before;
+  }
+  return base;
 }
 
 /** Merges two revisions. Only the files are read that one of them changed. Without theirs, all files are gone there. */

@@ -29,6 +29,7 @@ test.each([
   ['the same line', ['a b c', 'a X c', 'a Y c']],
   ['insertions at one place', ['a b', 'a x b', 'a y b']],
   ['a change in what the other side deletes', ['a b c d', 'a d', 'a b C d']],
+  ['a line that both add, one beside a change', ['w=10 cube', 'w=10 w+=2 cube', 'w=12 w+=2 cube']],
 ])('leaves %s undecided', (_what, [base = '', ours = '', theirs = '']) => {
   const texts = { base: text(base), ours: text(ours), theirs: text(theirs) };
   expect(mergeText(texts)).toEqual({ status: 'conflicted', reason: 'overlap' });

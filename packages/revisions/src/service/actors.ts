@@ -43,6 +43,8 @@ export interface RevisionActorsOptions {
   readonly openFolder: (root: string) => CheckoutFiles;
   /** What this computer is called. */
   readonly computer: string;
+  /** An edit waits for a decision that nobody has asked for. */
+  readonly conflictsChanged: () => void;
   readonly warn: (message: string, error: unknown) => void;
 }
 
@@ -50,7 +52,8 @@ export type RevisionActors = Awaited<ReturnType<typeof createRevisionActors>>;
 
 /** What the effects of all machines of a project share. */
 export async function createRevisionActors(options: RevisionActorsOptions) {
-  const { workspaceRoot, projectId, port, openFolder, cloud, computer, warn } = options;
+  const { workspaceRoot, projectId, port, openFolder, cloud, computer } = options;
+  const { conflictsChanged, warn } = options;
   const recordOf = (name: string) => join(workspaceRoot, '.git', 'qiv', name);
   const person = await readGitPerson({ repositoryPath: workspaceRoot });
   const identity: RevisionIdentity = {
@@ -78,6 +81,7 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
   const operations = createOperations(log, removed, identity, computer, warn);
   const recordsFolder = recordOf('replacing');
   const shared = { port, identity, recording, captures, leases, withFence };
+  const conflicts = createConflicts({ ...shared, operations, mergeOptions });
   const files = writerOf({ root: workspaceRoot });
   return {
     ...shared,
@@ -105,10 +109,13 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
       fillFolder({ port, workspaceRoot, sharesPackages: false }, revisionId, root),
     treeWrites: createTreeWrites({
       ...shared,
+      conflicts,
+      conflictsChanged,
+      mergeOptions,
       folderOf: (place) => ({ ...folderOf(place), links: linksOf(place) }),
       recordsFolder,
     }),
-    conflicts: createConflicts({ ...shared, operations, mergeOptions }),
+    conflicts,
   };
 }
 

@@ -196,6 +196,40 @@ test('keeps the texts of two editors as a conflict', async () => {
   });
 });
 
+test('who edits a file that a switch had replaced before it was interrupted is asked where both changed it', async () => {
+  const files = { 'a.kcl': '1\n2\nmine\n', 'b.kcl': 'main\n' };
+  const project = await openProject(undefined, files);
+  const { write, read, git, revisions } = project;
+  await project.verb('createBranch', 'side');
+  await project.verb('switch', 'side');
+  write('a.kcl', '1\n2\n');
+  write('b.kcl', 'side\nfoot\n');
+  await project.save();
+  const target = git('rev-parse', 'side');
+  await project.verb('switch', 'main');
+  const head = git('rev-parse', 'main');
+
+  // As a process leaves it that ends in the middle of a switch to "side".
+  const replacing = { branch: 'main', head, before: head, target };
+  write('.git/qiv/replacing/live.json', JSON.stringify(replacing));
+  write('a.kcl', 'edit\n1\n2\n');
+  write('b.kcl', 'edited\nfoot\n');
+  await project.save();
+  expect([read('a.kcl'), read('b.kcl')]).toEqual(['edit\n1\n2\nmine\n', 'main\n']);
+  const conflict = () => revisions.status.conflicts[0];
+  await expect.poll(() => conflict()?.resolution?.paths).toMatchObject([{ path: 'b.kcl' }]);
+  const { revisionId } = conflict()!;
+  expect(await project.ask({ type: 'readConflict', revisionId })).toMatchObject({
+    files: [{ base: 'side\nfoot\n', ours: 'edited\nfoot\n', theirs: 'main\n' }],
+  });
+  await project.ask({ type: 'chooseSide', revisionId, path: 'b.kcl', side: 'ours' });
+  await expect.poll(() => conflict()?.resolution).toMatchObject({ ready: true, busy: false });
+  await project.ask({ type: 'finishConflict', revisionId });
+  await expect.poll(conflict).toBeUndefined();
+  expect([read('a.kcl'), read('b.kcl')]).toEqual(['edit\n1\n2\nmine\n', 'edited\nfoot\n']);
+  expect(git('branch', '--no-merged', 'main', '--format=%(refname:short)')).toBe('side');
+});
+
 test('no text of an editor that saves during a switch is lost', async () => {
   const project = await openProject(undefined, { 'a.kcl': 'main' });
   const { write, read, git } = project;

@@ -158,6 +158,7 @@ export async function openProjectRevisions(
     openFolder,
     cloud,
     computer,
+    conflictsChanged: () => project.send({ type: 'conflictsChanged' }),
     warn,
   });
   const files = actors.writerOf({ root: workspaceRoot });

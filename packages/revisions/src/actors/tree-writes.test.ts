@@ -1,0 +1,56 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { InternalAuthority, NodeFsProvider, qivPathPolicy } from '@zorlen/filesystem';
+import { expect, onTestFinished, test } from 'vitest';
+import { createCloudService } from '../cloud/service.ts';
+import { temporaryFolder } from '../fixtures/git-folder.ts';
+import { bytes, openProject } from '../fixtures/revisions.ts';
+import { createRevisionActors } from '../service/actors.ts';
+
+test('what is to come to a branch doesn’t come to one that was just begun there', async () => {
+  const { folder, port, save, git } = openProject({
+    checkouts: { projectId: 'project', directory: temporaryFolder() },
+  });
+  await port.initStore();
+  writeFileSync(join(folder, 'a.scad'), '1\n');
+  const authority = new InternalAuthority({ directory: temporaryFolder() });
+  authority.admit(folder);
+  onTestFinished(() => authority.close());
+  let begin = () => undefined as unknown;
+  const { treeWrites, captures, recording } = await createRevisionActors({
+    workspaceRoot: folder,
+    projectId: 'project',
+    computer: 'test',
+    cloud: createCloudService(() => undefined),
+    port: {
+      ...port,
+      async listWorktrees() {
+        const places = await port.listWorktrees();
+        begin();
+        return places;
+      },
+    },
+    openFolder: (root) => ({
+      files: new NodeFsProvider(root, { policy: qivPathPolicy }),
+      writer: authority.open(root),
+    }),
+    conflictsChanged: () => undefined,
+    warn: (message) => expect.fail(message),
+  });
+  const [live] = await port.listWorktrees();
+  const { tree } = await recording.recordable(await captures.capture(live!), undefined);
+  const head = await save(tree);
+  const changed = tree.with(new Map([['a.scad', { content: bytes('other computer\n') }]]));
+  const theirs = await save(changed, 'theirs');
+  git('branch', 'next', 'main');
+  begin = () => git('symbolic-ref', 'HEAD', 'refs/heads/next');
+  const advanced = treeWrites.advance({
+    branch: 'main',
+    head,
+    what: 'the merge',
+    build: async () => ({ tree: changed, revisionId: theirs }),
+    publish: async () => expect.fail('It came to the wrong branch.'),
+  });
+  await expect(advanced).rejects.toThrow('These files changed while the merge was being prepared');
+  expect(readFileSync(join(folder, 'a.scad'), 'utf8')).toBe('1\n');
+});
