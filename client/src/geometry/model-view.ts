@@ -73,6 +73,7 @@ export class ModelView {
     scope.own(() => {
       observer.disconnect();
       this.clear();
+      this.orbit.close();
       this.#renderer.dispose();
     });
   }

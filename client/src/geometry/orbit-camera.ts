@@ -87,6 +87,11 @@ export class OrbitCamera {
     this.#moveTo(verticalSpan / this.#spanAt(1));
   }
 
+  /** The controls listen at the document, which would keep the canvas and its 3D drawing for ever. */
+  close(): void {
+    this.#controls.dispose();
+  }
+
   /** The direction that stays upright while the model is turned. */
   setUp(up: Vector3): void {
     if (up.equals(this.#camera.up)) return;

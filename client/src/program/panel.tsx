@@ -1,5 +1,6 @@
-import { effect } from '@preact/signals';
+import { effect, useSignal } from '@preact/signals';
 import { useEffect, useMemo, useRef } from 'preact/hooks';
+import { onDrawingLost } from '../geometry/lost-drawing.ts';
 import type { Project } from '../project/project.ts';
 import { Scope } from '../scope.ts';
 import { drawMilling } from './milling-drawing.ts';
@@ -24,18 +25,20 @@ export interface ProgramProps {
 export function Program({ project, path, scope, onRead }: ProgramProps) {
   const state = useMemo(() => new ProgramState(project, path, scope), [project, path, scope]);
   const canvas = useRef<HTMLCanvasElement>(null);
+  const attempt = useSignal(0);
   const { value: program } = state.program;
   useEffect(() => {
     const drawing = new Scope();
     try {
       connect(state, new ProgramView(canvas.current!, drawing), drawing);
+      onDrawingLost(canvas.current!, drawing, () => (attempt.value += 1));
     } catch (error) {
       console.error(error);
       state.problem.value =
         'This computer gives Qiv no 3D graphics (WebGL), so programs can’t be drawn.';
     }
     return () => drawing.close();
-  }, [state]);
+  }, [state, attempt.value]);
 
   const steps = program ? stepsOf(program) : 0;
   const shown = program && steps > 0 ? describeStep(program, state.step.value) : undefined;
@@ -43,6 +46,7 @@ export function Program({ project, path, scope, onRead }: ProgramProps) {
   return (
     <main class="program">
       <canvas
+        key={attempt.value}
         ref={canvas}
         role="img"
         tabIndex={0}

@@ -39,6 +39,7 @@ export class ProgramView {
     scope.own(() => {
       observer.disconnect();
       if (this.#drawing) disposeAll(this.#drawing.group);
+      this.#orbit.close();
       this.#renderer.dispose();
     });
   }

@@ -2,6 +2,7 @@ import { effect, untracked, useSignal } from '@preact/signals';
 import { isometricDirection, namedDirections, type ViewCamera } from '@zorlen/workbench';
 import { useEffect, useRef } from 'preact/hooks';
 import { Vector3 } from 'three';
+import { onDrawingLost } from '../geometry/lost-drawing.ts';
 import { ModelView } from '../geometry/model-view.ts';
 import type { OrbitCamera } from '../geometry/orbit-camera.ts';
 import type { Look, ShownPicture } from '../model/look.ts';
@@ -18,6 +19,7 @@ export function Solids({ state }: { readonly state: ViewerState }) {
   const canvas = useRef<HTMLCanvasElement>(null);
   const partLabel = useRef<HTMLParagraphElement>(null);
   const problem = useSignal('');
+  const attempt = useSignal(0);
   const shown = state.look.value?.shown.value;
   const isDrawing = typeof shown?.content === 'string';
 
@@ -26,6 +28,7 @@ export function Solids({ state }: { readonly state: ViewerState }) {
     try {
       const view = new ModelView(canvas.current!, state.options.settings.peek(), scope);
       state.view.value = view;
+      onDrawingLost(view.canvas, scope, () => (attempt.value += 1));
       scope.own(() => (state.view.value = undefined));
       connect(state, view, scope);
       followPointer(state, view, partLabel.current!, scope);
@@ -37,11 +40,12 @@ export function Solids({ state }: { readonly state: ViewerState }) {
         'Updating the graphics driver or starting Qiv again may help.';
     }
     return () => scope.close();
-  }, [state, problem]);
+  }, [state, problem, attempt.value]);
 
   return (
     <>
       <canvas
+        key={attempt.value}
         class="view"
         ref={canvas}
         role="img"
