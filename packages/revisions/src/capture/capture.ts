@@ -120,8 +120,12 @@ export async function captureFolder(
     const mode = await reader.modeOf(file);
     const known = previous.file(path);
     const held = await holding.hold(path, content, known, isTracked);
-    // What is known of the earlier record, such as its id, holds for the same bytes too.
-    const isSame = known?.mode === mode && sameContent(known, held);
+    // What is known of the earlier record, such as its id, holds for the same bytes too. A pointer that lay there is none of
+    // the bytes that it names.
+    const isSame =
+      known?.mode === mode &&
+      known.largeObject?.oid === held.largeObject?.oid &&
+      sameContent(known, held);
     const record = isSame ? known : Object.freeze({ ...held, mode });
     noteReading(record, { size, mtimeMs, ctimeMs, readAt });
     changes.set(path, record);
