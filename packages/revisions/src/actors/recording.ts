@@ -2,7 +2,7 @@ import type { LargeFileCapture } from '../capture/capture.ts';
 import { MAX_WHOLE_BYTES } from '../capture/reader.ts';
 import type { RevisionPort, RevisionPortDescription } from '../contract/port.ts';
 import type { ImmutableRevisionTree } from '../contract/tree.ts';
-import { attributesFileName } from '../large-objects/attributes.ts';
+import { attributesFileName, largeObjectVerdict } from '../large-objects/attributes.ts';
 import {
   cleanLargeObjects,
   largeFileRule,
@@ -10,11 +10,12 @@ import {
   type LargeObjectBasis,
 } from '../large-objects/policy.ts';
 import { withContentsAt } from '../merge/deferred.ts';
+import { blobOidOf } from '../objects/blob-ids.ts';
 import { treeObject } from '../objects/tree-ids.ts';
 
 export type RecordingPort = Pick<
   RevisionPort,
-  'describe' | 'listTree' | 'readContents' | 'storeLargeObject'
+  'describe' | 'listTree' | 'readContents' | 'recordedAmong' | 'storeLargeObject'
 >;
 
 export interface Recordable {
@@ -62,12 +63,14 @@ export function createRecording(port: RecordingPort) {
       let owing: ImmutableRevisionTree | undefined;
       if (cleaned.hasLargeObjects || cleaned.unread.length > 0) {
         const basis = await basisOf(head);
+        const { sizeable } = cleanLargeObjects(given, { basis, ignoreCase, format });
+        const recorded = await port.recordedAmong(sizeable);
+        const over = { basis, recorded, ignoreCase, format };
         if (cleaned.unread.length > 0) {
-          const { unread } = cleanLargeObjects(given, { basis, ignoreCase, format });
-          tree = await withContentsAt(port, given, unread);
+          tree = await withContentsAt(port, given, cleanLargeObjects(given, over).unread);
         }
-        owing = withOwedAttributes(tree, { basis, ignoreCase });
-        cleaned = cleanLargeObjects(owing ?? tree, { basis, ignoreCase, format });
+        owing = withOwedAttributes(tree, over);
+        cleaned = cleanLargeObjects(owing ?? tree, over);
       }
       const { oid } = await treeObject(cleaned.tree, format);
       const recordable = { tree: owing ?? tree, treeId: oid, recorded: cleaned.tree };
@@ -75,18 +78,28 @@ export function createRecording(port: RecordingPort) {
       return { ...recordable, attributesOnDisk: tree.get(attributesFileName) ?? null };
     },
 
-    largeFilesOver: (head: string | undefined): LargeFileCapture => ({
-      store: port.storeLargeObject,
-      async ruleFor(attributes) {
-        const { ignoreCase = false } = await describe();
-        const basis = await basisOf(head);
-        const isLarge = largeFileRule(attributes, { basis, ignoreCase });
-        // A file that is in the history itself is read whole: it stays there unless it has changed.
-        const mayBeRecorded = (path: string, size: number) =>
-          size <= MAX_WHOLE_BYTES && basis.some((parent) => parent.get(path)?.size === size);
-        return (path, size) => isLarge(path, size) && !mayBeRecorded(path, size);
-      },
-    }),
+    largeFilesOver(head: string | undefined): LargeFileCapture {
+      let isTracked: (path: string) => boolean | undefined = () => undefined;
+      return {
+        async ruleFor(attributes) {
+          const { ignoreCase = false } = await describe();
+          const basis = await basisOf(head);
+          isTracked = largeObjectVerdict(attributes, { ignoreCase });
+          const isLarge = largeFileRule(attributes, { basis, ignoreCase });
+          // A file that is in the history itself is read whole: it stays there unless it has changed.
+          const mayBeRecorded = (path: string, size: number) =>
+            size <= MAX_WHOLE_BYTES && basis.some((parent) => parent.get(path)?.size === size);
+          return (path, size) => isLarge(path, size) && !mayBeRecorded(path, size);
+        },
+        async recorded({ path, size }, open) {
+          if (isTracked(path) !== undefined) return undefined;
+          const { objectFormat } = await describe();
+          const oid = await blobOidOf(open(), size, objectFormat);
+          return (await port.recordedAmong([oid])).has(oid) ? { oid, size } : undefined;
+        },
+        store: port.storeLargeObject,
+      };
+    },
   };
 }
 

@@ -4,6 +4,7 @@ import {
   ImmutableRevisionTree,
   isFile,
   isLink,
+  type DeferredContent,
   type LfsPointer,
   type RevisionFile,
   type TreeItem,
@@ -47,6 +48,11 @@ export interface LargeFileCapture {
    * Tells large files by path and size, as the attributes of the folder have it. Asked only when a file could be one.
    */
   readonly ruleFor: (attributes: AttributesFiles) => Promise<LargeFileRule>;
+  /** The content of a large file that some revision has as it is. It stays in the history itself. */
+  readonly recorded?: (
+    file: Pick<ListedEntry, 'path' | 'size'>,
+    open: () => AsyncIterable<Uint8Array>,
+  ) => Promise<DeferredContent | undefined>;
   readonly store: (open: () => AsyncIterable<Uint8Array>) => Promise<LfsPointer>;
 }
 

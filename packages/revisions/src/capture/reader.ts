@@ -19,11 +19,14 @@ export function createReader(
   { largeFiles, inheritedMode, signal }: CaptureOptions,
 ) {
   const pace = createPace();
-  const readOne = async ({ path, size }: ListedEntry, isLarge: boolean): Promise<Content> => {
+  const readOne = async (file: ListedEntry, isLarge: boolean): Promise<Content> => {
+    const { path, size } = file;
     const { readFileStream } = files;
     const isByReference = isLarge && size > largeObjectThresholdBytes;
     if (isByReference && largeFiles && readFileStream) {
       const open = () => readFileStream.call(files, path, signal && { signal });
+      const deferred = await largeFiles.recorded?.(file, open);
+      if (deferred) return { content: new Uint8Array(), deferred };
       const largeObject = await largeFiles.store(open);
       return { content: pointerFileOf(largeObject), largeObject };
     }

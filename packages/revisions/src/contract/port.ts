@@ -34,6 +34,8 @@ export interface RevisionPort {
   ): Promise<TreeListingEntry[]>;
   /** The bytes by Git's ids. Fails where the store lacks some. */
   readContents(contents: readonly DeferredContent[]): Promise<Map<string, Uint8Array>>;
+  /** Which of these contents, by Git's ids, some revision has as they are. */
+  recordedAmong(oids: Iterable<string>): Promise<ReadonlySet<string>>;
   /** Begins to take contents into the store that no revision has yet. */
   takeContents(options?: {
     /** Their contents are in the store already. */

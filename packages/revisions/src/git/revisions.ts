@@ -28,6 +28,7 @@ import { entryOf, readCommit, receiptOf, rememberCommit } from './commits.ts';
 import { writeLooseObject } from './loose-objects.ts';
 import { readObjects } from './object-batch.ts';
 import { recordsOf, textOf } from './output.ts';
+import { recordedAmong } from './recorded-contents.ts';
 import { type GitStore } from './store.ts';
 import { changesIn, kindOfChange } from './queries.ts';
 import { listTreeAt } from './stored-trees.ts';
@@ -47,7 +48,7 @@ export interface RevisionStoreParts {
 
 type RevisionOperations = Pick<
   RevisionPort,
-  'readRevision' | 'readTree' | 'listTree' | 'writeRevision' | 'conflicts'
+  'readRevision' | 'readTree' | 'listTree' | 'recordedAmong' | 'writeRevision' | 'conflicts'
 >;
 
 export function createRevisionStore(parts: RevisionStoreParts): RevisionOperations {
@@ -60,18 +61,20 @@ export function createRevisionStore(parts: RevisionStoreParts): RevisionOperatio
     parents: readonly string[],
   ): Promise<ImmutableRevisionTree> => {
     const options = { ignoreCase: await parts.ignoresCase(), format: await store.format() };
-    let recorded = cleanLargeObjects(tree, options);
-    if (recorded.tree !== tree || recorded.unread.length > 0) {
+    let cleaned = cleanLargeObjects(tree, options);
+    if (cleaned.tree !== tree || cleaned.unread.length > 0) {
       const basis = await Promise.all(parents.map((parent) => listTreeOf(store, parent)));
-      recorded = cleanLargeObjects(tree, { ...options, basis });
-      if (recorded.unread.length > 0) {
-        const whole = await withContentsAt(parts, tree, recorded.unread);
-        recorded = cleanLargeObjects(whole, { ...options, basis });
+      const { sizeable } = cleanLargeObjects(tree, { ...options, basis });
+      const recorded = await recordedAmong(store, sizeable);
+      cleaned = cleanLargeObjects(tree, { ...options, basis, recorded });
+      if (cleaned.unread.length > 0) {
+        const whole = await withContentsAt(parts, tree, cleaned.unread);
+        cleaned = cleanLargeObjects(whole, { ...options, basis, recorded });
       }
     }
-    if (recorded.hasLargeObjects) await parts.onLargeObjects();
-    await storeAll(recorded.objects, largeObjects);
-    return recorded.tree;
+    if (cleaned.hasLargeObjects) await parts.onLargeObjects();
+    await storeAll(cleaned.objects, largeObjects);
+    return cleaned.tree;
   };
 
   return {
@@ -89,6 +92,8 @@ export function createRevisionStore(parts: RevisionStoreParts): RevisionOperatio
         : await listTreeOf(store, revisionId);
       return [...files.values()];
     },
+
+    recordedAmong: (oids) => recordedAmong(store, oids),
 
     async readTree(revisionId, options = {}) {
       const commit = await readCommit(store, revisionId);

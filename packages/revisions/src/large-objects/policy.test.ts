@@ -53,7 +53,7 @@ test('a repository that began without Git LFS goes on as it is', () => {
   });
   const { tree: cleaned } = cleanLargeObjects(tree, { ...options, basis });
   expect(pointersIn(cleaned)).toEqual(['changed.stl', 'new.dat']);
-  const owed = withOwedAttributes(tree, { basis });
+  const owed = withOwedAttributes(tree, { ...options, basis });
   expect([...generatedTrackedPatterns(String(textsOf(owed)!['.gitattributes']))]).toEqual([
     '/new.dat',
   ]);
@@ -61,11 +61,11 @@ test('a repository that began without Git LFS goes on as it is', () => {
 
 test('large files get a line in the attributes, once', () => {
   const tree = treeOf({ 'my [big] file.dat': large, 'a/b': 'small' });
-  const owing = withOwedAttributes(tree, {})!;
+  const owing = withOwedAttributes(tree, options)!;
   expect(textsOf(owing)!['.gitattributes']).toContain(
     String.raw`/my?\[big]?file.dat filter=lfs diff=lfs merge=lfs -text`,
   );
-  expect(withOwedAttributes(owing, {})).toBeUndefined();
+  expect(withOwedAttributes(owing, options)).toBeUndefined();
   expect(pointersIn(cleanLargeObjects(owing, options).tree)).toEqual(['my [big] file.dat']);
 });
 

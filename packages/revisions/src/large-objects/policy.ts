@@ -16,15 +16,19 @@ import { lfsPointerFor, maximumPointerBytes, pointerFileOf, readLfsPointer } fro
 /** Larger texts can neither be merged nor compared. */
 export const largeObjectThresholdBytes = 4 * 1024 * 1024;
 
+interface RecordedFile {
+  readonly oid: string;
+  readonly size: number;
+}
+
 /** What the parents of a revision have under each path. */
-export type LargeObjectBasis = readonly ReadonlyMap<
-  string,
-  { readonly oid: string; readonly size: number }
->[];
+export type LargeObjectBasis = readonly ReadonlyMap<string, RecordedFile>[];
 
 export interface RecordingOptions extends AttributesReading {
   /** Absent for a revision without parents. */
   readonly basis?: LargeObjectBasis | undefined;
+  /** Contents that some revision has as they are, by their ids. Under any name, they stay so. */
+  readonly recorded?: ReadonlySet<string> | undefined;
   readonly format: ObjectFormat;
 }
 
@@ -34,6 +38,8 @@ export interface RecordedFiles {
   /** The contents that the tree no longer has, by their oids. */
   readonly objects: ReadonlyMap<string, Uint8Array>;
   readonly hasLargeObjects: boolean;
+  /** The ids of what became a large object for its size alone. A revision may have it as it is. */
+  readonly sizeable: ReadonlySet<string>;
   /** Deferred files whose bytes lie in the wrong place by now. They have to be read to be recorded. */
   readonly unread: readonly string[];
 }
@@ -41,9 +47,11 @@ export interface RecordedFiles {
 /** The files as a revision records them. */
 export function cleanLargeObjects(
   tree: ImmutableRevisionTree,
-  { basis = [], ignoreCase = false, format }: RecordingOptions,
+  { basis = [], recorded = new Set(), ignoreCase = false, format }: RecordingOptions,
 ): RecordedFiles {
-  const isLarge = largeFileRule(attributesIn(tree), { basis, ignoreCase });
+  const verdict = largeObjectVerdict(attributesIn(tree), { ignoreCase });
+  const isLarge = largeRuleOf(verdict, basis);
+  const sizeable = new Set<string>();
   const objects = new Map<string, Uint8Array>();
   const changes = new Map<string, RevisionFile>();
   const unread: string[] = [];
@@ -57,14 +65,15 @@ export function cleanLargeObjects(
       continue;
     }
     if (readLfsPointer(content)) continue;
+    const oid = () => deferred?.oid ?? blobOid(content, format);
     // A file that went into the history before the attributes spoke of it stays as it is until it changes.
-    const isRecordedWhole = basis.some((parent) => {
-      const recorded = parent.get(path);
-      return (
-        recorded?.size === size && recorded.oid === (deferred?.oid ?? blobOid(content, format))
-      );
-    });
-    if (isRecordedWhole) continue;
+    const isSame = (before: RecordedFile | undefined) =>
+      before?.size === size && before.oid === oid();
+    if (basis.some((parent) => isSame(parent.get(path)))) continue;
+    if (verdict(path) === undefined) {
+      if (recorded.has(oid())) continue;
+      sizeable.add(oid());
+    }
     if (deferred?.beside) {
       hasLargeObjects = true;
       changes.set(path, { content: pointerFileOf(deferred.beside), mode });
@@ -82,6 +91,7 @@ export function cleanLargeObjects(
     tree: changes.size > 0 ? tree.with(changes) : tree,
     objects,
     hasLargeObjects: hasLargeObjects || objects.size > 0,
+    sizeable,
     unread,
   };
 }
@@ -91,7 +101,13 @@ export function largeFileRule(
   attributes: AttributesFiles,
   { basis = [], ignoreCase = false }: Pick<RecordingOptions, 'basis' | 'ignoreCase'>,
 ): (path: string, size: number) => boolean {
-  const verdict = largeObjectVerdict(attributes, { ignoreCase });
+  return largeRuleOf(largeObjectVerdict(attributes, { ignoreCase }), basis);
+}
+
+function largeRuleOf(
+  verdict: (path: string) => boolean | undefined,
+  basis: LargeObjectBasis,
+): (path: string, size: number) => boolean {
   return (path, size) =>
     size > 0 && (verdict(path) ?? (isTooLarge(size) && !isKeptWhole(basis, path)));
 }
@@ -111,13 +127,14 @@ function isKeptWhole(basis: LargeObjectBasis, path: string): boolean {
  */
 export function withOwedAttributes(
   tree: ImmutableRevisionTree,
-  { basis = [], ignoreCase = false }: Pick<RecordingOptions, 'basis' | 'ignoreCase'>,
+  { basis = [], recorded = new Set(), ignoreCase = false, format }: RecordingOptions,
 ): ImmutableRevisionTree | undefined {
   const verdict = largeObjectVerdict(attributesIn(tree), { ignoreCase });
   const owed: string[] = [];
   for (const { path, content, largeObject, deferred } of tree.entries()) {
     const isLarge = largeObject !== undefined || isTooLarge(deferred?.size ?? content.length);
-    if (isLarge && verdict(path) === undefined && !isKeptWhole(basis, path)) owed.push(path);
+    if (!isLarge || verdict(path) !== undefined || isKeptWhole(basis, path)) continue;
+    if (largeObject || !recorded.has(deferred?.oid ?? blobOid(content, format))) owed.push(path);
   }
   if (owed.length === 0) return undefined;
   const existing = tree.file(attributesFileName);

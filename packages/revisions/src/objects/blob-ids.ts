@@ -30,6 +30,17 @@ function beginBlob(length: number, format: ObjectFormat): Digest {
   return digest;
 }
 
+/** The id of a content that is read piece by piece. */
+export async function blobOidOf(
+  pieces: AsyncIterable<Uint8Array>,
+  length: number,
+  format: ObjectFormat,
+): Promise<string> {
+  const digest = beginBlob(length, format);
+  for await (const piece of pieces) digest.update(piece);
+  return digest.finish().toString('hex');
+}
+
 /** Takes less than a millisecond, so it needs no pauses of its own. */
 const hashRunBytes = 1024 * 1024;
 

@@ -1,9 +1,11 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { LargeFilesFacet } from '../channel/status.ts';
 import { copyWithoutLargeObjects } from '../fixtures/copies.ts';
+import { createRepository } from '../fixtures/git-folder.ts';
 import { openHistory } from '../fixtures/open-history.ts';
+import { openWorkedProject } from '../fixtures/worked-project.ts';
 
 async function openProject(folder: string) {
   const revisions = await openHistory(folder);
@@ -65,4 +67,34 @@ test('tells what is missing, tries again when asked to, and leaves alone what th
   await revisions.close();
   expect(git('status', '--porcelain')).toBe('');
   expect(git('show', '--format=', '--name-only')).toBe('mine.bin');
+});
+
+test('a large file that the history has as it is stays so, wherever and whenever it comes back', async () => {
+  const { folder, git } = createRepository();
+  const part = Buffer.alloc(5 * 1024 * 1024, 'part');
+  writeFileSync(join(folder, 'part.stl'), part);
+  git('add', '.');
+  git('commit', '--quiet', '--message=By hand');
+  const { save, do: doAsked } = await openWorkedProject(folder);
+  const start = git('rev-parse', 'HEAD');
+  const isWhole = (path: string) => {
+    expect(git('cat-file', '-s', `HEAD:${path}`)).toBe(`${part.length}`);
+    expect(readFileSync(join(folder, path)).equals(part)).toBe(true);
+    expect(git('status', '--porcelain')).toBe('');
+  };
+  rmSync(join(folder, 'part.stl'));
+  await save();
+  expect(await doAsked({ type: 'undo' })).toMatchObject({ type: 'toast.undone' });
+  isWhole('part.stl');
+  renameSync(join(folder, 'part.stl'), join(folder, 'plate.stl'));
+  await save();
+  isWhole('plate.stl');
+  await doAsked({ type: 'restore', revisionId: start });
+  isWhole('part.stl');
+
+  // What no revision has yet goes beside the history, also where the store has it already.
+  writeFileSync(join(folder, 'new.stl'), part.fill('new'));
+  git('hash-object', '-w', 'new.stl');
+  await save();
+  expect(git('show', 'HEAD:new.stl')).toContain('git-lfs');
 });
