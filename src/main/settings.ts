@@ -1,5 +1,6 @@
+import { realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 
 /** What a person or a test may decide before the application starts, from its environment. */
 export interface Settings {
@@ -51,7 +52,7 @@ export function readSettings(
   } = env;
   delete env['QIV_MODEL_KEY'];
   return {
-    userData: resolve(userData),
+    userData: followLinks(resolve(userData)),
     headless: headless === '1',
     ...(debug === '1' && { debug: true }),
     ...(browserProgram && { browserProgram }),
@@ -68,7 +69,17 @@ export function readSettings(
 
 /** What the application remembers goes here unless a person decides otherwise. */
 export function defaultUserData(env: NodeJS.ProcessEnv = process.env): string {
-  return join(dataFolderOf(env), 'Qiv');
+  return followLinks(join(dataFolderOf(env), 'Qiv'));
+}
+
+/** Confined hosts may read the real folder only, so nothing may name it by a link. What isn't there yet has none. */
+function followLinks(path: string): string {
+  try {
+    return realpathSync.native(path);
+  } catch {
+    const folder = dirname(path);
+    return folder === path ? path : join(followLinks(folder), basename(path));
+  }
 }
 
 function dataFolderOf(env: NodeJS.ProcessEnv): string {
