@@ -10,6 +10,7 @@ import { mergeRevisions } from '../merge/terms.ts';
 import type { MergeOptions } from '../merge/trees.ts';
 import type { BranchEffects } from '../workflows/effects.ts';
 import { bringBranch, headHereOrInBackup } from './backup-branches.ts';
+import { assertNoMarkersLeft } from './conflict-markers.ts';
 import type { Conflicts } from './conflicts.ts';
 import type { Operations } from './operations.ts';
 import { assertNotOpenElsewhere, placeOf } from './places.ts';
@@ -156,6 +157,7 @@ export function createBranchEffects(options: BranchEffectsOptions): BranchEffect
 
     async mergeBranch({ branch, into }, signal) {
       const theirs = await broughtHeadOf(branch);
+      await assertNoMarkersLeft(port, { branch, ours: await headOf(into), theirs });
       return merge({ into, theirs, label: branch, isAsked: true, signal });
     },
 

@@ -11,6 +11,7 @@ import type { ConflictTerms } from '../merge/terms.ts';
 import type { MergeConflict } from '../merge/trees.ts';
 import type { ConflictSide, ResolutionEffects } from '../workflows/effects.ts';
 import { bringBranch, headHereOrInBackup } from './backup-branches.ts';
+import { decidingBranches, hasMarkers } from './conflict-markers.ts';
 import type { Conflicts } from './conflicts.ts';
 import type { Operations } from './operations.ts';
 import { provenanceOf, type RevisionIdentity } from './provenance.ts';
@@ -91,6 +92,13 @@ export function createResolutionEffects(options: ResolutionEffectsOptions): Reso
       if (side === 'editor' && conflict.type === 'link') {
         throw refused(`${path} is a link or a submodule. Keep one side.`);
       }
+      if (
+        side === 'editor' &&
+        hasMarkers(Buffer.from(content!)) &&
+        !textsAt(terms, path).some(hasMarkers)
+      ) {
+        throw refused(`Both versions still stand between conflict markers in ${path}.`);
+      }
       const choices = decided.getOrInsertComputed(revisionId, () => new Map<string, Choice>());
       choices.set(path, {
         side,
@@ -121,7 +129,7 @@ export function createResolutionEffects(options: ResolutionEffectsOptions): Reso
       const terms = await conflicts.conflictTermsOf(revisionId);
       const { into } = entry;
       const { objectFormat } = await port.describe();
-      const branch = `decide/${into.replaceAll('/', '-')}-${revisionId.slice(0, ID_DIGITS)}`;
+      const branch = `${decidingBranches}${into.replaceAll('/', '-')}-${revisionId.slice(0, ID_DIGITS)}`;
       const prepared = {
         checkoutId: checkoutIdOfBranch(objectFormat, branch),
         branch,

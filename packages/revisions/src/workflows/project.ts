@@ -146,13 +146,20 @@ function react(state: ProjectState, event: ProjectEvent): ProjectDecision {
 
     case 'branchMerged':
       return stay(relisted(state), emit(event));
-    case 'conflictResolved':
+    case 'conflictResolved': {
+      // Its branch has moved, also where no checkout stands on it, and with it one side of the others.
+      const { revisionId, branch } = event;
+      const others = state.conflicts.filter(
+        (one) => one.into === branch && one.revisionId !== revisionId,
+      );
       return stay(
         relisted(state),
         emit(event),
         send('checkouts', { type: 'open' }),
         send('sync', { type: 'conflictResolved' }),
+        ...reloadsOf(others),
       );
+    }
     case 'mergeConflicted':
       return stay(relisted(state));
     case 'conflictsChanged':
