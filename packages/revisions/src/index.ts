@@ -13,7 +13,7 @@ export { defaultConfigDirectory } from './records/config-folder.ts';
 export type { TurnWorkplaces } from './placement/port.ts';
 export type { TurnSessions } from './placement/sessions.ts';
 export type { RevocableView } from './placement/revocable-view.ts';
-export { serveRevisions, type RevisionChannel } from './service/channel.ts';
+export { serveRevisions, type RevisionChannel, type RevisionsOpening } from './service/channel.ts';
 export type { EngineFailure } from './service/engine-failures.ts';
 export type { SyncAttempt } from './service/sync-attempts.ts';
 export {

@@ -40,7 +40,10 @@ const projects = createProjectOpener(around);
 
 async function open(name: string) {
   const revisions = await projects.open(join(around, name));
-  const channel = serveRevisions(Promise.resolve(revisions));
+  const channel = serveRevisions({
+    open: async () => revisions,
+    opened: Promise.resolve(revisions),
+  });
   return {
     revisions,
     /** Settles with the toast that answers. */

@@ -1,7 +1,8 @@
 import { execFileSync } from 'node:child_process';
-import { readFile, writeFile } from 'node:fs/promises';
+import { readFile, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { JsonObject } from '@zorlen/core';
+import { eventually } from '@zorlen/core/testing';
 import { createChannelClient, wrapMessagePort } from '@zorlen/rpc';
 import { expect, test, vi } from 'vitest';
 import { agentProtocol } from '../agent-channel.ts';
@@ -120,6 +121,48 @@ test('a folder whose repository can’t keep revisions opens all the same, and t
     break;
   }
   await page.call('request', { entry: 'plate.ts' });
+});
+
+test.each([
+  [
+    'the project’s drive is away',
+    /Is its drive connected/,
+    async ({ project }: { readonly project: string }) => {
+      await rename(project, `${project}-away`);
+      return () => rename(`${project}-away`, project);
+    },
+  ],
+  [
+    'there is no Git',
+    /^Install Git to keep a history/,
+    async () => {
+      const { PATH = '' } = process.env;
+      vi.stubEnv('PATH', '/none');
+      return async () => void vi.stubEnv('PATH', PATH);
+    },
+  ],
+])('a project that is opened while %s is saved once that is over', async (_, why, take) => {
+  const stage = await openPage();
+  await writeFile(join(stage.project, 'part.kcl'), 'width = 1');
+  const giveBack = await take(stage);
+  const page = stage.openPage();
+  const told: unknown[] = [];
+  const follow = async () => {
+    for await (const frame of page.listen('revisions', undefined)) told.push(frame);
+  };
+  void follow().catch(() => undefined); // it ends with the page
+  const message = expect.stringMatching(why);
+  await expect
+    .poll(() => told)
+    .toEqual([{ kind: 'event', value: { type: 'revisions.unavailable', message } }]);
+  const save = () => page.call('revision', { request: { type: 'save' } });
+  expect(await save()).toEqual({ status: 'failed', reason: message });
+
+  await giveBack();
+  await eventually(() => expect(told.at(-1)).toMatchObject({ kind: 'status' })); // unasked
+  await writeFile(join(stage.project, 'part.kcl'), 'width = 10');
+  expect(await save()).toMatchObject({ status: 'saved' });
+  await stage.host.dispose();
 });
 
 test('the maker can learn how backups go, and of failures of Git', async () => {

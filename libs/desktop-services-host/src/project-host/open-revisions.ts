@@ -1,8 +1,9 @@
 import { join } from 'node:path';
-import { messageOf, sha256Hex } from '@zorlen/core';
+import { codeOf, messageOf, sha256Hex } from '@zorlen/core';
 import { NodeFsProvider, qivPathPolicy } from '@zorlen/filesystem';
 import { syncEntry } from '@zorlen/usage-reports';
 import type { HostServices, RevisionsHost, RevisionsProject } from '../parts.ts';
+import { openInTime } from './late-opening.ts';
 import { turnsOf } from './turns-when-open.ts';
 
 export interface OpenRevisionsOptions extends Pick<
@@ -13,7 +14,7 @@ export interface OpenRevisionsOptions extends Pick<
   readonly dataFolder: string;
 }
 
-/** Keeps the history of a project that this computer's Git can keep. All others open without one. */
+/** Keeps the history of a project that this computer's Git can keep. All others open without one, until that has changed. */
 export function openRevisions(
   { workspaceRoot, projectId, fileSystem, admitFolder }: RevisionsProject,
   {
@@ -32,10 +33,17 @@ export function openRevisions(
   // Of all the folders that the project's branches have, none may lack the store of its large files.
   const largeObjectStore = join(workspaceRoot, '.git', 'lfs', 'objects');
   const releases: (() => void)[] = [];
+  const release = () => {
+    for (const end of releases.splice(0)) end();
+  };
   // The first picture of a model waits for this process to load, and needs no history.
   const loading = import('@zorlen/revisions');
-  const opening = Promise.all([loading, programsReady]).then(([{ openProjectRevisions }]) =>
-    openProjectRevisions({
+  let lastReason: string | undefined;
+  const open = async () => {
+    const [{ openProjectRevisions }] = await Promise.all([loading, programsReady]);
+    let isOpen = false;
+    const isFirst = lastReason === undefined;
+    const revisions = await openProjectRevisions({
       workspaceRoot,
       projectId,
       openFolder(root) {
@@ -51,20 +59,27 @@ export function openRevisions(
       relayFolder: join(dataFolder, 'remotes', shortIdOf(workspaceRoot)),
       warn,
       cloudAccount: () => agentConfiguration()?.cloud,
-      engineFailed: (failure) => post({ type: 'revision-engine-failed', ...failure }),
+      engineFailed: (failure) => {
+        if (isFirst || isOpen) post({ type: 'revision-engine-failed', ...failure });
+      },
       syncAttempted: (attempt) => reports?.record(syncEntry(attempt, 'desktop')),
-    }),
-  );
-  opening.catch((error: unknown) => warn('This project has no history.', error));
+    });
+    isOpen = true;
+    return revisions;
+  };
+  const opening = openInTime(open, (error) => {
+    release();
+    const reason = messageOf(error);
+    if (reason !== lastReason) warn('This project has no history for now.', error);
+    lastReason = reason;
+    return ['FOLDER_MISSING', 'ENGINE_UNAVAILABLE'].includes(codeOf(error) ?? '');
+  });
   const endHurry = fileSystem.pending.subscribe(
     ({ root, paths }) =>
-      void opening.then(
-        (revisions) => revisions.hurryLargeFiles(root, paths),
-        () => undefined,
-      ),
+      void opening.opened.then((revisions) => revisions.hurryLargeFiles(root, paths)),
   );
   const channel = loading.then(({ serveRevisions }) => serveRevisions(opening));
-  const history = async () => (await opening).history;
+  const history = async () => (await opening.open()).history;
   return {
     turns: turnsOf(opening, { workspaceRoot, projectId }),
     history: {
@@ -81,11 +96,11 @@ export function openRevisions(
     },
     async close() {
       endHurry();
-      const revisions = await opening.catch(() => undefined);
+      const revisions = await opening.end();
       try {
         await revisions?.close();
       } finally {
-        for (const release of releases) release();
+        release();
       }
     },
   };

@@ -1,41 +1,71 @@
 import type { ProjectRevisions, TurnSessions, TurnWorkplaces } from '@zorlen/revisions';
 import { createPushQueue } from '@zorlen/rpc';
 import type { SettlementFact, TurnKey, TurnPlacementPort } from '@zorlen/types';
+import type { LateOpening } from './late-opening.ts';
 
 type Turns = Pick<TurnSessions, 'placement' | 'executions'>;
 
-/** Places turns once the history is open. Where it can't be kept, agents work all the same, and nothing is saved. */
+/**
+ * Places turns once the history is open. Where it can't be kept, agents work all the same, and nothing is saved. A turn that
+ * began so ends so, also where there is a history by then.
+ */
 export function turnsOf(
-  opening: Promise<Pick<ProjectRevisions, 'turns'>>,
+  opening: Pick<LateOpening<Pick<ProjectRevisions, 'turns'>>, 'open' | 'opened'>,
   project: { readonly workspaceRoot: string; readonly projectId: string },
 ): Turns {
-  const turns = opening.then(
-    (revisions): Turns => revisions.turns,
-    () => unsavedTurns(project),
-  );
+  const without = unsavedTurns(project);
+  const unsavedRuns = new Set<string>();
+  const isOpen = () =>
+    opening.open().then(
+      () => true,
+      () => false,
+    );
+  const isSaved = async (runId: string) => !unsavedRuns.has(runId) && (await isOpen());
+  const executionsOf = async ({ runId }: Pick<TurnKey, 'runId'>) =>
+    (await isSaved(runId)) ? (await opening.opened).turns.executions : without.executions;
   let checkoutsDirectory = ''; // before, no turn has a folder there
-  void turns.then(({ executions }) => ({ checkoutsDirectory } = executions));
+  void opening.opened.then(({ turns }) => ({ checkoutsDirectory } = turns.executions));
   return {
     placement<Tools>(workplaces: TurnWorkplaces<Tools>): TurnPlacementPort<Tools> {
-      const port = turns.then(({ placement }) => placement(workplaces));
+      const early = without.placement(workplaces);
+      const late = opening.opened.then(({ turns }) => turns.placement(workplaces));
+      const portNow = async () => ((await isOpen()) ? late : early);
+      const portOf = async ({ runId }: TurnKey) => ((await isSaved(runId)) ? late : early);
       return {
-        admit: async (request) => (await port).admit(request),
-        complete: async (request) => (await port).complete(request),
-        abandon: async (request) => (await port).abandon(request),
-        acknowledge: async (request) => (await port).acknowledge(request),
-        reconcile: async (request) => (await port).reconcile(request),
-        async *settlements(options) {
-          yield* (await port).settlements(options);
+        async admit(request) {
+          const port = await portOf(request.key);
+          if (port === early) unsavedRuns.add(request.key.runId);
+          return port.admit(request);
         },
-        pull: async (request) => (await port).pull!(request),
-        publish: async (request) => (await port).publish!(request),
+        complete: async (request) => (await portOf(request.key)).complete(request),
+        abandon: async (request) => (await portOf(request.key)).abandon(request),
+        async acknowledge(request) {
+          const answer = await (await portOf(request.key)).acknowledge(request);
+          unsavedRuns.delete(request.key.runId);
+          return answer;
+        },
+        reconcile: async (request) => (await portNow()).reconcile(request),
+        async *settlements(options) {
+          if (await isOpen()) return yield* (await late).settlements(options);
+          const queue = createPushQueue<SettlementFact>();
+          const pass = async (port: TurnPlacementPort<Tools>) => {
+            for await (const fact of port.settlements(options)) queue.push(fact);
+            queue.close();
+          };
+          void pass(early);
+          late.then(pass).catch((error: unknown) => queue.close({ error }));
+          yield* queue.iterable;
+        },
+        pull: async (request) => (await portNow()).pull!(request),
+        publish: async (request) => (await portNow()).publish!(request),
       };
     },
     executions: {
-      hold: async (execution) => (await turns).executions.hold(execution),
-      release: async (execution) => (await turns).executions.release(execution),
-      close: async (key) => (await turns).executions.close(key),
-      leases: async () => (await turns).executions.leases(),
+      hold: async (execution) => (await executionsOf(execution.key)).hold(execution),
+      release: async (execution) => (await executionsOf(execution.key)).release(execution),
+      close: async (key) => (await executionsOf(key)).close(key),
+      leases: async () =>
+        ((await isOpen()) ? (await opening.opened).turns : without).executions.leases(),
       get checkoutsDirectory() {
         return checkoutsDirectory;
       },

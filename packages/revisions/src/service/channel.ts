@@ -4,6 +4,7 @@ import {
   revisionRequestSchema,
   type RevisionFileText,
   type RevisionRequest,
+  type SaveAnswer,
 } from '../channel/requests.ts';
 import type { RevisionChannelFrame } from '../channel/status.ts';
 import type { FileChange } from '../contract/history.ts';
@@ -20,17 +21,36 @@ export interface RevisionChannel {
   events(signal: AbortSignal): AsyncIterable<RevisionChannelFrame>;
 }
 
+/** Revisions that may not be there yet, such as those on a drive that is away. */
+export interface RevisionsOpening {
+  /** Fails with what is missing, and tries again the next time. */
+  open(): Promise<ProjectRevisions>;
+  /** Settles once they are open, however late. */
+  readonly opened: Promise<ProjectRevisions>;
+}
+
 /** Serves pages from the start on, while the revisions still open. */
-export function serveRevisions(opening: Promise<ProjectRevisions>): RevisionChannel {
+export function serveRevisions(opening: RevisionsOpening): RevisionChannel {
   return {
     async request(request) {
-      return answer(await opening, revisionRequestSchema.parse(request));
+      const asked = revisionRequestSchema.parse(request);
+      try {
+        await opening.open();
+      } catch (error) {
+        if (asked.type !== 'save') throw error;
+        return { status: 'failed', reason: messageOf(error) } satisfies SaveAnswer;
+      }
+      return answer(await opening.opened, asked);
     },
     events(signal) {
       const queue = createPushQueue<RevisionChannelFrame>();
       onAbort(signal, () => queue.close());
       const follow = async () => {
-        const { frames, status, takeNotices } = await opening;
+        const { frames, status, takeNotices } = await opening.open().catch((error: unknown) => {
+          const value = { type: 'revisions.unavailable', message: messageOf(error) };
+          queue.push({ kind: 'event', value });
+          return opening.opened;
+        });
         queue.push({ kind: 'status', value: status });
         for (const value of takeNotices()) queue.push({ kind: 'event', value });
         onAbort(
@@ -38,10 +58,7 @@ export function serveRevisions(opening: Promise<ProjectRevisions>): RevisionChan
           frames.subscribe((frame) => queue.push(frame)),
         );
       };
-      follow().catch((error: unknown) => {
-        const value = { type: 'revisions.unavailable', message: messageOf(error) };
-        queue.push({ kind: 'event', value });
-      });
+      void follow();
       return queue.iterable;
     },
   };

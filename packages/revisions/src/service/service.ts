@@ -43,6 +43,7 @@ import { openChildren } from './children.ts';
 import { createLargeFiles } from './large-files.ts';
 import { createRevisionFolders } from './revision-folders.ts';
 import { createIdleSaves } from './idle-saves.ts';
+import { assertReady } from './readiness.ts';
 import { withRoutes } from './status.ts';
 
 export interface ProjectRevisionsOptions {
@@ -138,6 +139,7 @@ export async function openProjectRevisions(
 ): Promise<ProjectRevisions> {
   const { workspaceRoot, projectId, openFolder, warn } = options;
   const { computer = hostname().replace(/\.local$/, '') } = options;
+  await assertReady(workspaceRoot);
   // Beside the project, so that no checkout lies in another.
   const directory = join(workspaceRoot, '..', '.qiv', 'checkouts', projectId);
   const cloud = createCloudService(options.cloudAccount ?? (() => undefined));
@@ -279,7 +281,12 @@ export async function openProjectRevisions(
     },
     warn,
   });
-  await checkoutsOf(project);
+  await checkoutsOf(project).catch(async (error: unknown) => {
+    stopMoves();
+    project.stop();
+    await marks.release(); // it may be tried again
+    throw error;
+  });
   const removeCheckout: ProjectRevisions['removeCheckout'] = async ({
     checkoutId,
     requestId = randomUuid(),
