@@ -22,8 +22,10 @@ export {
   isRepository,
   isRepositoryWith,
   nestedControlPaths,
+  repositoryAround,
   type ControlPaths,
 } from './obeyed/control-paths.ts';
+export { gitProgramsOf, type GitPrograms } from './obeyed/git-programs.ts';
 export {
   isRepositoryHead,
   obeyedPaths,

@@ -77,3 +77,14 @@ export function isRepositoryWith(entries: readonly { readonly name: string }[]):
   const has = (wanted: string) => entries.some(({ name }) => name.toLowerCase() === wanted);
   return has('head') && (has('commondir') || (has('objects') && has('refs')));
 }
+
+/** The repository to which Git takes a folder to belong: its own or the nearest one above, as far as these folders go. */
+export async function repositoryAround(foldersUp: readonly string[]): Promise<string | undefined> {
+  for (const folder of foldersUp) {
+    const entry = join(folder, '.git');
+    const stats = await lstat(entry).catch(() => undefined);
+    if (stats?.isFile() || (stats && (await isRepository(entry)))) return entry;
+    if (await isRepository(folder)) return folder;
+  }
+  return undefined;
+}
