@@ -91,6 +91,9 @@ export function createOperations(
     /** Gives this device another name, since a remote has another log under this one. */
     retire: (ref: string) => log.retire(ref.slice(`${opsRefs}/`.length)),
 
+    /** Git found that something is missing. */
+    lookAgain: log.lookAgain,
+
     async settled(): Promise<void> {
       await Promise.all(pending);
     },

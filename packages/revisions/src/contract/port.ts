@@ -21,6 +21,8 @@ export interface RevisionPort {
   initStore(options?: InitStoreOptions): Promise<void>;
   /** Packs what many saves have left, if there is enough of it. Best when nobody works. */
   tidyStore(): Promise<void>;
+  /** Whether the store holds these revisions with all before them and everything in them. */
+  isWhole(revisionIds: readonly string[]): Promise<boolean>;
 
   readRevision(revisionId: string): Promise<RevisionRecord | undefined>;
   readTree(

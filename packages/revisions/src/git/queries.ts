@@ -18,7 +18,7 @@ import { listWholeTreeOf } from './trees.ts';
 
 type HistoryQueries = Pick<
   RevisionPort,
-  'log' | 'divergence' | 'mergeBase' | 'firstParentChanges' | 'diff' | 'renames'
+  'isWhole' | 'log' | 'divergence' | 'mergeBase' | 'firstParentChanges' | 'diff' | 'renames'
 >;
 
 export function createHistoryQueries(
@@ -33,6 +33,12 @@ export function createHistoryQueries(
   };
 
   return {
+    async isWhole(revisionIds) {
+      if (revisionIds.length === 0) return true;
+      const { exitCode } = await store.run(['rev-list', '--objects', '--quiet', ...revisionIds]);
+      return exitCode === 0;
+    },
+
     async log({ heads, without = [], limit }: LogOptions = {}): Promise<RevisionEntry[]> {
       const from = (heads ?? (await listRefs()).map(({ head }) => head)).filter(isRevisionId);
       const commits = await prefetchCommits(store, from, without, limit);

@@ -71,7 +71,14 @@ const appendAttempts = 5;
 
 type LogPort = Pick<
   RevisionPort,
-  'listRefs' | 'readRef' | 'readTree' | 'writeRevision' | 'updateRef'
+  | 'isWhole'
+  | 'listRefs'
+  | 'listTree'
+  | 'readRef'
+  | 'readRevision'
+  | 'readTree'
+  | 'writeRevision'
+  | 'updateRef'
 >;
 
 interface LogState {
@@ -102,6 +109,67 @@ export function createOperationLog(port: LogPort, record: ControlRecord<RecordDe
     return { head, tree: tree ?? new ImmutableRevisionTree() };
   };
 
+  /** All that can still be read. Lines are only ever added, so the latest version of a segment has the most. */
+  const readableSegmentsOf = async (head: string) => {
+    const segments = new Map<string, { readonly content: Uint8Array }>();
+    let id: string | undefined = head;
+    while (id !== undefined) {
+      const files = await port.listTree(id).catch(() => undefined);
+      let isWhole = files !== undefined;
+      for (const { path } of files ?? []) {
+        if (segments.has(path)) continue;
+        const tree = await port.readTree(id, { paths: [path] }).catch(() => undefined);
+        const content = tree?.get(path);
+        if (content) segments.set(path, { content });
+        else isWhole = false;
+      }
+      if (isWhole) break;
+      id = (await port.readRevision(id).catch(() => undefined))?.parents[0];
+    }
+    return segments;
+  };
+
+  /**
+   * The person's own Git may clean up just while a line is written, and take a part of it along. From then on it would fail
+   * whenever it cleans up. So a log that lacks something begins anew, with the lines that are left.
+   */
+  const mend = async (person: Person) => {
+    const logs = await port.listRefs(opsRefs);
+    const copies = (await port.listRefs('refs/qiv/remotes')).filter(({ name }) =>
+      copiedLog.test(name),
+    );
+    if (await port.isWhole([...logs, ...copies].map(({ head }) => head))) return;
+    for (const { name, head } of copies) {
+      if (!(await port.isWhole([head]))) await port.updateRef({ name, expectedHead: head });
+    }
+    for (const { name, head } of logs) {
+      if (await port.isWhole([head])) continue;
+      const tree = new ImmutableRevisionTree().with(await readableSegmentsOf(head));
+      const next = await writeLog(tree, [], person, Date.now());
+      await port.updateRef({ name, expectedHead: head, head: next });
+      written.delete(name);
+    }
+  };
+  let mended: Promise<void> | undefined;
+  /** Where that fails, lines are added as they were. */
+  const mendOnce = (person: Person) => (mended ??= mend(person).catch(() => undefined));
+
+  const writeLog = async (
+    tree: ImmutableRevisionTree,
+    parents: readonly string[],
+    actor: Person,
+    createdAt: number,
+  ): Promise<string> => {
+    const { commitId } = await port.writeRevision({
+      tree,
+      parents,
+      provenance: { source: 'user', actor, capture: 'save', via: 'log', createdAt },
+      summary: { generated: 'Operation log' },
+      largeObjects: false,
+    });
+    return commitId;
+  };
+
   /** Returns whether the log was still as it was known. */
   const appendOnce = async (deviceId: string, person: Person, entry: OpsEntry) => {
     const name = opsRefName(deviceId);
@@ -113,19 +181,8 @@ export function createOperationLog(port: LogPort, record: ControlRecord<RecordDe
     const line = Buffer.from(`${JSON.stringify(entry)}\n`);
     const content = Buffer.concat([tree.get(path) ?? new Uint8Array(), line]);
     const next = tree.with(new Map([[path, { content }]]));
-    const { commitId } = await port.writeRevision({
-      tree: next,
-      parents: head === undefined ? [] : [head],
-      provenance: {
-        source: 'user',
-        actor: person,
-        capture: 'save',
-        via: 'log',
-        createdAt: entry.at,
-      },
-      summary: { generated: 'Operation log' },
-      largeObjects: false,
-    });
+    const parents = head === undefined ? [] : [head];
+    const commitId = await writeLog(next, parents, person, entry.at);
     const { status } = await port.updateRef({ name, expectedHead: head, head: commitId });
     if (status !== 'updated') return false;
     written.set(name, { head: commitId, tree: next });
@@ -144,6 +201,7 @@ export function createOperationLog(port: LogPort, record: ControlRecord<RecordDe
     append: (actor: RevisionActor, entry: OpsEntry): Promise<void> =>
       inOrder(async () => {
         const person = personOf(actor);
+        await mendOnce(person);
         const deviceId = await deviceOf(person);
         for (let attempt = 0; attempt < appendAttempts; attempt += 1) {
           if (await appendOnce(deviceId, person, entry)) return;
@@ -161,7 +219,15 @@ export function createOperationLog(port: LogPort, record: ControlRecord<RecordDe
 
     /** All entries, in the order they were noted. */
     read: (actor: RevisionActor): Promise<OpsEntry[]> =>
-      inOrder(async () => readAt(await port.readRef(opsRefName(await deviceOf(personOf(actor)))))),
+      inOrder(async () => {
+        await mendOnce(personOf(actor));
+        return readAt(await port.readRef(opsRefName(await deviceOf(personOf(actor)))));
+      }),
+
+    /** Looks with the next line whether any are missing. */
+    lookAgain(): void {
+      mended = undefined;
+    },
 
     /** The logs of this computer, and those of others as the backup had them last. */
     async readAll(): Promise<KnownEntry[]> {

@@ -23,12 +23,20 @@ export function withFailureReports(
       } catch (error) {
         const failure = engineFailureOf(error);
         if (failure) report(failure);
+        if (failure && isAtHostOnly.test(failure.detail ?? '')) {
+          throw new RevisionPortError('UNKNOWN_REVISION', atHostOnly, { cause: error });
+        }
         throw error;
       }
     },
   ]);
   return Object.fromEntries(observed) as RevisionPort;
 }
+
+/** The person cloned the project without its older files, and Git only fetches those on its own from whom nobody has named. */
+const isAtHostOnly = /lazy fetching disabled|from promisor remote/;
+const atHostOnly =
+  'This clone has no older files: only the host that it came from has them. “git fetch --refetch --no-filter” brings them here.';
 
 function engineFailureOf(error: unknown): EngineFailure | undefined {
   if (!(error instanceof RevisionPortError)) return undefined;

@@ -184,7 +184,10 @@ export async function openProjectRevisions(
     savesToTidy -= 1;
     if (savesToTidy > 0) return;
     savesToTidy = savesBetweenTidying;
-    port.tidyStore().catch((error: unknown) => warn('The history could not be packed.', error));
+    port.tidyStore().catch((error: unknown) => {
+      actors.operations.lookAgain();
+      warn('The history could not be packed.', error);
+    });
   };
   const hear = (fact: EmittedFact) => {
     switch (fact.type) {
@@ -430,7 +433,8 @@ export async function openProjectRevisions(
 }
 
 function tellOfRepositoryAround(folder: string): RevisionEvent {
-  const message = `This folder lies in your repository “${basename(folder)}”, which stays as it is. Qiv keeps the history of this project in a repository of its own.`;
+  const name = basename(folder);
+  const message = `This folder lies in your repository “${name}”, which stays as it is. Qiv keeps the history of this project in a repository of its own. Where the folder is new in “${name}”, “git add” takes it as a link there, and clones have it empty. To avoid that, open “${name}” itself.`;
   return { type: 'toast.ownRepository', message };
 }
 
