@@ -5,24 +5,32 @@ import { expect, test, vi } from 'vitest';
 import { openWorkedProject } from '../fixtures/worked-project.ts';
 import { maximumHeldFileBytes } from '../capture/holding.ts';
 import { readLfsPointer } from '../large-objects/pointer.ts';
+import { largeObjectThresholdBytes } from '../large-objects/policy.ts';
 
 const scan = () => randomBytes(maximumHeldFileBytes + 1);
 
 test('a save looks again where the store was cleaned up since the files were read', async () => {
   const project = await openWorkedProject(undefined, { 'a.kcl': '1' });
   const { git, write, save, revisions } = project;
-  await project.verb('createBranch', 'side'); // what is known of the files is forgotten then
   const { port } = revisions;
   const writeRevision = port.writeRevision.bind(port);
-  const cleanUp = vi.spyOn(port, 'writeRevision').mockImplementationOnce((revision) => {
-    git('prune', '--expire=now');
+  let tries = 0;
+  vi.spyOn(port, 'writeRevision').mockImplementation((revision) => {
+    // The log of operations is written, too.
+    if (revision.tree.entries().some(({ deferred }) => deferred)) {
+      tries += 1;
+      if (tries === 1) git('prune', '--expire=now');
+    }
     return writeRevision(revision);
   });
-  write('scan.bin', scan());
+  // More than is held in memory, so the store alone has some of them.
+  for (let index = 0; index < 14; index += 1) {
+    write(`scan-${index}.bin`, Buffer.alloc(largeObjectThresholdBytes - 1, `${index} `));
+  }
   expect(await save()).toMatchObject({ status: 'saved' });
-  expect(cleanUp).toHaveBeenCalledTimes(2);
+  expect(tries).toBe(2);
   git('fsck', '--full', '--strict');
-  expect(git('rev-parse', 'HEAD:scan.bin')).toBe(git('hash-object', 'scan.bin'));
+  expect(git('status', '--porcelain')).toBe('');
 });
 
 test('a save reads files again whose revision was taken back and cleaned up', async () => {
