@@ -47,6 +47,12 @@ export { adopt, isAdopted, NativeScope, release, type NativeObject } from './sco
 export { secondOcctWasmUrl, startSecondOcctBuild, type SecondOcctBuild } from './second-build.ts';
 export { extractShapeEdges } from './shape-edges.ts';
 export { extractShapeFaces, type ShapeFaces } from './shape-faces.ts';
+export {
+  combineSolids,
+  type CombinationSettings,
+  type CombinedSolids,
+} from './booleans/combine-solids.ts';
+export type { BooleanKind } from './booleans/contradictions.ts';
 export { createEmptyShapeIssue, createModelWarning, findShapeIssue } from './shape-issues.ts';
 export { startOcctForKernel, type KernelOcctBuild } from './start-for-kernel.ts';
 export type { ResolvedInterface, StepSolid } from './step/step-solid.ts';

@@ -1,7 +1,7 @@
+import { combineSolids } from '@zorlen/opencascade';
 import type { OfflineEngine } from './engine.ts';
 import type { OfflineProfile, SolidEntity, SolidTables, SweepResult } from './entities.ts';
-import { OfflineEngineError } from './errors.ts';
-import { algoHistory, rebaseSolid, remapIds } from './history.ts';
+import { rebaseSolid, remapIds, type ShapeHistory } from './history.ts';
 import { bodyOf } from './pieces.ts';
 import { ShapeIndex } from './subshapes.ts';
 
@@ -51,21 +51,13 @@ export function mergeInto(
   tool: SolidTables,
   cut: boolean,
 ): void {
-  const Operation = cut ? oc.BRepAlgoAPI_Cut : oc.BRepAlgoAPI_Fuse;
-  const operation = new Operation(parent.shape, tool.shape, new oc.Message_ProgressRange());
-  if (!operation.IsDone() || operation.HasErrors()) {
-    throw new OfflineEngineError(
-      'Merging the extrusion into its parent solid failed',
-      'internal_engine',
-    );
-  }
-  const result = bodyOf(oc, operation.Shape());
-  const history = algoHistory(operation);
+  using combined = combineSolids(oc, cut ? 'cut' : 'fuse', parent.shape, [tool.shape]);
+  const result = bodyOf(oc, combined.shape);
+  const history: ShapeHistory = { modified: combined.imagesOf };
   const index = new ShapeIndex(oc, result, ['TopAbs_FACE', 'TopAbs_EDGE']);
   const faces = remapIds(oc, tool.faces, history, index);
   const edges = remapIds(oc, tool.edges, history, index);
   rebaseSolid(oc, parent, result, history);
   for (const [id, face] of faces) parent.faces.set(id, face);
   for (const [id, edge] of edges) parent.edges.set(id, edge);
-  operation.delete();
 }

@@ -35,6 +35,10 @@ const drafted = (profile: string, length: number, degrees: number) =>
 /** The radius of 5 mm after 2 mm of a draft of 30°. */
 const END = 5 - 2 * Math.tan(Math.PI / 6);
 
+/** What a curve through (-50, 0), (0, 1) and (50, 0) covers to both sides of its middle. */
+const lens = (half: number) =>
+  1250.5 ** 2 * Math.asin(half / 1250.5) + half * Math.sqrt(1250.5 ** 2 - half ** 2) - 2499 * half;
+
 /** What a fillet of 1 mm takes from each millimetre of a right-angled edge. */
 const FILLET = 1 - Math.PI / 4;
 
@@ -222,6 +226,38 @@ test.for<[what: string, source: string, volume: number, box?: number[][]]>([
       square(YZ, offset = 4, isUpright = false),
     ])`,
     64,
+  ],
+  [
+    'a bolt whose thread runs out of it',
+    `path = helix(angleStart = 0, ccw = true, revolutions = 3, length = 3, radius = 3,
+      axis = { origin = [0, 0, -0.5], direction = [0, 0, 1] })
+    groove = startSketchOn(XZ)
+      |> startProfile(at = [2, -0.5])
+      |> line(end = [1.1, 0.44])
+      |> line(end = [0, -0.88])
+      |> close()
+      |> sweep(path = path)
+    subtract([extrude(${disc(3)}, length = 2)], tools = [groove])`,
+    Math.PI * (18 - 64 / 15),
+  ],
+  [
+    'a curved plate with a window of which one side almost follows it',
+    `plate = startSketchOn(XZ)
+      |> startProfile(at = [-50, -5])
+      |> line(endAbsolute = [50, -5])
+      |> line(endAbsolute = [50, 5])
+      |> arc(interiorAbsolute = [0, 6], endAbsolute = [-50, 5])
+      |> close()
+      |> extrude(length = 100, symmetric = true)
+    window = startSketchOn(XY)
+      |> startProfile(at = [-30, 0])
+      |> line(endAbsolute = [30, 0])
+      |> line(endAbsolute = [30.001, 10])
+      |> line(endAbsolute = [-30, 10])
+      |> close()
+      |> extrude(length = 60, symmetric = true)
+    subtract([plate], tools = [window])`,
+    100 * (1000 + lens(50)) - 10 * (600 + lens(30)) - 0.005 * (10 + 0.64),
   ],
 ])('%s is as large as it should be', async ([, source, volume, box]) => {
   const solids = await run(source);

@@ -1,10 +1,10 @@
+import { combineSolids } from '@zorlen/opencascade';
 import type { OfflineEngine } from '../engine.ts';
 import type { IdTable, SolidEntity } from '../entities.ts';
-import { badRequest, OfflineEngineError } from '../errors.ts';
-import { algoHistory, remapIds } from '../history.ts';
+import { badRequest } from '../errors.ts';
+import { remapIds, type ShapeHistory } from '../history.ts';
 import { helpersFor } from '../native-helpers.ts';
 import type { OpenCascadeInstance, Shape } from '../native-types.ts';
-import { toShapeList } from '../native-values.ts';
 import { bodyOf, topLevelPieces } from '../pieces.ts';
 import { ShapeIndex } from '../subshapes.ts';
 import type { CommandHandlers } from './command-types.ts';
@@ -97,26 +97,12 @@ function applyBoolean(
   partners: readonly SolidEntity[],
 ): void {
   if (partners.length === 0) return;
-  const operation = {
-    union: () => new oc.BRepAlgoAPI_Fuse(),
-    intersection: () => new oc.BRepAlgoAPI_Common(),
-    subtract: () => new oc.BRepAlgoAPI_Cut(),
-  }[kind]();
-  operation.SetArguments(toShapeList(oc, [solid.shape]));
-  operation.SetTools(
-    toShapeList(
-      oc,
-      partners.map(({ shape }) => shape),
-    ),
-  );
-  operation.Build(new oc.Message_ProgressRange());
-  if (!operation.IsDone() || operation.HasErrors()) {
-    throw new OfflineEngineError(`The ${names[kind]} of the solids failed`, 'internal_engine');
-  }
-  const shape = bodyOf(oc, operation.Shape());
+  const tools = partners.map(({ shape }) => shape);
+  using combined = combineSolids(oc, operations[kind], solid.shape, tools);
+  const shape = bodyOf(oc, combined.shape);
   if (helpersFor(oc).isEmpty(shape)) throw badRequest(nothingLeft[kind]);
 
-  const history = algoHistory(operation);
+  const history: ShapeHistory = { modified: combined.imagesOf };
   const index = new ShapeIndex(oc, shape, ['TopAbs_FACE', 'TopAbs_EDGE']);
   const moved = [solid, ...partners].map(({ faces, edges }) => ({
     faces: remapIds(oc, faces, history, index),
@@ -128,10 +114,9 @@ function applyBoolean(
   solid.edges = new Map(moved.toReversed().flatMap(({ edges }) => [...edges]));
   solid.sweeps.push(...partners.flatMap(({ sweeps }) => sweeps));
   solid.features.push(...partners.flatMap(({ features }) => features));
-  operation.delete();
 }
 
-const names = { union: 'union', intersection: 'intersection', subtract: 'subtraction' };
+const operations = { union: 'fuse', intersection: 'common', subtract: 'cut' } as const;
 
 const nothingLeft = {
   union: 'The solids are empty',

@@ -1,0 +1,93 @@
+import type { TopoDS_Shape } from 'replicad-opencascadejs';
+import type { OpenCascadeInstance } from '../instance.ts';
+import type { BooleanKind } from './contradictions.ts';
+import { combineInHalves } from './halves.ts';
+import { inSuccession, runBoolean, type BooleanSettings, type BooleanStep } from './steps.ts';
+
+export interface CombinedSolids extends Disposable {
+  readonly shape: TopoDS_Shape;
+  /** Whether faces or edges that continue each other were joined. */
+  readonly isSimplified: boolean;
+  /** What a face or an edge of the solids has become. Gives nothing for one that is gone or unchanged. */
+  imagesOf(part: TopoDS_Shape): readonly TopoDS_Shape[];
+}
+
+export interface CombinationSettings extends Pick<BooleanSettings, 'glue'> {
+  /** Joins faces and edges that continue each other. */
+  readonly simplify?: boolean;
+  /** Fails where the first attempt does, for those who have another way. */
+  readonly onlyOnce?: boolean;
+}
+
+/**
+ * Joins solids, cuts tools out of one, or gives what a solid has in common with a tool. OpenCascade may take solids that
+ * cross for such that don't. Then other ways are tried, and if none helps, this fails.
+ */
+export function combineSolids(
+  oc: OpenCascadeInstance,
+  kind: BooleanKind,
+  part: TopoDS_Shape,
+  tools: readonly TopoDS_Shape[],
+  settings: CombinationSettings = {},
+): CombinedSolids {
+  const result = findRightResult(oc, kind, part, tools, settings);
+  const isTidied = settings.simplify || result.isDivided;
+  const shape = isTidied ? result.simplify() : result.shape;
+  return {
+    shape,
+    isSimplified: !shape.IsSame(result.shape),
+    imagesOf: result.imagesOf,
+    [Symbol.dispose]: result[Symbol.dispose],
+  };
+}
+
+function findRightResult(
+  oc: OpenCascadeInstance,
+  kind: BooleanKind,
+  part: TopoDS_Shape,
+  tools: readonly TopoDS_Shape[],
+  { glue, onlyOnce }: CombinationSettings,
+): BooleanStep {
+  const first = runBoolean(oc, kind, part, tools, { glue });
+  if (first.isRight) return first;
+  first[Symbol.dispose]();
+  const [tool, ...others] = tools;
+  if (!onlyOnce && tool) {
+    if (others.length > 0) return combineOneByOne(oc, kind, part, tools);
+    const result = combineFuzzily(oc, kind, part, tool) ?? combineInHalves(oc, kind, part, tool);
+    if (result) return result;
+  }
+  throw new Error(
+    'The solids overlap, but OpenCascade puts them together as if they did not. Move one of them a little, or combine them in smaller steps.',
+  );
+}
+
+function combineOneByOne(
+  oc: OpenCascadeInstance,
+  kind: BooleanKind,
+  part: TopoDS_Shape,
+  tools: readonly TopoDS_Shape[],
+): BooleanStep {
+  const steps: BooleanStep[] = [];
+  for (const tool of tools) {
+    steps.push(findRightResult(oc, kind, steps.at(-1)?.shape ?? part, [tool], {}));
+  }
+  return inSuccession(steps);
+}
+
+/** In millimetres. They help where a plane almost follows a curved face, and make some other results wrong. */
+const FUZZY_VALUES = [1e-5, 1e-4];
+
+function combineFuzzily(
+  oc: OpenCascadeInstance,
+  kind: BooleanKind,
+  part: TopoDS_Shape,
+  tool: TopoDS_Shape,
+): BooleanStep | undefined {
+  for (const fuzzyValue of FUZZY_VALUES) {
+    const result = runBoolean(oc, kind, part, [tool], { fuzzyValue });
+    if (result.isRight) return result;
+    result[Symbol.dispose]();
+  }
+  return undefined;
+}

@@ -1,0 +1,134 @@
+import type {
+  BRepAlgoAPI_BuilderAlgo,
+  NCollection_List_TopoDS_Shape,
+  TopoDS_Shape,
+} from 'replicad-opencascadejs';
+import type { OpenCascadeInstance } from '../instance.ts';
+import { isContradictory, type BooleanKind } from './contradictions.ts';
+
+/** What one or several runs of OpenCascade have made of solids. */
+export interface BooleanStep extends Disposable {
+  readonly shape: TopoDS_Shape;
+  /** Whether the result is what the operation should give. */
+  readonly isRight: boolean;
+  /** Whether the result shows where a solid was divided on the way, until it is simplified. */
+  readonly isDivided: boolean;
+  /** What a face or an edge of the solids has become. Gives nothing for one that is gone or unchanged. */
+  imagesOf(part: TopoDS_Shape): readonly TopoDS_Shape[];
+  /** Joins faces and edges of the result that continue each other. Works once, on the last step. */
+  simplify(): TopoDS_Shape;
+}
+
+export interface BooleanSettings {
+  /** How far apart two places may lie that count as one, in millimetres. */
+  readonly fuzzyValue?: number;
+  /** What the solids are known to have in common. */
+  readonly glue?: Parameters<BRepAlgoAPI_BuilderAlgo['SetGlue']>[0] | undefined;
+}
+
+const algorithms = {
+  fuse: 'BRepAlgoAPI_Fuse',
+  cut: 'BRepAlgoAPI_Cut',
+  common: 'BRepAlgoAPI_Common',
+} as const;
+
+export function runBoolean(
+  oc: OpenCascadeInstance,
+  kind: BooleanKind,
+  part: TopoDS_Shape,
+  tools: readonly TopoDS_Shape[],
+  { fuzzyValue, glue }: BooleanSettings = {},
+): BooleanStep {
+  const builder = new oc[algorithms[kind]]();
+  if (fuzzyValue !== undefined) builder.SetFuzzyValue(fuzzyValue);
+  if (glue !== undefined) builder.SetGlue(glue);
+  const step = runBuilder(oc, builder, [part], tools);
+  const result = { kind, part, tools, shape: step.shape, modified: step.imagesOf };
+  return { ...step, isRight: !isContradictory(oc, result, takeShapes(builder.SectionEdges())) };
+}
+
+/** Cuts solids where the tools cross them, and takes nothing away. */
+export function runSplitter(
+  oc: OpenCascadeInstance,
+  shape: TopoDS_Shape,
+  tool: TopoDS_Shape,
+): BooleanStep {
+  return { ...runBuilder(oc, new oc.BRepAlgoAPI_Splitter(), [shape], [tool]), isDivided: true };
+}
+
+type Builder = InstanceType<OpenCascadeInstance['BRepAlgoAPI_Cut' | 'BRepAlgoAPI_Splitter']>;
+
+function runBuilder(
+  oc: OpenCascadeInstance,
+  builder: Builder,
+  shapes: readonly TopoDS_Shape[],
+  tools: readonly TopoDS_Shape[],
+): BooleanStep {
+  using shapeList = toList(oc, shapes);
+  using toolList = toList(oc, tools);
+  builder.SetArguments(shapeList);
+  builder.SetTools(toolList);
+  builder.SetNonDestructive(true); // else the tolerances of the solids grow, the more the closer they come to touching
+  builder.Build();
+  return {
+    shape: builder.Shape(),
+    isRight: true,
+    isDivided: false,
+    imagesOf: (part) => takeShapes(builder.Modified(part)),
+    simplify() {
+      builder.SimplifyResult(true, true, 1e-3);
+      return builder.Shape();
+    },
+    [Symbol.dispose]: () => builder.delete(),
+  };
+}
+
+/** What several steps have made, each of the result of the one before. */
+export function inSuccession(steps: readonly BooleanStep[]): BooleanStep {
+  return {
+    ...steps.at(-1)!,
+    ...inCommon(steps),
+    imagesOf: (part) =>
+      steps.reduce<readonly TopoDS_Shape[]>(
+        (parts, { imagesOf }) =>
+          parts.flatMap((one) => {
+            const images = imagesOf(one);
+            return images.length > 0 ? images : [one];
+          }),
+        [part],
+      ),
+  };
+}
+
+/** What several steps have made of different solids, or of the same. The shape is that of the last one. */
+export function sideBySide(steps: readonly BooleanStep[]): BooleanStep {
+  return {
+    ...steps.at(-1)!,
+    ...inCommon(steps),
+    imagesOf: (part) => steps.flatMap(({ imagesOf }) => imagesOf(part)),
+  };
+}
+
+function inCommon(steps: readonly BooleanStep[]) {
+  return {
+    isRight: steps.every(({ isRight }) => isRight),
+    isDivided: steps.some(({ isDivided }) => isDivided),
+    [Symbol.dispose]() {
+      for (const step of steps) step[Symbol.dispose]();
+    },
+  };
+}
+
+function toList(oc: OpenCascadeInstance, shapes: readonly TopoDS_Shape[]) {
+  const list = new oc.NCollection_List_TopoDS_Shape();
+  for (const shape of shapes) list.Append(shape);
+  return list;
+}
+
+/** Empties the list: else it would keep its shapes alive. */
+function takeShapes(list: NCollection_List_TopoDS_Shape): TopoDS_Shape[] {
+  using source = list;
+  const shapes: TopoDS_Shape[] = [];
+  for (; source.Size() > 0; source.RemoveFirst()) shapes.push(source.First());
+  return shapes;
+}
