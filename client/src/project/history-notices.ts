@@ -44,6 +44,7 @@ export function tellOfHistory(event: RevisionEvent, history: ProjectHistory): vo
     case 'toast.branch':
       return asked.delete(event['requestId']) ? tellOfBranch(event, history) : undefined;
     case 'toast.remote':
+      return showConfirmation(String(event['message'])); // how the backup stands later is told in the bar
     case 'toast.ownRepository':
       return showNotice(String(event['message']));
     case 'toast.projectArrived':

@@ -16,6 +16,7 @@ import type { LargeFilesLeft } from '../workflows/sync-failures.ts';
 import type { createMerge } from './branches.ts';
 import { chatRefs, type Chats } from './chats.ts';
 import type { Conflicts } from './conflicts.ts';
+import { createPushesAround, wordsOfDeclined } from './declined-branches.ts';
 import { exportsRef, type Exports } from './exports.ts';
 import { reasonOf } from './failures.ts';
 import type { Operations } from './operations.ts';
@@ -49,6 +50,7 @@ export interface BackupOptions {
 
 export function createBackupEffects(options: BackupOptions): SyncEffects {
   const { port, merge, conflicts, operations, chats, exports, transfers, queue, warn } = options;
+  const pushAround = createPushesAround(port);
   /** The heads of records that ours contain. */
   const taken = new Map<string, string>();
   let listed: { readonly remote: string; readonly refs: readonly NamedHead[] } | undefined;
@@ -94,14 +96,18 @@ export function createBackupEffects(options: BackupOptions): SyncEffects {
     return { authored: owed.filter(isOurs), records: withRecords ? owed.filter(isRecord) : [] };
   };
 
+  const placeNameOf = async (name: string): Promise<string> => {
+    const remote = (await port.listRemotes()).find((one) => one.name === name);
+    return remote ? hostOf(remote) : name;
+  };
+
   /** Several versions of a file are one to a person. */
   const namesOf = async (
     name: string,
     files: PushReport['largeFilesLeft'],
   ): Promise<LargeFilesLeft> => {
-    const remote = (await port.listRemotes()).find((one) => one.name === name);
     const paths = [...new Set(files.map(({ path }) => path))].toSorted();
-    return { remote: remote ? hostOf(remote) : name, paths };
+    return { remote: await placeNameOf(name), paths };
   };
 
   return {
@@ -220,6 +226,7 @@ export function createBackupEffects(options: BackupOptions): SyncEffects {
       let hasMoved = false;
       let refusal: PushedRefs['refusal'];
       let hasRecordsLeft = false;
+      const declined: { readonly name: string; readonly reason: string }[] = [];
       // Each save adds a line to the log, and a push of its own would double the way. It can go along where the remote is
       // known to take it: some refuse everything for one ref that they don't know.
       const goesAlong = ({ name, expected }: (typeof records)[number]) =>
@@ -236,7 +243,7 @@ export function createBackupEffects(options: BackupOptions): SyncEffects {
         try {
           const refs = group.map(({ name, expected }) => ({ name, expected }));
           const pushed = await transfers.run(signal, (signal) =>
-            port.push({
+            pushAround({
               remote,
               refs,
               repositoryUrl,
@@ -256,6 +263,7 @@ export function createBackupEffects(options: BackupOptions): SyncEffects {
             rejected.push({ ...ref, reason: isLost ? changedThere : reason });
             // Some hosts take branches only. Then the project is backed up all the same.
             if (!isAuthored(ref.name)) hasRecordsLeft = true;
+            else if (outcome.isDeclined) declined.push(outcome);
             else if (!isLost) refusal ??= { reason, code: codeOfRejection(reason) };
           }
         } catch (error) {
@@ -270,6 +278,9 @@ export function createBackupEffects(options: BackupOptions): SyncEffects {
         owed,
         hasMoved,
         hasRecordsLeft,
+        ...(declined.length > 0 && {
+          declined: wordsOfDeclined(await placeNameOf(remote), declined),
+        }),
         ...(largeFilesLeft.length > 0 && { largeFilesLeft: await namesOf(remote, largeFilesLeft) }),
         ...(refusal && { refusal }),
       };

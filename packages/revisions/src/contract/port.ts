@@ -435,4 +435,10 @@ export interface LargeFile extends LfsPointer {
 export type RefPushOutcome =
   | { readonly status: 'updated' | 'upToDate'; readonly name: string; readonly head: string }
   /** "leaseLost": the remote has something else under the name than was expected. */
-  | { readonly status: 'rejected'; readonly name: string; readonly reason: string };
+  | {
+      readonly status: 'rejected';
+      readonly name: string;
+      readonly reason: string;
+      /** The host's own rules forbid it, or something else that came with the same push. */
+      readonly isDeclined?: true;
+    };

@@ -1,5 +1,5 @@
 import type { RefPushOutcome } from '../contract/port.ts';
-import { gitStderrRefusal } from './refusals.ts';
+import { gitStderrRefusal, isStorageRefusal } from './refusals.ts';
 
 export interface OfferedRef {
   readonly name: string;
@@ -29,9 +29,17 @@ export function parsePushPorcelain(
     if (flag === '=') return { status: 'upToDate', name, head };
     if (flag !== '!') return { status: 'updated', name, head };
     const isLost = movedMeanwhile.test(summary) || (hasMoved && withOthers.test(summary));
-    return { status: 'rejected', name, reason: isLost ? 'leaseLost' : (said ?? reasonIn(summary)) };
+    if (isLost) return { status: 'rejected', name, reason: 'leaseLost' };
+    const reason = said?.replace(hookMark, '') ?? reasonIn(summary);
+    const isDeclined = declinedByRules.test(summary) && !isStorageRefusal(reason);
+    return { status: 'rejected', name, reason, ...(isDeclined && { isDeclined }) };
   });
 }
+
+/** Some hosts mark the words of their hooks for programs. */
+const hookMark = /^(?:[A-Z]+-)?HOOK-ERR:\s*/;
+
+const declinedByRules = /hook declined|rule violations|protected branch|prohibited/i;
 
 /** Tells that somebody else was faster. Git says so before it pushes, and the remote when it takes the refs over. */
 const movedMeanwhile =

@@ -28,6 +28,7 @@ async function openBackedUp() {
     server,
     host: new URL(url).host,
     hook: join(server.folderOf('plate.git'), 'hooks/pre-receive'),
+    git,
     there: server.gitOf('plate.git'),
     write,
     says,
@@ -101,4 +102,28 @@ test('a host that takes no large files gets everything else', async () => {
   server.refusal = undefined;
   await isWhole();
   expect(there('lfs', 'fsck', '--objects', 'main')).toContain('OK');
+});
+
+/** Lets nobody change "main", and refuses all that comes with it. */
+const protectingMain = `#!/bin/sh
+while read before after ref; do
+  if [ "$ref" = refs/heads/main ]; then
+    echo "GL-HOOK-ERR: You are not allowed to push code to protected branches on this project." >&2
+    exit 1
+  fi
+done`;
+
+test('a branch that nobody may change at the host keeps no other back', async () => {
+  const { host, hook, git, there, write, says, isWhole } = await openBackedUp();
+  writeFileSync(hook, protectingMain, { mode: 0o755 });
+  for (const name of ['one', 'two', 'three']) git('branch', name);
+  write('plate.scad', 'cube(2);');
+  const error = `${host} lets nobody change main. Allow it there, or go on in a branch of your own.`;
+  await says({ state: 'failed', reason: 'access', error, pendingCount: 1 });
+  const branches = 'main\none\nthree\ntwo';
+  expect(there('for-each-ref', '--format=%(refname:short)', 'refs/heads')).toBe(branches);
+  expect(there('show', 'main:plate.scad')).toBe('cube(1);');
+  rmSync(hook);
+  await isWhole();
+  expect(there('show', 'main:plate.scad')).toBe('cube(2);');
 });

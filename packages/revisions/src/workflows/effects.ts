@@ -304,6 +304,8 @@ export interface PushedRefs {
   /** It lacks chats or other records. */
   readonly hasRecordsLeft?: boolean;
   readonly largeFilesLeft?: LargeFilesLeft | undefined;
+  /** Which branches nobody may change there, and what the person can do about it. */
+  readonly declined?: string | undefined;
   /** It has something that we lack. */
   readonly hasMoved: boolean;
   /** Why the remote took nothing. */

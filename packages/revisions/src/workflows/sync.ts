@@ -89,6 +89,8 @@ export interface SyncState {
   readonly isHeld: boolean;
   readonly owed: readonly Pick<SyncQueueEntry, 'ref' | 'reason' | 'recordedAt'>[];
   readonly largeFilesLeft: LargeFilesLeft | undefined;
+  /** What the remote lets nobody change, in words. */
+  readonly declined: string | undefined;
   /** Each stays until its own way has worked again: what comes from the remote, and what goes there. */
   readonly pullTrouble: Trouble | undefined;
   readonly pushTrouble: Trouble | undefined;
@@ -131,6 +133,7 @@ export function openSync(): SyncDecision {
     isHeld: false,
     owed: [],
     largeFilesLeft: undefined,
+    declined: undefined,
     pullTrouble: undefined,
     pushTrouble: undefined,
     races: 0,
@@ -179,7 +182,7 @@ const troubleOf = ({ pullTrouble, pushTrouble }: SyncState) => pushTrouble ?? pu
 /** Why the backup isn't up to date, the most pressing reason first. */
 function reasonOf(state: SyncState): Pick<SyncFacet, 'error' | 'reason'> {
   const trouble = troubleOf(state);
-  const { conflicted, untaken, left, owed, largeFilesLeft } = state;
+  const { conflicted, untaken, left, owed, largeFilesLeft, declined } = state;
   if (trouble) return { error: trouble.message, reason: trouble.reason };
   if (conflicted.length > 0) return { error: changedOnBothSides };
   if (untaken !== undefined) {
@@ -187,6 +190,7 @@ function reasonOf(state: SyncState): Pick<SyncFacet, 'error' | 'reason'> {
     return { error, reason: 'unknown' };
   }
   if (left.length > 0) return { error: writtenJustNow, reason: 'busy' };
+  if (declined !== undefined) return { error: declined, reason: 'access' };
   if (owed[0]) return { error: owed[0].reason, reason: 'unknown' };
   if (largeFilesLeft) return { error: wordsOfLargeFiles(largeFilesLeft), reason: 'largeFiles' };
   return {};
@@ -204,13 +208,14 @@ const phases: Partial<Record<Activity['type'], SyncFacet['pullPhase']>> = {
 };
 
 function stateNameOf(state: SyncState): SyncFacet['state'] {
-  const { remote, activity, conflicted, owed, left, largeFilesLeft } = state;
+  const { remote, activity, conflicted, owed, left, largeFilesLeft, declined } = state;
   const trouble = troubleOf(state);
   if (!remote) return 'noRemote';
   if (activity.type === 'fetching') return 'checking';
   if (activity.type !== 'idle') return 'pending';
   if (trouble) return trouble.needsPerson ? 'failed' : 'queued';
   if (conflicted.length > 0) return 'conflicted';
+  if (declined !== undefined) return 'failed';
   if (!remote.automaticPush) return 'manual';
   return left.length > 0 || owed.length > 0 || largeFilesLeft ? 'queued' : 'backedUp';
 }
@@ -399,8 +404,9 @@ function finish(state: SyncState, event: StepDone<SyncEffects>): SyncDecision {
       if (activity.type !== 'pushing') return stay(state);
       const { serves } = activity;
       const { output } = event;
-      const { owed, largeFilesLeft } = activity.remote === remote?.name ? output : state;
-      return pushed({ ...state, owed, largeFilesLeft, activity: idle }, serves, output);
+      const isOwn = activity.remote === remote?.name;
+      const { owed, largeFilesLeft, declined } = isOwn ? output : state;
+      return pushed({ ...state, owed, largeFilesLeft, declined, activity: idle }, serves, output);
     }
   }
 }
