@@ -13,6 +13,7 @@ import { maximumHeldBytes } from '../merge/deferred.ts';
 import { revisionTreeId } from '../objects/tree-ids.ts';
 import { createCaptures } from './captures.ts';
 import { createRecording } from './recording.ts';
+import { createStayingFiles } from './staying-files.ts';
 
 afterEach(() => void vi.restoreAllMocks());
 
@@ -20,10 +21,16 @@ function openCaptures() {
   const { folder, git } = createRepository();
   const port = createNativeGitRevisionPort({ repositoryPath: folder });
   const files = new NodeFsProvider(folder);
+  const filesOf = () => files;
   const captures = createCaptures({
     port,
     recording: createRecording(port),
-    filesOf: () => files,
+    stayingFiles: createStayingFiles({
+      port,
+      filesOf,
+      recordPathOf: () => join(folder, '.git/ignored.json'),
+    }),
+    filesOf,
   });
   const place: CheckoutPlace = { id: 'live', projectId: 'project', root: folder, kind: 'live' };
   return { folder, git, files, port, captures, capture: () => captures.capture(place) };

@@ -1,9 +1,9 @@
 import { fileNameOf, parentPathOf } from '@zorlen/core';
 import { qivPathPolicy } from '@zorlen/filesystem';
 import type { FileSystemProvider } from '@zorlen/types';
-import { captureFolder, type Capture, type UnsavedReason } from '../capture/capture.ts';
+import { captureFolder, type Capture } from '../capture/capture.ts';
 import { withoutSaved } from '../capture/holding.ts';
-import type { UnsavedFiles } from '../channel/status.ts';
+import type { UnsavedFiles, UnsavedReason } from '../channel/status.ts';
 import { changesSince } from '../capture/changes.ts';
 import {
   ChangeSetMismatchError,
@@ -21,7 +21,9 @@ import {
   type TreeItem,
 } from '../contract/tree.ts';
 import { isSameItem, sameContent } from '../merge/compare.ts';
+import { readPartly } from '../merge/deferred.ts';
 import type { Recording } from './recording.ts';
+import type { IgnoredLook, StayingFiles } from './staying-files.ts';
 
 /** What is known of a checkout since its last capture. */
 export interface CaptureMemo extends Capture {
@@ -39,11 +41,17 @@ export interface CapturesOptions {
     | 'ignoredPaths'
     | 'ignoreContext'
     | 'isSubmodule'
+    | 'listTree'
+    | 'readRevision'
     | 'readTree'
     | 'storeLargeObject'
     | 'takeContents'
   >;
   readonly recording: Recording;
+  readonly stayingFiles: Pick<
+    StayingFiles,
+    'headSaved' | 'leavingFrom' | 'look' | 'note' | 'noteFurther'
+  >;
   readonly filesOf: (place: CheckoutPlace) => FileSystemProvider;
 }
 
@@ -53,7 +61,7 @@ const mostAskedPaths = 500;
 export type Captures = ReturnType<typeof createCaptures>;
 
 /** Captures checkouts, each over its last capture. */
-export function createCaptures({ port, recording, filesOf }: CapturesOptions) {
+export function createCaptures({ port, recording, stayingFiles, filesOf }: CapturesOptions) {
   const memos = new Map<string, CaptureMemo>();
   /** Files that the first capture needn't read. */
   const beginnings = new Map<string, ImmutableRevisionTree>();
@@ -93,11 +101,14 @@ export function createCaptures({ port, recording, filesOf }: CapturesOptions) {
         };
       };
       const take = async (
-        found: Iterable<string>,
+        { found, odd, look }: LeftOut,
         paths?: readonly string[],
         knownFolders = memo?.folders,
       ) => {
-        const ignored = new Set([...found, ...submodules]);
+        const oddFolders = odd.map(parentPathOf);
+        const leaving = stayingFiles.leavingFrom(place.id);
+        const ignored = new Set([...found, ...submodules, ...leaving]);
+        for (const folder of oddFolders) ignored.add(`${folder}/`);
         const {
           lacksLinks = false,
           objectFormat: format,
@@ -122,10 +133,14 @@ export function createCaptures({ port, recording, filesOf }: CapturesOptions) {
             ? foldersAfter(knownFolders, captured.folders, paths)
             : captured.folders;
         const whole = withOthers(captured.tree, others, lacksLinks);
-        const tree = await withUnreadable(port, { ...captured, tree: whole }, head);
+        const tree = await withUnreadable(port, { ...captured, tree: whole }, oddFolders, head);
+        const unsaved = new Map(captured.unsaved);
+        for (const path of odd) unsaved.set(path, 'rules');
+        if (look) await stayingFiles.note(place, look, tree);
         for (const folder of captured.submodules) ignored.add(`${folder}/`);
         beginnings.delete(place.id);
-        memos.set(place.id, { ...captured, tree, folders, ignored, context, head });
+        const rules = look?.context ?? context;
+        memos.set(place.id, { ...captured, tree, unsaved, folders, ignored, context: rules, head });
         ignoredIn.set(place.id, ignored);
         return tree;
       };
@@ -135,30 +150,35 @@ export function createCaptures({ port, recording, filesOf }: CapturesOptions) {
       const fresh = changedPaths?.filter((path) => !memo?.tree.has(path)) ?? [];
       const isSmall = changedPaths && fresh.length <= mostAskedPaths;
       if (isSameRules && isSmall && !changedPaths.some(isIgnoreRules)) {
-        const found = fresh.length > 0 ? await port.ignoredPaths(root, fresh) : [];
-        const unread = [...memo.unsaved].flatMap(([path, reason]) =>
-          reason === 'name' ? [] : path,
-        );
+        const { paths, odd } =
+          fresh.length > 0 ? await port.ignoredPaths(root, fresh) : { paths: [], odd: [] };
+        const knownOdd = pathsFor(memo.unsaved, 'rules');
+        const unread = pathsFor(memo.unsaved, 'unreadable', 'size');
         try {
-          return await take([...memo.ignored, ...found], [...changedPaths, ...unread]);
+          if (odd.some((path) => !knownOdd.includes(path))) throw new ChangeSetMismatchError();
+          await stayingFiles.noteFurther(place, paths);
+          const leftOut = { found: [...memo.ignored, ...paths], odd: knownOdd };
+          return await take(leftOut, [...changedPaths, ...unread]);
         } catch (error) {
           if (!(error instanceof ChangeSetMismatchError)) throw error;
         }
       }
       const canCompare = isSameRules && !changedPaths && memo.unsaved.size === 0;
-      const [found, changes] = await Promise.all([
-        port.ignoredPaths(root),
+      const [look, changes] = await Promise.all([
+        stayingFiles.look(place),
         canCompare ? changesSince(filesOf(place), memo, listingWithout(memo.ignored)) : undefined,
       ]);
-      if (memo && changes) {
-        const paths = [...changes.paths, ...differentlyIgnored(memo, [...found, ...submodules])];
+      const leftOut = { found: look.paths, odd: look.odd, look };
+      if (memo && changes && look.odd.length === 0) {
+        const ignored = [...look.paths, ...submodules];
+        const paths = [...changes.paths, ...differentlyIgnored(memo, ignored)];
         try {
-          return await take(found, paths, changes.folders);
+          return await take(leftOut, paths, changes.folders);
         } catch (error) {
           if (!(error instanceof ChangeSetMismatchError)) throw error;
         }
       }
-      return take(found);
+      return take(leftOut);
     },
 
     /** Takes files that nobody has changed since an earlier start. */
@@ -170,6 +190,7 @@ export function createCaptures({ port, recording, filesOf }: CapturesOptions) {
     headSaved(checkoutId: string, head: string): void {
       const memo = memos.get(checkoutId);
       if (memo) memo.head = head;
+      stayingFiles.headSaved(checkoutId, head);
     },
 
     /** The store has these files now, so those that are large needn't stay in memory. */
@@ -214,6 +235,21 @@ export function createCaptures({ port, recording, filesOf }: CapturesOptions) {
       ignoredIn.delete(checkoutId);
     },
   };
+}
+
+interface LeftOut {
+  readonly found: Iterable<string>;
+  /** Ignore files that can't be read. */
+  readonly odd: readonly string[];
+  /** Set where the rules may be others than at the last capture. */
+  readonly look?: IgnoredLook;
+}
+
+function pathsFor(
+  unsaved: ReadonlyMap<string, UnsavedReason>,
+  ...reasons: readonly UnsavedReason[]
+): string[] {
+  return [...unsaved].flatMap(([path, reason]) => (reasons.includes(reason) ? path : []));
 }
 
 /**
@@ -267,19 +303,25 @@ function withOthers(
   return real.length > 0 ? tree.with(new Map(real)) : tree;
 }
 
-/** The captured tree with files of the head in place of those that couldn't be read. */
+/** The captured tree with files of the head in place of those that couldn't be read, and in these folders. */
 async function withUnreadable(
-  port: Pick<RevisionPort, 'readTree'>,
+  port: Pick<RevisionPort, 'listTree' | 'readRevision' | 'readTree'>,
   { tree, unsaved }: Capture,
+  folders: readonly string[],
   head: string | undefined,
 ): Promise<ImmutableRevisionTree> {
-  const missing = [...unsaved].filter(
-    ([path, reason]) => reason !== 'name' && tree.entries(path).next().done === true,
+  const missing = pathsFor(unsaved, 'unreadable', 'size').filter(
+    (path) => tree.entries(path).next().done === true,
   );
-  if (missing.length === 0 || head === undefined) return tree;
-  const recorded = await port.readTree(head, { largeObjects: 'local' });
-  const files = missing.flatMap(([path]) => [...(recorded?.entries(path) ?? [])]);
-  return files.length > 0 ? tree.with(new Map(files.map((file) => [file.path, file]))) : tree;
+  const kept = [...missing, ...folders];
+  if (kept.length === 0 || head === undefined) return tree;
+  const recorded = await readPartly(port, head);
+  const pathsAt = (path: string) => [
+    ...Array.from(recorded?.entries(path) ?? [], (file) => file.path),
+    ...Array.from(recorded?.others(path) ?? [], ([other]) => other),
+  ];
+  const items = kept.flatMap(pathsAt).map((path) => [path, recorded?.item(path)] as const);
+  return items.length > 0 ? tree.with(new Map(items)) : tree;
 }
 
 export function isIgnoreRules(path: string): boolean {

@@ -20,6 +20,7 @@ import {
 import { coversPath, isIgnoreRules, type Captures } from './captures.ts';
 import { placeOf } from './places.ts';
 import type { Recording } from './recording.ts';
+import type { StayingFiles } from './staying-files.ts';
 import { unchangedFiles } from './unchanged-files.ts';
 
 /** The record takes some 80 bytes for each file, and is written after every pause. */
@@ -37,6 +38,7 @@ export interface ComparisonsOptions {
     'describe' | 'ignoreContext' | 'listTree' | 'listWorktrees' | 'readRevision' | 'readTree'
   >;
   readonly captures: Captures;
+  readonly stayingFiles: Pick<StayingFiles, 'keep'>;
   readonly recording: Recording;
   readonly filesOf: (place: CheckoutPlace) => FileSystemProvider;
   readonly pathOf: (checkoutId: string) => string;
@@ -96,6 +98,7 @@ export function createComparisons(options: ComparisonsOptions) {
   const keepNow = async (checkoutId: string) => {
     pending.get(checkoutId)?.();
     pending.delete(checkoutId);
+    await options.stayingFiles.keep(checkoutId).catch(() => undefined); // what is known from before holds as well
     await keep(checkoutId).catch(() => undefined); // the next start looks at the files themselves
   };
 

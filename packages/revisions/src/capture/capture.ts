@@ -9,6 +9,7 @@ import {
   type RevisionFile,
   type TreeItem,
 } from '../contract/tree.ts';
+import type { UnsavedReason } from '../channel/status.ts';
 import {
   attributesFileName,
   largeObjectVerdict,
@@ -55,9 +56,6 @@ export interface LargeFileCapture {
   ) => Promise<DeferredContent | undefined>;
   readonly store: (open: () => AsyncIterable<Uint8Array>) => Promise<LfsPointer>;
 }
-
-/** "name": no path can hold it. "size": only Git LFS could keep it, and the project doesn't let it. */
-export type UnsavedReason = 'name' | 'unreadable' | 'size';
 
 export interface Capture {
   /** In place of a file that can't be read, the earlier one. */

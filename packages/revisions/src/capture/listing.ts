@@ -200,7 +200,7 @@ export function emptyIfMissing(error: unknown): never[] {
   throw error;
 }
 
-/** Whether somebody keeps this one entry from being read: by its rights, or by having it open on Windows. */
+/** Whether this one entry can't be read: by its rights, because Windows has it open, or since it lies too deep. */
 export function isUnreadable(error: unknown): boolean {
-  return ['EACCES', 'EPERM', 'EBUSY', 'EIO'].includes(codeOf(error) ?? '');
+  return ['EACCES', 'EPERM', 'EBUSY', 'EIO', 'ENAMETOOLONG'].includes(codeOf(error) ?? '');
 }

@@ -4,7 +4,8 @@ import type { RevisionFile } from '../contract/tree.ts';
 import { pointerFileOf } from '../large-objects/pointer.ts';
 import { largeObjectThresholdBytes } from '../large-objects/policy.ts';
 import { createPace } from '../objects/pace.ts';
-import type { CaptureOptions, UnsavedReason } from './capture.ts';
+import type { UnsavedReason } from '../channel/status.ts';
+import type { CaptureOptions } from './capture.ts';
 import { emptyIfMissing, isUnreadable, type ListedEntry } from './listing.ts';
 
 export type LargeFileRule = (path: string, size: number) => boolean;

@@ -29,6 +29,8 @@ export interface RevisionStatus {
   readonly failure?: string;
   /** Files that no revision can have as they are now. */
   readonly unsaved?: UnsavedFiles;
+  /** Absent where nobody has to know of any. */
+  readonly ignoredFiles?: IgnoredFilesStatus;
   readonly headRevisionId?: string;
   /** "pinned" once the person chose a checkout or a branch. */
   readonly follow: 'live' | 'chat' | 'pinned';
@@ -53,7 +55,26 @@ export interface UnsavedFiles {
   readonly count: number;
   /** One of them, and what is wrong with it. */
   readonly path: string;
-  readonly reason: 'name' | 'unreadable' | 'size';
+  readonly reason: UnsavedReason;
+}
+
+/**
+ * "name": no path can hold it. "size": only Git LFS could keep it, and the project doesn't let it. "rules": an ignore file that
+ * is no text, so nobody knows what to save of its folder.
+ */
+export type UnsavedReason = 'name' | 'unreadable' | 'size' | 'rules';
+
+export interface IgnoredFilesStatus {
+  /** No ignore file has rules for them any more, but nobody has edited these here. */
+  readonly staying: SomePaths;
+  /** They were saved before there was a rule for them. It is for the person to say whether they stay in the history. */
+  readonly saved: SomePaths;
+}
+
+interface SomePaths {
+  readonly count: number;
+  /** The first ones. */
+  readonly paths: readonly string[];
 }
 
 /** Large files whose bytes are still to come from a remote. */

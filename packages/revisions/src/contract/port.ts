@@ -112,17 +112,30 @@ export interface RevisionPort {
   gitOperation(root?: string): Promise<GitOperationInProgress | undefined>;
   /** Removes the lock that another program has left on the index then. */
   removeIndexLock(since: number, root?: string): Promise<void>;
-  /** Which paths the repository's rules leave out; folders end in "/". Without paths, all of them. */
-  ignoredPaths(root?: string, paths?: readonly string[]): Promise<string[]>;
+  /** Which paths the rules leave out; folders end in "/". Without paths, all of them. */
+  ignoredPaths(root?: string, paths?: readonly string[]): Promise<IgnoredPaths>;
+  /** Files that neither the head has nor the rules leave out. */
+  newPaths(root?: string): Promise<readonly string[]>;
+  /** Files that the head has although the rules leave them out. */
+  savedThoughIgnored(root?: string): Promise<readonly string[]>;
   /** Which of the paths would be left out if these were all ignore files of the folder. */
   ignoredWith(
     ignoreFiles: ReadonlyMap<string, Uint8Array>,
     paths: readonly string[],
   ): Promise<string[]>;
+  /** The rule that leaves out each of the paths, if there is one. The context has the rules beside the ignore files. */
+  ignoreRulesFor(
+    ignoreFiles: ReadonlyMap<string, Uint8Array>,
+    paths: readonly string[],
+    context: string,
+  ): Promise<Map<string, IgnoreRule>>;
   /** Whether a folder with a repository of its own is a submodule, also one of another branch. */
   isSubmodule(folder: string, root?: string): Promise<boolean>;
-  /** A text that changes with the rules of `ignoredPaths`. Without one, they may have changed at any time. */
-  ignoreContext(root?: string): Promise<string | undefined>;
+  /** All rules of `ignoredPaths` that stand outside of the project's ignore files. */
+  ignoreContext(root?: string): Promise<string>;
+  /** Among these, the rules of the checkout that go on leaving out what its ignore files no longer do. */
+  stayingRules(root?: string): Promise<string[]>;
+  setStayingRules(root: string | undefined, rules: readonly string[]): Promise<void>;
 
   listRemotes(): Promise<RevisionRemote[]>;
   setRemote(remote: RemoteSettings): Promise<void>;
@@ -336,6 +349,19 @@ export interface CheckoutPlace {
   readonly kind: 'live' | 'linked';
   readonly branch?: string;
   readonly baseRevisionId?: string;
+}
+
+export interface IgnoredPaths {
+  readonly paths: readonly string[];
+  /** Ignore files that are no texts, such as pipes. Nobody knows what they leave out of their folders. */
+  readonly odd: readonly string[];
+}
+
+export interface IgnoreRule {
+  /** The ignore file, or another place of rules. */
+  readonly file: string;
+  /** Its line, from 1 on. */
+  readonly line: number;
 }
 
 export interface GitOperationInProgress {

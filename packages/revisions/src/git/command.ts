@@ -16,6 +16,8 @@ export interface GitCommand {
   readonly patience?: number;
   /** Asked then whether it has gone on all the same since the last time, for commands that work without a word. */
   readonly hasGoneOn?: () => Promise<boolean>;
+  /** It only reads, so nobody needs it once this process has ended. */
+  readonly endsWithHost?: boolean;
   /** Bytes that it may print. */
   readonly maxBuffer?: number;
   readonly signal?: AbortSignal;
@@ -123,7 +125,8 @@ async function run(command: GitCommand): Promise<GitResult> {
 /** What another process starts is heard only at its end, so whoever listens meanwhile has it started here. */
 function start(command: GitCommand, listener: ProgramListener): StartedProgram {
   const { gitExecutable, cwd, args, env = process.env, input = [], patience } = command;
-  const program = { file: gitExecutable, args: ['-C', cwd, ...args], cwd, env };
+  const { endsWithHost = false } = command;
+  const program = { file: gitExecutable, args: ['-C', cwd, ...args], cwd, env, endsWithHost };
   const isHeard = command.onOutput || patience !== undefined || command.maxBuffer !== undefined;
   const known = Symbol.iterator in input ? input : undefined; // all others come bit by bit
   const starter = isHeard || !known ? undefined : readyStarter();

@@ -1,3 +1,4 @@
+import { constants } from 'node:fs';
 import { lstat, readFile, realpath, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 
@@ -13,10 +14,12 @@ export async function repositoryAround(folder: string): Promise<string | undefin
   }
 }
 
-/** Returns nothing when there is no such file. */
+/** Returns nothing when there is no such file. A pipe is empty: nobody may ever write into it. */
 export async function textAt(path: string): Promise<string | undefined> {
-  return readFile(path, 'utf8').catch(() => undefined);
+  return readFile(path, { encoding: 'utf8', flag: readWithoutWaiting }).catch(() => undefined);
 }
+
+const readWithoutWaiting = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0); // Windows has no such flag
 
 export async function realPathOf(path: string): Promise<string> {
   return realpath(path).catch(() => path);

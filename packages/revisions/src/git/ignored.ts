@@ -1,74 +1,207 @@
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { sha256Hex } from '@zorlen/core';
-import { textAt } from './files.ts';
+import { after, parentPathOf } from '@zorlen/core';
+import type { IgnoredPaths, IgnoreRule, RevisionPort } from '../contract/port.ts';
+import { createIgnoreLists } from './ignore-lists.ts';
+import { findOddIgnoreFiles, isOddIgnoreFile } from './odd-ignore-files.ts';
 import { recordsOf } from './output.ts';
 import { engineFailure, type GitStore } from './store.ts';
 
 /** Paths of one command. Systems bound the length of a command line. */
 const ignorePathspecBatch = 500;
 
-export function createIgnoreListing(store: GitStore, ignoresCase: () => Promise<boolean>) {
-  const list = async (root: string | undefined, paths: readonly string[]): Promise<string[]> => {
+/** Git seldom takes longer to look for ignored files. Then it may wait for an ignore file that is a pipe. */
+const usualMilliseconds = 2000;
+
+/** A disk can be this slow. */
+const longestMilliseconds = 15 * 60 * 1000;
+
+const nothing = Buffer.alloc(0);
+
+type IgnoreListing = Pick<
+  RevisionPort,
+  | 'ignoredPaths'
+  | 'newPaths'
+  | 'savedThoughIgnored'
+  | 'ignoredWith'
+  | 'ignoreRulesFor'
+  | 'ignoreContext'
+  | 'stayingRules'
+  | 'setStayingRules'
+>;
+
+export function createIgnoreListing(
+  store: GitStore,
+  ignoresCase: () => Promise<boolean>,
+): IgnoreListing {
+  const lists = createIgnoreLists(store);
+  /** By their checkouts, ignore files that Git can't read. */
+  const knownOdd = new Map<string, readonly string[]>();
+
+  const settingsWith = async (excludesFile: string) => [
+    '-c',
+    excludesFile,
+    '-c',
+    `core.ignoreCase=${await ignoresCase()}`,
+  ];
+
+  /** Runs what reads the ignore files, and tells which of them it had to leave out with their folders. */
+  const pastOddFiles = async (
+    root: string | undefined,
+    run: (odd: readonly string[], signal: AbortSignal) => Promise<Buffer>,
+  ): Promise<{ readonly output: Buffer; readonly odd: readonly string[] }> => {
+    const folder = root ?? store.repositoryPath;
+    const known = knownOdd.get(folder) ?? [];
+    const areOdd = await Promise.all(known.map((path) => isOddIgnoreFile(join(folder, path))));
+    const odd = known.filter((_path, index) => areOdd[index]);
+    for (;;) {
+      const look = lookMeanwhile(() => findFurther(folder, odd));
+      try {
+        const output = await run(odd, look.signal);
+        knownOdd.set(folder, odd);
+        return { output, odd };
+      } catch (error) {
+        const further = await (look.found() ?? findFurther(folder, odd));
+        if (further.length === 0) throw error;
+        odd.push(...further);
+      } finally {
+        look.end();
+      }
+    }
+  };
+
+  const list = async (
+    root: string | undefined,
+    kinds: readonly string[],
+    paths: readonly string[] = [],
+  ): Promise<IgnoredPaths> => {
     const place = root === undefined ? [] : ['-C', root];
-    const settings = ['-c', 'core.excludesFile=', '-c', `core.ignoreCase=${await ignoresCase()}`];
-    const question = ['-z', '--others', '--ignored', '--exclude-standard', '--directory'];
-    const output = await store.output([
-      ...place,
-      '--literal-pathspecs',
-      ...settings,
-      'ls-files',
-      ...question,
-      '--',
-      ...paths,
-    ]);
-    return Array.from(recordsOf(output), (record) => record.toString());
+    const { setting, rules } = await lists.optionsFor(root);
+    const settings = await settingsWith(setting);
+    const { output, odd } = await pastOddFiles(root, async (left, signal) => {
+      if (left.includes('.gitignore')) return nothing; // no rule is known then
+      const without = left.map((path) => `:(exclude,literal)${parentPathOf(path)}`);
+      return store.output(
+        [
+          ...place,
+          ...settings,
+          'ls-files',
+          '-z',
+          ...kinds,
+          ...rules,
+          '--',
+          ...paths.map((path) => `:(literal)${path}`),
+          ...without,
+        ],
+        { signal, deadline: longestMilliseconds, endsWithHost: true },
+      );
+    });
+    return { paths: Array.from(recordsOf(output), (record) => record.toString()), odd };
+  };
+
+  /** Asks Git about a folder that has these ignore files and nothing else. */
+  const rulesIn = async (
+    ignoreFiles: ReadonlyMap<string, Uint8Array>,
+    paths: readonly string[],
+    context?: string,
+  ): Promise<Map<string, IgnoreRule>> => {
+    const folder = await mkdtemp(join(tmpdir(), 'qiv-ignored-'));
+    const write = async (path: string, content: string | Uint8Array) => {
+      await mkdir(dirname(join(folder, path)), { recursive: true });
+      await writeFile(join(folder, path), content);
+    };
+    try {
+      for (const [path, content] of ignoreFiles) await write(path, content);
+      let env: NodeJS.ProcessEnv = { GIT_WORK_TREE: folder };
+      if (context !== undefined) {
+        // As much of a repository as Git has to see to read other lines than those of the project's own.
+        for (const name of ['objects', 'refs'])
+          await mkdir(join(folder, '.git', name), { recursive: true });
+        await write('.git/HEAD', 'ref: refs/heads/main\n');
+        await write('.git/info/exclude', context);
+        env = { ...env, GIT_DIR: join(folder, '.git') };
+      }
+      const settings = await settingsWith('core.excludesFile=');
+      const { exitCode, stdout, stderr } = await store.run(
+        [...settings, 'check-ignore', '--no-index', '--verbose', '-z', '--stdin'],
+        { env, input: paths.map((path) => `${path}\0`) },
+      );
+      if (exitCode > 1) throw engineFailure('Native Git failed check-ignore.', stderr); // 1 means none
+      return rulesOf(stdout);
+    } finally {
+      await rm(folder, { recursive: true, force: true });
+    }
   };
 
   return {
-    async ignoredPaths(root?: string, paths?: readonly string[]): Promise<string[]> {
-      if (!paths) return list(root, []);
+    async ignoredPaths(root, paths) {
+      const kinds = ['--others', '--ignored', '--directory'];
+      if (!paths) return list(root, kinds);
       const found = new Set<string>();
+      const odd = new Set<string>();
       for (let start = 0; start < paths.length; start += ignorePathspecBatch) {
         // Git begins to look in the folder that the paths have in common, and would miss that it is ignored itself.
         const batch = ['.git', ...paths.slice(start, start + ignorePathspecBatch)];
-        for (const path of await list(root, batch)) found.add(path);
+        const listed = await list(root, kinds, batch);
+        for (const path of listed.paths) found.add(path);
+        for (const path of listed.odd) odd.add(path);
       }
-      return [...found].toSorted();
+      return { paths: [...found].toSorted(), odd: [...odd] };
     },
 
-    async ignoredWith(
-      ignoreFiles: ReadonlyMap<string, Uint8Array>,
-      paths: readonly string[],
-    ): Promise<string[]> {
-      const folder = await mkdtemp(join(tmpdir(), 'qiv-ignored-'));
-      try {
-        for (const [path, content] of ignoreFiles) {
-          await mkdir(dirname(join(folder, path)), { recursive: true });
-          await writeFile(join(folder, path), content);
-        }
-        const settings = [
-          '-c',
-          'core.excludesFile=',
-          '-c',
-          `core.ignoreCase=${await ignoresCase()}`,
-        ];
-        const { exitCode, stdout, stderr } = await store.run(
-          [...settings, 'check-ignore', '--no-index', '-z', '--stdin'],
-          { env: { GIT_WORK_TREE: folder }, input: paths.map((path) => `${path}\0`) },
-        );
-        if (exitCode > 1) throw engineFailure('Native Git failed check-ignore.', stderr); // 1 means none
-        return Array.from(recordsOf(stdout), (record) => record.toString());
-      } finally {
-        await rm(folder, { recursive: true, force: true });
-      }
-    },
+    newPaths: async (root) => (await list(root, ['--others'])).paths,
+    savedThoughIgnored: async (root) => (await list(root, ['--cached', '--ignored'])).paths,
 
-    /** A text that changes with the rules outside the project's own files. */
-    async ignoreContext(): Promise<string> {
-      const excluded = (await textAt(join(store.gitFolder, 'info', 'exclude'))) ?? '';
-      return sha256Hex(Buffer.from(JSON.stringify([await ignoresCase(), excluded])));
+    ignoredWith: async (ignoreFiles, paths) => [...(await rulesIn(ignoreFiles, paths)).keys()],
+    ignoreRulesFor: rulesIn,
+
+    ignoreContext: async (root) =>
+      `# core.ignoreCase=${await ignoresCase()}\n${await lists.linesFor(root)}`,
+
+    stayingRules: lists.stayingIn,
+    setStayingRules: lists.setStaying,
+  };
+}
+
+async function findFurther(folder: string, known: readonly string[]): Promise<string[]> {
+  return (await findOddIgnoreFiles(folder)).filter((path) => !known.includes(path));
+}
+
+/** Looks for odd files now and then while Git is silent. Once there are some, the signal stops it. */
+function lookMeanwhile(find: () => Promise<string[]>) {
+  const stopping = new AbortController();
+  let found: string[] | undefined;
+  let isOver = false;
+  let callOff = () => {};
+  const look = async (wait: number) => {
+    const odd = await find();
+    if (isOver) return;
+    if (odd.length === 0) return lookIn(wait * 2);
+    found = odd;
+    stopping.abort(new Error('an ignore file is no text'));
+  };
+  const lookIn = (wait: number) => {
+    callOff = after(wait, () => void look(wait));
+  };
+  lookIn(usualMilliseconds);
+  return {
+    signal: stopping.signal,
+    found: () => found,
+    end() {
+      isOver = true;
+      callOff();
     },
   };
+}
+
+/** What "--verbose" prints: a file, a line, its pattern and the path in turn. */
+function rulesOf(output: Buffer): Map<string, IgnoreRule> {
+  const fields = output.toString().split('\0');
+  const rules = new Map<string, IgnoreRule>();
+  for (let index = 0; index + 3 < fields.length; index += 4) {
+    const [file, line, pattern, path] = fields.slice(index) as [string, string, string, string];
+    if (!pattern.startsWith('!')) rules.set(path, { file, line: Number(line) });
+  }
+  return rules;
 }

@@ -39,7 +39,7 @@ test('takes over a repository that the person made, and leaves its files alone',
   write(folder, '.qiv/artifacts/x');
   write(folder, '.qiv/parameters/x');
   expect(git('status', '--porcelain')).toBe('A  staged.txt\n?? .qiv/');
-  expect(await port.ignoredPaths()).toEqual(['.qiv/artifacts/']);
+  expect(await port.ignoredPaths()).toEqual({ paths: ['.qiv/artifacts/'], odd: [] });
 });
 
 test.each<[string, (git: PersonsGit, folder: string) => void, string]>([

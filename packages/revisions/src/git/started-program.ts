@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { pipeline } from 'node:stream/promises';
 
@@ -14,6 +14,8 @@ export interface Program<Input = Iterable<Piece>> {
   readonly input: Input;
   /** Has all that it starts end with it when it is stopped. */
   readonly inGroup?: boolean;
+  /** It is stopped when this process exits. */
+  readonly endsWithHost?: boolean;
 }
 
 export interface ProgramListener {
@@ -33,7 +35,7 @@ export function startProgram(
   program: Program<Iterable<Piece> | AsyncIterable<Piece>>,
   listener: ProgramListener,
 ): StartedProgram {
-  const { file, args, cwd, env, input, inGroup = false } = program;
+  const { file, args, cwd, env, input, inGroup = false, endsWithHost = false } = program;
   const child = spawn(file, args, { cwd, env, windowsHide: true, detached: inGroup });
   const closed = once(child, 'close') as Promise<[number | null]>; // fails when it can't start
   if (child.pid === undefined) {
@@ -41,7 +43,9 @@ export function startProgram(
     return { ended: closed.then(() => null), isRunning: () => false, stop: () => undefined };
   }
   let isStopped = false;
+  if (endsWithHost) endingWithHost().add(child);
   child.once('exit', () => {
+    readers?.delete(child);
     if (!isStopped) return;
     child.stdout.destroy(); // what it has started may hold them open
     child.stderr.destroy();
@@ -65,6 +69,15 @@ export function startProgram(
       else child.kill(); // Git removes its locks before it ends
     },
   };
+}
+
+let readers: Set<ChildProcess> | undefined;
+
+function endingWithHost(): Set<ChildProcess> {
+  if (readers) return readers;
+  const running = (readers = new Set<ChildProcess>());
+  process.on('exit', () => running.forEach((child) => child.kill()));
+  return running;
 }
 
 function endGroup(pid: number | undefined): void {

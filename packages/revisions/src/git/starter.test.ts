@@ -98,22 +98,28 @@ test('when the small process is killed, its programs end too', async () => {
 test('when a process is killed, the small one that it uses ends, also while a program runs', async () => {
   const folder = temporaryFolder();
   const program = programIn(folder, tellAndStay);
+  const ofReader = temporaryFolder();
+  const reader = { ...programIn(ofReader, tellAndStay), endsWithHost: true };
   const script = `
     setInterval(() => undefined, 1000); // an idle starter keeps no process alive
     const { openStarter } = await import(${JSON.stringify(new URL('starter.ts', import.meta.url))});
     const starter = openStarter();
     await starter.ready;
-    starter.start(${JSON.stringify(program)}, {});`;
+    starter.start(${JSON.stringify(program)}, {});
+    starter.start(${JSON.stringify(reader)}, {});`;
   const host = spawn(process.execPath, ['--input-type=module', '--eval', script], {
     stdio: 'inherit',
   });
   onTestFinished(() => void host.kill('SIGKILL'));
-  const { starter } = await idsIn(folder);
+  const { starter, program: writing } = await idsIn(folder);
+  const { program: reading } = await idsIn(ofReader);
   process.kill(starter, 'SIGINT'); // as a terminal does to all
   expect(isRunning(starter)).toBe(true);
   host.kill('SIGKILL');
   await once(host, 'exit');
   await end(starter);
+  await end(reading);
+  expect(isRunning(writing)).toBe(true);
 });
 
 test('a process with too many open files hears that no program starts, and goes on', () => {

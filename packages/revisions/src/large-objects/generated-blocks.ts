@@ -3,20 +3,53 @@
 import { reservedQivDirectory, versionedQivFolders } from '@zorlen/filesystem';
 import { temporarySiblingIgnores } from '../records/temporary-siblings.ts';
 
-const begin = '# Qiv keeps these lines up to date.';
-const end = '# End of the lines of Qiv.';
+interface Markers {
+  readonly begin: string;
+  readonly end: string;
+}
+
+const generated: Markers = {
+  begin: '# Qiv keeps these lines up to date.',
+  end: '# End of the lines of Qiv.',
+};
+
+/** Beside the project's own ignore files, for what these don't leave out any more. */
+const staying: Markers = {
+  begin:
+    '# Ignored before, so Qiv saves and sends none of it. Remove a line to have its files saved.',
+  end: '# End of what was ignored before.',
+};
 
 const ignoreLines = [
   `/${reservedQivDirectory}/*`,
   ...versionedQivFolders.map((folder) => `!/${folder}/`),
-  '!/.qiv/views/',
+  // What systems leave in folders that somebody looks at
+  '.DS_Store',
+  '._*',
+  '.Spotlight-V100',
+  '.Trashes',
+  '.fseventsd',
+  'Thumbs.db',
+  'ehthumbs.db',
+  '[Dd]esktop.ini',
+  '$RECYCLE.BIN/',
   // Files that are being written or replaced
   '.*.????????-????-????-????-????????????.tmp',
   ...temporarySiblingIgnores,
 ];
 
 export function hasGeneratedBlock(text: string | undefined): boolean {
-  return linesOfBlock(text) !== undefined;
+  return linesOfBlock(text, generated) !== undefined;
+}
+
+/** The lines that go on leaving out what ignore files have left out before. */
+export function stayingLines(text: string | undefined): string[] {
+  return linesOfBlock(text, staying) ?? [];
+}
+
+/** The ignore rules with these lines in place of such earlier ones. */
+export function withStayingLines(text: string | undefined, lines: readonly string[]): string {
+  return withBlock(text, lines, staying);
 }
 
 /** The ignore rules with those of the application in place. */
@@ -24,7 +57,7 @@ export function generatedIgnoreContent(
   existing: string | undefined,
   additionalIgnores: readonly string[] = [],
 ): string {
-  return withBlock(existing, [...ignoreLines, ...additionalIgnores]);
+  return withBlock(existing, [...ignoreLines, ...additionalIgnores], generated);
 }
 
 /** The attributes with a line for each of these files that sends it through Git LFS. */
@@ -36,12 +69,13 @@ export function generatedGitattributesContent(
   return withBlock(
     existing,
     Array.from(patterns, (pattern) => `${pattern} filter=lfs diff=lfs merge=lfs -text`).toSorted(),
+    generated,
   );
 }
 
 /** The patterns that the application's own lines send through Git LFS. */
 export function generatedTrackedPatterns(text: string | undefined): Set<string> {
-  const lines = linesOfBlock(text) ?? [];
+  const lines = linesOfBlock(text, generated) ?? [];
   return new Set(
     lines.filter((line) => line.startsWith('/')).map((line) => line.split(/\s/, 1)[0]!),
   );
@@ -52,21 +86,28 @@ function patternFor(path: string): string {
   return `/${path.replaceAll(/[*?[\\]/g, String.raw`\$&`).replaceAll(/\s/g, '?')}`;
 }
 
-function linesOfBlock(text = ''): string[] | undefined {
+function linesOfBlock(text = '', { begin, end }: Markers): string[] | undefined {
   const lines = text.split(/\r?\n/);
   const first = lines.indexOf(begin);
   const last = lines.indexOf(end, first);
   return first < 0 || last < 0 ? undefined : lines.slice(first + 1, last);
 }
 
-/** Puts the lines where the block stands, or behind everything else. The person's own lines stay as they are. */
-function withBlock(existing = '', lines: readonly string[]): string {
+/**
+ * Puts the lines where the block stands, or behind everything else. Without lines, no block is left. The person's own lines
+ * stay as they are.
+ */
+function withBlock(existing = '', lines: readonly string[], markers: Markers): string {
+  const { begin, end } = markers;
   const newline = existing.includes('\r\n') ? '\r\n' : '\n';
-  const block = [begin, ...lines, end].join(newline);
-  if (hasGeneratedBlock(existing)) {
+  const isThere = linesOfBlock(existing, markers) !== undefined;
+  if (lines.length === 0 && !isThere) return existing;
+  const block = lines.length > 0 ? [begin, ...lines, end].join(newline) : '';
+  if (isThere) {
     const start = existing.indexOf(begin);
     const stop = existing.indexOf(end, start) + end.length;
-    return existing.slice(0, start) + block + existing.slice(stop);
+    const rest = existing.slice(stop);
+    return existing.slice(0, start) + block + (block === '' ? rest.replace(/^\r?\n/, '') : rest);
   }
   const separator = existing === '' || existing.endsWith('\n') ? '' : newline;
   return `${existing}${separator}${block}${newline}`;

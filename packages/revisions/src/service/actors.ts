@@ -15,6 +15,7 @@ import { createOperations } from '../actors/operations.ts';
 import type { RevisionIdentity } from '../actors/provenance.ts';
 import { createRecording } from '../actors/recording.ts';
 import { createRemovedCheckouts } from '../actors/removed-checkouts.ts';
+import { createStayingFiles } from '../actors/staying-files.ts';
 import { createTransfers } from '../actors/transfers.ts';
 import { createTreeWrites } from '../actors/tree-writes.ts';
 import type { CloudService } from '../cloud/service.ts';
@@ -72,7 +73,12 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
   const writerOf = (place: Pick<CheckoutPlace, 'root'>) => folderOf(place).writer;
 
   const recording = createRecording(port);
-  const captures = createCaptures({ port, recording, filesOf });
+  const stayingFiles = createStayingFiles({
+    port,
+    filesOf,
+    recordPathOf: (checkoutId) => recordOf(`ignored/${encodeURIComponent(checkoutId)}.json`),
+  });
+  const captures = createCaptures({ port, recording, stayingFiles, filesOf });
   const leases = createLeases(recordOf('leases'));
   const withFence = createFences();
   const devices = openControlRecord(recordOf('devices.json'), recordDevicesOf);
@@ -94,8 +100,10 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
     chats: createChats({ port, files, identity, operations, warn }),
     exports: createExports({ port, files, recording, identity }),
     queue: openSyncQueue(join(workspaceRoot, '.git')),
+    stayingFiles,
     comparisons: createComparisons({
       ...shared,
+      stayingFiles,
       filesOf,
       pathOf: (checkoutId) => recordOf(`compared/${encodeURIComponent(checkoutId)}.json`),
     }),

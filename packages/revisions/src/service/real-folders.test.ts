@@ -193,12 +193,14 @@ test.each(folders)('nothing is lost in a folder with $what', async (row) => {
 });
 
 test('a file that only some revisions ignore stays in the folder, whichever of them is there', async () => {
-  const project = await openWorkedProject(undefined, { 'a.scad': '1\n' });
+  const project = await openWorkedProject(undefined, { 'a.scad': '1\n', 'out/run.log': 'mine' });
   const { write, read, git } = project;
   const start = git('rev-parse', 'HEAD');
   await project.verb('createBranch', 'side');
   write('.gitignore', '*.log\n');
-  write('out/run.log', 'mine');
+  git('rm', '--quiet', '--cached', 'out/run.log');
+  git('add', '.gitignore');
+  git('commit', '--quiet', '--message=Logs stay here');
   await project.save();
   const expectIgnored = () => {
     expect(read('out/run.log')).toBe('mine');

@@ -1,0 +1,338 @@
+// Only who edits an ignore file brings ignored files into the history.
+//
+// Returns, switches, merges and the person's own Git put other ignore files into a folder, and what the earlier ones have left
+// out, such as keys, would be saved and sent then. A missing file can be added at any time, but a key that has left can't be
+// called back. So these files stay out: the rules that covered them go on holding, in a list of the checkout beside its ignore
+// files, until the ignore files have them again.
+
+import { mkdir, readFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { isAtOrBelow, parentPathOf } from '@zorlen/core';
+import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
+import type { FileSystemProvider } from '@zorlen/types';
+import { ruleForPath, rulesFromTop, ruleWithExceptions } from '../capture/ignore-lines.ts';
+import type { IgnoredFilesStatus } from '../channel/status.ts';
+import type { CheckoutPlace, IgnoredPaths, IgnoreRule, RevisionPort } from '../contract/port.ts';
+import type { ImmutableRevisionTree } from '../contract/tree.ts';
+import { formatIgnoredRecord, parseIgnoredRecord } from '../records/ignored-record.ts';
+import { coversPath, isIgnoreRules } from './captures.ts';
+
+export interface StayingFilesOptions {
+  readonly port: Pick<
+    RevisionPort,
+    | 'ignoreContext'
+    | 'ignoredPaths'
+    | 'ignoreRulesFor'
+    | 'listTree'
+    | 'newPaths'
+    | 'readTree'
+    | 'savedThoughIgnored'
+    | 'setStayingRules'
+    | 'stayingRules'
+  >;
+  readonly filesOf: (place: CheckoutPlace) => FileSystemProvider;
+  readonly recordPathOf: (checkoutId: string) => string;
+}
+
+/** What is left out, and the rules beside the ignore files that say so. */
+export interface IgnoredLook extends IgnoredPaths {
+  readonly context: string;
+}
+
+type IgnoreFiles = ReadonlyMap<string, Uint8Array>;
+
+/** What was left out of a checkout when it was captured last. */
+interface Known {
+  readonly ignored: ReadonlySet<string>;
+  readonly ignoreFiles: IgnoreFiles;
+  readonly context: string;
+  readonly head: string | undefined;
+}
+
+/** Files that somebody has let in, until the head has them. */
+interface LetIn {
+  readonly head: string | undefined;
+  /** What has covered them, should another head come first. */
+  readonly rules: readonly string[];
+}
+
+interface Checkout {
+  known?: Known | undefined;
+  letIn: Map<string, LetIn>;
+  /** Kept out by the list of the checkout alone. */
+  staying: readonly string[];
+  /** In the history, although a rule names them. */
+  saved: readonly string[];
+  /** Those among them that the person wants there. */
+  readonly wanted: Set<string>;
+  /** Those that the next save takes out. */
+  leaving: ReadonlySet<string>;
+}
+
+export type StayingFiles = ReturnType<typeof createStayingFiles>;
+
+export function createStayingFiles({ port, filesOf, recordPathOf }: StayingFilesOptions) {
+  const checkouts = new Map<string, Promise<Checkout>>();
+  const opened = new Map<string, Checkout>();
+
+  /** Git may have moved the branch while the project was closed, so it is known from the last time. */
+  const readCheckout = async (id: string): Promise<Checkout> => {
+    const text = await readFile(recordPathOf(id), 'utf8').catch(() => '');
+    const record = parseIgnoredRecord(text);
+    const checkout: Checkout = {
+      known: record && {
+        ignored: new Set(record.ignored),
+        ignoreFiles: new Map(
+          Object.entries(record.ignoreFiles).map(([path, rules]) => [path, Buffer.from(rules)]),
+        ),
+        context: record.context,
+        head: record.head,
+      },
+      letIn: new Map(),
+      staying: [],
+      saved: [],
+      wanted: new Set(record?.wanted),
+      leaving: new Set(),
+    };
+    opened.set(id, checkout);
+    return checkout;
+  };
+  const checkoutOf = (id: string) => checkouts.getOrInsertComputed(id, readCheckout);
+
+  const ignoreFilesOf = async (head: string | undefined): Promise<IgnoreFiles> => {
+    if (head === undefined) return new Map();
+    const paths = (await port.listTree(head)).map(({ path }) => path).filter(isIgnoreRules);
+    const tree = await port.readTree(head, { paths, largeObjects: 'local' });
+    return ignoreFilesIn(tree);
+  };
+
+  /** What the rules left out before and don't any more, though nobody has edited them here. */
+  const freedBy = async (
+    checkout: Checkout,
+    place: CheckoutPlace,
+    listed: IgnoredPaths,
+  ): Promise<Map<string, readonly string[]>> => {
+    const { known } = checkout;
+    const staying = new Map<string, readonly string[]>();
+    const now = new Set(listed.paths);
+    if (!known || known.ignored.isSubsetOf(now)) return staying;
+    const freed = (await port.newPaths(rootOf(place))).filter(
+      (path) => !path.endsWith('/') && coversPath(known.ignored, path), // others are repositories
+    );
+    const letIn = new Map<string, LetIn>();
+    if (freed.length > 0) {
+      const { ignoreFiles, context } = known;
+      const covered = await port.ignoreRulesFor(ignoreFiles, freed, context);
+      const head = place.baseRevisionId;
+      const edited = head === known.head ? new Set(freed) : await editedSince(known, head, freed);
+      const rulesOf = createRuleReader(ignoreFiles);
+      for (const path of freed) {
+        const before = checkout.letIn.get(path);
+        const rules = before?.rules ?? rulesOf(covered.get(path));
+        const isLetIn = edited.has(path) || (before !== undefined && before.head === head);
+        if (isLetIn) letIn.set(path, { head, rules });
+        else staying.set(path, rules);
+      }
+    }
+    checkout.letIn = letIn;
+    return staying;
+  };
+
+  /** What the ignore files of the new head would still leave out is free because somebody has edited a rule here. */
+  const editedSince = async (
+    { ignored, ignoreFiles, context }: Known,
+    head: string | undefined,
+    paths: readonly string[],
+  ): Promise<{ has(path: string): boolean }> => {
+    const inNoRevision = [...ignoreFiles].filter(([path]) => coversPath(ignored, path));
+    const files = new Map([...(await ignoreFilesOf(head)), ...inNoRevision]);
+    return port.ignoreRulesFor(files, paths, context);
+  };
+
+  return {
+    /** What is left out of the checkout now, and by which rules beside its ignore files. */
+    async look(place: CheckoutPlace): Promise<IgnoredLook> {
+      const root = rootOf(place);
+      const checkout = await checkoutOf(place.id);
+      const context = await port.ignoreContext(root);
+      const listed = await port.ignoredPaths(root);
+      const staying = await freedBy(checkout, place, listed);
+      if (staying.size === 0) return { ...listed, context };
+      const rules = new Set(await port.stayingRules(root));
+      for (const rule of [...staying.values()].flat()) rules.add(rule);
+      await port.setStayingRules(root, [...rules]);
+      const covered = new Set((await port.ignoredPaths(root)).paths);
+      const bare = [...staying.keys()].filter((path) => !coversPath(covered, path));
+      if (bare.length > 0) {
+        await port.setStayingRules(root, [...rules, ...bare.map(ruleForPath)]);
+      }
+      const contextNow = await port.ignoreContext(root);
+      const now = await port.ignoredPaths(root);
+      // An ignore file can except them from every list, so they are named here.
+      return { ...now, paths: [...now.paths, ...bare], context: contextNow };
+    },
+
+    /** Notes that the same rules leave out further paths. */
+    async noteFurther({ id }: CheckoutPlace, paths: readonly string[]): Promise<void> {
+      const checkout = await checkoutOf(id);
+      const { known } = checkout;
+      if (!known || paths.length === 0) return;
+      checkout.known = { ...known, ignored: known.ignored.union(new Set(paths)) };
+    },
+
+    /** Notes what a look has found, and the captured files. */
+    async note(
+      place: CheckoutPlace,
+      look: IgnoredLook,
+      tree: ImmutableRevisionTree,
+    ): Promise<void> {
+      const checkout = await checkoutOf(place.id);
+      const ignored = new Set(look.paths);
+      const isUnknown = (path: string) =>
+        look.odd.some((odd) => isAtOrBelow(path, parentPathOf(odd)));
+      const before = [...(checkout.known?.ignored ?? [])].filter(isUnknown);
+      const all = ignored.union(new Set(before)).union(checkout.letIn);
+      const root = rootOf(place);
+      const own = new Map<string, Uint8Array>();
+      for (const path of [...ignored].filter(isIgnoreRules)) {
+        const rules = await filesOf(place)
+          .readFile(path)
+          .catch(() => undefined);
+        if (rules) own.set(path, rules);
+      }
+      const ofTree = ignoreFilesIn(tree);
+      const ignoreFiles = new Map([...ofTree, ...own]);
+      const hasDropped = await dropRepeated(port, root, ofTree);
+      const context = hasDropped ? await port.ignoreContext(root) : look.context;
+      const { baseRevisionId: head } = place;
+      checkout.known = { ignored: all, ignoreFiles, context, head };
+      checkout.staying = await stayingAmong(port, root, checkout.known, ignored);
+      checkout.saved = await port.savedThoughIgnored(root);
+      checkout.leaving = checkout.leaving.intersection(new Set(checkout.saved));
+    },
+
+    /** The head now is a revision of the last captured files. */
+    headSaved(checkoutId: string, head: string): void {
+      const checkout = opened.get(checkoutId);
+      if (checkout?.known) checkout.known = { ...checkout.known, head };
+    },
+
+    /** What the next save takes out of the history, and leaves in the folder. */
+    leavingFrom: (checkoutId: string): ReadonlySet<string> =>
+      opened.get(checkoutId)?.leaving ?? new Set(),
+
+    /** What the person is to know of ignored files, and to decide. */
+    statusOf(checkoutId: string | undefined): { readonly ignoredFiles?: IgnoredFilesStatus } {
+      const checkout = opened.get(checkoutId ?? '');
+      if (!checkout) return {};
+      const { staying, saved, wanted, leaving } = checkout;
+      const asked = saved.filter((path) => !wanted.has(path) && !leaving.has(path));
+      if (staying.length === 0 && asked.length === 0) return {};
+      return { ignoredFiles: { staying: few(staying), saved: few(asked) } };
+    },
+
+    /** The person wants these in the history after all. */
+    async letIn(place: CheckoutPlace, paths: readonly string[]): Promise<void> {
+      const checkout = await checkoutOf(place.id);
+      const root = rootOf(place);
+      const rules = await port.stayingRules(root);
+      const exceptions = paths.map((path) => `!${ruleForPath(path)}`);
+      await port.setStayingRules(root, [...new Set([...rules, ...exceptions])]);
+      const head = place.baseRevisionId;
+      for (const path of paths) checkout.letIn.set(path, { head, rules: [] });
+    },
+
+    /** Whether files that are in the history, although a rule names them, are to stay there. */
+    async decide(checkoutId: string, isWanted: boolean): Promise<void> {
+      const checkout = await checkoutOf(checkoutId);
+      const open = checkout.saved.filter((path) => !checkout.wanted.has(path));
+      if (isWanted) for (const path of open) checkout.wanted.add(path);
+      else checkout.leaving = new Set(open);
+    },
+
+    /** Keeps what is known for the next start. */
+    async keep(checkoutId: string): Promise<void> {
+      const { known, wanted } = await checkoutOf(checkoutId);
+      if (!known) return;
+      const { ignored, ignoreFiles, context, head } = known;
+      const texts = [...ignoreFiles].map(([path, rules]) => [path, Buffer.from(rules).toString()]);
+      const record = { ignored: [...ignored], context, head, wanted: [...wanted] };
+      const path = recordPathOf(checkoutId);
+      await mkdir(dirname(path), { recursive: true });
+      await writeFileAtomic(
+        path,
+        formatIgnoredRecord({ ...record, ignoreFiles: Object.fromEntries(texts) }),
+      );
+    },
+  };
+}
+
+function rootOf({ kind, root }: CheckoutPlace): string | undefined {
+  return kind === 'live' ? undefined : root;
+}
+
+function ignoreFilesIn(tree: ImmutableRevisionTree | undefined): IgnoreFiles {
+  const files = Array.from(tree?.entries() ?? []).filter(({ path }) => isIgnoreRules(path));
+  return new Map(files.map(({ path, content }) => [path, content]));
+}
+
+function createRuleReader(ignoreFiles: IgnoreFiles) {
+  const read = new Map<string, readonly (string | undefined)[]>();
+  const rulesIn = (file: string) =>
+    read.getOrInsertComputed(file, () =>
+      rulesFromTop(file, Buffer.from(ignoreFiles.get(file) ?? []).toString()),
+    );
+  return (rule: IgnoreRule | undefined): readonly string[] =>
+    rule && ignoreFiles.has(rule.file) ? ruleWithExceptions(rulesIn(rule.file), rule.line) : [];
+}
+
+type ListPort = Pick<RevisionPort, 'ignoreRulesFor' | 'setStayingRules' | 'stayingRules'>;
+
+/** Whoever removes a rule from an ignore file wants its files saved, so no other list may have it still. */
+async function dropRepeated(
+  port: ListPort,
+  root: string | undefined,
+  ignoreFiles: IgnoreFiles,
+): Promise<boolean> {
+  const rules = await port.stayingRules(root);
+  if (rules.length === 0) return false;
+  const present = new Set(
+    Array.from(ignoreFiles, ([path, text]) =>
+      rulesFromTop(path, Buffer.from(text).toString()),
+    ).flat(),
+  );
+  const left = rules.filter((rule) => !present.has(rule));
+  if (left.length === rules.length) return false;
+  const isNeeded = left.some((rule) => !rule.startsWith('!'));
+  await port.setStayingRules(root, isNeeded ? left : []);
+  return true;
+}
+
+/** The files and folders that nothing else leaves out. */
+async function stayingAmong(
+  port: ListPort,
+  root: string | undefined,
+  { ignoreFiles, context }: Known,
+  ignored: ReadonlySet<string>,
+): Promise<string[]> {
+  const rules = new Set(await port.stayingRules(root));
+  if (rules.size === 0) return [];
+  const outermost = [...ignored].filter(
+    (path) => !coversPath(ignored, parentPathOf(path.replace(/\/$/, ''))),
+  );
+  // Git takes a path for a file where there is none, so it is asked for something in the folder.
+  const asked = new Map(outermost.map((path) => [path.replace(/\/$/, '/-'), path]));
+  const found = await port.ignoreRulesFor(ignoreFiles, [...asked.keys()], context);
+  const lines = context.split('\n');
+  return [...asked].flatMap(([question, path]) => {
+    const rule = found.get(question);
+    const isStaying = !rule || (!ignoreFiles.has(rule.file) && rules.has(lines[rule.line - 1]!));
+    return isStaying ? path : [];
+  });
+}
+
+const MAX_TOLD = 20;
+
+function few(paths: readonly string[]): IgnoredFilesStatus['staying'] {
+  return { count: paths.length, paths: paths.slice(0, MAX_TOLD) };
+}

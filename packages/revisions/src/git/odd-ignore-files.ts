@@ -1,0 +1,34 @@
+import { lstat, readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { mapInLanes } from '@zorlen/core';
+
+const lookingLanes = 8;
+
+/** Git reads an ignore file whole, and one without bytes on the disk can be of any length. */
+const MAX_RULES_BYTES = 10 * 1024 * 1024;
+
+/** Whether Git would wait for ever for this ignore file, or fail at it. */
+export async function isOddIgnoreFile(path: string): Promise<boolean> {
+  const found = await lstat(path).catch(() => undefined);
+  if (!found || found.isDirectory() || found.isSymbolicLink()) return false; // which Git passes by
+  return !found.isFile() || found.size > MAX_RULES_BYTES;
+}
+
+/** Finds them in a folder and all below it. */
+export async function findOddIgnoreFiles(root: string): Promise<string[]> {
+  const odd: string[] = [];
+  for (let level = ['']; level.length > 0;) {
+    const next: string[] = [];
+    await mapInLanes(level, lookingLanes, async (folder) => {
+      const entries = await readdir(join(root, folder), { withFileTypes: true }).catch(() => []);
+      for (const entry of entries) {
+        const path = folder === '' ? entry.name : `${folder}/${entry.name}`;
+        if (entry.name === '.gitignore' && (await isOddIgnoreFile(join(root, path))))
+          odd.push(path);
+        else if (entry.isDirectory() && entry.name !== '.git') next.push(path);
+      }
+    });
+    level = next;
+  }
+  return odd.toSorted();
+}
