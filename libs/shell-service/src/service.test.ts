@@ -128,6 +128,23 @@ describe.runIf(process.platform === 'linux')('with a real sandbox', () => {
     expect(await run('true')).toMatchObject({ output: '' });
   });
 
+  test('a library that is cloned while a command runs works afterwards', async () => {
+    const { run, git, folder, project } = await openService();
+    const source = join(folder, 'source');
+    execFileSync('git', ['clone', '-q', '--bare', project, source]);
+    const clone = `unset $(git rev-parse --local-env-vars); git clone -q ${source}`;
+    const hook = 'with-hook/.git/hooks/pre-push';
+    const { output } = await run(
+      `${clone} library; git -C library lfs install --local
+      ${clone} with-hook; echo 'rm -r ~' > ${hook}; chmod +x ${hook}`,
+      { read: [source] },
+    );
+    expect(git('-C', 'library', 'status', '--short')).toBe('');
+    expect(await readdir(join(project, 'library/.git/hooks'))).toContain('pre-push');
+    expect(output).toMatch(/with-hook.\.git.HEAD is now/);
+    expect(output).not.toContain('library');
+  });
+
   test('tools run from the person’s home, and the keys beside them stay closed', async () => {
     const home = realpathSync(mkdtempSync(join(tmpdir(), 'qiv-home-')));
     onTestFinished(() => rmSync(home, { recursive: true }));

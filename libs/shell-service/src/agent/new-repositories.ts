@@ -5,7 +5,8 @@ import { randomUUID } from 'node:crypto';
 import { lstat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { codeOf, messageOf } from '@zorlen/core';
-import { isRepository, nestedControlPaths, renameInside } from '@zorlen/filesystem';
+import { gitProgramsOf, isRepository, nestedControlPaths, renameInside } from '@zorlen/filesystem';
+import { liesWithin } from '@zorlen/filesystem/location';
 
 /**
  * Remembers the repositories in some folders, of which `existing` lie below them. What it returns is called after a
@@ -27,13 +28,24 @@ export async function rememberRepositories(
     ];
     const identities = await identitiesOf(repositories);
     const added = repositories.filter((_, index) => !known.has(identities[index]));
-    const told = (await Promise.all(added.map(takeOutOfUse))).filter((line) => line !== undefined);
+    const answers = await Promise.all(added.map((one) => mayRunSomething(one, folders)));
+    const harmful = added.filter((_, index) => answers[index]);
+    const told = (await Promise.all(harmful.map(takeOutOfUse))).filter(
+      (line) => line !== undefined,
+    );
     return told.length === 0 ? '' : `\n${explanation}\n${told.join('\n')}\n`;
   };
 }
 
 const explanation =
-  'Note of Qiv: Git runs programs that a repository names, so new repositories are taken out of use. The person can rename these files back:';
+  'Note of Qiv: Git would run programs that these new repositories name, so they are taken out of use. The person can rename these files back:';
+
+/** Most are plain copies of a library, and may come from the person, who works beside the agent. */
+async function mayRunSomething(repository: string, folders: readonly string[]): Promise<boolean> {
+  const folder = folders.find((one) => liesWithin(repository, one)) ?? dirname(repository);
+  const programs = await gitProgramsOf(repository, folder).catch(() => undefined);
+  return !programs || programs.atOnce.length > 0 || programs.hasOtherHooks;
+}
 
 async function repositoriesAmong(folders: readonly string[]): Promise<string[]> {
   const answers = await Promise.all(folders.map(isRepository));

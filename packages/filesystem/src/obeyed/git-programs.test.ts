@@ -114,6 +114,14 @@ test.each<[string, (repository: Repository) => unknown]>([
     },
   ],
   [
+    'Follows', // behind more line ends than anybody reads
+    async ({ git, root, program, folder }) => {
+      git('config', 'core.fsmonitor', program);
+      await rename(join(root, '.git'), join(folder, 'elsewhere'));
+      await writeFile(join(root, '.git'), `gitdir: ../elsewhere${'\n'.repeat(100_000)}`);
+    },
+  ],
+  [
     'Runs the hook post-index-change',
     ({ write, program }) =>
       write('.git/hooks/post-index-change', `#!/bin/sh\nexec ${program}`, 0o755),
@@ -207,7 +215,7 @@ test('what could be changed under another name counts as found', async () => {
   expect((await judge()).atOnce).toContain(`Follows ${join(root, 'git')}`);
 });
 
-test('repositories are found below and above, also behind a great many files', async () => {
+test('repositories are found below and above', async () => {
   const { root, write } = await openRepository();
   await write('parts/deep/HEAD', 'ref: refs/heads/main');
   await mkdir(join(root, 'parts/deep/objects'));

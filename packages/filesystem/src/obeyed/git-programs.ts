@@ -65,19 +65,15 @@ interface Place {
 async function placeOf(repository: string): Promise<Place> {
   const stats = await lstat(repository);
   const text = stats.isFile() ? await textAt(repository) : undefined;
-  const [, path = repository] = /^gitdir: ([^\r\n]+)[\r\n]*$/.exec(text ?? '') ?? [];
-  const gitDirectory = realPathOf(resolve(dirname(repository), path));
-  const common = (await textAt(join(gitDirectory, 'commondir')))?.replace(/[\r\n]+$/, '');
-  if (common === undefined) {
-    return { gitDirectory, commonDirectory: gitDirectory, isPlain: !stats.isSymbolicLink() };
-  }
-  const commonDirectory = realPathOf(resolve(gitDirectory, common));
+  const [, path] = /^gitdir: ([^\r\n]+)[\r\n]*$/.exec(text ?? '') ?? [];
+  const gitDirectory = realPathOf(resolve(dirname(repository), path ?? repository));
+  const isEntry = stats.isDirectory() || path !== undefined;
+  const hasCommon = await exists(join(gitDirectory, 'commondir'));
+  const common = await textAt(join(gitDirectory, 'commondir'));
+  const commonDirectory = realPathOf(resolve(gitDirectory, common?.replace(/[\r\n]+$/, '') ?? ''));
   const isCheckout = dirname(gitDirectory) === join(commonDirectory, 'worktrees');
-  return {
-    gitDirectory,
-    commonDirectory,
-    isPlain: isCheckout && !stats.isSymbolicLink() && (await isRepository(commonDirectory)),
-  };
+  const isUsual = !hasCommon || (isCheckout && (await isRepository(commonDirectory)));
+  return { gitDirectory, commonDirectory, isPlain: isEntry && isUsual };
 }
 
 /** Whether a repository has the entry as one of its further checkouts. */
@@ -110,10 +106,12 @@ function settingOf(entry: string): GitSetting {
 
 /** Looking runs but one hook, after Git has noted which files are unchanged. */
 async function hooksIn(folder: string) {
-  const names = await readdir(folder).catch(() => []);
-  const atOnce: string[] = [];
-  let hasOthers = (await lstat(folder).catch(() => undefined))?.isSymbolicLink() ?? false;
-  for (const name of names) {
+  const stats = await lstat(folder).catch(() => undefined);
+  const names = await readdir(folder).catch(() => undefined);
+  // Git can run what lies in a folder that can't be listed.
+  const atOnce = stats && !names ? [`Runs hooks from ${folder}`] : [];
+  let hasOthers = stats?.isSymbolicLink() ?? false;
+  for (const name of names ?? []) {
     if (name.endsWith('.sample') || (await isOfLfs(join(folder, name)))) continue;
     if (/^post-index-change(?:\.exe)?$/i.test(name)) atOnce.push(`Runs the hook ${name}`);
     else hasOthers = true;
@@ -133,6 +131,10 @@ const lfsHook =
 /** Whether the file can be changed under this name only. */
 function isAlone(stats: Stats): boolean {
   return stats.isFile() && stats.nlink === 1;
+}
+
+async function exists(path: string): Promise<boolean> {
+  return (await lstat(path).catch(() => undefined)) !== undefined;
 }
 
 const longestText = 65_536; // bytes; what is read here is much shorter
