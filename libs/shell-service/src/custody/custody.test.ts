@@ -88,6 +88,32 @@ describe('records', () => {
     expect(await custody.recover([executionId])).toMatchObject([{ status }]);
   });
 
+  test('name what runs of a launch, which needs its program and its supervisor', async () => {
+    const { folder, sessions } = await openProvider();
+    const row = (pid: number, zombie = false) => ({
+      pid,
+      ppid: 1,
+      pgid: pid,
+      zombie,
+      started: '1',
+    });
+    const custody = createShellCustody({
+      directory: join(folder, 'c'),
+      sessionDirectory: sessions,
+      table: async () => [process.pid, 4, 5, 6].map((pid) => row(pid)).concat(row(7, true)),
+    });
+    onTestFinished(() => custody.close());
+    const { root: privateRoot } = await createSessionRoots(sessions);
+    const { executionId } = await custody.prepare({ privateRoot });
+    const arm = (root: number, supervisor: number) =>
+      custody.arm(executionId, { root, supervisor, descendants: [6, 7, 8] });
+    await expect(arm(8, 5)).rejects.toThrow('not running');
+    await expect(arm(4, 7)).rejects.toThrow('not running');
+    await arm(4, 5);
+    const record = await readFile(join(folder, 'c', `${executionId}.json`), 'utf8');
+    expect(JSON.parse(record)).toMatchObject({ phase: 'armed', descendants: [{ pid: 6 }] });
+  });
+
   test('that somebody could have changed are not believed', async () => {
     const elsewhere = await openRecord({ privateRoot: '/home' });
     await expect(elsewhere.custody.recover([elsewhere.executionId])).rejects.toThrow(

@@ -113,17 +113,18 @@ class Custody implements ShellCustody {
   ): Promise<void> {
     const place = await this.#open();
     const [record, table] = await Promise.all([this.#current(place, executionId), this.#table()]);
-    const [rootIdentity, supervisorIdentity, ...others] = identify(table, [
-      root,
-      supervisor,
-      ...descendants,
-    ]);
+    const rootIdentity = identify(table, root);
+    const supervisorIdentity = identify(table, supervisor);
+    if (!rootIdentity || !supervisorIdentity) {
+      throw new Error('A registered shell process is not running.');
+    }
     await this.#persist(place, this.#owned.get(executionId)!, {
       ...record,
       phase: 'armed',
       root: rootIdentity,
       supervisor: supervisorIdentity,
-      descendants: others,
+      // Some only help to prepare the sandbox, and may have ended.
+      descendants: descendants.flatMap((pid) => identify(table, pid) ?? []),
     });
   }
 

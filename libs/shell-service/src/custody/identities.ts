@@ -45,15 +45,11 @@ async function darwinBootTime(): Promise<string> {
   return stdout.trim();
 }
 
-/** Who these running processes are. */
-export function identify(table: ProcessTable, pids: readonly number[]): ProcessIdentity[] {
-  return pids.map((pid) => {
-    const row = table.find((one) => one.pid === pid);
-    if (pid < 2 || !row || row.zombie || row.started === '') {
-      throw new Error('A registered shell process is not running.');
-    }
-    return { pid, started: row.started };
-  });
+/** Who a process is. Nothing when it has ended. */
+export function identify(table: ProcessTable, pid: number): ProcessIdentity | undefined {
+  const row = table.find((one) => one.pid === pid);
+  if (pid < 2 || !row || row.zombie || row.started === '') return undefined;
+  return { pid, started: row.started };
 }
 
 let self: ProcessIdentity | undefined;
