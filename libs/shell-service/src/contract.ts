@@ -40,7 +40,11 @@ export interface ShellLaunch {
   /** The whole environment: nothing is inherited. */
   readonly environment: Readonly<Record<string, string>>;
   readonly stdio:
-    | { readonly kind: 'pipes' }
+    | {
+        readonly kind: 'pipes';
+        /** Has errors come with the output, in the order in which they are written. */
+        readonly isJoined?: boolean;
+      }
     | { readonly kind: 'terminal'; readonly size: TerminalSize };
   /** Stops the program with all that it started. */
   readonly signal: AbortSignal;

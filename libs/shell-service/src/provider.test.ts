@@ -139,6 +139,17 @@ describe.runIf(process.platform === 'linux')('a contained command', () => {
     expect(stderr).toBe('\x1b]7771;qiv-launch;0\x07');
   });
 
+  test('tells its errors among its output, where both are read as one', async () => {
+    const command = 'for i in 1 2 3 4 5 6 7 8 9; do ls "/no-$i"; echo "$i"; done';
+    const { stdout, stderr } = await run(await openProvider(), command, {
+      stdio: { kind: 'pipes', isJoined: true },
+    });
+    expect(stderr).toBe('');
+    expect(stdout.replaceAll(/ls:.*no-(\d).*/g, 'no $1')).toBe(
+      Array.from({ length: 9 }, (_, index) => `no ${index + 1}\n${index + 1}\n`).join(''),
+    );
+  });
+
   test('that the sandbox cannot start tells why', async () => {
     const { launch, folder } = await openProvider();
     const { outcome } = await launch('echo never', {

@@ -220,7 +220,7 @@ class Service {
       filesystem,
       network: { domains: access.domains },
       environment: commandEnvironment(roots, checkout, git),
-      stdio: { kind: 'pipes' },
+      stdio: { kind: 'pipes', isJoined: true },
       signal,
     };
   }

@@ -16,7 +16,9 @@ export function containedCommand(
 ): string {
   const names = [0, ...launch.arguments.keys().map((index) => index + 1)].map(argumentVariable);
   // Bubblewrap gives the sandbox a session without a terminal, and job control needs one.
-  const start = launch.stdio.kind === 'terminal' ? 'exec setsid -c -w "$@"' : 'exec "$@"';
+  const { stdio } = launch;
+  const program = stdio.kind === 'terminal' ? 'setsid -c -w "$@"' : '"$@"';
+  const joins = stdio.kind === 'pipes' && stdio.isJoined;
   const { TMPDIR } = launch.environment;
   return [
     `set -- ${names.map((name) => `"$${name}"`).join(' ')}`,
@@ -24,7 +26,7 @@ export function containedCommand(
     // The runtime names a folder that all of its sandboxes share.
     ...(TMPDIR === undefined ? [] : ['TMPDIR="$QIV_TMPDIR"; export TMPDIR; unset QIV_TMPDIR']),
     announcement.command,
-    start,
+    `exec ${program}${joins ? ' 2>&1' : ''}`,
   ].join('; ');
 }
 
