@@ -24,6 +24,7 @@ export interface CheckoutEffectsOptions {
     RevisionPort,
     | 'listWorktrees'
     | 'gitOperation'
+    | 'indexMark'
     | 'readRevision'
     | 'writeRevision'
     | 'updateRef'
@@ -48,6 +49,9 @@ export interface CheckoutEffectsOptions {
   readonly warn: (message: string, error: unknown) => void;
 }
 
+/** How often files are read again because the index was written meanwhile. Some prompts do that all the time. */
+const READS_AGAIN = 3;
+
 /** Saves the files of checkouts. */
 export function createCheckoutEffects(options: CheckoutEffectsOptions): CheckoutEffects {
   const { port, recording, leases, operations, identity, writerOf, warn } = options;
@@ -55,17 +59,29 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
 
   const operationAt = ({ kind, root }: CheckoutPlace) =>
     port.gitOperation(kind === 'live' ? undefined : root);
+  const indexMarkAt = ({ kind, root }: CheckoutPlace) =>
+    port.indexMark(kind === 'live' ? undefined : root);
 
   /** The files, and the branch that they belong to. Never while somebody replaces them. */
   const capture = ({ checkoutId, changedPaths }: CaptureRequest, signal: AbortSignal) =>
     options.withFence(checkoutId, async (fence) => {
       const place = await placeOf(port, checkoutId);
       await options.treeWrites.repair(fence, place);
-      const tree = await options.captures.capture(place, changedPaths, signal);
+      let mark = await indexMarkAt(place);
+      let tree = await options.captures.capture(place, changedPaths, signal);
+      let waitFor = await operationAt(place);
+      // In a terminal, Git changes the files first, then writes the index, which frees its lock, and tells last which
+      // branch they belong to. So the branch is asked for last, and not while the index was written.
+      for (let again = 1; again <= READS_AGAIN && !waitFor; again += 1) {
+        const before = mark;
+        mark = await indexMarkAt(place);
+        if (mark === before) break;
+        tree = await options.captures.capture(await placeOf(port, checkoutId), undefined, signal);
+        waitFor = await operationAt(place);
+      }
       options.comparisons.keepSoon(checkoutId);
-      // In a terminal, Git changes the files first, and tells last which branch they belong to.
       const { branch, baseRevisionId: revisionId } = await placeOf(port, checkoutId);
-      return { tree, place: { branch, revisionId }, waitFor: await operationAt(place) };
+      return { tree, place: { branch, revisionId }, waitFor };
     });
 
   /** Some files may lie in the store alone. Where somebody has cleaned it up, everything is read again. */
@@ -163,6 +179,9 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
     },
 
     async publishHead({ checkoutId, branch, expectedHead, revisionId }) {
+      // The person's own Git may have taken the folder to another branch, to which the files belonged already.
+      const { branch: now = '' } = await placeOf(port, checkoutId);
+      if (now !== branch) return { status: 'conflicted' };
       const { status } = await port.updateRef({ name: branch, expectedHead, head: revisionId });
       if (status === 'updated') {
         options.captures.headSaved(checkoutId, revisionId);

@@ -110,6 +110,8 @@ export interface RevisionPort {
   removeCheckout(checkoutId: string): Promise<void>;
   /** What the person has under way with Git itself. */
   gitOperation(root?: string): Promise<GitOperationInProgress | undefined>;
+  /** A text that changes whenever somebody has written the index, as Git does last before it moves the checkout. */
+  indexMark(root?: string): Promise<string>;
   /** Removes the lock that another program has left on the index then. */
   removeIndexLock(since: number, root?: string): Promise<void>;
   /** Which paths the rules leave out; folders end in "/". Without paths, all of them. */

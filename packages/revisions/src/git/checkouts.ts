@@ -8,7 +8,7 @@ import type {
   RevisionPort,
 } from '../contract/port.ts';
 import { blobOid } from '../objects/blob-ids.ts';
-import { existsAt, realPathOf } from './files.ts';
+import { existsAt, realPathOf, stateAt } from './files.ts';
 import { indexLockedSince, removeIndexLock } from './index-lock.ts';
 import { branchOfRef } from './refs.ts';
 import type { GitStore } from './store.ts';
@@ -32,6 +32,7 @@ export function createCheckouts(
   | 'addCheckout'
   | 'removeCheckout'
   | 'gitOperation'
+  | 'indexMark'
   | 'removeIndexLock'
 > {
   const checkouts = {
@@ -145,6 +146,11 @@ export function createCheckouts(
     async removeIndexLock(since: number, root?: string): Promise<void> {
       const admin = await adminFolderOf(store, root);
       if (admin !== undefined) await removeIndexLock(join(admin, 'index'), since);
+    },
+
+    async indexMark(root?: string): Promise<string> {
+      const admin = await adminFolderOf(store, root);
+      return (admin && (await stateAt(join(admin, 'index')))) ?? '';
     },
 
     async gitOperation(root?: string) {

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { every } from '@zorlen/core';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { createRepository, gitIn, projectFolder } from '../fixtures/git-folder.ts';
 import { openHistory } from '../fixtures/open-history.ts';
 
@@ -96,6 +96,37 @@ test('a save that is asked for during a rebase waits for its end', async () => {
   await expect.poll(saved).toBe('cube(2);');
   await expect.poll(() => git('status', '--porcelain')).toBe('');
 });
+
+test.each([
+  ['is read again', 'ignoredPaths', 'gitOperation', 'nothingToSave'],
+  ['is left to the next save', 'gitOperation', 'writeRevision', 'failed'],
+] as const)(
+  'what “git checkout” is putting in place %s, and never saved on the branch before',
+  async (_what, filesMove, headMoves, status) => {
+    const { git, write, open, saved } = await openFolder(never);
+    git('checkout', '--quiet', '-b', 'side');
+    write('model.scad', 'cube(2);');
+    git('commit', '--quiet', '--all', '--message=Side');
+    git('checkout', '--quiet', 'main');
+    const { revisions } = await open();
+    const { port } = revisions;
+    // Git takes these steps one after the other, and holds no lock between them.
+    const { [filesMove]: before, [headMoves]: after } = port;
+    vi.spyOn(port, filesMove).mockImplementationOnce((async (...given: []) => {
+      git('read-tree', '-m', '-u', 'side');
+      vi.spyOn(port, headMoves).mockImplementationOnce((async (...given: []) => {
+        const result: unknown = await (after as () => Promise<unknown>)(...given);
+        git('symbolic-ref', 'HEAD', 'refs/heads/side');
+        return result;
+      }) as never);
+      return before(...given);
+    }) as never);
+    expect(await revisions.save()).toMatchObject({ status });
+    expect(saved()).toBe('cube(2);');
+    expect(git('show', 'main:model.scad')).toBe('cube(1);');
+    expect(git('log', '--format=%s', 'main')).toBe('By hand');
+  },
+);
 
 test('files that a folder’s own rules left out are saved once the rules allow it, also after a start', async () => {
   const { git, write, open } = await openFolder();
