@@ -16,7 +16,7 @@ export interface CombinationSettings extends Pick<BooleanSettings, 'glue'> {
   /** Joins faces and edges that continue each other. */
   readonly simplify?: boolean;
   /** Fails where the first attempt does, for those who have another way. */
-  readonly onlyOnce?: boolean;
+  readonly onlyOnce?: boolean | undefined;
 }
 
 /**
@@ -31,14 +31,14 @@ export function combineSolids(
   settings: CombinationSettings = {},
 ): CombinedSolids {
   const result = findRightResult(oc, kind, part, tools, settings);
-  const isTidied = settings.simplify || result.isDivided;
-  const shape = isTidied ? result.simplify() : result.shape;
-  return {
-    shape,
-    isSimplified: !shape.IsSame(result.shape),
-    imagesOf: result.imagesOf,
-    [Symbol.dispose]: result[Symbol.dispose],
-  };
+  const { shape, imagesOf, [Symbol.dispose]: dispose } = result;
+  if (!settings.simplify && !result.isDivided) {
+    return { shape, isSimplified: false, imagesOf, [Symbol.dispose]: dispose };
+  }
+  using built = shape;
+  const simplified = result.simplify();
+  const isSimplified = !simplified.IsSame(built);
+  return { shape: simplified, isSimplified, imagesOf, [Symbol.dispose]: dispose };
 }
 
 function findRightResult(

@@ -1,6 +1,12 @@
+import {
+  combineSolids,
+  type BooleanKind,
+  type CombinationSettings,
+  type CombinedSolids,
+  type OpenCascadeInstance,
+} from '@zorlen/opencascade';
 import type { AnyShape, BooleanOperationOptions, Shape3D } from 'replicad';
 import type { ReplicadLibrary } from './load-library.ts';
-import type { CombinedShape } from './local-booleans/combine-locally.ts';
 import { createLocalBooleans } from './local-booleans/local-booleans.ts';
 import type { TopoDS_Shape } from './local-booleans/solid-faces.ts';
 import { addCurvesAroundHoles } from './subshapes.ts';
@@ -15,56 +21,40 @@ export function combineWithoutTraces(library: ReplicadLibrary): void {
   const combineLocally = createLocalBooleans(library);
 
   function combine(
-    algorithm: 'BRepAlgoAPI_Fuse' | 'BRepAlgoAPI_Cut' | 'BRepAlgoAPI_Common',
+    kind: BooleanKind,
     [shape, tool]: readonly [TopoDS_Shape, TopoDS_Shape],
-    { optimisation }: BooleanOperationOptions = {},
-  ): CombinedShape {
-    const oc = getOC();
-    using shapes = new oc.NCollection_List_TopoDS_Shape();
-    using tools = new oc.NCollection_List_TopoDS_Shape();
-    shapes.Append(shape);
-    tools.Append(tool);
-    const builder = new oc[algorithm]();
-    builder.SetArguments(shapes);
-    builder.SetTools(tools);
-    builder.SetNonDestructive(true);
+    { optimisation, onlyOnce }: BooleanOperationOptions & CombinationSettings = {},
+  ): CombinedSolids {
+    const oc = getOC() as OpenCascadeInstance;
     const { BOPAlgo_GlueShift, BOPAlgo_GlueFull } = oc.BOPAlgo_GlueEnum;
-    if (optimisation === 'commonFace') builder.SetGlue(BOPAlgo_GlueShift);
-    if (optimisation === 'sameFace') builder.SetGlue(BOPAlgo_GlueFull);
-    builder.Build();
-    using built = builder.Shape();
-    builder.SimplifyResult(true, true, 1e-3);
-    const combined = builder.Shape();
+    const glues = { none: undefined, commonFace: BOPAlgo_GlueShift, sameFace: BOPAlgo_GlueFull };
+    const glue = glues[optimisation ?? 'none'];
+    const combined = combineSolids(oc, kind, shape, [tool], { glue, onlyOnce, simplify: true });
     return {
-      shape: combined,
-      isSimplified: !combined.IsSame(built),
-      imagesOf(part) {
-        using images = builder.Modified(part);
-        return Array.from({ length: images.Size() }, () => {
-          const image = images.First();
-          images.RemoveFirst();
-          return image;
-        });
-      },
+      ...combined,
       [Symbol.dispose]() {
-        combined.delete();
-        builder.delete();
+        combined.shape.delete(); // those who keep it have cast it
+        combined[Symbol.dispose]();
       },
     };
   }
 
   function change(
-    algorithm: 'BRepAlgoAPI_Fuse' | 'BRepAlgoAPI_Cut',
+    kind: BooleanKind,
     shape: AnyShape,
     tool: TopoDS_Shape,
     options?: BooleanOperationOptions,
   ): AnyShape {
-    const run = (solid: TopoDS_Shape) => combine(algorithm, [solid, tool], options);
-    if (!options?.optimisation) return combineLocally(shape, tool, run);
-    return castResult(run(shape.wrapped), [shape.wrapped, tool]);
+    if (!options?.optimisation) {
+      return combineLocally(shape, tool, (solid, settings) =>
+        combine(kind, [solid, tool], settings),
+      );
+    }
+    const inputs = [shape.wrapped, tool] as const;
+    return castResult(combine(kind, inputs, options), inputs);
   }
 
-  function castResult(result: CombinedShape, inputs: readonly TopoDS_Shape[]): AnyShape {
+  function castResult(result: CombinedSolids, inputs: readonly TopoDS_Shape[]): AnyShape {
     using combined = result;
     addCurvesAroundHoles(library, combined.shape, inputs);
     return cast(combined.shape);
@@ -77,14 +67,14 @@ export function combineWithoutTraces(library: ReplicadLibrary): void {
 
   Object.assign(_3DShape.prototype, {
     fuse(this: Shape3D, other: Shape3D, options?: BooleanOperationOptions) {
-      return expectShape3D(change('BRepAlgoAPI_Fuse', this, other.wrapped, options), 'fuse');
+      return expectShape3D(change('fuse', this, other.wrapped, options), 'fuse');
     },
     cut(this: Shape3D, tool: Shape3D, options?: BooleanOperationOptions) {
-      return expectShape3D(change('BRepAlgoAPI_Cut', this, tool.wrapped, options), 'cut');
+      return expectShape3D(change('cut', this, tool.wrapped, options), 'cut');
     },
     intersect(this: Shape3D, tool: AnyShape) {
       const inputs = [this.wrapped, tool.wrapped] as const;
-      return expectShape3D(castResult(combine('BRepAlgoAPI_Common', inputs), inputs), 'intersect');
+      return expectShape3D(castResult(combine('common', inputs), inputs), 'intersect');
     },
   });
 

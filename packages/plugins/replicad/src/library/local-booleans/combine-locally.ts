@@ -1,4 +1,9 @@
-import type { IndexedShapeMap, OpenCascadeInstance } from '@zorlen/opencascade';
+import type {
+  CombinationSettings,
+  CombinedSolids,
+  IndexedShapeMap,
+  OpenCascadeInstance,
+} from '@zorlen/opencascade';
 import type { ReplicadLibrary } from '../load-library.ts';
 import { areApart, boxAround } from '../shape-boxes.ts';
 import { addCurvesAroundHoles, explore } from '../subshapes.ts';
@@ -20,14 +25,11 @@ export interface KnownSolid {
   readonly branches: ReadonlyMap<FaceId, Branch>;
 }
 
-/** What OpenCascade makes of a solid and a tool that is cut from it or joined to it. */
-export interface CombinedShape extends Disposable {
-  readonly shape: TopoDS_Shape;
-  /** Whether faces or edges that continue each other were joined. */
-  readonly isSimplified: boolean;
-  /** What has become of a face or an edge, if it has changed. */
-  imagesOf(part: TopoDS_Shape): readonly TopoDS_Shape[];
-}
+/** Has OpenCascade combine a solid with the tool. */
+export type Combine = (
+  solid: TopoDS_Shape,
+  settings?: Pick<CombinationSettings, 'onlyOnce'>,
+) => CombinedSolids;
 
 /** With fewer, OpenCascade is as quick with the whole solid. */
 const MIN_FAR_BRANCHES = 8;
@@ -47,7 +49,7 @@ export function combineLocally(
   library: ReplicadLibrary,
   solid: KnownSolid,
   tool: TopoDS_Shape,
-  combine: (solid: TopoDS_Shape) => CombinedShape,
+  combine: Combine,
 ): KnownSolid | undefined {
   const oc = library.getOC() as OpenCascadeInstance;
   const toolBox = boxAround(library, [tool]);
@@ -65,7 +67,7 @@ export function combineLocally(
     solid.shape,
     bareFaces.map(({ shape }) => shape),
   );
-  using result = combine(bare);
+  using result = combine(bare, { onlyOnce: true }); // other ways take long, and are for the whole
   if (result.isSimplified) return undefined; // the whole could be simplified in another way
 
   using successors = new oc.TopTools_IndexedMapOfShape();
@@ -130,7 +132,7 @@ function takeOff(
 function mapSuccessors(
   map: IndexedShapeMap,
   bareFaces: readonly BareFace[],
-  result: CombinedShape,
+  result: CombinedSolids,
 ): readonly FaceId[] {
   const ids: FaceId[] = [];
   for (const { id, shape } of bareFaces) {
@@ -145,7 +147,7 @@ function putBack(
   library: ReplicadLibrary,
   { id, shape, whole, near, far }: BareFace,
   changed: SolidFace,
-  result: CombinedShape,
+  result: CombinedSolids,
 ): SolidFace | undefined {
   const isSame = changed.shape.IsSame(shape);
   if (isSame || !hasNewEdges(library, near, changed, result)) {
@@ -176,7 +178,7 @@ function hasNewEdges(
   library: ReplicadLibrary,
   wires: readonly FaceWire[],
   changed: SolidFace,
-  result: CombinedShape,
+  result: CombinedSolids,
 ): boolean {
   const oc = library.getOC() as OpenCascadeInstance;
   using old = new oc.TopTools_IndexedMapOfShape();

@@ -2,12 +2,7 @@ import type { NativeObject } from '@zorlen/opencascade';
 import type { AnyShape } from 'replicad';
 import type { ReplicadLibrary } from '../load-library.ts';
 import { addCurvesAroundHoles } from '../subshapes.ts';
-import {
-  combineLocally,
-  readSolid,
-  type CombinedShape,
-  type KnownSolid,
-} from './combine-locally.ts';
+import { combineLocally, readSolid, type Combine, type KnownSolid } from './combine-locally.ts';
 import type { TopoDS_Shape } from './solid-faces.ts';
 
 /** What is known of the result of an operation. */
@@ -39,12 +34,7 @@ export function createLocalBooleans(library: ReplicadLibrary) {
     return memory && !isGone && memory.shape.IsEqual(shape.wrapped) ? memory : undefined;
   }
 
-  /** `combine` has OpenCascade combine a solid with the tool. */
-  return (
-    shape: AnyShape,
-    tool: TopoDS_Shape,
-    combine: (solid: TopoDS_Shape) => CombinedShape,
-  ): AnyShape => {
+  return (shape: AnyShape, tool: TopoDS_Shape, combine: Combine): AnyShape => {
     const memory = recall(shape);
     let { failures, pause } = memory ?? { failures: 0, pause: 0 };
     if (memory && pause === 0) {
@@ -73,7 +63,7 @@ function tryLocally(
   library: ReplicadLibrary,
   memory: Memory,
   tool: TopoDS_Shape,
-  combine: (solid: TopoDS_Shape) => CombinedShape,
+  combine: Combine,
 ): KnownSolid | undefined {
   try {
     const solid = memory.solid ?? readSolid(library, memory.shape);
