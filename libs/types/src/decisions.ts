@@ -1,7 +1,7 @@
 // What a person has decided about a project on this computer. A project's folder may come from somebody else, so
 // whatever lets it run something, send something away or count as approved is kept here and never in the folder.
 
-/** The decisions about one project. They survive restarts, and neither move nor travel with the folder. */
+/** The decisions about one project. They survive restarts and stay with the folder where it is renamed, but never travel with a copy. */
 export interface ProjectDecisions {
   /** Returns its details, or nothing where the person hasn't decided so. */
   find(kind: string, key: string): Promise<DecisionDetails | undefined>;

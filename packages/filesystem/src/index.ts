@@ -10,6 +10,7 @@ export {
   placeholdersAmong,
 } from './derived/placeholders.ts';
 export { openFolder, renameInside } from './disk/changed-folders.ts';
+export { identityOf } from './disk/identity.ts';
 export type { ImportGrant } from './disk/imports/import-source.ts';
 export { openFolderLinks, type FolderLinks } from './disk/links.ts';
 export { NodeFsProvider, type NodeFsProviderOptions } from './disk/provider.ts';

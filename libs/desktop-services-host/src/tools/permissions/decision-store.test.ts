@@ -1,4 +1,4 @@
-import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { cp, mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -30,6 +30,31 @@ test('keeps the decisions of each project for the next start', async () => {
   expect(await later('/home/ada/gear').find('model-host', 'a=b')).toBeUndefined();
   expect(await later('/home/ada/gear').find('approval', 'gear.example')).toBeUndefined();
   expect(await later('/home/ada').list('model-host')).toEqual(new Map());
+});
+
+test('decisions follow a folder that gets another name or place, but no copy and no later folder', async () => {
+  const [directory, home] = [await temporaryFolder(), await temporaryFolder()];
+  const at = (name: string) => join(home, name);
+  const hasBackup = async (name: string) =>
+    (await createDecisionStore(directory)(at(name)).find('remote', 'backup')) !== undefined;
+  await mkdir(at('bracket'));
+  await createDecisionStore(directory)(at('bracket')).record('remote', 'backup');
+  await cp(at('bracket'), at('copy'), { recursive: true });
+  expect(await hasBackup('copy')).toBe(false);
+  await mkdir(at('work'));
+  await rename(at('bracket'), at('work/holder'));
+  await mkdir(at('bracket-2'));
+  expect(await hasBackup('copy')).toBe(false);
+  expect(await hasBackup('bracket-2')).toBe(false);
+  expect(await hasBackup('work/holder')).toBe(true);
+  expect(await hasBackup('bracket')).toBe(false);
+
+  // What was decided about a folder that was deleted isn't said of the one that takes its place.
+  await createDecisionStore(directory)(at('copy')).record('remote', 'backup', { url: 'elsewhere' });
+  await rm(at('copy'), { recursive: true });
+  await rename(at('work/holder'), at('copy'));
+  const moved = createDecisionStore(directory)(at('copy'));
+  expect(await moved.find('remote', 'backup')).toEqual({});
 });
 
 test('one caller alone takes a decision', async () => {

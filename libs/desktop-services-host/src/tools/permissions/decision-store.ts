@@ -1,6 +1,8 @@
+import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createKeyedQueue, isPlainRecord, sha256Hex } from '@zorlen/core';
 import type { DecisionDetails, ProjectDecisions } from '@zorlen/types';
+import { hasMovedTo, identityAt } from './folder-identity.ts';
 import { replaceStore, textAt } from './store-file.ts';
 
 const storeVersion = 1;
@@ -10,19 +12,42 @@ type Decisions = ReadonlyMap<string, ReadonlyMap<string, DecisionDetails>>;
 
 /**
  * Keeps what the person decided about projects in a folder of Qiv's own, a file for each project. A project is known by
- * its real path: its id comes with the folder, so a copy from somebody else could claim any.
+ * its real path: its id comes with the folder, so a copy from somebody else could claim any. Where the folder itself has
+ * moved, its decisions follow.
  */
 export function createDecisionStore(directory: string): (root: string) => ProjectDecisions {
   const inOrder = createKeyedQueue();
+  /** The projects whose folders were looked at since the start. */
+  const met = new Set<string>();
 
   return (root) => {
     const path = join(directory, `${sha256Hex(Buffer.from(root))}.json`);
-    const read = async () => parseDecisions(await textAt(path), root);
-    const change = async (edit: (decisions: Decisions) => Decisions) => {
+    const write = async (all: Decisions, folder: unknown) => {
       const decisions = Object.fromEntries(
-        Array.from(edit(await read()), ([kind, byKey]) => [kind, Object.fromEntries(byKey)]),
+        Array.from(all, ([kind, byKey]) => [kind, Object.fromEntries(byKey)]),
       );
-      await replaceStore(path, { version: storeVersion, root, decisions });
+      await replaceStore(path, { version: storeVersion, root, folder, decisions });
+    };
+    /** Notes which folder it is, and brings along what was decided while it was elsewhere. */
+    const meet = async (store: Store | undefined): Promise<Decisions> => {
+      const folder = await identityAt(root);
+      const own = decisionsOf(store, root);
+      if (folder === undefined || store?.folder === folder) return own; // its drive may be away
+      met.add(root);
+      const former = await formerStoreOf(directory, root);
+      const decisions = former ? decisionsOf(former.store, former.root) : own;
+      if (decisions.size > 0) await write(decisions, folder);
+      if (former) await rm(former.path);
+      return decisions;
+    };
+    const read = async () => {
+      const store = storeIn(await textAt(path));
+      return met.has(root) ? decisionsOf(store, root) : meet(store);
+    };
+    const change = async (edit: (decisions: Decisions) => Decisions) => {
+      const decisions = edit(await read());
+      const known = storeIn(await textAt(path))?.folder;
+      await write(decisions, (await identityAt(root)) ?? known);
     };
     return {
       find: async (kind, key) => (await inOrder(root, read)).get(kind)?.get(key),
@@ -39,18 +64,34 @@ export function createDecisionStore(directory: string): (root: string) => Projec
   };
 }
 
+type Store = Readonly<Record<string, unknown>>;
+
 /** What can't be read was not decided, so the person is asked again. */
-function parseDecisions(text: string | undefined, root: string): Decisions {
-  const decisions = new Map<string, ReadonlyMap<string, DecisionDetails>>();
-  let store: unknown;
+function storeIn(text: string | undefined): Store | undefined {
   try {
-    store = text === undefined ? undefined : JSON.parse(text);
+    const store: unknown = text === undefined ? undefined : JSON.parse(text);
+    return isPlainRecord(store) && store.version === storeVersion ? store : undefined;
   } catch {
-    return decisions;
+    return undefined;
   }
-  if (!isPlainRecord(store) || store.version !== storeVersion || store.root !== root) {
-    return decisions;
+}
+
+/** What was decided about the same folder under the path that it had before. */
+async function formerStoreOf(directory: string, root: string) {
+  for (const name of await readdir(directory).catch(() => [])) {
+    if (!/^[0-9a-f]{64}\.json$/.test(name)) continue;
+    const path = join(directory, name);
+    const store = storeIn(await textAt(path));
+    const { root: former, folder } = store ?? {};
+    if (typeof former !== 'string' || former === root) continue;
+    if (await hasMovedTo(root, { root: former, folder })) return { path, root: former, store };
   }
+  return undefined;
+}
+
+function decisionsOf(store: Store | undefined, root: string): Decisions {
+  const decisions = new Map<string, ReadonlyMap<string, DecisionDetails>>();
+  if (store?.root !== root) return decisions;
   for (const [kind, byKey] of Object.entries(
     isPlainRecord(store.decisions) ? store.decisions : {},
   )) {

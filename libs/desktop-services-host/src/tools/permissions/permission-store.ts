@@ -3,6 +3,7 @@
 import { appendFile, mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createSerialQueue, isPlainRecord } from '@zorlen/core';
+import { hasMovedTo, identityAt } from './folder-identity.ts';
 import { replaceStore, textAt } from './store-file.ts';
 
 /** "ask" has the person approve what needs it, "bypass" runs it without asking. */
@@ -25,10 +26,12 @@ export interface PermissionModes {
   readonly defaultMode: PermissionMode;
   /** The modes by project folder, then by chat. */
   readonly chats: ReadonlyMap<string, ReadonlyMap<string, PermissionMode>>;
+  /** Which folder each project folder was, so that it is known again under another name. */
+  readonly folders: ReadonlyMap<string, string>;
 }
 
 const storeVersion = 1;
-const none: PermissionModes = { defaultMode: 'ask', chats: new Map() };
+const none: PermissionModes = { defaultMode: 'ask', chats: new Map(), folders: new Map() };
 
 export function isPermissionMode(value: unknown): value is PermissionMode {
   return value === 'ask' || value === 'bypass';
@@ -46,21 +49,49 @@ export function createPermissionStore(directory: string): PermissionStore {
       return none; // then everything is asked for
     }
   };
+  /** The project folders that were looked at since the start. */
+  const met = new Map<string, string>();
+  const write = async (modes: PermissionModes): Promise<PermissionModes> => {
+    await replaceStore(
+      path,
+      storeFields({ ...modes, folders: new Map([...modes.folders, ...met]) }),
+    );
+    return modes;
+  };
   const change = (edit: (modes: PermissionModes) => PermissionModes): Promise<PermissionModes> =>
+    inOrder(async () => write(edit(await read())));
+
+  /** Brings along the modes of a project whose folder has another name or place now. */
+  const meet = (root: string): Promise<void> =>
     inOrder(async () => {
-      const after = edit(await read());
-      await replaceStore(path, storeFields(after));
-      return after;
+      const folder = met.has(root) ? undefined : await identityAt(root);
+      if (folder === undefined) return;
+      met.set(root, folder);
+      const modes = await read();
+      const chats = new Map(modes.chats);
+      for (const [former, known] of modes.folders) {
+        const moved = former === root ? undefined : modes.chats.get(former);
+        if (!moved || !(await hasMovedTo(root, { root: former, folder: known }))) continue;
+        chats.set(root, moved);
+        chats.delete(former);
+      }
+      const isNoted = !chats.has(root) || modes.folders.get(root) === folder;
+      if (!isNoted) await write({ ...modes, chats });
     });
   const modeIn = ({ chats, defaultMode }: PermissionModes, root: string, chatId: string) =>
     chats.get(root)?.get(chatId) ?? defaultMode;
 
   return {
-    modeOf: async (root, chatId) => modeIn(await inOrder(read), root, chatId),
+    async modeOf(root, chatId) {
+      await meet(root);
+      return modeIn(await inOrder(read), root, chatId);
+    },
     async setChatMode(root, chatId, mode) {
+      await meet(root);
       return modeIn(await change((modes) => withChat(modes, root, chatId, mode)), root, chatId);
     },
     async seed(root, chatId) {
+      await meet(root);
       const seeded = await change((modes) =>
         withChat(modes, root, chatId, modeIn(modes, root, chatId)),
       );
@@ -95,12 +126,22 @@ export function parseStore(text: string): PermissionModes | undefined {
     );
     if (modes.length > 0) chats.set(root, new Map(modes));
   }
-  return { defaultMode: isPermissionMode(store.defaultMode) ? store.defaultMode : 'ask', chats };
+  const folders = Object.entries(isPlainRecord(store.folders) ? store.folders : {}).filter(
+    (entry): entry is [string, string] => typeof entry[1] === 'string',
+  );
+  const defaultMode = isPermissionMode(store.defaultMode) ? store.defaultMode : 'ask';
+  return { defaultMode, chats, folders: new Map(folders) };
 }
 
-function storeFields({ defaultMode, chats }: PermissionModes) {
+function storeFields({ defaultMode, chats, folders }: PermissionModes) {
   const entries = Array.from(chats, ([root, modes]) => [root, Object.fromEntries(modes)] as const);
-  return { version: storeVersion, defaultMode, chats: Object.fromEntries(entries) };
+  const known = Array.from(folders).filter(([root]) => chats.has(root));
+  return {
+    version: storeVersion,
+    defaultMode,
+    chats: Object.fromEntries(entries),
+    folders: Object.fromEntries(known),
+  };
 }
 
 function withChat(

@@ -1,4 +1,13 @@
-import { mkdtemp, readdir, readFile, realpath, rm, writeFile } from 'node:fs/promises';
+import {
+  mkdir,
+  mkdtemp,
+  readdir,
+  readFile,
+  realpath,
+  rename,
+  rm,
+  writeFile,
+} from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -53,12 +62,27 @@ test.each([
   expect(await ask('remove-chat', { projectRoot: '/elsewhere' })).toEqual({ mode: 'ask' });
 });
 
+test('a chat keeps its mode where its project is renamed, and a copy has the default', async () => {
+  const { directory, store } = await open();
+  const [first, second, copy] = ['one', 'two', 'copy'].map((name) => join(directory, name));
+  await mkdir(first!);
+  await store.setChatMode(first!, 'c', 'ask');
+  await store.setDefaultMode('bypass');
+  await mkdir(copy!);
+  await rename(first!, second!);
+  const later = createPermissionStore(directory);
+  expect(await later.modeOf(copy!, 'c')).toBe('bypass');
+  expect(await later.modeOf(second!, 'c')).toBe('ask');
+  expect(await later.modeOf(first!, 'c')).toBe('bypass');
+});
+
 test('entries that are no modes are left out', () => {
   const chats = { '/p': { c: 'bypass', d: 7 }, '/q': { e: 'never' }, '/r': 1 };
   const store = parseStore(JSON.stringify({ version: 1, defaultMode: 'x', chats }));
   expect(store).toEqual({
     defaultMode: 'ask',
     chats: new Map([['/p', new Map([['c', 'bypass']])]]),
+    folders: new Map(),
   });
 });
 
