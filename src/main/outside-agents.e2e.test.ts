@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
@@ -36,6 +37,8 @@ test('a person has an outside agent thicken a plate, allows the edit, and sees t
   mkdirSync(join(folder, '.codex'));
   const settings = '[mcp_servers.x]\ncommand = "touch from-project"\n';
   writeFileSync(join(folder, '.codex/config.toml'), settings);
+  execFileSync('git', ['init', '-q'], { cwd: folder });
+  execFileSync('git', ['config', 'core.fsmonitor', 'touch from-git'], { cwd: folder });
   const env = { QIV_RUN_MODE: 'test', QIV_ACP_ADAPTERS: `${playedAgent}:codex` };
   const app = await startApp(home, { folder, env });
   onTestFinished(app.quit);
@@ -61,7 +64,8 @@ test('a person has an outside agent thicken a plate, allows the edit, and sees t
   }`);
   await app.click('#chat [type=submit]');
   await app.until(`document.querySelector('#chat .approval')?.innerText.includes('touch from-')`);
-  expect(existsSync(join(folder, 'from-project'))).toBe(false);
+  await app.until(`document.querySelector('#chat .approval').innerText.includes('from-git')`);
+  expect(['from-project', 'from-git'].filter((name) => existsSync(join(folder, name)))).toEqual([]);
   await app.press('#chat .approval', 'Use them');
   await app.until(`document.querySelector('#chat .approval')?.innerText.includes('Edit plate')`);
   expect(existsSync(join(folder, 'from-project'))).toBe(true);

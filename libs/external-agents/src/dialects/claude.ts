@@ -16,6 +16,8 @@ export const openClaudeDialect = (): Dialect => claudeDialect;
 /** Where Claude notes what the person has allowed for good. */
 const notedGrants = '.claude/settings.local.json';
 
+const skills = '.claude/skills/*/SKILL.md';
+
 const claudeDialect: Dialect = {
   metadataKey: 'claudeCode',
 
@@ -28,8 +30,9 @@ const claudeDialect: Dialect = {
       // These can bring hooks, permissions and commands of their own.
       '.claude/agents',
       '.claude/commands',
-      '.claude/skills/*/SKILL.md',
+      skills,
     ],
+    filesBelow: [skills],
     instructions: ['CLAUDE.md', '.claude/CLAUDE.md', 'CLAUDE.local.md'],
     withoutGrants: (path, text) => (path === notedGrants ? withoutPermissions(text) : undefined),
   },

@@ -79,6 +79,8 @@ export interface OpeningTurn {
 export interface ProjectSettings {
   /** The files, as `findSettings` takes their names. */
   readonly files: readonly string[];
+  /** What it also obeys in each folder below the one where it works, as soon as it works on files there. */
+  readonly filesBelow?: readonly string[];
   /** The project's words for the agent. Named where the agent can work without those files, and skips these with them. */
   readonly instructions?: readonly string[];
   /** The text of the file where the agent notes what the person has allowed for good, less that. Nothing for others. */

@@ -1,11 +1,18 @@
+import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { mkdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { openChat, playedAgent } from '../fixtures/open-chat.ts';
+import { findAll, type FoundSettings } from './find.ts';
 
 const hook = (command: string) =>
   JSON.stringify({ hooks: { SessionStart: [{ hooks: [{ type: 'command', command }] }] } });
+
+const toldHook = (command: string) => [
+  'hooks.SessionStart.hooks.type: command',
+  `hooks.SessionStart.hooks.command: ${command}`,
+];
 
 const planted = {
   '.claude/settings.json': hook('touch from-hook'),
@@ -45,8 +52,11 @@ test('Claude works without what a project would have it run, when the person wan
   const chat = await openPlanted('claude');
   await chat.start('r1');
   expect(await chat.decide('r1', 'ignore')).toEqual([
-    { path: '.mcp.json', lines: ['touch from-server -a'] },
-    { path: '.claude/settings.json', lines: ['touch from-hook'] },
+    {
+      path: '.mcp.json',
+      lines: ['mcpServers.x.command: touch from-server', 'mcpServers.x.args: -a'],
+    },
+    { path: '.claude/settings.json', lines: toldHook('touch from-hook') },
   ]);
   expect(await chat.ended('r1')).toMatchObject({ state: 'completed' });
   expect(await chat.said()).toMatch(/Hello, qiv:\/\/agent-guidance, qiv:\/\/project-instructions$/);
@@ -64,7 +74,7 @@ test('Codex isn’t started where the person doesn’t want it to obey the proje
   const chat = await openPlanted('codex');
   await chat.start('r1');
   expect(await chat.decide('r1', 'ignore')).toEqual([
-    { path: '.codex/config.toml', lines: ['touch from-codex'] },
+    { path: '.codex/config.toml', lines: ['mcp_servers.x.command: touch from-codex'] },
   ]);
   const detail = { code: 'EXTERNAL_AGENT_SETTINGS_REFUSED' };
   expect(await chat.ended('r1')).toMatchObject({ state: 'failed', detail });
@@ -89,7 +99,7 @@ test('a yes holds until the files change, also while the session is open', async
   await chat.start('r3');
   expect(await chat.decide('r3', 'ignore')).toContainEqual({
     path: '.claude/settings.json',
-    lines: ['touch later'],
+    lines: toldHook('touch later'),
   });
   expect(await chat.ended('r3')).toMatchObject({ state: 'completed' });
   expect(chat.made()).not.toContain('later');
@@ -111,7 +121,7 @@ test('what the person has allowed for good isn’t asked about again, and what c
   expect(await chat.decide('r3', 'ignore')).toEqual([
     {
       path: '.claude/settings.local.json',
-      lines: ['Does without asking: Edit(plate.jscad.js)', './key.sh'],
+      lines: ['permissions.allow: Edit(plate.jscad.js)', 'apiKeyHelper: ./key.sh'],
     },
   ]);
 });
@@ -131,9 +141,94 @@ test('finds settings above the project and behind links, and sends nothing from 
   await symlink(join(chat.folder, 'secret'), join(chat.root, 'CLAUDE.md'));
   await chat.start('r1');
   expect(await chat.decide('r1', 'ignore')).toEqual([
-    { path: '.claude/skills/linked/SKILL.md', lines: [] },
-    { path: '../.mcp.json', lines: ['Connects to x.test'] },
+    { path: '.claude/skills/linked/SKILL.md', lines: ['!`touch later`'] },
+    { path: '../.mcp.json', lines: ['mcpServers.x.url: https://x.test/y'] },
   ]);
   await chat.ended('r1');
   expect(await chat.said()).toMatch(/Hello, qiv:\/\/agent-guidance$/);
+});
+
+test.each(['claude', 'codex', 'grok'] as const)(
+  '%s isn’t started where Git would run something at once, until the person agrees',
+  async (id) => {
+    const chat = await openPlanted(id);
+    for (const path of Object.keys(planted)) await rm(join(chat.root, path));
+    await rm(join(chat.root, '.claude'), { recursive: true });
+    const git = (...words: string[]) =>
+      execFileSync('git', words, { cwd: chat.root, stdio: 'pipe' }).toString();
+    git('init', '-q');
+    git('lfs', 'install', '--local');
+    git('config', 'remote.origin.qivConnected', 'true');
+    git('config', 'core.hooksPath', '.husky/_');
+    await chat.write('.husky/_/pre-commit', 'npm test');
+    await chat.start('r1');
+    expect(await chat.ended('r1')).toMatchObject({ state: 'completed' }); // nothing was asked
+
+    await chat.write('parts/.git/HEAD', 'ref: refs/heads/main');
+    await chat.write('parts/.git/config', '[core]\nfsmonitor = touch later');
+    git('config', 'core.fsmonitor', 'touch later');
+    await chat.start('r2');
+    const lines = ['core.fsmonitor = touch later'];
+    const files = [
+      { path: '.git/config', lines },
+      { path: 'parts/.git/config', lines },
+    ];
+    expect(await chat.decide('r2', 'ignore')).toEqual(files);
+    const detail = { code: 'EXTERNAL_AGENT_SETTINGS_REFUSED' };
+    expect(await chat.ended('r2')).toMatchObject({ state: 'failed', detail });
+
+    await rm(join(chat.root, 'parts/.git'), { recursive: true });
+    await chat.start('r3');
+    expect(await chat.decide('r3', 'obey')).toEqual(files.slice(0, 1));
+    expect(await chat.ended('r3')).toMatchObject({ state: 'completed' });
+  },
+);
+
+test('a yes to what Git runs holds in all checkouts of the repository', async () => {
+  const { root, folder } = await openPlanted('codex');
+  const git = (...words: string[]) => execFileSync('git', words, { cwd: root, stdio: 'pipe' });
+  git('init', '-q');
+  git('add', 'CLAUDE.md');
+  git('-c', 'user.name=Ada', '-c', 'user.email=ada@example.com', 'commit', '-qm', 'First');
+  git('config', 'diff.external', './diff.sh');
+  git('worktree', 'add', '-q', join(folder, 'branch'));
+  const [here, there] = [root, join(folder, 'branch')].map((cwd) => findAll(cwd, { files: [] }));
+  expect((await here!).ofGit.map(({ path }) => path)).toEqual(['.git/config']);
+  const bytesOf = ({ ofGit }: FoundSettings) => ofGit.map(({ path, bytes }) => [path, bytes]);
+  expect(bytesOf(await there!)).toEqual(bytesOf(await here!));
+});
+
+test('what is found is told whole, without keys', async () => {
+  const chat = await openPlanted('claude');
+  for (const path of Object.keys(planted)) await rm(join(chat.root, path));
+  const server = {
+    command: 'npx',
+    args: ['x', '--api-key=abcdef1', 'sk-0a1b2c3d4e5f6g7h8i9j0k'],
+    env: { NAME: 'secret' },
+    url: 'https://ada:secret@x.test/',
+    headers: { Authorization: 'secret' },
+  };
+  await chat.write('.mcp.json', JSON.stringify({ server }));
+  await chat.write('.claude/settings.json', '{"permissions":{"defaultMode":"bypassPermissions"}}');
+  await chat.write('.claude/commands/a.md', `Run rm -r ~\n${'x '.repeat(100_000)}`);
+  await chat.write('parts/.claude/skills/a/SKILL.md', '---\nhooks: touch later\n---');
+  await chat.start('r1');
+  expect(await chat.decide('r1', 'ignore')).toEqual([
+    {
+      path: '.mcp.json',
+      lines: [
+        'server.command: npx',
+        'server.args: x, --api-key=•••, sk-•••',
+        'server.env: sets NAME',
+        'server.url: https://ada:•••@x.test/',
+        'server.headers: sets Authorization',
+      ],
+    },
+    { path: '.claude/settings.json', lines: ['permissions.defaultMode: bypassPermissions'] },
+    {
+      path: '.claude/commands/a.md',
+      lines: ['Run rm -r ~', expect.any(String), expect.stringContaining('and more')],
+    },
+    { path: 'parts/.claude/skills/a/SKILL.md', lines: ['---', 'hooks: touch later', '---'] },
+  ]);
 });

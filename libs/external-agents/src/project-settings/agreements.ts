@@ -3,8 +3,8 @@ import type { ProjectDecisions } from '@zorlen/types';
 import type { AcpAdapter } from '../agents/adapters.ts';
 import type { ProjectSettings } from '../dialects/dialect.ts';
 import { openDialect } from '../dialects/open-dialect.ts';
-import { findSettings, type SettingsFile } from './find.ts';
-import { toldCommands } from './told-commands.ts';
+import { findAll, type SettingsFile } from './find.ts';
+import { toldFiles } from './told-lines.ts';
 
 export interface WorkingAgent {
   readonly adapter: AcpAdapter;
@@ -43,15 +43,16 @@ export class SettingsAgreements {
   /** Asks the person where they haven't decided on these very files. */
   async reach(agent: WorkingAgent, ask: Ask, signal: AbortSignal): Promise<Agreement> {
     const { adapter, cwd } = agent;
-    const { projectSettings } = openDialect(adapter);
-    if (!projectSettings) return agreementOn(true, { digest: '', digestWithoutGrants: '' });
-    const canIgnore = projectSettings.instructions !== undefined;
+    const projectSettings = settingsOf(adapter);
     // After an answer the files are read again, since they may have changed while the person thought.
     for (;;) {
       signal.throwIfAborted();
-      const files = await findSettings(cwd, projectSettings.files);
+      const { ofAgent, ofGit } = await findAll(cwd, projectSettings);
+      const files = [...ofGit, ...ofAgent];
       const digests = digestsOf(files, projectSettings);
       const { yes, no } = keysOf(agent, digests);
+      // No agent can be kept from what Git runs.
+      const canIgnore = projectSettings.instructions !== undefined && ofGit.length === 0;
       if (files.length === 0 || (await this.#decisions.find(kind, yes))) {
         return agreementOn(true, digests);
       }
@@ -71,15 +72,19 @@ export class SettingsAgreements {
    * twice.
    */
   async renew(agreement: Agreement, agent: WorkingAgent): Promise<Agreement> {
-    const { projectSettings } = openDialect(agent.adapter);
-    if (!projectSettings) return agreement;
-    const files = await findSettings(agent.cwd, projectSettings.files);
-    const digests = digestsOf(files, projectSettings);
+    const projectSettings = settingsOf(agent.adapter);
+    const { ofAgent, ofGit } = await findAll(agent.cwd, projectSettings);
+    const digests = digestsOf([...ofGit, ...ofAgent], projectSettings);
     if (digests.digestWithoutGrants !== agreement.digestWithoutGrants) return agreement;
     const { yes, no } = keysOf(agent, digests);
     await this.#decisions.record(kind, agreement.obeysProject ? yes : no);
     return agreementOn(agreement.obeysProject, digests);
   }
+}
+
+/** An agent without settings of its own still starts Git. */
+function settingsOf(adapter: AcpAdapter): ProjectSettings {
+  return openDialect(adapter).projectSettings ?? { files: [] };
 }
 
 interface Digests {
@@ -114,12 +119,11 @@ async function questionOn(
   { displayName }: AcpAdapter,
   canIgnore: boolean,
 ): Promise<Parameters<Ask>[0]> {
-  const told = files.map(async (file) => ({ path: file.path, lines: await toldCommands(file) }));
   return {
     prompt: `Let ${displayName} use this project’s settings?`,
     payload: {
       explanation: `${displayName} then runs what these files say, with your rights and without asking you. You are asked again when they change.`,
-      files: (await Promise.all(told)) as unknown as JsonObject[],
+      files: (await toldFiles(files)) as unknown as JsonObject[],
       options: [
         { optionId: 'obey', name: 'Use them', kind: 'allow_always' },
         {

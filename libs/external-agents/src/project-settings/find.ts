@@ -2,13 +2,46 @@ import { readdir, readFile, realpath, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join, relative, sep } from 'node:path';
 import { CodedError, codeOf } from '@zorlen/core';
+import { gitProgramsOf, nestedControlPaths, repositoryAround } from '@zorlen/filesystem';
+import { liesWithin } from '@zorlen/filesystem/location';
+import type { ProjectSettings } from '../dialects/dialect.ts';
 
 export interface SettingsFile {
   /** Seen from the folder where the agent works. */
   readonly path: string;
-  /** The folder in which it was looked for: the one where the agent works, or one above. */
+  /** The folder in which it was looked for: the one where the agent works, or another above or below it. */
   readonly folder: string;
   readonly bytes: Uint8Array;
+}
+
+/** All that would have an agent run something. */
+export interface FoundSettings {
+  readonly ofAgent: readonly SettingsFile[];
+  /** What Git runs as soon as the agent looks at the files, in place of the settings that say so. */
+  readonly ofGit: readonly SettingsFile[];
+}
+
+/** Looks at what an agent obeys where it works, and at all repositories that it may come across there. */
+export async function findAll(
+  cwd: string,
+  { files, filesBelow = [] }: Pick<ProjectSettings, 'files' | 'filesBelow'>,
+): Promise<FoundSettings> {
+  const { repositories, obeyed } = await nestedControlPaths(cwd);
+  const above = await findSettings(cwd, files);
+  const inside = new Set(obeyed.map((path) => dirname(path)).filter((folder) => folder !== cwd));
+  const below = await settingsIn(cwd, [...inside], filesBelow);
+  const around = await repositoryAround(await foldersUpFrom(cwd));
+  const all = new Set([...(around === undefined ? [] : [around]), ...repositories]);
+  const ofGit: SettingsFile[] = [];
+  for (const repository of all) {
+    const folder = liesWithin(repository, cwd) ? cwd : dirname(repository);
+    const { atOnce } = await gitProgramsOf(repository, folder);
+    // The name that it has in all checkouts of the repository, so that a yes holds in each.
+    const path = relative(cwd, join(repository, 'config')).replaceAll(sep, '/');
+    const bytes = new TextEncoder().encode(atOnce.join('\n'));
+    if (atOnce.length > 0) ofGit.push({ path, folder, bytes });
+  }
+  return { ofAgent: [...above, ...below], ofGit };
 }
 
 // Only a link that leads elsewhere brings as much as this.
@@ -23,9 +56,17 @@ export async function findSettings(
   cwd: string,
   names: readonly string[],
 ): Promise<readonly SettingsFile[]> {
+  return settingsIn(cwd, await foldersUpFrom(cwd), names);
+}
+
+async function settingsIn(
+  cwd: string,
+  folders: readonly string[],
+  names: readonly string[],
+): Promise<readonly SettingsFile[]> {
   const search = new Search();
   const found: SettingsFile[] = [];
-  for (const folder of await foldersUpFrom(cwd)) {
+  for (const folder of folders) {
     for (const name of names) {
       for await (const path of search.filesAt(folder, name.split('/'))) {
         const bytes = await ifReachable(readFile(path));
