@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
@@ -8,7 +8,7 @@ import { createHomeFolder, startApp } from '../../../src/main/fixtures/driven-ap
 import { keepSession } from '../../../src/main/fixtures/keep-session.ts';
 
 test(
-  'a person keeps a project in a folder too, sees how it stands, and stops that again',
+  'a person keeps a project at a host that wants a password, sees how it stands, and stops that again',
   { timeout: 900_000 },
   async () => {
     const home = createHomeFolder();
@@ -19,7 +19,7 @@ test(
     const git = (...args: readonly string[]) =>
       execFileSync('git', args, { cwd: folder, encoding: 'utf8' });
 
-    const app = await startApp(home, { folder });
+    const app = await startApp(home, { folder, env: { QIV_SECRETS: 'file' } });
     onTestFinished(app.quit);
     await app.click('#open-folder');
     // Each step has its own patience, and on a busy machine the services need a while to start.
@@ -31,28 +31,35 @@ test(
     await app.press('#backup', 'A folder');
     await app.until(`document.querySelector('#backup .problem')?.textContent.includes('itself')`);
 
-    const backup = join(home, 'disk');
-    mkdirSync(backup);
-    execFileSync('git', [
-      'init',
-      '--quiet',
-      '--bare',
-      '--initial-branch=main',
-      `${backup}/plate.git`,
-    ]);
+    const server = await openRemoteServer({ password: 'ada:tulip-37' });
+    const enter = (field: string, text: string) =>
+      app.until(`{
+        const field = document.querySelector(${JSON.stringify(field)});
+        if (field) field.value = ${JSON.stringify(text)};
+        field?.dispatchEvent(new Event('input', { bubbles: true }));
+        field !== null;
+      }`);
     await app.press('#backup', 'A Git host');
-    await app.until(`{
-    const field = document.querySelector('dialog input');
-    if (field) field.value = ${JSON.stringify(`file://${backup}/plate.git`)};
-    field?.dispatchEvent(new Event('input', { bubbles: true }));
-    field !== null;
-  }`);
+    await enter('dialog input', server.urlOf('plate.git'));
     await app.press('dialog', 'Connect');
+    await enter('#backup .sign-in input', 'ada');
+    await enter('#backup .sign-in [type=password]', 'tulip-73');
+    await app.press('#backup .sign-in', 'Sign in');
+    await app.until(
+      `document.querySelector('.sign-in .problem')?.textContent.includes('password')`,
+    );
+    await enter('#backup .sign-in [type=password]', 'tulip-37');
+    await app.press('#backup .sign-in', 'Sign in');
     await app.until(`document.querySelector('#backup-state')?.textContent === 'Backed up'`);
     writeFileSync(join(folder, 'notes.md'), 'second');
     const savedThere = () => git('show', 'refs/remotes/backup/main:notes.md');
     // Asked more often, Git would take the processor that the application needs.
     await expect.poll(savedThere, { interval: 500 }).toBe('second');
+
+    // Nothing has the password but the vault, as far as the disk goes.
+    const told = Buffer.from('ada:tulip-37').toString('base64');
+    const search = spawnSync('grep', ['-rlaF', '-e', 'tulip-37', '-e', told, home]);
+    expect(search.stdout.toString()).toMatch(/^\S*\/git-hosts\/secrets\.json\n$/);
 
     await app.press('#backup', 'Disconnect');
     await app.press('dialog', 'Stop');

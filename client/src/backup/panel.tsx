@@ -15,7 +15,8 @@ import { askForAddress } from './ask-for-address.tsx';
 import { CloudProjects } from './cloud-projects.tsx';
 import { findRepository, repositoryNameIn } from './github.ts';
 import { Publishing } from './publishing.tsx';
-import { addressOf, placeOf, questionAbout, wordsOf } from './words.ts';
+import { SignInForm } from './sign-in-form.tsx';
+import { addressOf, placeOf, questionAbout, takesPassword, wordsOf } from './words.ts';
 
 /** Where the project is kept besides this computer, and what still has to go there. */
 export function Panel({ workspace }: PanelProps) {
@@ -75,10 +76,21 @@ function Choice({ workspace, remote, hasCloud }: ChoiceProps) {
       showNotice(reasonOf(error));
     }
   };
-  const { proposed } = remote;
+  const { proposed, refused, error } = remote;
+  const asksWho = !isBusy && remote.reason === 'signIn';
+  const atHost = asksWho && refused && takesPassword(refused.url) ? refused : undefined;
   return (
     <section>
-      {proposed && !isBusy && (
+      {atHost && (
+        <SignInForm
+          key={atHost.url}
+          history={workspace.history}
+          {...atHost}
+          isAsked
+          done={() => void connect(wishOf(atHost))}
+        />
+      )}
+      {proposed && !isBusy && !atHost && (
         <Proposal
           proposed={proposed}
           accept={() => void connect(wishOf(proposed))}
@@ -91,12 +103,12 @@ function Choice({ workspace, remote, hasCloud }: ChoiceProps) {
         comes to the other devices that use the same place. Into an empty folder comes the project
         that is kept there already.
       </p>
-      {remote.error !== undefined && (
+      {error !== undefined && !atHost && (
         <p class="problem" role="alert">
-          {remote.error}
+          {error}
         </p>
       )}
-      {remote.reason === 'signIn' && <SignInHint kind={triedKind} />}
+      {asksWho && !atHost && <SignInHint kind={triedKind} />}
       <div class="places">
         <button type="button" class="folder" disabled={isBusy} onClick={() => void chooseFolder()}>
           A folder …
@@ -170,16 +182,22 @@ function wishOf({ kind, url, ...further }: RemoteProposal): Omit<ConnectRequest,
 
 type ConnectRequest = Extract<RevisionRequest, { type: 'connect' }>;
 
-/** Passwords are the business of the person's own Git. */
 function SignInHint({ kind }: { readonly kind: string }) {
   if (kind === 'qiv') return <SignInButton />;
   return (
     <p>
-      Qiv signs in as your own Git does, with what <code>git config --global</code> tells of keys
-      and passwords. Settings of this repository alone don’t count. Once <code>git ls-remote</code>{' '}
-      gets there from another folder, try again.
+      Qiv uses the SSH keys that your own Git has, as <code>git config --global</code> tells of
+      them.
     </p>
   );
+}
+
+/** The host has let the person in before. */
+function SignIn({ remote, history }: Pick<ConnectedProps, 'remote'> & Pick<Workspace, 'history'>) {
+  const { kind, url = '', fetchOnly } = remote;
+  if (kind === 'qiv' || !takesPassword(url)) return <SignInHint kind={kind} />;
+  const done = () => void history.ask({ type: 'retryRemote' });
+  return <SignInForm history={history} url={url} fetchOnly={fetchOnly} done={done} />;
 }
 
 interface ConnectedProps {
@@ -218,7 +236,7 @@ function Connected({ workspace, remote, sync }: ConnectedProps) {
       <p class={isProblem ? 'problem' : 'state'} role={isProblem ? 'alert' : 'status'}>
         {long}
       </p>
-      {sync.reason === 'signIn' && <SignInHint kind={remote.kind} />}
+      {sync.reason === 'signIn' && <SignIn remote={remote} history={history} />}
       {remote.overQuota.length > 0 && (
         <ul class="files">
           {remote.overQuota.map((path) => (

@@ -80,6 +80,18 @@ export function shortNameOf(url: string): string {
   return host || (/([^/\\]+)[/\\]*$/.exec(addressOf({ url }))?.[1] ?? url);
 }
 
+/** Whether a Git host at this address can ask for a name and a password. */
+export function takesPassword(url: string): boolean {
+  return /^https?:\/\//i.test(url);
+}
+
+/** Whether others could read what goes there. */
+export function isReadOnTheWay(url: string): boolean {
+  const address = URL.parse(url);
+  const isHere = /^(?:localhost|127\.[\d.]+|\[::1\])$/.test(address?.hostname ?? '');
+  return address?.protocol === 'http:' && !isHere;
+}
+
 /** Asks whether the place that a folder names is the person's own. */
 export function questionAbout({ kind, url, provider, fetchOnly }: RemoteProposal): string {
   const place = kind === 'qiv' ? 'Qiv’s cloud' : shortNameOf(url);

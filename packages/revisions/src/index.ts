@@ -8,6 +8,7 @@ export {
   type RevisionFile,
   type TreeEntry,
 } from './contract/tree.ts';
+export type { HostPasswords } from './git/passwords.ts';
 export { createNativeGitRevisionPort, type RevisionPortOptions } from './git/port.ts';
 export { defaultConfigDirectory } from './records/config-folder.ts';
 export type { TurnWorkplaces } from './placement/port.ts';

@@ -1,8 +1,10 @@
 import { join } from 'node:path';
 import { codeOf, messageOf, sha256Hex } from '@zorlen/core';
 import { NodeFsProvider, qivPathPolicy } from '@zorlen/filesystem';
+import { openSecretVault } from '@zorlen/machine-host/secret-vault';
 import { syncEntry } from '@zorlen/usage-reports';
 import type { HostServices, RevisionsHost, RevisionsProject } from '../parts.ts';
+import { keepHostPasswords } from './host-passwords.ts';
 import { openInTime } from './late-opening.ts';
 import { turnsOf } from './turns-when-open.ts';
 
@@ -32,6 +34,10 @@ export function openRevisions(
     log('revisions.warning', { message, cause: messageOf(error) }, 'warn');
   // Of all the folders that the project's branches have, none may lack the store of its large files.
   const largeObjectStore = join(workspaceRoot, '.git', 'lfs', 'objects');
+  const passwords = keepHostPasswords(
+    openSecretVault({ directory: join(dataFolder, 'git-hosts'), env: process.env }),
+    (error) => warn('The passwords of Git hosts can’t be read.', error),
+  );
   const releases: (() => void)[] = [];
   const release = () => {
     for (const end of releases.splice(0)) end();
@@ -58,6 +64,7 @@ export function openRevisions(
       decisions: decisionsOf(workspaceRoot),
       relayFolder: join(dataFolder, 'remotes', shortIdOf(workspaceRoot)),
       warn,
+      passwords,
       cloudAccount: () => agentConfiguration()?.cloud,
       engineFailed: (failure) => {
         if (isFirst || isOpen) post({ type: 'revision-engine-failed', ...failure });

@@ -46,6 +46,7 @@ export interface RemoteEffectsOptions extends YieldingOptions {
   readonly workspaceRoot: string;
   readonly filesOf: (place: { readonly root: string }) => Pick<FileSystemProvider, 'readFile'>;
   readonly cloud: CloudService;
+  readonly forgetPassword?: (url: string) => Promise<void>;
   readonly transfers: Transfers;
   readonly identity: RevisionIdentity;
 }
@@ -64,7 +65,7 @@ export function createRemoteEffects(options: RemoteEffectsOptions): RemoteEffect
       case 'git':
         if (URL.parse(url.trim())?.password) {
           const message =
-            'Leave the password out of the address. Your own Git keeps it safe, and signs in with it.';
+            'Leave the password out of the address. Qiv asks for it where the host wants one, and keeps it safe.';
           throw new RevisionPortError('INVALID_TRANSPORT', message);
         }
         if (url.trim() !== '') return url.trim();
@@ -145,7 +146,11 @@ export function createRemoteEffects(options: RemoteEffectsOptions): RemoteEffect
         return { remote, arrived };
       }),
 
-    disconnectRemote: ({ remote }) => port.removeRemote(remote),
+    async disconnectRemote({ remote: name }) {
+      const remote = (await port.listRemotes()).find((one) => one.name === name);
+      await port.removeRemote(name);
+      if (remote?.isConnected) await options.forgetPassword?.(remote.url);
+    },
   };
 }
 

@@ -16,6 +16,7 @@ const MAX_TITLE_CHARACTERS = 1000;
 const MAX_DESCRIPTION_CHARACTERS = 10_000;
 const MAX_PATH_CHARACTERS = 4096; // systems take no longer ones
 const MAX_PATHS = 10_000;
+const MAX_PASSWORD_CHARACTERS = 2000; // some access tokens are that long
 const MAX_ROWS = 5000;
 
 const id = z.string().min(1).max(MAX_ID_CHARACTERS);
@@ -102,6 +103,13 @@ export const revisionRequestSchema = z.discriminatedUnion('type', [
     fetchOnly: z.boolean().optional(),
     project: z.strictObject({ id, name: z.string().max(MAX_TITLE_CHARACTERS) }).optional(),
   }),
+  // Tries a name and a password, and keeps them for this address.
+  request('signIn', {
+    url: z.string().max(MAX_PATH_CHARACTERS),
+    name: z.string().max(MAX_ID_CHARACTERS),
+    password: z.string().min(1).max(MAX_PASSWORD_CHARACTERS),
+    fetchOnly: z.boolean().optional(),
+  }),
   request('cloudProjects', {}),
   request('disconnect', {}),
   request('retryRemote', {}),
@@ -128,6 +136,7 @@ export type RevisionRequest = z.output<typeof revisionRequestSchema>;
 export interface RevisionAnswers {
   readonly save: SaveAnswer;
   readonly adoptLargeFiles: SaveAnswer;
+  readonly signIn: SignInAnswer;
   readonly lastChange: RevisionRow | undefined;
   readonly place: RevisionPlace;
   readonly history: readonly RevisionRow[];
@@ -172,6 +181,11 @@ export interface MergePreview {
   /** The paths that the person would have to decide about. */
   readonly conflicts: readonly string[];
 }
+
+/** A refusal tells what to do about it. */
+export type SignInAnswer =
+  | { readonly status: 'signedIn' }
+  | { readonly status: 'refused'; readonly reason: string };
 
 export type SaveAnswer =
   | { readonly status: 'saved'; readonly revisionId: string }

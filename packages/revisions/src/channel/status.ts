@@ -122,6 +122,8 @@ export interface RemoteFacet {
   readonly refusedReplacement?: { readonly attempt: number; readonly message: string };
   /** Absent once a backup is connected. */
   readonly proposed?: RemoteProposal;
+  /** What could not be connected last. */
+  readonly refused?: RemoteProposal;
   readonly reading?: true;
 }
 

@@ -157,6 +157,8 @@ export interface RevisionPort {
   /** Takes over the versions of the remote. Ours make room where both have given the same number. */
   takeVersions(remote: string, fetched: readonly FetchedRef[]): Promise<void>;
   push(request: PushRequest): Promise<PushReport>;
+  /** Fails where the remote doesn't let the person in so. Nothing changes there, and their own Git has no say. */
+  tryAccess(request: AccessRequest): Promise<void>;
 }
 
 export interface RevisionPortDescription {
@@ -431,6 +433,16 @@ export interface FetchedRef extends NamedHead {
 export interface Attendance {
   /** The person waits for it: their Git may open a window where they sign in, and nothing is put off. */
   readonly isAsked?: boolean | undefined;
+}
+
+export interface AccessRequest {
+  /** The address of a repository. */
+  readonly url: string;
+  /** What signs the person in there. */
+  readonly authorization: string;
+  /** They only want to read. */
+  readonly fetchOnly?: boolean | undefined;
+  readonly signal?: AbortSignal | undefined;
 }
 
 export interface PushRequest extends Attendance {

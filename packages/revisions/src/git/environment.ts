@@ -1,6 +1,7 @@
 import { devNull } from 'node:os';
 import { delimiter, dirname } from 'node:path';
 import type { RemoteAddress } from '../contract/port.ts';
+import { mayBeRedirected } from './passwords.ts';
 import type { SettingPairs } from './settings.ts';
 
 /**
@@ -70,5 +71,6 @@ export function remoteSettings(
   const origin = /^https?:/i.test(url) && URL.parse(url)?.origin;
   if (!origin || authorization === undefined) return stalledConnections;
   const header = [`http.${origin}/.extraHeader`, `Authorization: ${authorization}`] as const;
-  return [...stalledConnections, header];
+  const staying = ['http.followRedirects', 'false'] as const;
+  return [...stalledConnections, header, ...(mayBeRedirected(authorization) ? [] : [staying])];
 }

@@ -99,7 +99,16 @@ const missing = [
   'The repository of <remote> was not found. Check its address and your access.',
 ] as const;
 
+const moved = [
+  'REMOTE_NOT_FOUND',
+  '<remote> has the repository at another address. Enter the one that it shows for cloning, which mostly ends in “.git”.',
+] as const;
+
 const refusals: Readonly<Record<number, readonly [RemoteRefusalCode, string]>> = {
+  301: moved,
+  302: moved,
+  307: moved,
+  308: moved,
   401: ['REMOTE_UNAUTHENTICATED', 'Sign in to <remote> again.'],
   403: ['REMOTE_FORBIDDEN', 'This account may not do that on <remote>.'],
   404: missing,
@@ -128,7 +137,11 @@ const connectionFailures: readonly (readonly [RegExp, RevisionErrorCode, string]
     'DISK_FULL',
     'The disk is full.',
   ],
-  [/Permission denied \(/, 'REMOTE_UNAUTHENTICATED', 'Sign in to <remote> again.'],
+  [
+    /Permission denied \(/,
+    'REMOTE_UNAUTHENTICATED',
+    '<remote> doesn’t know your SSH key. The https address of the repository works with a name and a password.',
+  ],
   [
     /Host key verification failed/,
     'REMOTE_UNAUTHENTICATED',

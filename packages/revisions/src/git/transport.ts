@@ -24,7 +24,7 @@ import { outputAtRemote, remoteFailureOf, runAtRemote } from './remote-commands.
 import type { GitStore } from './store.ts';
 import { assertTransportValue, hostOf, remoteTrackingRef } from './transport-values.ts';
 
-type Transport = Pick<RevisionPort, 'listRemoteRefs' | 'fetch' | 'push'>;
+type Transport = Pick<RevisionPort, 'listRemoteRefs' | 'fetch' | 'push' | 'tryAccess'>;
 
 export interface TransportOptions extends Pick<
   LargeObjectPushOptions,
@@ -182,8 +182,24 @@ export function createTransport(options: TransportOptions): Transport {
       );
       return { refs: [...refs, ...refused], largeFilesLeft };
     },
+
+    async tryAccess({ url, authorization, fetchOnly, signal }) {
+      assertTransportValue(url, 'url');
+      const [own] = await listRefsBelow(store, 'refs/heads');
+      // Many hosts let everybody read, so only a push tells whether they know the person.
+      const trial =
+        fetchOnly || !own
+          ? ['ls-remote', '--refs', '--', url]
+          : ['push', '--dry-run', '--no-verify', '--', url, `${own.head}:refs/heads/${own.name}-1`];
+      await outputAtRemote(store, [...withoutOwnPasswords, ...trial], {
+        remote: { address: { name: 'remote', url }, authorization },
+        ...(signal && { signal }),
+      });
+    },
   };
 }
+
+const withoutOwnPasswords = ['-c', 'credential.helper='];
 
 /**
  * Git compares files of the same name to send one as the difference to another. Chats have the same names and little else in

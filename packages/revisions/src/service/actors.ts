@@ -40,6 +40,8 @@ export interface RevisionActorsOptions {
   readonly workspaceRoot: string;
   readonly projectId: string;
   readonly cloud: CloudService;
+  /** Forgets with what the person signs in at the address. */
+  readonly forgetPassword?: (url: string) => Promise<void>;
   readonly port: RevisionPort;
   readonly openFolder: (root: string) => CheckoutFiles;
   /** What this computer is called. */
@@ -95,6 +97,7 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
     projectId,
     computer,
     cloud,
+    ...(options.forgetPassword && { forgetPassword: options.forgetPassword }),
     adoption: createAdoption(port),
     transfers: createTransfers(),
     chats: createChats({ port, files, identity, operations, warn }),

@@ -83,6 +83,8 @@ async function answer(revisions: ProjectRevisions, request: RevisionRequest): Pr
       return revisions.adoptLargeFiles();
     case 'nameVersion':
       return revisions.nameVersion(request);
+    case 'signIn':
+      return revisions.signIn(request);
     case 'push':
       return revisions.push(request.repositoryUrl);
     case 'lastChange':

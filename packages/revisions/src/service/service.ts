@@ -13,7 +13,13 @@ import { hasNoWork } from '../actors/yielding.ts';
 import { createProjectEffects } from '../actors/lines.ts';
 import { placeOf } from '../actors/places.ts';
 import { lastChangeOf } from '../actors/undo.ts';
-import type { CloudProject, MergePreview, SaveAnswer } from '../channel/requests.ts';
+import type {
+  CloudProject,
+  MergePreview,
+  RevisionRequest,
+  SaveAnswer,
+  SignInAnswer,
+} from '../channel/requests.ts';
 import { createCloudService, type CloudAccount } from '../cloud/service.ts';
 import type { RevisionChannelFrame, RevisionEvent, RevisionStatus } from '../channel/status.ts';
 import type { RevisionPort, VersionTagRequest } from '../contract/port.ts';
@@ -21,6 +27,7 @@ import type { RevisionHistoryView, RevisionRow } from '../contract/history.ts';
 import type { CutTrigger } from '../contract/provenance.ts';
 import { checkoutIdOfBranch, liveCheckoutId } from '../git/checkouts.ts';
 import { repositoryAround } from '../git/files.ts';
+import type { HostPasswords } from '../git/passwords.ts';
 import { createNativeGitRevisionPort } from '../git/port.ts';
 import { createHistoryView } from '../history/view.ts';
 import { createIntents } from '../placement/intents.ts';
@@ -44,6 +51,7 @@ import { createLargeFiles } from './large-files.ts';
 import { createRevisionFolders } from './revision-folders.ts';
 import { createIdleSaves } from './idle-saves.ts';
 import { assertReady } from './readiness.ts';
+import { createSignIn } from './sign-in.ts';
 import { withRoutes } from './status.ts';
 
 export interface ProjectRevisionsOptions {
@@ -67,6 +75,8 @@ export interface ProjectRevisionsOptions {
   readonly engineFailed?: (failure: EngineFailure) => void;
   /** Hears how each try to reach the backup has ended. */
   readonly syncAttempted?: (attempt: SyncAttempt) => void;
+  /** Keeps the passwords of Git hosts. Without it, only the person's own Git signs in. */
+  readonly passwords?: HostPasswords;
   /** The person's account in the maker's cloud. Without one, projects are kept elsewhere. */
   readonly cloudAccount?: () => CloudAccount | undefined;
   /** How long nobody may have written anything before it is saved. */
@@ -114,6 +124,10 @@ export interface ProjectRevisions {
   ): Promise<void>;
   /** What the person has in the cloud and could have here. */
   cloudProjects(): Promise<readonly CloudProject[]>;
+  /** Lets the person in at a Git host, also later and for large files. */
+  signIn(
+    request: Omit<Extract<RevisionRequest, { readonly type: 'signIn' }>, 'type'>,
+  ): Promise<SignInAnswer>;
   /** Pushes where the person decides when. Fails with what they can do. */
   push(repositoryUrl: string): Promise<void>;
   /** Saves what the person looks at. */
@@ -143,10 +157,11 @@ export async function openProjectRevisions(
   // Beside the project, so that no checkout lies in another.
   const directory = join(workspaceRoot, '..', '.qiv', 'checkouts', projectId);
   const cloud = createCloudService(options.cloudAccount ?? (() => undefined));
+  const signIn = createSignIn(options.passwords, cloud.authorizationFor);
   const git = createNativeGitRevisionPort({
     repositoryPath: workspaceRoot,
     checkouts: { projectId, directory },
-    authorizationFor: cloud.authorizationFor,
+    authorizationFor: signIn.authorizationFor,
     decisions: options.decisions,
     relayFolder: options.relayFolder,
   });
@@ -154,6 +169,7 @@ export async function openProjectRevisions(
   const syncAttempts = createSyncAttempts((attempt) => options.syncAttempted?.(attempt));
   const hasHistory = existsSync(join(workspaceRoot, '.git'));
   const actors = await createRevisionActors({
+    forgetPassword: signIn.forget,
     workspaceRoot,
     projectId,
     port,
@@ -386,6 +402,7 @@ export async function openProjectRevisions(
       project.send({ type: 'sync', event: { type: 'recordsChanged' } });
       frames.emit({ kind: 'event', value: { type: 'versionsChanged' } });
     },
+    signIn: (request) => signIn.tryAndKeep(port, request),
     push: (repositoryUrl) => pushExplicitly(project, repositoryUrl),
     cloudProjects: async () => ((await hasNoWork(port)) ? cloud.listProjects() : []),
     takeNotices: () => notices.splice(0),

@@ -24,6 +24,8 @@ export interface RemoteState {
   readonly proposed?: RevisionRemote | undefined;
   /** What is being connected. */
   readonly wish: RemoteWish | undefined;
+  /** What could not be connected last. */
+  readonly refusedWish?: RemoteWish | undefined;
   readonly connections: number;
   /** How often another remote was refused in place of the connected one, and why the last time. */
   readonly refusals: number;
@@ -76,12 +78,20 @@ export function remoteFacetOf(state: RemoteState): RemoteFacet {
     ...(remote?.repositoryId !== undefined && { repositoryId: remote.repositoryId }),
     ...(refusedReplacement && { refusedReplacement }),
     ...(proposed && { proposed: proposalOf(proposed) }),
+    ...refusedIn(state),
     ...(activity === 'reading' && { reading: true }),
   };
 }
 
-function proposalOf(remote: RevisionRemote): RemoteProposal {
-  const { kind, url, provider, repositoryId, fetchOnly } = remote;
+function refusedIn({ remote, error, refusedWish }: RemoteState): Pick<RemoteFacet, 'refused'> {
+  if (remote || error === undefined || refusedWish?.kind !== 'git') return {};
+  return { refused: proposalOf({ ...refusedWish, kind: 'git' }) };
+}
+
+function proposalOf(
+  remote: Omit<RemoteWish, 'kind'> & Pick<RevisionRemote, 'kind'>,
+): RemoteProposal {
+  const { kind, url = '', provider, repositoryId, fetchOnly } = remote;
   return {
     kind,
     url,
@@ -131,8 +141,10 @@ function react(state: RemoteState, event: RemoteEvent): RemoteDecision {
       return stay({ ...state, overQuota: event.paths, quota: event.message });
     case 'done':
       return finish({ ...state, activity: 'idle' }, event);
-    case 'failed':
-      return fail({ ...state, activity: 'idle', wish: undefined }, event);
+    case 'failed': {
+      const { wish: refusedWish } = state;
+      return fail({ ...state, activity: 'idle', wish: undefined, refusedWish }, event);
+    }
   }
 }
 
@@ -206,8 +218,11 @@ function fail(state: RemoteState, failure: StepFailed<RemoteEffects>): RemoteDec
     const refusedReplacement = { attempt: refusals, message: reason };
     return stay({ ...state, refusals, refusedReplacement }, refused(reason));
   }
-  const failed = { ...state, error: reason, reason: failureOf(failure).reason };
-  return stay(failed, ...(step === 'readRemote' ? [] : [refused(reason)]));
+  const { reason: remedy } = failureOf(failure);
+  const failed = { ...state, error: reason, reason: remedy };
+  // Where the person can sign in, they are asked in the place where they wanted to connect it.
+  const isTold = step !== 'readRemote' && remedy !== 'signIn';
+  return stay(failed, ...(isTold ? [refused(reason)] : []));
 }
 
 const refused = (message: string) => tell({ type: 'toast.error', message });
