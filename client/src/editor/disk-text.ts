@@ -1,5 +1,5 @@
 import { isNotFoundError } from '@zorlen/core';
-import { seemsBinary } from '@zorlen/filesystem/client';
+import { placeholderForm, seemsBinary } from '@zorlen/filesystem/client';
 import { reasonOf } from '../reason-of.ts';
 import { decodeText, type TextForm } from './text-form.ts';
 
@@ -28,6 +28,9 @@ export async function findText(path: string, files: FileReader): Promise<FoundTe
     }
     const bytes = await files.read(path);
     const decoded = seemsBinary(bytes) ? undefined : decodeText(bytes);
+    if (decoded && placeholderForm.test(decoded.text)) {
+      return { problem: 'What is in this file is still to come.' };
+    }
     return decoded
       ? { ...decoded, sha256: await sha256Of(bytes) }
       : { problem: 'This file is no text.' };

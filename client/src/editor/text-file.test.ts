@@ -178,14 +178,15 @@ test('an edit that can’t be written stays, and is written once that is possibl
   expect(disk.text()).toBe('mine');
 });
 
+const pointer = `version https://git-lfs.github.com/spec/v1\noid sha256:${'0'.repeat(64)}\nsize 5\n`;
+
 test.each([
-  ['binary data', Uint8Array.of(1, 0, 2)],
-  ['another encoding', Uint8Array.of(0x6d, 0xfc, 0x6c, 0x6c)],
-])('%s is not opened as text', async (_, bytes) => {
+  ['binary data', Uint8Array.of(1, 0, 2), 'This file is no text.'],
+  ['another encoding', Uint8Array.of(0x6d, 0xfc, 0x6c, 0x6c), 'This file is no text.'],
+  ['what stands for a large file', bytesOf(pointer), 'What is in this file is still to come.'],
+])('%s is not opened as text', async (_, bytes, problem) => {
   const { store } = createDisk('');
   const file = new TextFile('a', { ...store, read: async () => bytes });
   onTestFinished(() => file.close());
-  await eventually(() =>
-    expect(file.state.value).toEqual({ name: 'closed', problem: 'This file is no text.' }),
-  );
+  await eventually(() => expect(file.state.value).toEqual({ name: 'closed', problem }));
 });

@@ -10,6 +10,7 @@ export { slowFileSystemBridgeCalls } from './bridge/client/slow-calls.ts';
 export { steppingDown } from './bridge/client/stepping-down.ts';
 export { RootedFileSystemError, type FileSystemBridgeHello } from './bridge/protocol.ts';
 export { bufferToStream, streamChunkSize } from './byte-stream.ts';
+export { placeholderForm } from './derived/placeholders.ts';
 export { hasSameFiles } from './derived/same-files.ts';
 export { admitCapacityWrite, measureCapacityDomain } from './capacity.ts';
 export { applyChangesetToProvider, inHandBytes, splitChangeset } from './changes/changeset.ts';

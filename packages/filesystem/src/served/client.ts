@@ -228,10 +228,14 @@ export class NodeFsProviderClient implements FileSystemProvider {
   /** Puts a stored object in place of the file that stands for it. False where something else lies there. */
   async fillPlaceholder(
     path: string,
-    placeholder: Uint8Array,
+    /** Its bytes, or the SHA-256 of them. */
+    placeholder: Uint8Array | string,
     object: LargeObjectSource,
   ): Promise<boolean> {
-    const preconditions = [{ path, expected: placeholder }];
+    const preconditions =
+      typeof placeholder === 'string'
+        ? [{ path, expectedSha256: placeholder }]
+        : [{ path, expected: placeholder }];
     const fields = { ...checkedFields({ path, preconditions }), data: object };
     const { status } = await this.#ask('writeFileChecked', fields);
     return status !== 'conflict';

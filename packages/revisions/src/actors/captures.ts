@@ -119,7 +119,7 @@ export function createCaptures({ port, recording, stayingFiles, filesOf }: Captu
           previous: memo?.tree ?? beginnings.get(place.id),
           previouslyUnsaved: memo?.unsaved,
           changedPaths: paths,
-          largeFiles: recording.largeFilesOver(head),
+          largeFiles: recording.largeFilesOver(head, place.id),
           contents: {
             format,
             ignoreCase,

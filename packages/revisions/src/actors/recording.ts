@@ -12,6 +12,7 @@ import {
 import { withContentsAt } from '../merge/deferred.ts';
 import { blobOidOf } from '../objects/blob-ids.ts';
 import { treeObject } from '../objects/tree-ids.ts';
+import type { EarlierFiles } from './earlier-files.ts';
 
 export type RecordingPort = Pick<
   RevisionPort,
@@ -32,7 +33,7 @@ export interface Recordable {
 const maximumBases = 8;
 
 /** Tells how files will be recorded over a revision, without writing anything. */
-export function createRecording(port: RecordingPort) {
+export function createRecording(port: RecordingPort, earlierFiles?: EarlierFiles) {
   let description: Promise<RevisionPortDescription> | undefined;
   const describe = () =>
     (description ??= port.describe().catch((error: unknown) => {
@@ -78,7 +79,7 @@ export function createRecording(port: RecordingPort) {
       return { ...recordable, attributesOnDisk: tree.get(attributesFileName) ?? null };
     },
 
-    largeFilesOver(head: string | undefined): LargeFileCapture {
+    largeFilesOver(head: string | undefined, checkoutId?: string): LargeFileCapture {
       let isTracked: (path: string) => boolean | undefined = () => undefined;
       return {
         async ruleFor(attributes) {
@@ -98,6 +99,10 @@ export function createRecording(port: RecordingPort) {
           return (await port.recordedAmong([oid])).has(oid) ? { oid, size } : undefined;
         },
         store: port.storeLargeObject,
+        recognize: async (tree, edited) =>
+          earlierFiles && checkoutId !== undefined
+            ? earlierFiles.recognize({ checkoutId, head, tree }, edited)
+            : tree,
       };
     },
   };

@@ -22,6 +22,7 @@ import { treeReplacementOf } from '../records/tree-replacement.ts';
 import type { MergeOptions } from '../merge/trees.ts';
 import type { Captures } from './captures.ts';
 import type { Conflicts } from './conflicts.ts';
+import type { EarlierFiles } from './earlier-files.ts';
 import type { Fences, HeldFence } from './fences.ts';
 import type { Leases } from './leases.ts';
 import { assertNotOpenElsewhere, placeOf } from './places.ts';
@@ -45,6 +46,7 @@ export interface TreeWritesOptions {
     | 'writeRevision'
   >;
   readonly captures: Captures;
+  readonly earlierFiles: Pick<EarlierFiles, 'keep'>;
   readonly conflicts: Pick<Conflicts, 'recordInterruptedEdit'>;
   readonly conflictsChanged: () => void;
   readonly recording: Recording;
@@ -181,6 +183,8 @@ export function createTreeWrites(options: TreeWritesOptions) {
         }
 
         const ignored = await ignoredAmong(changes, { port, captures, folder, saved, target });
+        const files = { checkoutId, head: place.baseRevisionId, tree: saved.tree };
+        const landing = await options.earlierFiles.keep(files, target);
 
         const { branch, baseRevisionId: head } = place;
         const parents = head === undefined ? [] : [head];
@@ -196,7 +200,7 @@ export function createTreeWrites(options: TreeWritesOptions) {
             target: (await record?.(target)) ?? exact ?? (await snapshotOf(target, parents)),
           },
           before: saved.tree.with(ignored),
-          target,
+          target: landing,
           async verify() {
             const bytes = target.get(projectManifestPath);
             const identityBytes = target.get(projectIdentityPath);
@@ -206,6 +210,8 @@ export function createTreeWrites(options: TreeWritesOptions) {
           publish,
           signal,
         });
+        // Nothing else tells that the bytes of files are awaited in whose place others stay.
+        if (landing !== target) await captures.capture(await placeOf(port, checkoutId));
         const { treeId } = exact
           ? (await port.readRevision(exact))!
           : await recording.recordable(target, head);

@@ -4,6 +4,7 @@ import {
   ImmutableRevisionTree,
   isFile,
   isLink,
+  lyingOf,
   type DeferredContent,
   type LfsPointer,
   type RevisionFile,
@@ -15,6 +16,7 @@ import {
   largeObjectVerdict,
   type AttributesFiles,
 } from '../large-objects/attributes.ts';
+import { isEditedPointer } from '../large-objects/pointer.ts';
 import { attributesIn, largeObjectThresholdBytes } from '../large-objects/policy.ts';
 import { sameContent } from '../merge/compare.ts';
 import { createHolding, type ContentStore } from './holding.ts';
@@ -55,6 +57,11 @@ export interface LargeFileCapture {
     open: () => AsyncIterable<Uint8Array>,
   ) => Promise<DeferredContent | undefined>;
   readonly store: (open: () => AsyncIterable<Uint8Array>) => Promise<LfsPointer>;
+  /** Puts pointers where something else lies until their bytes have come. Some files may be pointers that were edited. */
+  readonly recognize?: (
+    tree: ImmutableRevisionTree,
+    edited: Iterable<string>,
+  ) => Promise<ImmutableRevisionTree>;
 }
 
 export interface Capture {
@@ -118,11 +125,13 @@ export async function captureFolder(
 
   const reader = createReader(files, options);
   const holding = createHolding(previous, options.contents);
+  const editedPointers = new Set<string>();
   let isTracked: (path: string) => boolean | undefined = () => false;
   const take = async (file: ListedEntry, content: Content) => {
     const { path, size, mtimeMs, ctimeMs = mtimeMs } = file;
     const mode = await reader.modeOf(file);
-    const known = previous.file(path);
+    const known = lyingOf(previous.file(path));
+    if (isEditedPointer(content.content)) editedPointers.add(path);
     const held = await holding.hold(path, content, known, isTracked);
     // What is known of the earlier record, such as its id, holds for the same bytes too. A pointer that lay there is none of
     // the bytes that it names.
@@ -154,7 +163,8 @@ export async function captureFolder(
     if (!wasLookedAt) unsaved.set(path, reason);
   }
   const { submodules, folders } = listing;
-  const tree = await treeWith(previous, changes, pace);
+  const captured = await treeWith(previous, changes, pace);
+  const tree = (await options.largeFiles?.recognize?.(captured, editedPointers)) ?? captured;
   return { tree, unsaved, submodules, folders };
 }
 
@@ -220,7 +230,7 @@ export function isUnchanged(
   known: RevisionFile,
   { size, mtimeMs, ctimeMs = mtimeMs }: Pick<ListedEntry, 'size' | 'mtimeMs' | 'ctimeMs'>,
 ): boolean {
-  const reading = readingOf(known);
+  const reading = readingOf(lyingOf(known));
   return (
     reading?.size === size &&
     reading.mtimeMs === mtimeMs &&

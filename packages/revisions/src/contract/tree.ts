@@ -22,6 +22,8 @@ export interface RevisionFile {
    * `src/merge/deferred.ts` reads it.
    */
   readonly deferred?: DeferredContent;
+  /** Set where something else lies on the disk than a revision has: this file. */
+  readonly onDisk?: RevisionFile;
 }
 
 /** Git's id of a content that the store has, and its length. */
@@ -171,6 +173,11 @@ export function isUnnameable(path: string): boolean {
   return /[\\\u0001-\u001f\u007f]/.test(path);
 }
 
+/** What lies on the disk where a captured tree has the file. */
+export function lyingOf<File extends TreeItem | undefined>(item: File): File | RevisionFile {
+  return (isFile(item) && item.onDisk) || item;
+}
+
 export function isFile(item: TreeItem | undefined): item is RevisionFile {
   return item !== undefined && !isKept(item) && item.mode !== '120000';
 }
@@ -188,12 +195,13 @@ function recordOf(item: NewItem): TreeItem {
   if (Object.isFrozen(item) && item.mode) return item as TreeItem;
   if ('oid' in item) return Object.freeze({ mode: item.mode, oid: item.oid });
   if (item.mode === '120000') return Object.freeze({ mode: item.mode, content: item.content });
-  const { content, mode = '100644', largeObject, deferred } = item;
+  const { content, mode = '100644', largeObject, deferred, onDisk } = item;
   return Object.freeze({
     content,
     mode,
     ...(largeObject && { largeObject }),
     ...(deferred && { deferred }),
+    ...(onDisk && { onDisk }),
   });
 }
 

@@ -15,6 +15,18 @@ export function readLfsPointer(content: Uint8Array): LfsPointer | undefined {
   return match ? Object.freeze({ oid: match[1]!, size: Number(match[2]) }) : undefined;
 }
 
+const longestEditedBytes = 2 * maximumPointerBytes;
+
+/** Whether somebody has written into the text of a pointer, here of any or of a certain one. */
+export function isEditedPointer(content: Uint8Array, pointer?: LfsPointer): boolean {
+  if (content.length > longestEditedBytes || content.length === 0) return false;
+  const text = Buffer.from(content);
+  const parts = pointer
+    ? [`oid sha256:${pointer.oid}`, `size ${pointer.size}`]
+    : ['oid sha256:', 'https://git-lfs.github.com/spec/'];
+  return parts.some((part) => text.includes(part)) && readLfsPointer(content) === undefined;
+}
+
 export function pointerFileOf({ oid, size }: LfsPointer): Uint8Array {
   return Buffer.from(
     `version https://git-lfs.github.com/spec/v1\noid sha256:${oid}\nsize ${size}\n`,

@@ -6,7 +6,7 @@ import type { FolderLinks, NodeFsProviderClient } from '@zorlen/filesystem';
 import type { FileSystemProvider } from '@zorlen/types';
 import { emptyIfMissing } from '../capture/listing.ts';
 import type { RevisionPort } from '../contract/port.ts';
-import { isLink, type ImmutableRevisionTree } from '../contract/tree.ts';
+import { isLink, lyingOf, type ImmutableRevisionTree } from '../contract/tree.ts';
 import { comparePath, differingOthers, differingPaths } from '../merge/compare.ts';
 import { changeFiles, type FileChange } from './changes.ts';
 import { withContents } from './deferred.ts';
@@ -41,7 +41,9 @@ export async function landTree(landing: Landing): Promise<string[]> {
   const { writer, links, from, to, signal } = landing;
   const paths = differingPaths(from, to).toSorted(comparePath);
   const linkChanges = links ? linkChangesAt(differingOthers(from, to), from, to) : [];
-  const changes = paths.map((path) => ({ path, before: from.file(path), after: to.file(path) }));
+  const changes = paths
+    .map((path) => ({ path, before: lyingOf(from.file(path)), after: lyingOf(to.file(path)) }))
+    .filter(({ before, after }) => before !== after);
   const large = changes.filter(isLarge);
   const small = changes.filter((change) => !isLarge(change));
   const appearing = [

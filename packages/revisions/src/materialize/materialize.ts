@@ -13,6 +13,7 @@ import {
   isFile,
   isKept,
   isLink,
+  lyingOf,
   type RevisionFile,
   type TreeItem,
 } from '../contract/tree.ts';
@@ -138,7 +139,8 @@ async function putBackOnce(restoring: Restoring): Promise<void> {
   const found = new Map<string, TreeItem | undefined>();
   const wanted = new Map<string, TreeItem | undefined>();
   for (const path of changesBetween(before, target).keys()) {
-    const [old, replaced] = [before.item(path), target.item(path)];
+    const [old, replaced] = [before.item(path), target.item(path)].map(lyingOf);
+    if (old === replaced) continue; // it stayed
     if (isKept(old) || isKept(replaced)) continue; // there is nothing but an empty folder
     const link = await linkOnWayTo(path);
     if (link !== undefined && !isLink(target.item(link))) continue; // the person has put it there
@@ -151,7 +153,8 @@ async function putBackOnce(restoring: Restoring): Promise<void> {
       wanted.set(path, joined);
       continue;
     }
-    found.set(path, now && replaced); // the same, but maybe without its bytes
+    // Of files that are the same, the one from the revision may come without its bytes, and takes no room then.
+    found.set(path, hasLargeObject(now) === hasLargeObject(replaced) ? now && replaced : now);
     wanted.set(path, old);
   }
   const none = new ImmutableRevisionTree();
@@ -164,7 +167,7 @@ async function withEarlierText(
   edited: TreeItem,
   { port, before, target, keepEdit, mergeOptions }: Restoring,
 ): Promise<RevisionFile | undefined> {
-  const [earlier, replaced] = [before.item(path), target.item(path)];
+  const [earlier, replaced] = [before.item(path), target.item(path)].map(lyingOf);
   if (!isFile(earlier) || !isFile(edited) || (replaced && !isFile(replaced))) return undefined;
   const contents = await readContents(port, [earlier, replaced]);
   const whole = <File extends RevisionFile | undefined>(file: File) => {

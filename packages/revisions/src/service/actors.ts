@@ -8,6 +8,7 @@ import { createCaptures } from '../actors/captures.ts';
 import { createChats } from '../actors/chats.ts';
 import { createComparisons } from '../actors/comparisons.ts';
 import { createConflicts } from '../actors/conflicts.ts';
+import { createEarlierFiles } from '../actors/earlier-files.ts';
 import { createExports } from '../actors/exports.ts';
 import { createFences } from '../actors/fences.ts';
 import { createLeases } from '../actors/leases.ts';
@@ -74,7 +75,8 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
   const filesOf = (place: Pick<CheckoutPlace, 'root'>) => folderOf(place).files;
   const writerOf = (place: Pick<CheckoutPlace, 'root'>) => folderOf(place).writer;
 
-  const recording = createRecording(port);
+  const earlierFiles = createEarlierFiles({ port, recordsFolder: recordOf('earlier') });
+  const recording = createRecording(port, earlierFiles);
   const stayingFiles = createStayingFiles({
     port,
     filesOf,
@@ -88,7 +90,7 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
   const removed = createRemovedCheckouts(port, recordOf('removed-checkouts.json'));
   const operations = createOperations(log, removed, identity, computer, warn);
   const recordsFolder = recordOf('replacing');
-  const shared = { port, identity, recording, captures, leases, withFence };
+  const shared = { port, identity, recording, captures, earlierFiles, leases, withFence };
   const conflicts = createConflicts({ ...shared, operations, mergeOptions });
   const files = writerOf({ root: workspaceRoot });
   return {

@@ -5,6 +5,7 @@ import type { FileSystemProvider } from '@zorlen/types';
 import type { Adoption } from '../actors/adoption.ts';
 import type { Captures } from '../actors/captures.ts';
 import type { Comparisons } from '../actors/comparisons.ts';
+import type { EarlierFiles } from '../actors/earlier-files.ts';
 import type { Fences } from '../actors/fences.ts';
 import { placeOf } from '../actors/places.ts';
 import type { TreeWrites } from '../actors/tree-writes.ts';
@@ -23,6 +24,7 @@ export interface LargeFilesOptions {
   >;
   readonly adoption: Pick<Adoption, 'countIn'>;
   readonly captures: Captures;
+  readonly earlierFiles: Pick<EarlierFiles, 'arrived' | 'digestOf'>;
   readonly comparisons: Pick<Comparisons, 'takeUnread'>;
   readonly treeWrites: Pick<TreeWrites, 'repair'>;
   readonly withFence: Fences;
@@ -51,7 +53,8 @@ const tellingMilliseconds = 200;
 
 /** Brings the bytes of large files that the checkouts of a project lack. */
 export function createLargeFiles(options: LargeFilesOptions) {
-  const { port, captures, treeWrites, withFence, filesOf, writerOf, warn } = options;
+  const { port, captures, earlierFiles, treeWrites, withFence } = options;
+  const { filesOf, writerOf, warn } = options;
   const fills = new Map<string, { readonly root: string; readonly fill: LargeObjectFill }>();
   const looks = new Map<string, Promise<void>>();
   const historic = new Map<string, HistoricFiles>();
@@ -80,12 +83,17 @@ export function createLargeFiles(options: LargeFilesOptions) {
             await treeWrites.repair(fence, await placeOf(port, checkoutId));
             await operation();
           }),
-        filled: (placeholders) =>
-          port.noteFilledFiles(
+        async filled(placeholders) {
+          await earlierFiles.arrived(checkoutId, new Set(placeholders.keys()));
+          await port.noteFilledFiles(
             place.kind === 'live' ? undefined : root,
             new Map(Array.from(placeholders, ([path, { content }]) => [path, content])),
-          ),
-        put: (path, { content, object }) => writerOf(place).fillPlaceholder(path, content, object),
+          );
+        },
+        async put(path, { content, object, onDisk }) {
+          const lying = onDisk ? await earlierFiles.digestOf(onDisk) : content;
+          return writerOf(place).fillPlaceholder(path, lying, object);
+        },
       }),
     });
     return fills.getOrInsertComputed(checkoutId, open).fill;

@@ -12,10 +12,47 @@ test('each version of a large file reaches the other computer', async () => {
     const bytes = Buffer.alloc(5 * megabyte, letter);
     writeFileSync(join(one.folder, 'part.step'), bytes);
     await one.isBackedUp();
-    other.look();
+    await other.follows(one);
     await eventually(() =>
       expect(readFileSync(join(other.folder, 'part.step')).equals(bytes)).toBe(true),
     );
   }
+  expect(other.git('status', '--porcelain')).toBe('');
+});
+
+test('where a host takes no large files, the other computer goes on with the earlier version', async () => {
+  const earlier = Buffer.alloc(3 * megabyte, 'earlier');
+  const { one, other, takesLargeFiles } = await openTwoComputers({ 'scan.step': earlier });
+  const scan = join(other.folder, 'scan.step');
+  const isThere = (bytes: Uint8Array) => expect(readFileSync(scan).equals(bytes)).toBe(true);
+  takesLargeFiles(false);
+  const larger = Buffer.alloc(5 * megabyte, 'larger');
+  writeFileSync(join(one.folder, 'scan.step'), larger);
+  writeFileSync(join(one.folder, 'new.step'), larger);
+  await one.isBackedUp();
+  await other.follows(one);
+  isThere(earlier);
+  const pointer = readFileSync(join(other.folder, 'new.step'), 'utf8');
+  expect(pointer).toContain('git-lfs');
+  writeFileSync(join(other.folder, 'new.step'), `word ${pointer}`);
+  writeFileSync(join(other.folder, 'notes.md'), 'Looks good.');
+  await other.isBackedUp();
+  await other.restart();
+  writeFileSync(join(other.folder, 'notes.md'), 'Looks better.');
+  await other.isBackedUp();
+  isThere(earlier);
+  expect(other.git('log', '--format=%H', '--', 'scan.step', 'new.step').split('\n')).toHaveLength(
+    2,
+  );
+
+  takesLargeFiles(true);
+  one.look();
+  await eventually(() => expect(one.revisions.status.sync.state).toBe('backedUp'));
+  await other.revisions.fetchLargeFiles();
+  await eventually(() => isThere(larger));
+  await eventually(() =>
+    expect(readFileSync(join(other.folder, 'new.step')).equals(larger)).toBe(true),
+  );
+  await other.isBackedUp();
   expect(other.git('status', '--porcelain')).toBe('');
 });
