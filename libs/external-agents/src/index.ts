@@ -5,4 +5,5 @@ export {
   type ExternalAgentPortOptions,
   type HostMcp,
 } from './port.ts';
+export { noteMadeInstructions } from './project-settings/made-instructions.ts';
 export { acpLoginLaunch } from './requests/login.ts';

@@ -254,7 +254,8 @@ export function createAcpExternalAgentPort(options: ExternalAgentPortOptions): E
       async prompt({ sessionId, first }) {
         const wasPrompted = record?.acpPromptedRequestId?.startsWith(`${runId}:`) ?? false;
         const isContinued = turn.mode === 'continue';
-        const instructions = isOpening && !obeysProject ? await instructionBlocks(working) : [];
+        const instructions =
+          isOpening && !obeysProject ? await instructionBlocks(working, agreement) : [];
         if (isContinued && wasPrompted && !first) return [...goOn, ...instructions];
         const prompted: PromptedTurn = {
           agentId,

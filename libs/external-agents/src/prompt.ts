@@ -7,7 +7,7 @@ import {
 } from '@zorlen/agent-host/contract';
 import { CodedError, isPlainRecord, type JsonObject } from '@zorlen/core';
 import { agentGuidance } from './guidance.ts';
-import type { WorkingAgent } from './project-settings/agreements.ts';
+import type { Agreement, WorkingAgent } from './project-settings/agreements.ts';
 import { readInstructions } from './project-settings/instructions.ts';
 
 /** What a prompt is made of. */
@@ -91,8 +91,11 @@ export function cadContextBlocks(
 }
 
 /** The project's own words, for an agent that doesn't read them because it doesn't obey the project. */
-export async function instructionBlocks(agent: WorkingAgent): Promise<readonly ContentBlock[]> {
-  const text = await readInstructions(agent);
+export async function instructionBlocks(
+  agent: WorkingAgent,
+  agreement: Agreement,
+): Promise<readonly ContentBlock[]> {
+  const text = await readInstructions(agent, agreement);
   return text ? [contextBlock('project-instructions', text)] : [];
 }
 

@@ -16,9 +16,9 @@ import { dirname, join, resolve } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { openProvider } from './fixtures/provider.ts';
-import { createShellService } from './service.ts';
+import { createShellService, type ShellServiceOptions } from './service.ts';
 
-async function openService() {
+async function openService(options: Partial<ShellServiceOptions> = {}) {
   const { folder, project, sessions, provider } = await openProvider();
   const git = (...words: string[]) =>
     execFileSync('git', words, { cwd: project, encoding: 'utf8' }).trim();
@@ -33,6 +33,7 @@ async function openService() {
     sessionBase: sessions,
     projectRoots: () => [project],
     appDataRoots: [join(folder, 'c')],
+    ...options,
   });
   const approve = Object.assign(async () => ({ interruptId: 'i', outcome: 'approved' as const }), {
     recall: async () => undefined,
@@ -98,6 +99,23 @@ describe.runIf(process.platform === 'linux')('with a real sandbox', () => {
     expect(await readdir(project)).toEqual(['.git', '.qiv', 'a.txt', 'parts']);
     expect(await readdir(join(project, '.qiv'))).toEqual(['artifacts']); // of the command's output
     expect(await run('cat tasks.json', { cwd: 'parts/.vscode' })).toMatchObject({ output: 'mine' });
+  });
+
+  test('instructions for agents stay as they are, and new ones are told of', async () => {
+    const noted: unknown[] = [];
+    const { run, project } = await openService({
+      noteInstructions: async (...told) => void noted.push(told),
+    });
+    writeFileSync(join(project, 'CLAUDE.md'), 'mine');
+    mkdirSync(join(project, 'library'));
+    writeFileSync(join(project, 'library/AGENTS.md'), '');
+    await run(`echo x > CLAUDE.md; rm CLAUDE.md; mv CLAUDE.md y; rm -r library
+      mkdir -p .github/workflows; echo x > .github/workflows/a.yml`);
+    expect(noted).toEqual([]);
+    expect(readFileSync(join(project, 'CLAUDE.md'), 'utf8')).toBe('mine');
+    expect(await readdir(project)).toEqual(['.git', '.qiv', 'CLAUDE.md', 'a.txt']);
+    expect(await run('ls; echo x > AGENTS.md')).toMatchObject({ output: 'CLAUDE.md\na.txt\n' });
+    expect(noted).toEqual([[project, ['AGENTS.md']]]);
   });
 
   test('a repository that a command leaves behind has Git run nothing', async () => {

@@ -20,6 +20,7 @@ import {
   type HoldAnswer,
   type ProjectExecutions,
 } from './agent/recovery.ts';
+import { rememberInstructions } from './agent/new-instructions.ts';
 import { rememberRepositories } from './agent/new-repositories.ts';
 import { unavailableOf } from './agent/refusals.ts';
 import type { ShellLaunch, ShellProvider } from './contract.ts';
@@ -49,6 +50,8 @@ export interface ShellServiceOptions extends AgreedBefore {
   readonly appDataRoots: readonly string[];
   /** Settles once programs are found as in the person's terminal. */
   readonly programsReady?: Promise<void>;
+  /** Told of instructions for agents that a command has made in a project. Nobody was asked about them. */
+  readonly noteInstructions?: (projectRoot: string, names: readonly string[]) => Promise<void>;
   readonly log?: (event: string, detail?: unknown) => void;
 }
 
@@ -179,12 +182,25 @@ class Service {
       const launch = await this.#launchOf(signal, executionId, roots, command);
       const folders = [checkout, ...command.access.write];
       const disableNewRepositories = await rememberRepositories(folders, launch.filesystem.denied);
-      return await this.#runToEnd(launch, projectRoot, disableNewRepositories);
+      const newInstructions = await rememberInstructions(checkout);
+      try {
+        return await this.#runToEnd(launch, projectRoot, disableNewRepositories);
+      } finally {
+        await this.#note(projectRoot, await newInstructions());
+      }
     } finally {
       const end = { executionId, sessionBase, privateRoot: roots.root };
       const outcome = await finishExecution(provider, { ...end, ...(isHeld && { holds: holds! }) });
       if (outcome === 'retained') this.#recovery.retain(executionId, checkout);
     }
+  }
+
+  async #note(projectRoot: string, instructions: readonly string[]): Promise<void> {
+    if (instructions.length === 0) return;
+    const { log, noteInstructions } = this.#options;
+    await noteInstructions?.(projectRoot, instructions).catch((error: unknown) => {
+      log?.('shell.instructions-unnoted', { message: messageOf(error) });
+    });
   }
 
   async #launchOf(

@@ -30,6 +30,14 @@ test.each([
   ['.agentſ/skills/knobs/SKILL.md', obeyed('Agents follow it in later chats.')],
   ['.envrc', obeyed('Terminals run commands in it.')],
   ['a.mcp.json', authored],
+  ['parts/.devcontainer/devcontainer.json', obeyed('Editors run commands in it.')],
+  ['CLAUDE.md', obeyed('Agents follow it in later chats.')],
+  ['AGENTſ.md', obeyed('Agents follow it in later chats.')],
+  ['library/AGENTS.md', authored],
+  ['.github/workflows/a.yml', obeyed('The Git host runs it after the next backup.')],
+  ['library/.github/workflows/a.yml', authored],
+  ['package.json', authored],
+  ['.husky/pre-commit', authored],
   ['.qiv/skills/knobs/SKILL.md', { ...obeyed('Agents follow it in later chats.'), ...unsaved }],
 ])('classifies "%s"', (path, row) => {
   expect(qivPathPolicy.classify(path)).toEqual(row);

@@ -44,7 +44,8 @@ export function isRepositoryHead(path: string): boolean {
 
 /** Whether no program looks for files of such a path by itself, so that whoever made them may have named them. */
 export function isPlainPath(rooted: string): boolean {
-  return !dottedName.test(rooted) && !isRepositoryHead(rooted);
+  const isInstruction = rooted.split('/').some((name) => instructionFile.test(name));
+  return !dottedName.test(rooted) && !isRepositoryHead(rooted) && !isInstruction;
 }
 
 const dottedName = /(?:^|\/)\./;
@@ -62,14 +63,25 @@ const obeyedNames: Readonly<Record<string, PathPolicyRow>> = {
   '.claude': obeyed('Claude follows it and runs commands in it.'),
   '.codex': obeyed('Codex follows it and runs commands in it.'),
   '.grok': obeyed('Grok follows it and runs commands in it.'),
+  '.cursor': obeyed('Cursor follows it and runs commands in it.'),
+  '.gemini': obeyed('Gemini follows it and runs commands in it.'),
   '.mcp.json': obeyed('Agents run commands in it.'),
   '.vscode': obeyed('Editors run commands in it.'),
+  '.idea': obeyed('Editors run commands in it.'),
+  '.zed': obeyed('Editors run commands in it.'),
+  '.devcontainer': obeyed('Editors run commands in it.'),
   '.envrc': obeyed('Terminals run commands in it.'),
 };
 
 const inObeyed = new RegExp(
   `(?:^|/)(${Object.keys(obeyedNames).map(RegExp.escape).join('|')})(?:/|$)`,
 );
+
+/** Names at the top of a project. Elsewhere they belong to libraries, which come and go with their files. */
+const instructionFile = /^(?:claude(?:\.local)?|agents(?:\.override)?)\.md$/iu; // "u" for "ſ", as below
+const instructions = obeyed(skills);
+const workflows = '.github/workflows';
+const workflowsRow = obeyed('The Git host runs it after the next backup.');
 
 /** The first folder that a path lies at or below decides. */
 const rows: readonly (readonly [folder: string, row: PathPolicyRow])[] = [
@@ -88,16 +100,18 @@ export const versionedQivFolders: readonly string[] = rows
   .filter(([, { versioned }]) => versioned)
   .map(([folder]) => folder);
 
-/** Where a project has what other programs obey, if it has it. */
+/** Where a project has what other programs obey, if it has it: all that is hidden from the list of its files. */
 export const obeyedPaths: readonly string[] = [
   ...Object.keys(obeyedNames),
+  workflows,
   ...rows.flatMap(([folder, { consequence }]) => (consequence === undefined ? [] : folder)),
 ];
 
 /** What each path of a project is. The folders of run checkouts lie beside the project, not in it. */
 export const qivPathPolicy: PathPolicy = {
   classify(spelled) {
-    // Whole trees are asked about, and all rules are about names that begin with a dot.
+    // Whole trees are asked about, and all other rules are about names that begin with a dot.
+    if (instructionFile.test(spelled)) return instructions;
     if (!dottedName.test(spelled)) return authored;
     // Many disks take other spellings for the same name. "ſ" is "s" for them, and only their capitals are equal.
     const path = spelled.toUpperCase().toLowerCase();
@@ -106,6 +120,7 @@ export const qivPathPolicy: PathPolicy = {
     if (named) return named[1];
     // ".qiv" itself counts as authored: leaving it out would leave out the parameters inside it.
     if (path.startsWith(`${reservedQivDirectory}/`)) return reservedQivPathClassification;
+    if (isAtOrBelow(path, workflows)) return workflowsRow;
     const [, name] = inObeyed.exec(path) ?? [];
     return name === undefined ? authored : obeyedNames[name]!;
   },

@@ -16,6 +16,7 @@ import { agentProtocol } from '../agent-channel.ts';
 import { openProjectAgent } from '../agent/open-project-agent.ts';
 import { ownAgent } from '../agent/own-agent.ts';
 import { openHost } from '../fixtures/open-host.ts';
+import type { HostServices } from '../parts.ts';
 import { createPermissionStore } from '../tools/permissions/permission-store.ts';
 import { openShell } from './open-shell.ts';
 
@@ -39,8 +40,10 @@ async function openChat(...rules: readonly Rule[]) {
   const dataFolder = await realpath(await mkdtemp(join(tmpdir(), 'qiv-shell-data-')));
   onTestFinished(() => rm(dataFolder, { recursive: true, force: true }));
   const permissions = createPermissionStore(join(dataFolder, 'permissions'));
+  let decisionsOf: HostServices['decisionsOf'];
   const { project, host, connect } = await openHost({
     parts: (services) => {
+      ({ decisionsOf } = services);
       const shell = openShell({ services, dataFolder, supervisor, permissions });
       return {
         openAgentHost: (project) =>
@@ -100,11 +103,13 @@ async function openChat(...rules: readonly Rule[]) {
     await send('resolve-interrupt', { interruptId, outcome: 'approved', ...option });
     await send('resume', {});
   };
-  return { project, dataFolder, permissions, read, start, send, outputs, recorded, asked, allow };
+  const decided = async (kind: string) => [...(await decisionsOf(project).list(kind)).keys()];
+  const chat = { read, start, send, outputs, recorded, asked, allow };
+  return { project, dataFolder, permissions, decided, ...chat };
 }
 
 test('a command runs once the person has agreed, and its output comes back', async () => {
-  const command = 'cat plate.scad; echo made > made.txt; git status';
+  const command = 'cat plate.scad; echo made > made.txt; touch AGENTS.md; git status';
   const chat = await openChat(running(command, { domains: ['example.com'] }));
   expect(await chat.start()).toMatchObject({ status: 'applied' });
   const question =
@@ -123,6 +128,7 @@ test('a command runs once the person has agreed, and its output comes back', asy
     approval: { approvedBy: 'person', mode: 'ask' },
   });
   expect(await readFile(join(chat.project, 'made.txt'), 'utf8')).toBe('made\n');
+  expect(await chat.decided('instructions-of-commands')).toEqual(['AGENTS.md']);
   expect(await chat.recorded()).toMatchObject([{ chatId: 'chat', status: 'completed' }]);
   expect(await readdir(join(chat.dataFolder, 'shell/executions'))).toEqual([]);
 });

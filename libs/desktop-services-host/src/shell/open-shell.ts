@@ -156,7 +156,7 @@ async function loadService(
   const appDataRoots = [dirname(dataFolder)];
   const provider = desktopShellProvider({ dataFolder, appDataRoots, supervisor, windowsHelper });
   if (!provider) return undefined;
-  const { log, programsReady, trustedRoots } = services;
+  const { log, programsReady, trustedRoots, decisionsOf } = services;
   return createShellService({
     provider,
     sessionBase: tmpdir(),
@@ -164,6 +164,10 @@ async function loadService(
     projectRoots: trustedRoots,
     appDataRoots,
     programsReady,
+    async noteInstructions(projectRoot, names) {
+      const { noteMadeInstructions } = await import('@zorlen/external-agents');
+      await noteMadeInstructions(decisionsOf(projectRoot), names);
+    },
     log: (event, detail) => log(event, detail, 'warn'),
   });
 }

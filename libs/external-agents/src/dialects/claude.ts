@@ -20,6 +20,7 @@ const skills = '.claude/skills/*/SKILL.md';
 
 const claudeDialect: Dialect = {
   metadataKey: 'claudeCode',
+  ownNotes: ['CLAUDE.md', 'CLAUDE.local.md'],
 
   projectSettings: {
     files: [

@@ -26,6 +26,8 @@ export interface Dialect {
   readonly takesPlugins?: boolean;
   /** Metadata with which a session is created, resumed and loaded. */
   opening?(turn: OpeningTurn): JsonObject | undefined;
+  /** Files in which the agent keeps what it should know in later chats. Only it follows them. */
+  readonly ownNotes?: readonly string[];
   /** What the agent obeys in a project, if it runs something by itself that stands there. */
   readonly projectSettings?: ProjectSettings;
 

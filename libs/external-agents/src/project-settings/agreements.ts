@@ -4,6 +4,7 @@ import type { AcpAdapter } from '../agents/adapters.ts';
 import type { ProjectSettings } from '../dialects/dialect.ts';
 import { openDialect } from '../dialects/open-dialect.ts';
 import { findAll, type SettingsFile } from './find.ts';
+import { forgetMadeInstructions, madeInstructionsIn } from './made-instructions.ts';
 import { toldFiles } from './told-lines.ts';
 
 export interface WorkingAgent {
@@ -19,6 +20,8 @@ export interface Agreement {
   readonly terms: string;
   /** Stands for the settings less what the agent itself notes there. */
   readonly digestWithoutGrants: string;
+  /** Instructions that the person hasn't read, so that no agent may be told them. */
+  readonly unread: readonly string[];
 }
 
 type Ask = (question: {
@@ -42,28 +45,22 @@ export class SettingsAgreements {
 
   /** Asks the person where they haven't decided on these very files. */
   async reach(agent: WorkingAgent, ask: Ask, signal: AbortSignal): Promise<Agreement> {
-    const { adapter, cwd } = agent;
-    const projectSettings = settingsOf(adapter);
     // After an answer the files are read again, since they may have changed while the person thought.
     for (;;) {
       signal.throwIfAborted();
-      const { ofAgent, ofGit } = await findAll(cwd, projectSettings);
-      const files = [...ofGit, ...ofAgent];
-      const digests = digestsOf(files, projectSettings);
-      const { yes, no } = keysOf(agent, digests);
-      // No agent can be kept from what Git runs.
-      const canIgnore = projectSettings.instructions !== undefined && ofGit.length === 0;
-      if (files.length === 0 || (await this.#decisions.find(kind, yes))) {
-        return agreementOn(true, digests);
-      }
-      if (canIgnore && (await this.#decisions.find(kind, no))) {
-        return agreementOn(false, digests);
-      }
-      const { outcome } = await ask(await questionOn(files, adapter, canIgnore));
+      const found = await this.#find(agent);
+      const { settings, made, canIgnore } = found;
+      const { yes, no } = keysOf(agent, found);
+      const isAgreed = settings.length === 0 || (await this.#decisions.find(kind, yes));
+      if (isAgreed && made.length === 0) return agreementOn(true, found);
+      if (canIgnore && (await this.#decisions.find(kind, no))) return agreementOn(false, found);
+      const { outcome } = await ask(await questionOn(found, agent.adapter));
       signal.throwIfAborted();
-      if (outcome === 'approved') await this.#decisions.record(kind, yes);
-      else if (outcome === 'denied' && canIgnore) await this.#decisions.record(kind, no);
-      else throw notStarted(adapter);
+      if (outcome === 'approved') {
+        await this.#decisions.record(kind, yes);
+        await forgetMadeInstructions(this.#decisions, made);
+      } else if (outcome === 'denied' && canIgnore) await this.#decisions.record(kind, no);
+      else throw notStarted(agent.adapter);
     }
   }
 
@@ -72,19 +69,34 @@ export class SettingsAgreements {
    * twice.
    */
   async renew(agreement: Agreement, agent: WorkingAgent): Promise<Agreement> {
-    const projectSettings = settingsOf(agent.adapter);
-    const { ofAgent, ofGit } = await findAll(agent.cwd, projectSettings);
-    const digests = digestsOf([...ofGit, ...ofAgent], projectSettings);
-    if (digests.digestWithoutGrants !== agreement.digestWithoutGrants) return agreement;
-    const { yes, no } = keysOf(agent, digests);
+    const found = await this.#find(agent);
+    if (found.digestWithoutGrants !== agreement.digestWithoutGrants) return agreement;
+    const { yes, no } = keysOf(agent, found);
     await this.#decisions.record(kind, agreement.obeysProject ? yes : no);
-    return agreementOn(agreement.obeysProject, digests);
+    return agreementOn(agreement.obeysProject, found);
+  }
+
+  async #find({ adapter, cwd }: WorkingAgent): Promise<Found> {
+    // An agent without settings of its own still starts Git.
+    const projectSettings = openDialect(adapter).projectSettings ?? { files: [] };
+    const { ofAgent, ofGit } = await findAll(cwd, projectSettings);
+    const settings = [...ofGit, ...ofAgent];
+    return {
+      settings,
+      made: await madeInstructionsIn(cwd, this.#decisions),
+      // No agent can be kept from what Git runs.
+      canIgnore: projectSettings.instructions !== undefined && ofGit.length === 0,
+      ...digestsOf(settings, projectSettings),
+    };
   }
 }
 
-/** An agent without settings of its own still starts Git. */
-function settingsOf(adapter: AcpAdapter): ProjectSettings {
-  return openDialect(adapter).projectSettings ?? { files: [] };
+interface Found extends Digests {
+  readonly settings: readonly SettingsFile[];
+  /** Instructions that a command has made, and nobody has read. */
+  readonly made: readonly SettingsFile[];
+  /** Whether the agent can work without all of this. */
+  readonly canIgnore: boolean;
 }
 
 interface Digests {
@@ -92,13 +104,18 @@ interface Digests {
   readonly digestWithoutGrants: string;
 }
 
-function agreementOn(obeysProject: boolean, { digest, digestWithoutGrants }: Digests): Agreement {
-  return { obeysProject, terms: `${obeysProject} ${digest}`, digestWithoutGrants };
+function agreementOn(
+  obeysProject: boolean,
+  { digest, digestWithoutGrants, made }: Found,
+): Agreement {
+  const unread = made.map(({ path }) => path);
+  const terms = [obeysProject, digest, ...unread].join(' ');
+  return { obeysProject, terms, digestWithoutGrants, unread };
 }
 
-function keysOf({ adapter, chatId }: WorkingAgent, { digest }: Digests) {
+function keysOf({ adapter, chatId }: WorkingAgent, { digest, made }: Found) {
   const yes = `${adapter.id} ${digest}`;
-  return { yes, no: `${yes} ${chatId}` };
+  return { yes, no: [yes, chatId, ...made.map(({ path }) => path)].join(' ') };
 }
 
 function digestsOf(files: readonly SettingsFile[], { withoutGrants }: ProjectSettings): Digests {
@@ -115,15 +132,14 @@ function digestsOf(files: readonly SettingsFile[], { withoutGrants }: ProjectSet
 }
 
 async function questionOn(
-  files: readonly SettingsFile[],
+  { settings, made, canIgnore }: Found,
   { displayName }: AcpAdapter,
-  canIgnore: boolean,
 ): Promise<Parameters<Ask>[0]> {
   return {
     prompt: `Let ${displayName} use this project’s settings?`,
     payload: {
       explanation: `${displayName} then runs what these files say, with your rights and without asking you. You are asked again when they change.`,
-      files: (await toldFiles(files)) as unknown as JsonObject[],
+      files: (await toldFiles([...made, ...settings])) as unknown as JsonObject[],
       options: [
         { optionId: 'obey', name: 'Use them', kind: 'allow_always' },
         {

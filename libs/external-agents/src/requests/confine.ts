@@ -9,11 +9,12 @@ export class MaskedPathError extends CodedError {
   }
 }
 
-/** Gives a path below the folder as the project names it. Links lead nobody out. */
+/** Gives a path below the folder as the project names it. Links lead nobody out. An agent writes its own notes. */
 export async function confine(
   cwd: string,
   path: string,
   intent: 'read' | 'write',
+  ownNotes: readonly string[] = [],
 ): Promise<string> {
   const outside = new MaskedPathError(`This agent may only read and write inside ${cwd}.`);
   const base = await realpath(cwd);
@@ -30,7 +31,7 @@ export async function confine(
   if (agentAccess === 'hidden') {
     throw new MaskedPathError(`No path under ${path} exists for this agent.`);
   }
-  if (intent === 'write' && agentAccess !== 'read-write') {
+  if (intent === 'write' && agentAccess !== 'read-write' && !ownNotes.includes(confined)) {
     const reason =
       consequence === undefined ? 'Qiv records that itself' : 'other programs obey what it says';
     throw new MaskedPathError(`This agent may read but not write ${path}; ${reason}.`);

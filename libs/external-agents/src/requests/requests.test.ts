@@ -28,7 +28,8 @@ async function openProject() {
     root,
     read: (path: string, more: object = {}) =>
       readSessionTextFile(root, files, { path, ...more }, [join(folder, 'skills')]),
-    write: (path: string, content: string) => writeSessionTextFile(root, files, { path, content }),
+    write: (path: string, content: string, ownNotes?: readonly string[]) =>
+      writeSessionTextFile(root, files, { path, content }, ownNotes),
   };
 }
 
@@ -43,6 +44,9 @@ test('agents read and write inside the project, and read the published skills', 
   await expect(read('.qiv/chats/c/events.jsonl')).rejects.toMatchObject(masked);
   await expect(write('.git/config', '')).rejects.toMatchObject(masked);
   await expect(write('.grok/hooks.json', '')).rejects.toThrow('other programs obey what it says');
+  await expect(write('CLAUDE.md', '')).rejects.toThrow('other programs obey what it says');
+  await write('CLAUDE.md', 'Measures are in inches.', ['CLAUDE.md']);
+  await expect(write('AGENTS.md', '', ['CLAUDE.md'])).rejects.toMatchObject(masked);
   await expect(write('sub/HEAD', '')).rejects.toThrow('Git would take its folder');
   const skill = join(folder, 'skills/SKILL.md');
   expect(await read(skill)).toBe('a skill');

@@ -109,12 +109,13 @@ export async function writeSessionTextFile(
   cwd: string,
   files: Pick<SessionFiles, 'writeFile'>,
   { path, content }: { readonly path: string; readonly content: string },
+  ownNotes: readonly string[] = [],
 ): Promise<void> {
   // An encoder makes nothing of other values, and the file would be emptied.
   if (typeof (content as unknown) !== 'string') {
     throw new CodedError('VALIDATION_ERROR', `The content for ${path} must be a text.`);
   }
-  const confined = await confine(cwd, path, 'write');
+  const confined = await confine(cwd, path, 'write', ownNotes);
   const bytes = new TextEncoder().encode(content);
   const refusal = projectFileAt(confined)?.check(bytes);
   if (refusal !== undefined) throw new CodedError('VALIDATION_ERROR', refusal);

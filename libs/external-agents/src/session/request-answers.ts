@@ -130,7 +130,7 @@ export function createRequestAnswers(
         ).then((content) => ({ content }));
       case 'fs/write_text_file': {
         const write = params as { readonly path: string; readonly content: string };
-        return writeSessionTextFile(cwd, seams.files, write).then(() => ({}));
+        return writeSessionTextFile(cwd, seams.files, write, dialect.ownNotes).then(() => ({}));
       }
       default: {
         const question = dialect.question?.(method, params, createId());

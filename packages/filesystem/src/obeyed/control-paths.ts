@@ -40,10 +40,11 @@ export async function nestedControlPaths(
       if (folder !== root && isRepositoryWith(entries)) repositories.push(folder);
       for (const entry of entries) {
         const { name } = entry;
-        const isHidden = name.startsWith('.'); // as all that is looked for; the others are many
-        if (!isHidden && !entry.isDirectory()) continue;
+        // As all that is looked for below the top; the others are many.
+        const isLookedFor = name.startsWith('.') || folder === root;
+        if (!isLookedFor && !entry.isDirectory()) continue;
         const path = join(folder, name);
-        const { class: kind, consequence } = isHidden ? qivPathPolicy.classify(name) : {};
+        const { class: kind, consequence } = isLookedFor ? qivPathPolicy.classify(name) : {};
         if (kind === 'repository') {
           repositories.push(path);
           continue;
