@@ -1,4 +1,4 @@
-import { Document } from '@gltf-transform/core';
+import { Document, getBounds } from '@gltf-transform/core';
 import { readGltfDocument } from '@zorlen/gltf/extensions';
 import startManifold from 'manifold-3d';
 import { expect, test } from 'vitest';
@@ -135,17 +135,20 @@ const circuit: CircuitJson = [
   { type: 'pcb_silkscreen_text', text: 'A\\nB', layer: 'bottom', font_size: 1 },
 ];
 
-test('a board has its layers in the axes and the unit that are asked for', async () => {
-  for (const [coordinateSystem, length, scale, rotation] of [
-    ['y-up', 'meter', 0.001, [0, 0, 0, 1]],
-    ['z-up', 'millimeter', 1, [Math.SQRT1_2, 0, 0, Math.SQRT1_2]],
+test('a board lies where its coordinates say, in the axes and the unit that are asked for', async () => {
+  const [, ...rest] = circuit;
+  const aside = [{ ...board, center: { x: 5, y: 2 } }, ...rest];
+  for (const [coordinateSystem, length, corners] of [
+    ['y-up', 'meter', [-0.005, -0.001, -0.007, 0.015, 0.001, 0.003]],
+    ['z-up', 'millimeter', [-5, -3, -0.8, 15, 7, 0.78]],
   ] as const) {
     const convention = { coordinateSystem, unit: { length } };
-    const { content } = await circuitJsonToGlb(circuit, convention, { includeEdges: true });
+    const { content } = await circuitJsonToGlb(aside, convention, { includeEdges: true });
     const root = (await readGltfDocument(content)).getRoot();
     const [wrapper, ...others] = root.listScenes()[0]!.listChildren();
     expect([wrapper!.getName(), others]).toEqual(['tscircuit', []]);
-    expect([wrapper!.getScale()[0], wrapper!.getRotation()]).toEqual([scale, rotation]);
+    const { min, max } = getBounds(wrapper!);
+    expect([...min, ...max].map((end) => Math.round(end * 1000) / 1000)).toEqual(corners);
     const [node, ...slabs] = wrapper!.listChildren();
     expect([node!.getName(), slabs]).toEqual(['pcb', []]);
     const layers = node!.getMesh()!.listPrimitives();
@@ -157,8 +160,6 @@ test('a board has its layers in the axes and the unit that are asked for', async
       'pcb-silkscreen-bottom',
       'qiv-edge-material',
     ]);
-    const core = layers[0]!.getAttribute('POSITION')!;
-    expect([core.getMin([])[0], core.getMax([])[0], core.getMax([])[2]]).toEqual([-15, 5, 5]);
   }
 });
 

@@ -16,8 +16,11 @@ import { applyPresentationMaterial } from './part-materials.ts';
 
 type Presentation = BoardOptions & { readonly circuitJson: CircuitJson };
 
-/** The quarter turn from Y up to Z up. */
-const zUp: [number, number, number, number] = [Math.SQRT1_2, 0, 0, Math.SQRT1_2];
+/** The converter lays a board half a turn away from its own coordinates. With Z up, a quarter turn comes on top. */
+const turns: Record<GlbConvention['coordinateSystem'], [number, number, number, number]> = {
+  'y-up': [0, 1, 0, 0],
+  'z-up': [0, Math.SQRT1_2, Math.SQRT1_2, 0],
+};
 
 /** Makes the converter's GLB presentable, and brings it into the axes and the unit that are asked for. */
 export async function applyGlbConvention(
@@ -33,8 +36,10 @@ export async function applyGlbConvention(
   if (!scene) return glb;
 
   const scale = unit.length === 'meter' ? 0.001 : 1; // the converter works in millimetres
-  const wrapper = document.createNode('tscircuit').setScale([scale, scale, scale]);
-  if (coordinateSystem === 'z-up') wrapper.setRotation(zUp);
+  const wrapper = document
+    .createNode('tscircuit')
+    .setScale([scale, scale, scale])
+    .setRotation(turns[coordinateSystem]);
   for (const node of scene.listChildren()) wrapper.addChild(node);
   scene.addChild(wrapper);
   return normalizeGltfGeometryNames(await writeGltfDocument(document, 'glb'), {
