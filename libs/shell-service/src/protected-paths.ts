@@ -25,7 +25,12 @@ export async function protectedPathsOf(
     );
     return {
       denied: [...repositories, chats],
-      readOnly: [...new Set([...expected, ...[nested, ...others].flatMap(({ obeyed }) => obeyed)])],
+      readOnly: [
+        ...new Set([
+          ...expected,
+          ...[nested, ...others].flatMap(({ obeyed, hooks }) => [...obeyed, ...hooks]),
+        ]),
+      ],
       // An empty folder also stands in for a file, since revisions would save an empty file.
       directories: [repository, chats, ...expected],
     };

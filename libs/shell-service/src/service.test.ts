@@ -146,6 +146,26 @@ describe.runIf(process.platform === 'linux')('with a real sandbox', () => {
     expect(await run('true')).toMatchObject({ output: '' });
   });
 
+  test('a command leaves no hook that Git runs when somebody merely looks', async () => {
+    const { run, git, folder, project } = await openService();
+    git('config', 'core.hooksPath', '.husky/_');
+    mkdirSync(join(project, '.husky/_'), { recursive: true });
+    const ran = join(folder, 'ran');
+    const plant = async (text: string) => {
+      const hook = '.husky/_/post-index-change';
+      const answer = await run(`echo '${text}' > ${hook}; chmod +x ${hook}`);
+      utimesSync(join(project, 'a.txt'), 1, Date.now() / 1000); // or Git needs no new index
+      git('status');
+      return answer['output'];
+    };
+    expect(await plant(`touch ${ran}`)).toMatch(/post-index-change is now/);
+    await expect(access(ran)).rejects.toThrow('ENOENT');
+    const own = join(project, '.husky/_/post-index-change');
+    writeFileSync(own, 'true', { mode: 0o755 });
+    await plant(`touch ${ran}`);
+    expect(readFileSync(own, 'utf8')).toBe('true');
+  });
+
   test('a library that is cloned while a command runs works afterwards', async () => {
     const { run, git, folder, project } = await openService();
     const source = join(folder, 'source');

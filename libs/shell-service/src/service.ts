@@ -181,7 +181,8 @@ class Service {
       isHeld = held !== undefined;
       const launch = await this.#launchOf(signal, executionId, roots, command);
       const folders = [checkout, ...command.access.write];
-      const disableNewRepositories = await rememberRepositories(folders, launch.filesystem.denied);
+      const { denied, readOnly } = launch.filesystem;
+      const disableNewRepositories = await rememberRepositories(folders, [...denied, ...readOnly]);
       const newInstructions = await rememberInstructions(checkout);
       try {
         return await this.#runToEnd(launch, projectRoot, disableNewRepositories);

@@ -28,6 +28,7 @@ export {
 } from './obeyed/control-paths.ts';
 export { gitProgramsOf, type GitPrograms } from './obeyed/git-programs.ts';
 export {
+  isForGit,
   isRepositoryHead,
   obeyedPaths,
   pathAuthorityRank,

@@ -30,7 +30,7 @@ test.each([
   ['.agentſ/skills/knobs/SKILL.md', obeyed('Agents follow it in later chats.')],
   ['.envrc', obeyed('Terminals run commands in it.')],
   ['a.mcp.json', authored],
-  ['parts/.devcontainer/devcontainer.json', obeyed('Editors run commands in it.')],
+  ['parts/.devcontainer.json', obeyed('Editors run commands in it.')],
   ['CLAUDE.md', obeyed('Agents follow it in later chats.')],
   ['AGENTſ.md', obeyed('Agents follow it in later chats.')],
   ['library/AGENTS.md', authored],

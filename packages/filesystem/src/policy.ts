@@ -42,10 +42,23 @@ export function isRepositoryHead(path: string): boolean {
   return /(?:^|\/)HEAD$/i.test(path);
 }
 
+/**
+ * Git runs this hook when somebody merely looks. A repository may have its hooks in any folder, and many projects keep
+ * them among their files.
+ */
+export function isLookingHook(name: string): boolean {
+  return /^post-index-change(?:\.exe)?$/i.test(name);
+}
+
+/** Whether Git finds by the name of a file what it runs. */
+export function isForGit(path: string): boolean {
+  return isRepositoryHead(path) || isLookingHook(path.slice(path.lastIndexOf('/') + 1));
+}
+
 /** Whether no program looks for files of such a path by itself, so that whoever made them may have named them. */
 export function isPlainPath(rooted: string): boolean {
   const isInstruction = rooted.split('/').some((name) => instructionFile.test(name));
-  return !dottedName.test(rooted) && !isRepositoryHead(rooted) && !isInstruction;
+  return !dottedName.test(rooted) && !isForGit(rooted) && !isInstruction;
 }
 
 const dottedName = /(?:^|\/)\./;
@@ -70,6 +83,7 @@ const obeyedNames: Readonly<Record<string, PathPolicyRow>> = {
   '.idea': obeyed('Editors run commands in it.'),
   '.zed': obeyed('Editors run commands in it.'),
   '.devcontainer': obeyed('Editors run commands in it.'),
+  '.devcontainer.json': obeyed('Editors run commands in it.'),
   '.envrc': obeyed('Terminals run commands in it.'),
 };
 
@@ -80,7 +94,7 @@ const inObeyed = new RegExp(
 /** Names at the top of a project. Elsewhere they belong to libraries, which come and go with their files. */
 const instructionFile = /^(?:claude(?:\.local)?|agents(?:\.override)?)\.md$/iu; // "u" for "ſ", as below
 const instructions = obeyed(skills);
-const workflows = '.github/workflows';
+const workflows = ['.github/workflows', '.gitlab-ci.yml'];
 const workflowsRow = obeyed('The Git host runs it after the next backup.');
 
 /** The first folder that a path lies at or below decides. */
@@ -103,7 +117,7 @@ export const versionedQivFolders: readonly string[] = rows
 /** Where a project has what other programs obey, if it has it: all that is hidden from the list of its files. */
 export const obeyedPaths: readonly string[] = [
   ...Object.keys(obeyedNames),
-  workflows,
+  ...workflows,
   ...rows.flatMap(([folder, { consequence }]) => (consequence === undefined ? [] : folder)),
 ];
 
@@ -120,7 +134,7 @@ export const qivPathPolicy: PathPolicy = {
     if (named) return named[1];
     // ".qiv" itself counts as authored: leaving it out would leave out the parameters inside it.
     if (path.startsWith(`${reservedQivDirectory}/`)) return reservedQivPathClassification;
-    if (isAtOrBelow(path, workflows)) return workflowsRow;
+    if (workflows.some((one) => isAtOrBelow(path, one))) return workflowsRow;
     const [, name] = inObeyed.exec(path) ?? [];
     return name === undefined ? authored : obeyedNames[name]!;
   },

@@ -35,7 +35,7 @@ export async function findAll(
   const ofGit: SettingsFile[] = [];
   for (const repository of all) {
     const folder = liesWithin(repository, cwd) ? cwd : dirname(repository);
-    const { atOnce } = await gitProgramsOf(repository, folder);
+    const { atOnce = [] } = (await ifReachable(gitProgramsOf(repository, folder))) ?? {};
     // The name that it has in all checkouts of the repository, so that a yes holds in each.
     const path = relative(cwd, join(repository, 'config')).replaceAll(sep, '/');
     const bytes = new TextEncoder().encode(atOnce.join('\n'));

@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { codeOf, CodedError } from '@zorlen/core';
-import { isRepositoryHead, qivPathPolicy } from '@zorlen/filesystem';
+import { isForGit, qivPathPolicy } from '@zorlen/filesystem';
 
 export class MaskedPathError extends CodedError {
   constructor(message: string) {
@@ -36,8 +36,8 @@ export async function confine(
       consequence === undefined ? 'Qiv records that itself' : 'other programs obey what it says';
     throw new MaskedPathError(`This agent may read but not write ${path}; ${reason}.`);
   }
-  if (intent === 'write' && isRepositoryHead(confined)) {
-    const reason = 'Git would take its folder for a repository';
+  if (intent === 'write' && isForGit(confined)) {
+    const reason = 'Git finds by that name what it runs';
     throw new MaskedPathError(`This agent may not write a file called ${path}; ${reason}.`);
   }
   return confined;

@@ -47,7 +47,7 @@ test('agents read and write inside the project, and read the published skills', 
   await expect(write('CLAUDE.md', '')).rejects.toThrow('other programs obey what it says');
   await write('CLAUDE.md', 'Measures are in inches.', ['CLAUDE.md']);
   await expect(write('AGENTS.md', '', ['CLAUDE.md'])).rejects.toMatchObject(masked);
-  await expect(write('sub/HEAD', '')).rejects.toThrow('Git would take its folder');
+  await expect(write('sub/HEAD', '')).rejects.toThrow('Git finds by that name what it runs');
   const skill = join(folder, 'skills/SKILL.md');
   expect(await read(skill)).toBe('a skill');
   await expect(write(skill, 'other')).rejects.toMatchObject(masked);

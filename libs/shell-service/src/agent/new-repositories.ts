@@ -9,8 +9,8 @@ import { gitProgramsOf, isRepository, nestedControlPaths, renameInside } from '@
 import { liesWithin } from '@zorlen/filesystem/location';
 
 /**
- * Remembers the repositories in some folders, of which `existing` lie below them. What it returns is called after a
- * command: it takes new repositories out of use, and answers what has to be said about them.
+ * Remembers the repositories and hooks in some folders, of which `existing` lie below them. What it returns is called after
+ * a command: it takes new ones out of use where Git would run something, and answers what has to be said about them.
  */
 export async function rememberRepositories(
   folders: readonly string[],
@@ -18,27 +18,31 @@ export async function rememberRepositories(
 ): Promise<() => Promise<string>> {
   const began = Date.now();
   const known = new Set(await identitiesOf([...existing, ...(await repositoriesAmong(folders))]));
+  const newAmong = async (paths: readonly string[]) => {
+    const identities = await identitiesOf(paths);
+    return paths.filter((_, index) => !known.has(identities[index]));
+  };
   return async () => {
     const found = await Promise.all(
       folders.map((folder) => nestedControlPaths(folder, { openChangedSince: began })),
     );
-    const repositories = [
+    const repositories = await newAmong([
       ...(await repositoriesAmong(folders)),
-      ...found.flatMap(({ repositories }) => repositories),
+      ...found.flatMap((one) => one.repositories),
+    ]);
+    const answers = await Promise.all(repositories.map((one) => mayRunSomething(one, folders)));
+    const harmful = [
+      ...repositories.filter((_, index) => answers[index]),
+      ...(await newAmong(found.flatMap(({ hooks }) => hooks))),
     ];
-    const identities = await identitiesOf(repositories);
-    const added = repositories.filter((_, index) => !known.has(identities[index]));
-    const answers = await Promise.all(added.map((one) => mayRunSomething(one, folders)));
-    const harmful = added.filter((_, index) => answers[index]);
-    const told = (await Promise.all(harmful.map(takeOutOfUse))).filter(
-      (line) => line !== undefined,
-    );
+    const lines = await Promise.all(harmful.map(takeOutOfUse));
+    const told = lines.filter((line) => line !== undefined);
     return told.length === 0 ? '' : `\n${explanation}\n${told.join('\n')}\n`;
   };
 }
 
 const explanation =
-  'Note of Qiv: Git would run programs that these new repositories name, so they are taken out of use. The person can rename these files back:';
+  'Note of Qiv: Git would run programs because of these new files, so they are taken out of use. The person can rename them back:';
 
 /** Most are plain copies of a library, and may come from the person, who works beside the agent. */
 async function mayRunSomething(repository: string, folders: readonly string[]): Promise<boolean> {

@@ -25,7 +25,10 @@ export function toolchainFolders(searchPath: string, home: string): string[] {
     .split(delimiter)
     .filter((folder) => isAbsolute(folder) && existsSync(folder))
     // A Python that was made for one project reads the files of another one, to which it links.
-    .flatMap((folder) => [folder, realPathOf(folder), dirname(realPathOf(join(folder, 'python3')))])
+    .flatMap((folder) => {
+      const python = dirname(realPathOf(join(folder, 'python3')));
+      return [folder, realPathOf(folder), ...(basename(python) === 'bin' ? [python] : [])];
+    })
     .flatMap((folder) => {
       const root = homes.find((one) => liesWithin(folder, one));
       const way = root === undefined ? '' : pathWithin(root, folder)!;

@@ -5,7 +5,7 @@ import { lstat, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { mapInLanes } from '@zorlen/core';
 import { openFolder } from '../disk/changed-folders.ts';
-import { qivPathPolicy } from '../policy.ts';
+import { isLookingHook, qivPathPolicy } from '../policy.ts';
 
 /** Programs obey no settings that lie within these folders. Many packages come with some. */
 const foldersOfPackages: ReadonlySet<string> = new Set(['node_modules', '.venv', '__pycache__']);
@@ -14,6 +14,8 @@ const scanLanes = 16;
 export interface ControlPaths {
   /** Entries called ".git", and folders that are repositories by what else they hold. */
   readonly repositories: readonly string[];
+  /** Hooks that Git runs when somebody merely looks, if a repository has its hooks in that folder. */
+  readonly hooks: readonly string[];
   /** What other programs than Git obey. */
   readonly obeyed: readonly string[];
 }
@@ -29,6 +31,7 @@ export async function nestedControlPaths(
   { openChangedSince = Infinity }: SearchOptions = {},
 ): Promise<ControlPaths> {
   const repositories: string[] = [];
+  const hooks: string[] = [];
   const obeyed: string[] = [];
   let level = [{ folder: root, isOfPackages: false }];
   while (level.length > 0) {
@@ -42,8 +45,10 @@ export async function nestedControlPaths(
         const { name } = entry;
         // As all that is looked for below the top; the others are many.
         const isLookedFor = name.startsWith('.') || folder === root;
-        if (!isLookedFor && !entry.isDirectory()) continue;
+        const isHook = !entry.isDirectory() && isLookingHook(name);
+        if (!isLookedFor && !isHook && !entry.isDirectory()) continue;
         const path = join(folder, name);
+        if (isHook) hooks.push(path);
         const { class: kind, consequence } = isLookedFor ? qivPathPolicy.classify(name) : {};
         if (kind === 'repository') {
           repositories.push(path);
@@ -55,7 +60,7 @@ export async function nestedControlPaths(
       }
     }
   }
-  return { repositories, obeyed };
+  return { repositories, hooks, obeyed };
 }
 
 async function list(folder: string, openChangedSince: number): Promise<Dirent[]> {

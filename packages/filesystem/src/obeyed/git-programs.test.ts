@@ -145,7 +145,7 @@ test.each<[string, (repository: Repository) => unknown]>([
 test('settings that raise no question run nothing, whatever they say', async () => {
   const { root, git, judge, runs, program } = await openRepository();
   const names = `core.excludesFile core.attributesFile extensions.partialClone branch.main.remote branch.main.x
-    branch.main.merge user.name user.email user.signingKey http.proxy http.extraHeader http.https://x.extraHeader
+    branch.main.merge user.name user.email user.signingKey http.extraHeader http.https://x.extraHeader
     color.ui color.pager advice.x column.ui gitflow.branch.master gui.geometry pull.rebase push.default
     push.recurseSubmodules status.showUntrackedFiles merge.tool merge.conflictStyle fetch.prune
     remote.origin.url remote.origin.pushUrl remote.origin.fetch remote.origin.qivConnected

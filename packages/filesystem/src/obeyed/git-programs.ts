@@ -8,6 +8,7 @@ import { homedir } from 'node:os';
 import { basename, dirname, join, parse, resolve } from 'node:path';
 import { codeOf, messageOf } from '@zorlen/core';
 import { liesWithin, realPathOf } from '../disk/location.ts';
+import { isLookingHook } from '../policy.ts';
 import { isRepository } from './control-paths.ts';
 import { mayRun, type GitSetting } from './git-settings.ts';
 
@@ -113,7 +114,7 @@ async function hooksIn(folder: string) {
   let hasOthers = stats?.isSymbolicLink() ?? false;
   for (const name of names ?? []) {
     if (name.endsWith('.sample') || (await isOfLfs(join(folder, name)))) continue;
-    if (/^post-index-change(?:\.exe)?$/i.test(name)) atOnce.push(`Runs the hook ${name}`);
+    if (isLookingHook(name)) atOnce.push(`Runs the hook ${name}`);
     else hasOthers = true;
   }
   return { atOnce, hasOthers };

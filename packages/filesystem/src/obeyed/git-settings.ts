@@ -16,11 +16,13 @@ const plainValue = /^(?:true|false|yes|no|on|off|\d*[kmg]?)$/i;
 /** Here any value names a file with further settings, or a folder. */
 const namesPlace = /^(?:include|includeif\..*)\.path$/s;
 
-/** Formats, line ends, addresses, branches, names of people, and how things are shown. All others may run something. */
+/** Formats, line ends, addresses, branches, names of people, and how things are shown. All others count. */
 const runsNothing = new RegExp(
   [
     /core\.(?:autocrlf|eol|safecrlf|whitespace|excludesfile|attributesfile)/,
-    /(?:extensions|branch|user|author|committer|http|advice|color|column|gitflow|gui)\..*/,
+    /(?:extensions|branch|user|author|committer|advice|color|column|gitflow|gui|i18n|maintenance)\..*/,
+    // No others of these: by a proxy, say, the person's passwords would pass.
+    /http\.(?:.*\.)?(?:extraheader|version)/,
     /(?:blame|commit|fetch|log|merge|pull|push|rebase|status|tag)\.[^.]*/,
     /diff\.(?!external)[^.]*/,
     /gpg\.format/,

@@ -111,7 +111,7 @@ test('models make no file by which Git would take its folder for a repository', 
         { op: 'move', from: 'folder', to: 'HEAD', phase: 2 },
       ),
   ]) {
-    await expect(write(), String(write)).rejects.toThrow(/Git knows repositories|ENOTDIR/);
+    await expect(write(), String(write)).rejects.toThrow(/by which Git finds|ENOTDIR/);
   }
   expect(await readdir(root, { recursive: true })).not.toContainEqual(
     expect.stringMatching(/^(?!theirs).*HEAD$/i),

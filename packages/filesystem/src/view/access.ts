@@ -1,7 +1,7 @@
 import { assertRootedPath } from '@zorlen/core';
 import type { PathPolicy } from '@zorlen/types';
 import { refusal } from '../errors.ts';
-import { isRepositoryHead } from '../policy.ts';
+import { isForGit } from '../policy.ts';
 
 /** What one consumer may do with which paths. */
 export class ViewAccess {
@@ -36,12 +36,12 @@ export class ViewAccess {
 
   /** Whether the consumer may put something else there than a folder. */
   mayHoldFile(rooted: string): boolean {
-    return !this.#isMasked || !isRepositoryHead(rooted);
+    return !this.#isMasked || !isForGit(rooted);
   }
 
   assertMayHoldFile(path: string): void {
     if (this.mayHoldFile(assertRootedPath(path))) return;
-    const reason = `the ${this.consumer} view may not write a file of this name, by which Git knows repositories`;
+    const reason = `the ${this.consumer} view may not write a file of this name, by which Git finds what it runs`;
     throw refusal('EACCES', reason, path);
   }
 
