@@ -1,6 +1,6 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { shellSandboxProfile } from '../launch/profile.ts';
 import { carve, compileShellFilesystem } from './compile.ts';
@@ -108,22 +108,28 @@ test('of tools, programs and what these read are opened, but not what people kee
     ['work/bin', ['work/bin']],
     ['conda/bin', ['conda/bin', 'conda/lib']],
     ['env/bin', ['env/bin', 'env/pyvenv.cfg', '.local/share/uv/python/3']],
+    ['.haskell/bin', ['.haskell/bin', '.haskell/ghc/9', '.haskell/store/program']],
     ['brew/bin', ['brew/bin', 'brew/Cellar', 'brew/opt']],
     ['none', []],
   ];
-  const others =
-    '.docker/lib .local/lib .local/share/tool/share work/share conda/lib conda/conda-meta brew/Cellar brew/opt .local/share/uv/python/3/bin'.split(
-      ' ',
-    );
+  const others = `.docker/lib .local/lib .local/share/tool/share work/share conda/lib conda/conda-meta
+    brew/Cellar brew/opt .haskell/store`;
   const { root, at } = createFolders(
     ...cases.flatMap(([searched]) => (searched === 'none' ? [] : searched)),
-    ...others,
+    ...others.split(/\s+/),
   );
   for (const path of ['.tool/key', 'env/pyvenv.cfg']) writeFileSync(at(path), '');
-  for (const path of ['.tool/program', '.local/share/uv/python/3/bin/python3']) {
+  const programs = {
+    '.tool/program': undefined,
+    '.local/share/uv/python/3/bin/python3': 'env/bin/python3',
+    '.haskell/ghc/9/bin/ghc': '.haskell/bin/ghc',
+    '.haskell/store/program': '.haskell/bin/program',
+  };
+  for (const [path, link] of Object.entries(programs)) {
+    mkdirSync(dirname(at(path)), { recursive: true });
     writeFileSync(at(path), '', { mode: 0o755 });
+    if (link !== undefined) symlinkSync(at(path), at(link));
   }
-  symlinkSync(at('.local/share/uv/python/3/bin/python3'), at('env/bin/python3'));
   for (const [searched, opened] of cases) {
     expect(toolchainFolders(at(searched), root), searched).toEqual(opened.map(at));
   }

@@ -13,7 +13,10 @@ const ofAny = [...ofPrograms, ...ofPython, ...ofHomebrew];
 const ofDotnet = ['host', 'packs', 'sdk', 'sdk-manifests', 'shared'];
 
 /** Managers of versions and packages, which need all of their folder and keep nothing else there. */
-const isManager = /^\.?(?:(?:py|rb|nod|go|php|pl|lua|j)env|bun|pnpm)$/;
+const isManager = /^\.?(?:(?:cr|ex|go|j|lua|nod|php|pl|py|rb|swift|tf)env|bun|pixi|pnpm)$/;
+
+/** Everything there can be read anyway, and has many links. */
+const isOfSystem = /^\/(?:usr|bin|sbin|opt|nix)\//;
 
 /**
  * What installed tools need, by a search path. Many programs have their "bin" where they also keep the person's
@@ -21,22 +24,41 @@ const isManager = /^\.?(?:(?:py|rb|nod|go|php|pl|lua|j)env|bun|pnpm)$/;
  */
 export function toolchainFolders(searchPath: string, home: string): string[] {
   const homes = [home, realPathOf(home)];
-  const needed = searchPath
-    .split(delimiter)
-    .filter((folder) => isAbsolute(folder) && existsSync(folder))
-    // A Python that was made for one project reads the files of another one, to which it links.
-    .flatMap((folder) => {
-      const python = dirname(realPathOf(join(folder, 'python3')));
-      return [folder, realPathOf(folder), ...(basename(python) === 'bin' ? [python] : [])];
-    })
-    .flatMap((folder) => {
-      const root = homes.find((one) => liesWithin(folder, one));
-      const way = root === undefined ? '' : pathWithin(root, folder)!;
-      return way.startsWith('.') ? neededInHidden(root!, way) : neededElsewhere(folder);
-    });
-  return [...new Set(needed)].filter(
+  const files: string[] = [];
+  const folders = new Set(
+    searchPath.split(delimiter).filter((folder) => isAbsolute(folder) && existsSync(folder)),
+  );
+  for (const folder of folders) {
+    folders.add(realPathOf(folder)); // is gone through as well
+    for (const program of linkedFrom(folder)) {
+      if (basename(dirname(program)) === 'bin') folders.add(dirname(program));
+      else files.push(program);
+    }
+  }
+  const needed = Array.from(folders, (folder) => {
+    const root = homes.find((one) => liesWithin(folder, one));
+    const way = root === undefined ? '' : pathWithin(root, folder)!;
+    return way.startsWith('.') ? neededInHidden(root!, way) : neededElsewhere(folder);
+  });
+  const paths = [...new Set([...needed.flat(), ...files])].filter(
     (path) => existsSync(path) && !homes.some((one) => liesWithin(one, path)),
   );
+  return paths.filter((path) => !paths.some((one) => one !== path && liesWithin(path, one)));
+}
+
+/** Where links to programs lead, as those of a Python that was made for one project. */
+function linkedFrom(folder: string): string[] {
+  if (isOfSystem.test(`${folder}/`) || isPackageFolder(folder)) return [];
+  try {
+    const links = readdirSync(folder, { withFileTypes: true }).filter((one) =>
+      one.isSymbolicLink(),
+    );
+    return links
+      .map(({ name }) => realPathOf(join(folder, name)))
+      .filter((path) => statSync(path, { throwIfNoEntry: false })?.isFile());
+  } catch {
+    return [];
+  }
 }
 
 function neededElsewhere(folder: string): string[] {
