@@ -43,13 +43,16 @@ export interface BackupOptions {
   readonly chats: Chats;
   readonly exports: Exports;
   readonly transfers: Transfers;
+  /** What this computer is called. */
+  readonly computer: string;
   /** What is still owed, for the next start. */
   readonly queue: ControlRecord<SyncQueue>;
   readonly warn: (message: string, error: unknown) => void;
 }
 
 export function createBackupEffects(options: BackupOptions): SyncEffects {
-  const { port, merge, conflicts, operations, chats, exports, transfers, queue, warn } = options;
+  const { port, merge, conflicts, operations, chats, exports, transfers } = options;
+  const { computer, queue, warn } = options;
   const pushAround = createPushesAround(port);
   /** The heads of records that ours contain. */
   const taken = new Map<string, string>();
@@ -107,7 +110,7 @@ export function createBackupEffects(options: BackupOptions): SyncEffects {
     files: PushReport['largeFilesLeft'],
   ): Promise<LargeFilesLeft> => {
     const paths = [...new Set(files.map(({ path }) => path))].toSorted();
-    return { remote: await placeNameOf(name), paths };
+    return { remote: await placeNameOf(name), paths, computer };
   };
 
   return {

@@ -38,7 +38,10 @@ export async function savedSidesOf(
 }
 
 /** Others note the revision too, as soon as their branch moves there. */
-function savingOf(revisionId: string, entries: readonly KnownEntry[]): KnownEntry | undefined {
+export function savingOf(
+  revisionId: string,
+  entries: readonly KnownEntry[],
+): KnownEntry | undefined {
   const arrivals = entries
     .filter(({ to }) => to === revisionId)
     .toSorted((one, other) => one.at - other.at);

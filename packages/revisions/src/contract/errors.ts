@@ -1,4 +1,5 @@
 import { CodedError } from '@zorlen/core';
+import type { LfsPointer } from './tree.ts';
 
 export type RevisionErrorCode =
   /** Git could not be started. */
@@ -79,6 +80,20 @@ export class LargeObjectsElsewhereError extends RevisionPortError {
     super('MISSING_LARGE_OBJECT', 'Large files of this project are still to be fetched.');
     this.name = 'LargeObjectsElsewhereError';
     this.url = url;
+  }
+}
+
+/** A remote that takes no large files can't give any either. */
+export class NoLargeObjectsError extends RevisionPortError {
+  /** What people call the remote. */
+  readonly remote: string;
+  readonly missing: readonly LfsPointer[];
+
+  constructor(remote: string, missing: readonly LfsPointer[]) {
+    super('MISSING_LARGE_OBJECT', `${remote} takes no large files, and has none of this project.`);
+    this.name = 'NoLargeObjectsError';
+    this.remote = remote;
+    this.missing = missing;
   }
 }
 

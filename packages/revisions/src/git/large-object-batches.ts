@@ -86,7 +86,10 @@ export function createLargeObjectBatches(options: LargeObjectBatchOptions) {
       await look();
       if (missing.size === 0) return { verdict: 'done' };
       const verdict = transferVerdict(result, asked, batch.remote);
-      return { verdict, isUnanswered: verdict !== 'lacks' && isUnanswered(result) };
+      return {
+        verdict,
+        isUnanswered: verdict === 'none' || (verdict !== 'lacks' && isUnanswered(result)),
+      };
     } finally {
       stopLooking();
       missing.clear(); // a look that is still under way tells nobody

@@ -5,7 +5,11 @@ import { rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { mapInLanes, randomUuid } from '@zorlen/core';
-import { LargeObjectsElsewhereError, RevisionPortError } from '../contract/errors.ts';
+import {
+  LargeObjectsElsewhereError,
+  NoLargeObjectsError,
+  RevisionPortError,
+} from '../contract/errors.ts';
 import type { FetchLargeObjectsOptions, RevisionRemote } from '../contract/port.ts';
 import type { LfsPointer } from '../contract/tree.ts';
 import { pointerFileOf } from '../large-objects/pointer.ts';
@@ -15,6 +19,7 @@ import { createLargeObjectBatches } from './large-object-batches.ts';
 import { foreignBytes, transferVerdict, type Verdict } from './large-object-verdicts.ts';
 import { runAtRemote } from './remote-commands.ts';
 import type { GitStore } from './store.ts';
+import { hostOf } from './transport-values.ts';
 
 export interface TransferOptions {
   readonly store: GitStore;
@@ -110,13 +115,17 @@ export function createLargeObjectTransfer(options: TransferOptions) {
         if (await largeObjects.holds(pointer)) arrived(pointer);
       }
       if (missing.size === 0) return;
+      let without: RevisionRemote | undefined;
       /** Returns what was wrong beside objects that the remote lacks. */
       const askRemote = async (remote: RevisionRemote): Promise<RevisionPortError | undefined> => {
         const lacking = new Set<string>();
         for (const pointers of batchesOf([...missing.values()])) {
           const { verdict, isUnanswered } = await fetchBatch({ remote, pointers, signal, arrived });
           if (verdict === 'lacks') for (const { oid } of pointers) lacking.add(oid);
-          else if (verdict !== 'done' && isUnanswered) return verdict;
+          else if (verdict === 'none') {
+            without ??= remote;
+            return undefined;
+          } else if (verdict !== 'done' && isUnanswered) return verdict;
         }
         const left = [...missing.values()].filter(({ oid }) => !lacking.has(oid));
         let refusal: RevisionPortError | undefined;
@@ -124,6 +133,7 @@ export function createLargeObjectTransfer(options: TransferOptions) {
           signal?.throwIfAborted();
           const verdict = await fetchOnce(remote, pointer, signal);
           if (verdict === 'done') arrived(pointer);
+          else if (verdict === 'none') without ??= remote;
           else if (verdict !== 'lacks') refusal ??= verdict;
         });
         return refusal;
@@ -142,6 +152,7 @@ export function createLargeObjectTransfer(options: TransferOptions) {
       if (refusal) throw refusal;
       const other = remotes.find((remote) => !agreed.includes(remote));
       if (other) throw new LargeObjectsElsewhereError(other.url);
+      if (without) throw new NoLargeObjectsError(hostOf(without), [...missing.values()]);
       const message = 'A large object this checkout holds is on no remote.';
       throw new RevisionPortError('MISSING_LARGE_OBJECT', message);
     },

@@ -6,8 +6,8 @@ import { remoteRefusalOf, takesNoLargeFiles } from './refusals.ts';
 import { engineFailure, type StoreResult } from './store.ts';
 import { hostOf } from './transport-values.ts';
 
-/** What came of asking one remote. It "lacks" objects when nothing else was wrong with any of them. */
-export type Verdict = 'done' | 'lacks' | RevisionPortError;
+/** What came of asking one remote. It "lacks" objects when nothing else was wrong with any, and may have "none" at all. */
+export type Verdict = 'done' | 'lacks' | 'none' | RevisionPortError;
 
 export function transferVerdict(
   { stderr }: Pick<StoreResult, 'stderr'>,
@@ -31,7 +31,7 @@ export function transferVerdict(
       'GitHub did not find this repository for the connected account. Reconnect it in Qiv.';
     return new RevisionPortError('REMOTE_REAUTHORIZATION_REQUIRED', message, { cause: refusal });
   }
-  if (takesNoLargeFiles(stderr)) return 'lacks';
+  if (takesNoLargeFiles(stderr)) return 'none';
   const message = 'The remote could not supply this project’s large objects.';
   return refusal ?? engineFailure(message, stderr);
 }

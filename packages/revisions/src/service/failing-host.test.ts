@@ -1,4 +1,5 @@
 import { rmSync, writeFileSync } from 'node:fs';
+import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -95,7 +96,7 @@ test('a host that takes no large files gets everything else', async () => {
   const { server, host, there, write, says, saying, isWhole } = await openBackedUp();
   server.refusal = { path: /info\/lfs/, status: 404 };
   write('scan.stl', 'solid '.repeat(1_000_000));
-  await saying(`1 large file isn’t backed up, since ${host} takes none: scan.stl.`);
+  await saying(`${host} takes no large files. The new scan.stl is only on ${hostname()}.`);
   write('plate.scad', 'sphere(2);');
   await eventually(() => expect(there('show', 'main:plate.scad')).toBe('sphere(2);'));
   await says({ state: 'queued', reason: 'largeFiles' });

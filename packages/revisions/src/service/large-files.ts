@@ -7,21 +7,31 @@ import type { Captures } from '../actors/captures.ts';
 import type { Comparisons } from '../actors/comparisons.ts';
 import type { EarlierFiles } from '../actors/earlier-files.ts';
 import type { Fences } from '../actors/fences.ts';
+import { otherComputerWith } from '../actors/file-origins.ts';
+import type { Operations } from '../actors/operations.ts';
 import { placeOf } from '../actors/places.ts';
 import type { TreeWrites } from '../actors/tree-writes.ts';
 import type { RevisionStatus } from '../channel/status.ts';
+import { NoLargeObjectsError, RevisionPortError } from '../contract/errors.ts';
 import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
 import type { ImmutableRevisionTree, RevisionFile } from '../contract/tree.ts';
 import { attributesFileName, type AttributesFiles } from '../large-objects/attributes.ts';
 import { createLargeObjectFill, type LargeObjectFill } from '../large-objects/fill.ts';
 import { placeholdersIn, type PlaceholderWriter } from '../large-objects/placeholders.ts';
 import { attributesIn } from '../large-objects/policy.ts';
+import { wordsOfLargeFiles } from '../workflows/sync-failures.ts';
 
 export interface LargeFilesOptions {
   readonly port: Pick<
     RevisionPort,
-    'describe' | 'fetchLargeObjectsByOid' | 'listWorktrees' | 'noteFilledFiles'
+    | 'describe'
+    | 'fetchLargeObjectsByOid'
+    | 'listTree'
+    | 'listWorktrees'
+    | 'noteFilledFiles'
+    | 'readRevision'
   >;
+  readonly operations: Pick<Operations, 'allEntries'>;
   readonly adoption: Pick<Adoption, 'countIn'>;
   readonly captures: Captures;
   readonly earlierFiles: Pick<EarlierFiles, 'arrived' | 'digestOf'>;
@@ -71,12 +81,32 @@ export function createLargeFiles(options: LargeFilesOptions) {
     });
   };
 
+  /** People know a file by its name, and the computer that has it. */
+  const withOrigin = async (checkoutId: string, error: unknown): Promise<unknown> => {
+    const { tree, head } = captures.last(checkoutId) ?? {};
+    if (!(error instanceof NoLargeObjectsError) || !tree || head === undefined) return error;
+    const { remote, missing, code } = error;
+    const oids = new Set(missing.map(({ oid }) => oid));
+    const placeholders = placeholdersIn(tree, await port.describe());
+    const lacking = [...placeholders].filter(([, { object }]) => oids.has(object.oid));
+    const paths = lacking.map(([path]) => path).toSorted();
+    if (paths.length === 0) return error;
+    const computer = await otherComputerWith(options, paths[0]!, head);
+    return new RevisionPortError(code, wordsOfLargeFiles({ remote, paths, computer }), {
+      cause: error,
+    });
+  };
+
   const fillOf = (place: CheckoutPlace): LargeObjectFill => {
     const { id: checkoutId, root } = place;
+    const fetchLargeObjectsByOid: RevisionPort['fetchLargeObjectsByOid'] = (objects, settings) =>
+      port.fetchLargeObjectsByOid(objects, settings).catch(async (error: unknown) => {
+        throw await withOrigin(checkoutId, error);
+      });
     const open = () => ({
       root,
       fill: createLargeObjectFill({
-        port,
+        port: { fetchLargeObjectsByOid },
         changed,
         withFence: (operation) =>
           withFence(checkoutId, async (fence) => {

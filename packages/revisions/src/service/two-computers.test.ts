@@ -28,10 +28,20 @@ test('where a host takes no large files, the other computer goes on with the ear
   takesLargeFiles(false);
   const larger = Buffer.alloc(5 * megabyte, 'larger');
   writeFileSync(join(one.folder, 'scan.step'), larger);
-  writeFileSync(join(one.folder, 'new.step'), larger);
+  const fresh = Buffer.alloc(5 * megabyte, 'new');
+  writeFileSync(join(one.folder, 'new.step'), fresh);
   await one.isBackedUp();
   await other.follows(one);
   isThere(earlier);
+  const words = / takes no large files. The new new.step and scan.step are only on project\.$/;
+  await eventually(() => expect(one.revisions.status.sync.error).toMatch(words));
+  await eventually(async () => {
+    const told = () => other.revisions.status.largeFiles?.error;
+    await eventually(() => expect(told()).toBeDefined());
+    const error = told();
+    await other.revisions.fetchLargeFiles(); // the log that names the computer may come later
+    expect(error).toMatch(words);
+  });
   const pointer = readFileSync(join(other.folder, 'new.step'), 'utf8');
   expect(pointer).toContain('git-lfs');
   writeFileSync(join(other.folder, 'new.step'), `word ${pointer}`);
@@ -51,7 +61,7 @@ test('where a host takes no large files, the other computer goes on with the ear
   await other.revisions.fetchLargeFiles();
   await eventually(() => isThere(larger));
   await eventually(() =>
-    expect(readFileSync(join(other.folder, 'new.step')).equals(larger)).toBe(true),
+    expect(readFileSync(join(other.folder, 'new.step')).equals(fresh)).toBe(true),
   );
   await other.isBackedUp();
   expect(other.git('status', '--porcelain')).toBe('');

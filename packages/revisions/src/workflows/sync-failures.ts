@@ -60,13 +60,18 @@ export interface LargeFilesLeft {
   /** The host, as people call it. */
   readonly remote: string;
   readonly paths: readonly string[];
+  /** Which computer has them. Absent where nobody has noted it. */
+  readonly computer?: string | undefined;
 }
 
-export function wordsOfLargeFiles({ remote, paths }: LargeFilesLeft): string {
+export function wordsOfLargeFiles({
+  remote,
+  paths,
+  computer = 'the computer that saved it',
+}: LargeFilesLeft): string {
   const [first = '', second, ...further] = paths;
   const names =
     further.length > 0 ? `${first}, ${second} and ${further.length} more` : paths.join(' and ');
-  return paths.length === 1
-    ? `1 large file isn’t backed up, since ${remote} takes none: ${names}.`
-    : `${paths.length} large files aren’t backed up, since ${remote} takes none: ${names}.`;
+  const verb = paths.length === 1 ? 'is' : 'are';
+  return `${remote} takes no large files. The new ${names} ${verb} only on ${computer}.`;
 }

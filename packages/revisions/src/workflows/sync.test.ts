@@ -156,12 +156,12 @@ test('what can’t be taken over is told until it can, and everything else goes 
 });
 
 test('a backup without some large files says which, and is asked again', () => {
-  const largeFilesLeft = { remote: 'example.com', paths: ['scan.stl'] };
+  const largeFilesLeft = { remote: 'example.com', paths: ['scan.stl'], computer: 'ada-laptop' };
   const { facet, told } = play(...opened, saved, pushed({ largeFilesLeft }));
   expect(facet).toMatchObject({
     state: 'queued',
     reason: 'largeFiles',
-    error: '1 large file isn’t backed up, since example.com takes none: scan.stl.',
+    error: 'example.com takes no large files. The new scan.stl is only on ada-laptop.',
   });
   expect(told.at(-1)).toBe('wait 60000');
 });
