@@ -55,6 +55,7 @@ export {
 export type { BooleanKind } from './booleans/contradictions.ts';
 export { createEmptyShapeIssue, createModelWarning, findShapeIssue } from './shape-issues.ts';
 export { startOcctForKernel, type KernelOcctBuild } from './start-for-kernel.ts';
+export { withPlainRings } from './step/plain-rings.ts';
 export type { ResolvedInterface, StepSolid } from './step/step-solid.ts';
 export { writeStep } from './step/write-step.ts';
 export {

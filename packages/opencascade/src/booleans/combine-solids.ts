@@ -2,6 +2,7 @@ import type { TopoDS_Shape } from 'replicad-opencascadejs';
 import type { OpenCascadeInstance } from '../instance.ts';
 import type { BooleanKind } from './contradictions.ts';
 import { combineInHalves } from './halves.ts';
+import { measureArea, measureVolume } from './measures.ts';
 import { inSuccession, runBoolean, type BooleanSettings, type BooleanStep } from './steps.ts';
 
 export interface CombinedSolids extends Disposable {
@@ -76,7 +77,7 @@ function combineOneByOne(
 }
 
 /** In millimetres. They help where a plane almost follows a curved face, and make some other results wrong. */
-const FUZZY_VALUES = [1e-5, 1e-4];
+const FUZZY_VALUES = [1e-5, 1e-4, 1e-3];
 
 function combineFuzzily(
   oc: OpenCascadeInstance,
@@ -86,8 +87,25 @@ function combineFuzzily(
 ): BooleanStep | undefined {
   for (const fuzzyValue of FUZZY_VALUES) {
     const result = runBoolean(oc, kind, part, [tool], { fuzzyValue });
-    if (result.isRight) return result;
+    if (result.isRight && addsUp(oc, kind, part, tool, result.shape, fuzzyValue)) return result;
     result[Symbol.dispose]();
   }
   return undefined;
+}
+
+/** Whether what is left of a part and what it has in common with the tool are the part. */
+function addsUp(
+  oc: OpenCascadeInstance,
+  kind: BooleanKind,
+  part: TopoDS_Shape,
+  tool: TopoDS_Shape,
+  result: TopoDS_Shape,
+  fuzzyValue: number,
+): boolean {
+  using other = runBoolean(oc, kind === 'common' ? 'cut' : 'common', part, [tool], { fuzzyValue });
+  const volumeOf = (shape: TopoDS_Shape) => measureVolume(oc, shape).size;
+  const sum = volumeOf(part) + (kind === 'fuse' ? volumeOf(tool) : 0);
+  const area = Math.min(measureArea(oc, part).size, measureArea(oc, tool).size);
+  const tolerance = 2 * fuzzyValue * area + 1e-7 * sum;
+  return Math.abs(volumeOf(result) + volumeOf(other.shape) - sum) < tolerance;
 }

@@ -1,6 +1,8 @@
 import type { TopoDS_Shape } from 'replicad-opencascadejs';
 import type { OpenCascadeInstance } from '../instance.ts';
-import { exploreShapes } from './explore.ts';
+import { listDistinctFaces } from '../distinct-faces.ts';
+import { exploreShapes } from '../explore-shapes.ts';
+import { measureArea } from './measures.ts';
 import { countAround, placesAlong, type Point } from './places.ts';
 
 export type BooleanKind = 'fuse' | 'cut' | 'common';
@@ -28,14 +30,18 @@ export function isContradictory(
 ): boolean {
   if (newEdges.length === 0) return false;
   const doubtful = findDoubtfulEdges(oc, result, newEdges);
-  const stride = Math.ceil(doubtful.length / MAX_EDGES);
-  return doubtful
-    .filter((_, index) => index % stride === 0)
-    .some((edge) => placesAround(oc, edge).some((place) => isWrongAt(oc, result, place)));
+  if (doubtful.length === 0) return false;
+  return testPlaces(oc, result, doubtful).some((places) => {
+    let wrongCount = 0;
+    return places.some((place) => {
+      if (isWrongAt(oc, result, place)) wrongCount += 1;
+      return wrongCount === MIN_WRONG_PLACES;
+    });
+  });
 }
 
-/** Where threads only touch, a place takes a tenth of a second. */
-const MAX_EDGES = 6;
+/** OpenCascade takes a few places beside edges in which solids only touch for inside. */
+const MIN_WRONG_PLACES = 3;
 
 function findDoubtfulEdges(
   oc: OpenCascadeInstance,
@@ -44,63 +50,60 @@ function findDoubtfulEdges(
 ): readonly TopoDS_Shape[] {
   using edges = new oc.TopTools_IndexedMapOfShape();
   for (const edge of newEdges) edges.Add(edge);
-  using resultFaces = new oc.TopTools_IndexedMapOfShape();
-  oc.TopExp.MapShapes(shape, oc.TopAbs_ShapeEnum.TopAbs_FACE, resultFaces);
+  using faces = new oc.TopTools_IndexedMapOfShape();
+  oc.TopExp.MapShapes(shape, oc.TopAbs_ShapeEnum.TopAbs_FACE, faces);
 
-  const isSingle = tools.length === 1;
-  // Tools may cross each other, also where nothing is left. Of two solids, one tells enough.
-  const operands = isSingle ? [withFewerFaces(oc, part, tools[0]!)] : [part, ...tools];
-  const doubtful = new Set<number>();
+  const isDivided = new Set<number>(); // with both sides in the result
   const uses = new Map<number, number>();
-  for (const operand of operands) {
+  for (const operand of [part, ...tools]) {
     for (const face of exploreShapes(oc, operand, 'TopAbs_FACE')) {
-      const images = modified(face);
-      const usesOfFace = new Map<number, number>();
-      for (const image of images.length > 0 ? images : [face]) {
-        if (!resultFaces.Contains(image)) continue;
+      const known = new Set<number>();
+      for (const image of modified(face)) {
+        if (!faces.Contains(image)) continue;
         for (const edge of exploreShapes(oc, image, 'TopAbs_EDGE')) {
           const number = edges.FindIndex(edge);
           if (number === 0) continue;
           uses.set(number, (uses.get(number) ?? 0) + 1);
-          usesOfFace.set(number, (usesOfFace.get(number) ?? 0) + 1);
+          if (known.has(number)) isDivided.add(number);
+          known.add(number);
         }
       }
-      for (const [number, count] of usesOfFace) if (count > 1) doubtful.add(number);
     }
   }
+  // Where several tools cross each other, their edges may lie in what is gone.
+  const isSettled = (count: number) =>
+    count === 2 || (count === 0 && tools.length > 1 && faces.Extent() > 0);
   return newEdges.filter((edge) => {
     const number = edges.FindIndex(edge);
-    const count = uses.get(number) ?? 0;
-    return doubtful.has(number) || (isSingle ? count !== 1 : resultFaces.Extent() === 0);
+    return isDivided.has(number) || !isSettled(uses.get(number) ?? 0);
   });
 }
 
-function withFewerFaces(
+/** Groups of places that tell, those that mostly do so first. */
+function* testPlaces(
   oc: OpenCascadeInstance,
-  one: TopoDS_Shape,
-  other: TopoDS_Shape,
-): TopoDS_Shape {
-  const countFaces = (shape: TopoDS_Shape) => {
-    using faces = new oc.TopTools_IndexedMapOfShape();
-    oc.TopExp.MapShapes(shape, oc.TopAbs_ShapeEnum.TopAbs_FACE, faces);
-    return faces.Extent();
-  };
-  return countFaces(one) < countFaces(other) ? one : other;
+  { tools }: BooleanResult,
+  edges: readonly TopoDS_Shape[],
+): Generator<readonly Point[]> {
+  for (const edge of spread(edges)) {
+    const along = placesAlong(oc, edge, 6); // the middle may lie in line with others
+    const size = distance(along[0]!, along[2]!) + distance(along[2]!, along[5]!);
+    yield [...placesAround(along[2]!, 0.05 * size), ...placesAround(along[2]!, NARROW)];
+  }
+  // Where faces cross at a small angle, the middle of a face lies further from the other one.
+  for (const face of tools.flatMap((tool) => spread(listDistinctFaces(oc, tool)))) {
+    yield placesAround(measureArea(oc, face).center, NARROW);
+  }
 }
 
-/** Places near the middle of an edge, in all directions, and at distances for wide and for narrow gaps. */
-function placesAround(oc: OpenCascadeInstance, edge: TopoDS_Shape): readonly Point[] {
-  const [start, , middle, , end] = placesAlong(oc, edge, 5) as [Point, Point, Point, Point, Point];
-  const size = distance(start, middle) + distance(middle, end);
-  const distances = [0.05 * size, NARROW];
-  return distances.flatMap((reach) =>
-    directions.map(([x, y, z]): Point => [
-      middle[0] + reach * x,
-      middle[1] + reach * y,
-      middle[2] + reach * z,
-    ]),
-  );
-}
+/** Where threads only touch, a place takes a tenth of a second. */
+const MAX_GROUPS = 6;
+
+const spread = <Item>(items: readonly Item[]) =>
+  items.filter((_, index) => index % Math.ceil(items.length / MAX_GROUPS) === 0);
+
+const placesAround = ([x, y, z]: Point, reach: number) =>
+  directions.map(([dx, dy, dz]): Point => [x + reach * dx, y + reach * dy, z + reach * dz]);
 
 const distance = (a: Point, b: Point) => Math.hypot(...a.map((value, axis) => value - b[axis]!));
 

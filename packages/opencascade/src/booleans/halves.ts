@@ -1,8 +1,9 @@
 import type { TopoDS_Shape } from 'replicad-opencascadejs';
 import type { OpenCascadeInstance } from '../instance.ts';
 import type { BooleanKind } from './contradictions.ts';
-import { exploreShapes } from './explore.ts';
-import { placesAlong, readPoint, type Point } from './places.ts';
+import { exploreShapes } from '../explore-shapes.ts';
+import { measureLength, measureVolume } from './measures.ts';
+import { placesAlong, type Point } from './places.ts';
 import { inSuccession, runBoolean, runSplitter, sideBySide, type BooleanStep } from './steps.ts';
 import { planeThroughTurns, TURN_SAMPLE_COUNT, type LengthwisePlane } from './turns.ts';
 
@@ -80,7 +81,7 @@ function divideThread(
   const halves = [new oc.TopoDS_Compound(), new oc.TopoDS_Compound()] as const;
   for (const half of halves) builder.MakeCompound(half);
   for (const piece of exploreShapes(oc, division.shape, 'TopAbs_SOLID')) {
-    builder.Add(halves[isBeyond(plane, centerOf(oc, piece)) ? 1 : 0], piece);
+    builder.Add(halves[isBeyond(plane, measureVolume(oc, piece).center) ? 1 : 0], piece);
   }
   return { ...division, halves };
 }
@@ -89,10 +90,9 @@ function placesAlongLongestEdge(oc: OpenCascadeInstance, shape: TopoDS_Shape): r
   let longest: readonly Point[] = [];
   let most = 0;
   for (const edge of exploreShapes(oc, shape, 'TopAbs_EDGE')) {
-    using line = new oc.GProp_GProps();
-    oc.BRepGProp.LinearProperties(edge, line, false, false);
-    if (line.Mass() <= most) continue;
-    most = line.Mass();
+    const { size } = measureLength(oc, edge);
+    if (size <= most) continue;
+    most = size;
     longest = placesAlong(oc, edge, TURN_SAMPLE_COUNT);
   }
   return longest;
@@ -115,13 +115,6 @@ function sizeOf(oc: OpenCascadeInstance, shape: TopoDS_Shape): number {
   using box = new oc.Bnd_Box();
   oc.BRepBndLib.Add(shape, box, false);
   return 2 * Math.sqrt(box.SquareExtent());
-}
-
-function centerOf(oc: OpenCascadeInstance, solid: TopoDS_Shape): Point {
-  using properties = new oc.GProp_GProps();
-  oc.BRepGProp.VolumeProperties(solid, properties, false, false, false);
-  using center = properties.CentreOfMass();
-  return readPoint(center);
 }
 
 function isBeyond({ origin, normal }: LengthwisePlane, place: Point): boolean {

@@ -1,7 +1,7 @@
 import type { gp_Pnt, TopoDS_Shape } from 'replicad-opencascadejs';
 import type { OpenCascadeInstance } from '../instance.ts';
 import { adopt } from '../scope.ts';
-import { exploreShapes } from './explore.ts';
+import { exploreShapes } from '../explore-shapes.ts';
 
 export type Point = readonly [x: number, y: number, z: number];
 

@@ -1,5 +1,5 @@
 import type { TopAbs_ShapeEnum, TopoDS_Shape } from 'replicad-opencascadejs';
-import type { OpenCascadeInstance } from '../instance.ts';
+import type { OpenCascadeInstance } from './instance.ts';
 
 /** Each part is only lent. */
 export function* exploreShapes(
