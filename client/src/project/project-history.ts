@@ -30,7 +30,7 @@ const remedies = {
   name: 'Rename it.',
   unreadable: 'Another program keeps it to itself, or Qiv may not read it.',
   size: 'It is too large. Let Git LFS keep it, or ignore it.',
-  rules: 'It is no text, so nothing new in its folder is saved. Remove it.',
+  rules: 'It is no text, so what it said before goes on holding. Remove it.',
 } as const;
 
 const times = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });

@@ -105,10 +105,8 @@ export function createCaptures({ port, recording, stayingFiles, filesOf }: Captu
         paths?: readonly string[],
         knownFolders = memo?.folders,
       ) => {
-        const oddFolders = odd.map(parentPathOf);
         const leaving = stayingFiles.leavingFrom(place.id);
-        const ignored = new Set([...found, ...submodules, ...leaving]);
-        for (const folder of oddFolders) ignored.add(`${folder}/`);
+        const ignored = new Set([...found, ...odd, ...submodules, ...leaving]);
         const {
           lacksLinks = false,
           objectFormat: format,
@@ -133,7 +131,7 @@ export function createCaptures({ port, recording, stayingFiles, filesOf }: Captu
             ? foldersAfter(knownFolders, captured.folders, paths)
             : captured.folders;
         const whole = withOthers(captured.tree, others, lacksLinks);
-        const tree = await withUnreadable(port, { ...captured, tree: whole }, oddFolders, head);
+        const tree = await withUnreadable(port, { ...captured, tree: whole }, odd, head);
         const unsaved = new Map(captured.unsaved);
         for (const path of odd) unsaved.set(path, 'rules');
         if (look) await stayingFiles.note(place, look, tree);
@@ -239,7 +237,7 @@ export function createCaptures({ port, recording, stayingFiles, filesOf }: Captu
 
 interface LeftOut {
   readonly found: Iterable<string>;
-  /** Ignore files that can't be read. */
+  /** Ignore files that are none any more. */
   readonly odd: readonly string[];
   /** Set where the rules may be others than at the last capture. */
   readonly look?: IgnoredLook;
@@ -303,24 +301,24 @@ function withOthers(
   return real.length > 0 ? tree.with(new Map(real)) : tree;
 }
 
-/** The captured tree with files of the head in place of those that couldn't be read, and in these folders. */
+/** The captured tree with files of the head in place of those that couldn't be read, and at these paths. */
 async function withUnreadable(
   port: Pick<RevisionPort, 'listTree' | 'readRevision' | 'readTree'>,
   { tree, unsaved }: Capture,
-  folders: readonly string[],
+  paths: readonly string[],
   head: string | undefined,
 ): Promise<ImmutableRevisionTree> {
   const missing = pathsFor(unsaved, 'unreadable', 'size').filter(
     (path) => tree.entries(path).next().done === true,
   );
-  const kept = [...missing, ...folders];
+  const kept = [...missing, ...paths];
   if (kept.length === 0 || head === undefined) return tree;
   const recorded = await readPartly(port, head);
   const pathsAt = (path: string) => [
     ...Array.from(recorded?.entries(path) ?? [], (file) => file.path),
     ...Array.from(recorded?.others(path) ?? [], ([other]) => other),
   ];
-  const items = kept.flatMap(pathsAt).map((path) => [path, recorded?.item(path)] as const);
+  const items = kept.flatMap(pathsAt).map((path) => [path, recorded!.item(path)!] as const);
   return items.length > 0 ? tree.with(new Map(items)) : tree;
 }
 

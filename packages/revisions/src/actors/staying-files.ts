@@ -125,11 +125,14 @@ export function createStayingFiles({ port, filesOf, recordPathOf }: StayingFiles
       const covered = await port.ignoreRulesFor(ignoreFiles, freed, context);
       const head = place.baseRevisionId;
       const edited = head === known.head ? new Set(freed) : await editedSince(known, head, freed);
+      const isUnknown = (path: string) =>
+        listed.odd.some((odd) => isAtOrBelow(path, parentPathOf(odd)));
       const rulesOf = createRuleReader(ignoreFiles);
       for (const path of freed) {
         const before = checkout.letIn.get(path);
         const rules = before?.rules ?? rulesOf(covered.get(path));
-        const isLetIn = edited.has(path) || (before !== undefined && before.head === head);
+        const isEdited = edited.has(path) && !isUnknown(path);
+        const isLetIn = isEdited || (before !== undefined && before.head === head);
         if (isLetIn) letIn.set(path, { head, rules });
         else staying.set(path, rules);
       }
@@ -188,10 +191,7 @@ export function createStayingFiles({ port, filesOf, recordPathOf }: StayingFiles
     ): Promise<void> {
       const checkout = await checkoutOf(place.id);
       const ignored = new Set(look.paths);
-      const isUnknown = (path: string) =>
-        look.odd.some((odd) => isAtOrBelow(path, parentPathOf(odd)));
-      const before = [...(checkout.known?.ignored ?? [])].filter(isUnknown);
-      const all = ignored.union(new Set(before)).union(checkout.letIn);
+      const all = ignored.union(checkout.letIn);
       const root = rootOf(place);
       const own = new Map<string, Uint8Array>();
       for (const path of [...ignored].filter(isIgnoreRules)) {

@@ -60,7 +60,7 @@ export interface UnsavedFiles {
 
 /**
  * "name": no path can hold it. "size": only Git LFS could keep it, and the project doesn't let it. "rules": an ignore file that
- * is no text, so nobody knows what to save of its folder.
+ * is no text.
  */
 export type UnsavedReason = 'name' | 'unreadable' | 'size' | 'rules';
 

@@ -357,7 +357,7 @@ export interface CheckoutPlace {
 
 export interface IgnoredPaths {
   readonly paths: readonly string[];
-  /** Ignore files that are no texts, such as pipes. Nobody knows what they leave out of their folders. */
+  /** Ignore files that are no texts, such as pipes. What the head has in their places goes on holding. */
   readonly odd: readonly string[];
 }
 

@@ -1,12 +1,15 @@
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { after, parentPathOf } from '@zorlen/core';
+import { after } from '@zorlen/core';
+import { rulesFromTop } from '../capture/ignore-lines.ts';
 import type { IgnoredPaths, IgnoreRule, RevisionPort } from '../contract/port.ts';
 import { createIgnoreLists } from './ignore-lists.ts';
-import { findOddIgnoreFiles, isOddIgnoreFile } from './odd-ignore-files.ts';
+import { textAt } from './files.ts';
+import { findIgnoreFiles, findOddIgnoreFiles, isOddIgnoreFile } from './odd-ignore-files.ts';
 import { recordsOf } from './output.ts';
 import { engineFailure, type GitStore } from './store.ts';
+import { placeOf } from './worktrees.ts';
 
 /** Paths of one command. Systems bound the length of a command line. */
 const ignorePathspecBatch = 500;
@@ -16,8 +19,6 @@ const usualMilliseconds = 2000;
 
 /** A disk can be this slow. */
 const longestMilliseconds = 15 * 60 * 1000;
-
-const nothing = Buffer.alloc(0);
 
 type IgnoreListing = Pick<
   RevisionPort,
@@ -46,28 +47,48 @@ export function createIgnoreListing(
     `core.ignoreCase=${await ignoresCase()}`,
   ];
 
-  /** Runs what reads the ignore files, and tells which of them it had to leave out with their folders. */
+  /** What the odd ones had in the head goes on holding. Git gets all rules in one list then, and opens no ignore file. */
+  const inOneList = async (root: string | undefined, odd: readonly string[]): Promise<string> => {
+    const folder = root ?? store.repositoryPath;
+    const texts = [await lists.linesFor(root)];
+    for (const path of await findIgnoreFiles(folder)) {
+      const inHead = [...placeOf(root), 'cat-file', 'blob', `HEAD:${path}`];
+      const text = odd.includes(path) ? store.textIfAny(inHead) : textAt(join(folder, path));
+      const rules = rulesFromTop(path, (await text) ?? '').filter((rule) => rule !== undefined);
+      texts.push(rules.join('\n'));
+    }
+    return texts.join('\n');
+  };
+
+  /** Runs what reads the ignore files, and tells which of them it had to do without. */
   const pastOddFiles = async (
     root: string | undefined,
-    run: (odd: readonly string[], signal: AbortSignal) => Promise<Buffer>,
+    run: (rules: readonly string[] | undefined, signal: AbortSignal) => Promise<Buffer>,
   ): Promise<{ readonly output: Buffer; readonly odd: readonly string[] }> => {
     const folder = root ?? store.repositoryPath;
     const known = knownOdd.get(folder) ?? [];
     const areOdd = await Promise.all(known.map((path) => isOddIgnoreFile(join(folder, path))));
-    const odd = known.filter((_path, index) => areOdd[index]);
-    for (;;) {
-      const look = lookMeanwhile(() => findFurther(folder, odd));
+    let odd = known.filter((_path, index) => areOdd[index]);
+    if (odd.length === 0) {
+      const look = lookMeanwhile(() => findOddIgnoreFiles(folder));
       try {
-        const output = await run(odd, look.signal);
-        knownOdd.set(folder, odd);
-        return { output, odd };
+        return { output: await run(undefined, look.signal), odd };
       } catch (error) {
-        const further = await (look.found() ?? findFurther(folder, odd));
-        if (further.length === 0) throw error;
-        odd.push(...further);
+        odd = look.found() ?? (await findOddIgnoreFiles(folder));
+        if (odd.length === 0) throw error;
       } finally {
         look.end();
       }
+    }
+    const draft = await mkdtemp(join(tmpdir(), 'qiv-ignored-'));
+    try {
+      odd = await findOddIgnoreFiles(folder);
+      knownOdd.set(folder, odd);
+      await writeFile(join(draft, 'rules'), await inOneList(root, odd));
+      const rules = [`--exclude-from=${join(draft, 'rules')}`];
+      return { output: await run(rules, new AbortController().signal), odd };
+    } finally {
+      await rm(draft, { recursive: true, force: true });
     }
   };
 
@@ -76,27 +97,15 @@ export function createIgnoreListing(
     kinds: readonly string[],
     paths: readonly string[] = [],
   ): Promise<IgnoredPaths> => {
-    const place = root === undefined ? [] : ['-C', root];
-    const { setting, rules } = await lists.optionsFor(root);
-    const settings = await settingsWith(setting);
-    const { output, odd } = await pastOddFiles(root, async (left, signal) => {
-      if (left.includes('.gitignore')) return nothing; // no rule is known then
-      const without = left.map((path) => `:(exclude,literal)${parentPathOf(path)}`);
-      return store.output(
-        [
-          ...place,
-          ...settings,
-          'ls-files',
-          '-z',
-          ...kinds,
-          ...rules,
-          '--',
-          ...paths.map((path) => `:(literal)${path}`),
-          ...without,
-        ],
-        { signal, deadline: longestMilliseconds, endsWithHost: true },
-      );
-    });
+    const { setting, rules: usual } = await lists.optionsFor(root);
+    const command = [...placeOf(root), '--literal-pathspecs', ...(await settingsWith(setting))];
+    const { output, odd } = await pastOddFiles(root, (rules = usual, signal) =>
+      store.output([...command, 'ls-files', '-z', ...kinds, ...rules, '--', ...paths], {
+        signal,
+        deadline: longestMilliseconds,
+        endsWithHost: true,
+      }),
+    );
     return { paths: Array.from(recordsOf(output), (record) => record.toString()), odd };
   };
 
@@ -162,10 +171,6 @@ export function createIgnoreListing(
     stayingRules: lists.stayingIn,
     setStayingRules: lists.setStaying,
   };
-}
-
-async function findFurther(folder: string, known: readonly string[]): Promise<string[]> {
-  return (await findOddIgnoreFiles(folder)).filter((path) => !known.includes(path));
 }
 
 /** Looks for odd files now and then while Git is silent. Once there are some, the signal stops it. */

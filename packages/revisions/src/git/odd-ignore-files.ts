@@ -1,6 +1,6 @@
 import { lstat, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { mapInLanes } from '@zorlen/core';
+import { joinRootedPath, mapInLanes } from '@zorlen/core';
 
 const lookingLanes = 8;
 
@@ -14,21 +14,26 @@ export async function isOddIgnoreFile(path: string): Promise<boolean> {
   return !found.isFile() || found.size > MAX_RULES_BYTES;
 }
 
-/** Finds them in a folder and all below it. */
-export async function findOddIgnoreFiles(root: string): Promise<string[]> {
-  const odd: string[] = [];
+/** The ignore files in a folder and all below it, the outer ones first. */
+export async function findIgnoreFiles(root: string): Promise<string[]> {
+  const found: string[] = [];
   for (let level = ['']; level.length > 0;) {
     const next: string[] = [];
     await mapInLanes(level, lookingLanes, async (folder) => {
       const entries = await readdir(join(root, folder), { withFileTypes: true }).catch(() => []);
       for (const entry of entries) {
-        const path = folder === '' ? entry.name : `${folder}/${entry.name}`;
-        if (entry.name === '.gitignore' && (await isOddIgnoreFile(join(root, path))))
-          odd.push(path);
+        const path = joinRootedPath(folder, entry.name);
+        if (entry.name === '.gitignore') found.push(path);
         else if (entry.isDirectory() && entry.name !== '.git') next.push(path);
       }
     });
     level = next;
   }
-  return odd.toSorted();
+  return found;
+}
+
+export async function findOddIgnoreFiles(root: string): Promise<string[]> {
+  const found = await findIgnoreFiles(root);
+  const areOdd = await mapInLanes(found, lookingLanes, (path) => isOddIgnoreFile(join(root, path)));
+  return found.filter((_path, index) => areOdd[index]).toSorted();
 }

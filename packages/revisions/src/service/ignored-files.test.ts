@@ -1,6 +1,7 @@
 // What ignore rules have left out stays on this computer, whatever becomes of the rules. Plain Git says what is in the history.
 
-import { existsSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { existsSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
@@ -121,3 +122,45 @@ test.each(ways)('ignored keys stay here after %s', async (_what, go) => {
   }
   expect(project.read('.env')).toBe('secret');
 });
+
+const oddities: readonly [what: string, path: string, make: (path: string) => void][] = [
+  ['a pipe', 'parts/.gitignore', (path) => void execFileSync('mkfifo', [path])],
+  ['a pipe in the top folder', '.gitignore', (path) => void execFileSync('mkfifo', [path])],
+  [
+    'a file of a terabyte without any bytes',
+    'parts/.gitignore',
+    (path) => {
+      writeFileSync(path, '');
+      truncateSync(path, 2 ** 40);
+    },
+  ],
+];
+
+test.each(oddities)(
+  'an ignore file that is %s keeps no edit elsewhere from being saved',
+  async (_what, path, make) => {
+    const project = await openWorkedProject(undefined, {
+      '.gitignore': '*.log\n',
+      'a.scad': 'cube(1);',
+      'parts/b.scad': 'cube(1);',
+      'parts/.gitignore': '*.key\n',
+    });
+    const { folder, git, write, save, revisions } = project;
+    rmSync(join(folder, path));
+    make(join(folder, path));
+    write('a.scad', 'cube(2);');
+    write('new.scad', 'cube(3);');
+    write('run.log', 'mine');
+    write('parts/my.key', 'secret');
+    expect(await save()).toMatchObject({ status: 'saved' });
+    expect(git('show', '--format=', '--name-only')).toBe('a.scad\nnew.scad');
+    expect(revisions.status.unsaved).toEqual({ count: 1, path, reason: 'rules' });
+
+    rmSync(join(folder, path));
+    write(path, '*.key\n*.log\n');
+    write('parts/b.scad', 'cube(2);');
+    await save();
+    expect(git('show', '--format=', '--name-only')).toBe(`${path}\nparts/b.scad`);
+    expect(revisions.status.unsaved).toBeUndefined();
+  },
+);
