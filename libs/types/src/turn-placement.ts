@@ -60,6 +60,8 @@ export interface TurnPlacementPort<Tools = unknown> {
       readonly checkoutId?: string;
       /** What the person asked for: it titles the revision. */
       readonly request?: string;
+      /** Another maker's agent, which writes files without telling anybody. */
+      readonly isOutside?: boolean;
     },
   ): Promise<PlacementAnswer<{ readonly placement: TurnPlacement<Tools> }>>;
   /** Revokes the tools, saves the files as a revision or drops them, and announces the settlement. */

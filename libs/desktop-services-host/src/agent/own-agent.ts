@@ -33,7 +33,7 @@ export interface OwnAgent extends TurnEngine {
   /** What the agent works with, for others who work in the project. */
   readonly tools: () => Promise<ToolRegistry>;
   /** Gives the same tools for one turn, which reach files only as long as the view isn't revoked. */
-  readonly toolsThrough: (view: Pick<RevocableView, 'over'>) => ToolRegistry & TurnTools;
+  readonly toolsThrough: (view: Pick<RevocableView, 'over' | 'during'>) => ToolRegistry & TurnTools;
 }
 
 /** Qiv's own agent for the chats of a project. It is loaded when it is first asked for something. */
@@ -146,7 +146,16 @@ async function loadAgent({
   const toolsThrough: OwnAgent['toolsThrough'] = (view) => {
     const open: AgentProject['fileSystem']['open'] = (root) =>
       view.over(project.fileSystem.open(root));
-    return createHostToolRegistry({ ...toolOptions, fileSystem: { open } });
+    const through = createHostToolRegistry({ ...toolOptions, fileSystem: { open } });
+    return {
+      ...through,
+      invoke(invocation) {
+        const invoke = () => through.invoke(invocation);
+        // Saved values and packages are written by others on the tools' behalf.
+        const isWrittenByOthers = agentToolNamed(invocation.toolName)?.effect === 'design';
+        return isWrittenByOthers ? view.during(invoke) : invoke();
+      },
+    };
   };
   return { engine, tools, toolsThrough };
 }

@@ -98,7 +98,10 @@ function unsavedTurns({
     placement<Tools>(workplaces: TurnWorkplaces<Tools>): TurnPlacementPort<Tools> {
       const listeners = new Set<(fact: SettlementFact) => void>();
       const open = new Map<string, Tools>();
-      const view = { over: <Files extends object>(files: Files) => files };
+      const view = {
+        over: <Files extends object>(files: Files) => files,
+        during: <Result>(work: () => Promise<Result>) => work(),
+      };
       const leave = (key: TurnKey) => {
         if (open.has(key.runId)) workplaces.leave(key, open.get(key.runId)!);
         open.delete(key.runId);

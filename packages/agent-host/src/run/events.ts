@@ -151,6 +151,7 @@ export interface RunEffects {
     readonly key: TurnKey;
     readonly checkoutId?: string;
     readonly request?: string;
+    readonly isOutside?: boolean;
   };
   completePlacement: { readonly key: TurnKey; readonly cut: boolean };
   abandonPlacement: { readonly key: TurnKey };

@@ -178,7 +178,7 @@ function admit(context: RunContext, event: EventOf<'rowsCommitted'>): Step {
   const { slot, placement } = context;
   const ledger = furtherLedger(context, event.ledger);
   const run = ledger.runs.get(slot!.key.runId);
-  const { checkoutId, request } = slot!;
+  const { checkoutId, request, kind } = slot!;
   const key = {
     ...slot!.key,
     attempt: run?.attempt || 1,
@@ -189,6 +189,7 @@ function admit(context: RunContext, event: EventOf<'rowsCommitted'>): Step {
     key,
     ...(checkoutId !== undefined && { checkoutId }),
     ...(request !== undefined && { request }),
+    ...(kind === 'external' && { isOutside: true }),
   };
   return {
     context: { ledger, pending: undefined, ...withSlot(context, { key }) },

@@ -6,6 +6,7 @@ import type { ImmutableRevisionTree } from '../contract/tree.ts';
 import { attributesFileName } from '../large-objects/attributes.ts';
 import type { CaptureRequest, CheckoutEffects, CheckoutHead } from '../workflows/effects.ts';
 import type { Adoption } from './adoption.ts';
+import { isStill, type AgentSteps, type SeenSteps } from './agent-steps.ts';
 import type { Captures } from './captures.ts';
 import type { Comparisons } from './comparisons.ts';
 import { createHandles } from './handles.ts';
@@ -39,6 +40,7 @@ export interface CheckoutEffectsOptions {
   readonly comparisons: Comparisons;
   readonly recording: Recording;
   readonly leases: Leases;
+  readonly agentSteps: AgentSteps;
   readonly operations: Operations;
   readonly identity: RevisionIdentity;
   readonly withFence: Fences;
@@ -49,13 +51,26 @@ export interface CheckoutEffectsOptions {
   readonly warn: (message: string, error: unknown) => void;
 }
 
+interface WrittenCut {
+  readonly revisionId: string;
+  readonly seen: SeenSteps | undefined;
+  readonly recorded: ImmutableRevisionTree;
+  /** What the person had changed beside the agent stands in a revision before this one. */
+  readonly personsRevisionId?: string;
+  /** It lacks what the agent has changed. */
+  readonly isPart?: boolean;
+}
+
 /** How often files are read again because the index was written meanwhile. Some prompts do that all the time. */
 const READS_AGAIN = 3;
 
 /** Saves the files of checkouts. */
 export function createCheckoutEffects(options: CheckoutEffectsOptions): CheckoutEffects {
   const { port, recording, leases, operations, identity, writerOf, warn } = options;
-  const cuts = createHandles<Recordable>('cut');
+  const { agentSteps } = options;
+  const cuts = createHandles<Recordable & { readonly seen: SeenSteps | undefined }>('cut');
+  /** What was written last of each checkout, until its branch has it. */
+  const written = new Map<string, WrittenCut>();
 
   const operationAt = ({ kind, root }: CheckoutPlace) =>
     port.gitOperation(kind === 'live' ? undefined : root);
@@ -109,6 +124,24 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
     return head ? { branch, revisionId: head.id, treeId: head.receipt.treeId } : { branch };
   };
 
+  const writePersonsPart = async (part: ImmutableRevisionTree, parents: readonly string[]) => {
+    const provenance = await provenanceOf(identity, { trigger: 'save', leaseIds: [] });
+    const summary = await summaryOf({}, async () => undefined);
+    const revision = { tree: part, largeObjects: false, parents, provenance, summary };
+    const { commitId } = await port.writeRevision(revision);
+    operations.noteMinted(commitId, { kind: 'save', actor: provenance.actor });
+    return commitId;
+  };
+
+  /** Each revision of the way can be undone by itself. */
+  const recordMoves = async (
+    branch: string,
+    [from, between, to]: readonly [string | undefined, string | undefined, string],
+  ) => {
+    if (between !== undefined) await operations.recordOperation(branch, from, between);
+    await operations.recordOperation(branch, between ?? from, to);
+  };
+
   return {
     async prepareCut(request, signal) {
       const { checkoutId } = request;
@@ -124,7 +157,9 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
         return { treeId: known, cutId: '', nothingToSave: true, place: { branch, revisionId } };
       }
       return retryWithAllRead(request, async (wanted) => {
+        const steps = agentSteps.seen(checkoutId);
         const { tree, place, waitFor } = await capture(wanted, signal);
+        const seen = steps && isStill(steps) ? steps : undefined;
         if (waitFor) return { treeId: '', cutId: '', waitFor };
         const adopted = await options.adoption.adopt(checkoutId, tree);
         const recordable = await recording.recordable(adopted, place.revisionId);
@@ -132,18 +167,22 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
         if (place.revisionId === undefined && tree.size === 0) {
           return { treeId, cutId: '', nothingToSave: true, place };
         }
-        return { treeId, cutId: cuts.put(checkoutId, recordable), place };
+        return { treeId, cutId: cuts.put(checkoutId, { ...recordable, seen }), place };
       });
     },
 
     async writeCut({ cutId, treeId, checkoutId, parents, ...cut }, signal) {
-      const { tree, attributesOnDisk, recorded } = cuts.take(cutId);
-      if (!cut.turn) {
-        const lease = (await leases.readLeases()).find((one) => one.checkoutId === checkoutId);
-        if (lease) {
-          const { chatId, turnId, runId, attempt } = lease;
-          return { status: 'held', heldBy: { chatId, turnId, runId, attempt } };
-        }
+      const { tree, attributesOnDisk, recorded, seen } = cuts.take(cutId);
+      const lease = cut.turn
+        ? undefined
+        : (await leases.readLeases()).find((one) => one.checkoutId === checkoutId);
+      const isBesideAgent = lease !== undefined || cut.turn?.turnCut === 'result';
+      const part = isBesideAgent
+        ? await agentSteps.personsPart(seen, parents[0], recorded)
+        : undefined;
+      if (lease && !part) {
+        const { chatId, turnId, runId, attempt } = lease;
+        return { status: 'held', heldBy: { chatId, turnId, runId, attempt } };
       }
       const provenance = await provenanceOf(identity, cut);
       const summary = await summaryOf(cut, (revisionId) => rowOnLine(port, revisionId));
@@ -175,7 +214,29 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
             warn('The recorded attributes file could not be written to the checkout.', error),
           );
       }
-      return { status: 'written', revisionId: receipt.commitId };
+      const { commitId } = receipt;
+      if (!part) {
+        written.set(checkoutId, { revisionId: commitId, seen, recorded });
+        return { status: 'written', revisionId: commitId };
+      }
+      // The store has all files by now. What the person has changed comes before what the agent has made.
+      const personsRevisionId = await writePersonsPart(part, parents);
+      const { treeId: personsTreeId } = (await port.readRevision(personsRevisionId))!;
+      if (lease || personsTreeId === treeId) {
+        written.set(checkoutId, { revisionId: personsRevisionId, seen, recorded, isPart: true });
+        return { status: 'written', revisionId: personsRevisionId, personsTreeId };
+      }
+      const result = await port.writeRevision({
+        tree: recorded,
+        largeObjects: false,
+        parents: [personsRevisionId],
+        provenance,
+        summary,
+      });
+      const { commitId: revisionId } = result;
+      operations.noteMinted(revisionId, { kind: cut.trigger, actor });
+      written.set(checkoutId, { revisionId, seen, recorded, personsRevisionId });
+      return { status: 'written', revisionId };
     },
 
     async publishHead({ checkoutId, branch, expectedHead, revisionId }) {
@@ -183,11 +244,15 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
       const { branch: now = '' } = await placeOf(port, checkoutId);
       if (now !== branch) return { status: 'conflicted' };
       const { status } = await port.updateRef({ name: branch, expectedHead, head: revisionId });
-      if (status === 'updated') {
-        options.captures.headSaved(checkoutId, revisionId);
-        options.comparisons.keepSoon(checkoutId);
-        void operations.recordOperation(branch, expectedHead, revisionId);
-      }
+      const cut = written.get(checkoutId);
+      written.delete(checkoutId);
+      if (status !== 'updated') return { status };
+      const { seen, recorded, personsRevisionId, isPart } =
+        cut?.revisionId === revisionId ? cut : {};
+      if (!isPart) options.captures.headSaved(checkoutId, revisionId);
+      if (seen) agentSteps.saved(seen, recorded!);
+      options.comparisons.keepSoon(checkoutId);
+      void recordMoves(branch, [expectedHead, personsRevisionId, revisionId]);
       return { status };
     },
 

@@ -14,7 +14,9 @@ async function openLease() {
   const marks = await takeRunMark(join(folder, 'marks'));
   onTestFinished(() => marks.release());
   await leases.writeLease({ ...key, checkoutId: 'live', startedAt: 1, holder: marks.mark });
-  return { folder, leases, marks, executions: createTurnExecutions(leases, marks, folder) };
+  const beginStep = async () => async () => undefined;
+  const executions = createTurnExecutions(leases, marks, folder, beginStep);
+  return { folder, leases, marks, executions };
 }
 
 test('a turn closes once its commands have let go, and starts none after that', async () => {

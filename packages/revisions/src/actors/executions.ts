@@ -4,6 +4,7 @@ import { createKeyedQueue, messageOf } from '@zorlen/core';
 import type { TurnKey } from '@zorlen/types';
 import type { LeaseRecord } from '../records/lease.ts';
 import { attemptIdOf } from '../workflows/turn-keys.ts';
+import type { EndStep } from './agent-steps.ts';
 import type { Leases } from './leases.ts';
 import type { RunMarks } from './run-marks.ts';
 
@@ -31,14 +32,23 @@ export function createTurnExecutions(
   leases: Leases,
   marks: Pick<RunMarks, 'isFree'>,
   checkoutsDirectory: string,
+  /** Saves what the person has changed by now, and tells it from what a command does. */
+  beginStep: (checkoutId: string) => Promise<EndStep>,
 ): TurnExecutions {
   const sectionOf = createKeyedQueue();
   const closing = new Set<string>();
+  const steps = new Map<string, EndStep>();
 
   const leaseOf = async ({ chatId, turnId, runId, attempt }: TurnKey) => {
     const lease = (await leases.readLeases()).find((one) => one.runId === runId);
     const isSame = lease?.chatId === chatId && lease.turnId === turnId && lease.attempt === attempt;
     return isSame ? lease : undefined;
+  };
+
+  const endStep = async (executionId: string): Promise<void> => {
+    const end = steps.get(executionId);
+    steps.delete(executionId);
+    await end?.();
   };
 
   const change = ({ key, executionId }: Execution, isHold: boolean): Promise<ExecutionAnswer> =>
@@ -59,9 +69,12 @@ export function createTurnExecutions(
         const next = isHold
           ? [...executionIds, executionId]
           : executionIds.filter((id) => id !== executionId);
+        if (isHold) steps.set(executionId, await beginStep(lease.checkoutId));
         await leases.writeLease({ ...lease, executionIds: next });
+        if (!isHold) await endStep(executionId);
         return { status: 'applied' };
       } catch (error) {
+        if (isHold) await endStep(executionId);
         return refused('REVISIONS_UNAVAILABLE', messageOf(error));
       }
     });

@@ -3,6 +3,7 @@ import { RevisionPortError } from '../contract/errors.ts';
 import type { GitOperationInProgress, RevisionPort } from '../contract/port.ts';
 import type { RevisionProvenance, TurnCut } from '../contract/provenance.ts';
 import type { TurnEffects } from '../workflows/effects.ts';
+import type { AgentSteps } from './agent-steps.ts';
 import type { Fences } from './fences.ts';
 import type { Leases } from './leases.ts';
 import { placeOf } from './places.ts';
@@ -11,6 +12,7 @@ export interface TurnEffectsOptions {
   readonly port: Pick<RevisionPort, 'listWorktrees' | 'gitOperation' | 'readRevision' | 'log'>;
   readonly leases: Leases;
   readonly withFence: Fences;
+  readonly agentSteps: Pick<AgentSteps, 'begin' | 'forget'>;
   /** Names this host as the owner of the leases that it writes. */
   readonly runMark: string;
 }
@@ -20,9 +22,9 @@ const maximumRevisionsSince = 500;
 
 /** Gives checkouts to the turns of agents. */
 export function createTurnEffects(options: TurnEffectsOptions): TurnEffects {
-  const { port, leases, withFence, runMark } = options;
+  const { port, leases, withFence, agentSteps, runMark } = options;
   return {
-    async takeCheckout({ key, checkoutId, request }) {
+    async takeCheckout({ key, checkoutId, request, isOutside }) {
       const find = async () => {
         const place = (await port.listWorktrees()).find(({ id, kind }) =>
           checkoutId === undefined ? kind === 'live' : id === checkoutId,
@@ -36,6 +38,11 @@ export function createTurnEffects(options: TurnEffectsOptions): TurnEffects {
         const { id, kind, root, branch, baseRevisionId } = await find();
         const operation = await port.gitOperation(kind === 'live' ? undefined : root);
         if (operation && operation.kind !== 'locked') throw underWay(operation);
+        const isShared = (await leases.readLeases()).some(
+          (lease) => lease.checkoutId === id && lease.runId !== key.runId,
+        );
+        if (isOutside) agentSteps.forget(id);
+        else if (!isShared) agentSteps.begin(id);
         await leases.writeLease({
           ...key,
           checkoutId: id,
@@ -81,7 +88,13 @@ export function createTurnEffects(options: TurnEffectsOptions): TurnEffects {
       };
     },
 
-    retireLease: ({ key }) => leases.retireLease(key),
+    async retireLease({ key }) {
+      const before = await leases.readLeases();
+      await leases.retireLease(key);
+      const ended = before.find(({ runId }) => runId === key.runId)?.checkoutId;
+      const isFree = !before.some((one) => one.checkoutId === ended && one.runId !== key.runId);
+      if (ended !== undefined && isFree) agentSteps.forget(ended);
+    },
   };
 }
 

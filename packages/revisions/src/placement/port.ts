@@ -12,6 +12,7 @@ import type {
   TurnPlacement,
   TurnPlacementPort,
 } from '@zorlen/types';
+import type { EndStep, FileStep } from '../actors/agent-steps.ts';
 import type { ChatSharing } from '../actors/chat-sharing.ts';
 import type { TurnExecutions } from '../actors/executions.ts';
 import type { Leases } from '../actors/leases.ts';
@@ -32,7 +33,7 @@ export interface TurnWorkplaces<Tools> {
     readonly key: TurnKey;
     readonly mode: TurnPlacement['mode'];
     readonly root: string;
-    readonly view: Pick<RevocableView, 'over'>;
+    readonly view: Pick<RevocableView, 'over' | 'during'>;
   }): Tools;
   /** The run has left its checkout. */
   leave(key: TurnKey, tools: Tools): void;
@@ -46,6 +47,8 @@ export interface TurnPlacementPortOptions<Tools> extends SettlementRowOptions {
   readonly placeIntent: PlaceIntent;
   readonly sharing: ChatSharing;
   readonly workplaces: TurnWorkplaces<Tools>;
+  /** Tells what a tool does in a checkout from what the person does there. */
+  readonly beginStep: (checkoutId: string, step?: FileStep) => Promise<EndStep>;
   /** No operation is answered any more once it aborts. */
   readonly signal: AbortSignal;
 }
@@ -151,11 +154,14 @@ export function createTurnPlacementPort<Tools>(
     const { id: checkoutId, root, kind } = checkout;
     const view =
       known?.view ??
-      createRevocableView(() => {
-        const workplace = open.get(id);
-        if (!workplace || workplace.hasChanged) return;
-        workplace.hasChanged = true;
-        announce({ kind: 'changed', key, checkoutId });
+      createRevocableView({
+        changed() {
+          const workplace = open.get(id);
+          if (!workplace || workplace.hasChanged) return;
+          workplace.hasChanged = true;
+          announce({ kind: 'changed', key, checkoutId });
+        },
+        begin: (step) => options.beginStep(checkoutId, step),
       });
     const mode = kind === 'live' ? 'direct' : 'candidate';
     const { branch = known?.placement.branch, baseRevisionId = known?.placement.baseRevisionId } =
@@ -199,19 +205,19 @@ export function createTurnPlacementPort<Tools>(
   };
 
   return {
-    admit: ({ requestId, key, checkoutId: asked, request }) =>
+    admit: ({ requestId, key, checkoutId: asked, request, isOutside }) =>
       answer(requestId, async () => {
         let place = await findPlace(key, asked);
         if ('refusal' in place) return place;
         const admit = (admission: TurnAdmission) =>
           ask({ type: 'admitTurn', ...admission }, 'turnPlaced', 'turnRefused');
-        let placed = await admit({ key, request, ...place });
+        let placed = await admit({ key, request, isOutside, ...place });
         const isGone = placed.type === 'turnRefused' && placed.code === 'CHECKOUT_UNKNOWN';
         if (isGone && place.checkoutId !== undefined) {
           await forgetFolder(place.checkoutId);
           place = await findPlace(key, asked);
           if ('refusal' in place) return place;
-          placed = await admit({ key, request, ...place });
+          placed = await admit({ key, request, isOutside, ...place });
         }
         if (placed.type === 'turnRefused') {
           const { code: cause, reason } = placed;

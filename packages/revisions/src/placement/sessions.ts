@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isPlainRecord } from '@zorlen/core';
 import { chatFiles, chatsDirectory, type TurnPlacementPort } from '@zorlen/types';
+import type { AgentSteps, SaveBeside } from '../actors/agent-steps.ts';
 import { createTurnExecutions, type TurnExecutions } from '../actors/executions.ts';
 import type { Leases } from '../actors/leases.ts';
 import type { RunMarks } from '../actors/run-marks.ts';
@@ -14,8 +15,10 @@ import {
 
 export interface TurnSessionsOptions extends Omit<
   TurnPlacementPortOptions<unknown>,
-  'executions' | 'workplaces' | 'signal'
+  'executions' | 'workplaces' | 'signal' | 'beginStep'
 > {
+  readonly agentSteps: Pick<AgentSteps, 'step'>;
+  readonly saveBeside: SaveBeside;
   readonly checkoutsDirectory: string;
 }
 
@@ -29,7 +32,9 @@ export interface TurnSessions {
 /** Lets one agent host at a time place turns in a project. */
 export function createTurnSessions(options: TurnSessionsOptions): TurnSessions {
   const { leases, marks, checkoutsDirectory } = options;
-  const executions = createTurnExecutions(leases, marks, checkoutsDirectory);
+  const beginStep: TurnPlacementPortOptions<unknown>['beginStep'] = (checkoutId, step) =>
+    options.agentSteps.step(checkoutId, options.saveBeside, step);
+  const executions = createTurnExecutions(leases, marks, checkoutsDirectory, beginStep);
   let session = new AbortController();
   return {
     executions,
@@ -37,7 +42,7 @@ export function createTurnSessions(options: TurnSessionsOptions): TurnSessions {
       session.abort();
       session = new AbortController();
       const { signal } = session;
-      return createTurnPlacementPort({ ...options, executions, workplaces, signal });
+      return createTurnPlacementPort({ ...options, executions, workplaces, beginStep, signal });
     },
     close: () => session.abort(),
   };

@@ -41,10 +41,18 @@ function placeTurns(revisions: ProjectRevisions) {
   void (async () => {
     for await (const fact of port.settlements({ signal: left.signal })) facts.push(fact);
   })();
-  const admit = async (key: TurnKey, request = 'Make it thicker\nplease') => {
-    const answer = await port.admit({ requestId: 'a', key, request });
+  const admit = async (key: TurnKey, more: object = {}) => {
+    const request = 'Make it thicker\nplease';
+    const answer = await port.admit({ requestId: 'a', key, request, ...more });
     if (answer.status === 'refused') throw new Error(answer.message);
     return answer.placement;
+  };
+  /** What a command of the agent does. */
+  const command = async (key: TurnKey, run: () => void | Promise<void>) => {
+    const { hold, release } = revisions.turns.executions;
+    expect(await hold({ key, executionId: 'x' })).toEqual({ status: 'applied' });
+    await run();
+    expect(await release({ key, executionId: 'x' })).toEqual({ status: 'applied' });
   };
   const rowOf = async (key: TurnKey) =>
     eventually(() => {
@@ -54,12 +62,12 @@ function placeTurns(revisions: ProjectRevisions) {
       expect(fact).toBeDefined();
       return fact.row;
     });
-  return { port, facts, admit, rowOf };
+  return { port, facts, admit, command, rowOf };
 }
 
 test('a turn becomes one revision titled by its request, and what stood there before another', async () => {
   const { folder, git, write, titles } = createProject();
-  const { revisions, port, facts, admit, rowOf } = await open(folder);
+  const { revisions, port, facts, admit, command, rowOf } = await open(folder);
   const key = keyOf('r1');
   write('mine', 'by hand');
   const placement = await admit(key);
@@ -69,7 +77,7 @@ test('a turn becomes one revision titled by its request, and what stood there be
   expect(placement.baseRevisionId).toBe(git('rev-parse', 'HEAD'));
 
   await placement.tools.writeFile('part', '2');
-  write('from-a-command', '3'); // its commands write beside its tools
+  await command(key, () => write('from-a-command', '3'));
   await eventually(() => expect(facts.map(({ kind }) => kind)).toEqual(['changed']));
   expect(await revisions.save()).toEqual({ status: 'waiting' });
   expect(await port.admit({ requestId: 'b', key })).toMatchObject({ status: 'applied' });
@@ -100,12 +108,86 @@ test('a turn becomes one revision titled by its request, and what stood there be
   await revisions.close();
 });
 
-test('after its host was killed, a turn is saved once, with its title', async () => {
+const lines = '1\n2\n3\n4\n5\n6\n7\n8\n9\n';
+
+test.each<[what: string, typed: string, made: string, saved: string, undone: string]>([
+  // What the person types into the file of nine lines, what the agent's command makes of it then, what was saved as the
+  // person's before, and what an undo of the turn leaves.
+  [
+    'in a file that the agent had changed before',
+    lines.replace('1', 'one').replace('9', 'mine'),
+    lines.replace('1', 'one').replace('5', 'five'),
+    lines.replace('9', 'mine'),
+    lines.replace('9', 'mine'),
+  ],
+  [
+    'in the agent’s own line',
+    lines.replace('1', 'One'),
+    lines,
+    lines.replace('1', 'One'),
+    lines.replace('1', 'One'),
+  ],
+])('what the person has typed %s is theirs', async (_what, typed, made, saved, undone) => {
+  const { folder, git, write, titles } = createProject();
+  write('part', lines);
+  git('commit', '--quiet', '--all', '--message=Lines');
+  const { revisions, port, admit, command, rowOf } = await open(folder);
+  const key = keyOf('r1');
+  const { tools } = await admit(key);
+  await tools.writeFile('part', lines.replace('1', 'one'));
+  write('part', typed);
+  write('note', 'mine');
+  await command(key, () => write('part', made));
+  expect(git('show', 'HEAD:part')).toBe(saved.trimEnd());
+  write('late', 'mine too');
+  await port.complete({ requestId: 'c', key, cut: true });
+  expect(await rowOf(key)).toMatchObject({ changedPaths: ['part'] });
+  expect(titles()).toEqual(['Make it thicker', 'late', 'note, part', 'Lines', 'By hand']);
+  expect(git('status', '--porcelain')).toBe('');
+  await port.acknowledge({ requestId: 'd', key });
+
+  const undo = async () => {
+    const toast = Promise.withResolvers<unknown>();
+    const stop = revisions.frames.subscribe(({ value }) => {
+      if ('type' in value && value.type.startsWith('toast.')) toast.resolve(value);
+    });
+    revisions.send({ type: 'restore', event: { type: 'undo' } });
+    return toast.promise.finally(stop);
+  };
+  // Until the window knows that the agent is done, the undo is refused.
+  await eventually(async () => expect(await undo()).toMatchObject({ type: 'toast.undone' }));
+  expect(readFileSync(join(folder, 'part'), 'utf8')).toBe(undone);
+  expect(readFileSync(join(folder, 'late'), 'utf8')).toBe('mine too');
+  await revisions.close();
+});
+
+test('what the person types while an agent only answers is no change of the agent', async () => {
   const { folder, write, titles } = createProject();
+  const { revisions, port, admit, rowOf } = await open(folder);
+  const key = keyOf('r1');
+  await admit(key);
+  write('part', 'mine');
+  await port.complete({ requestId: 'c', key, cut: true });
+  expect(await rowOf(key)).toMatchObject({ type: 'turn.finalized', changedPaths: [] });
+  expect(titles()).toEqual(['part', 'By hand']);
+  await port.acknowledge({ requestId: 'd', key });
+
+  // Of another maker's agent, nobody hears when it writes.
+  const outside = keyOf('r2');
+  await admit(outside, { isOutside: true });
+  write('part', 'of the agent');
+  expect(await revisions.save()).toEqual({ status: 'waiting' });
+  await port.complete({ requestId: 'c', key: outside, cut: true });
+  expect(titles()).toEqual(['Make it thicker', 'part', 'By hand']);
+  await revisions.close();
+});
+
+test('after its host was killed, a turn is saved once, with its title', async () => {
+  const { folder, titles } = createProject();
   const first = await open(folder);
   const key = keyOf('r1');
-  await first.admit(key);
-  write('part', '2');
+  const { tools } = await first.admit(key);
+  await tools.writeFile('part', '2');
   await first.revisions.close(); // leaves what the agent holds alone, as a kill does
   expect(titles()).toEqual(['By hand']);
 
@@ -314,11 +396,10 @@ test('a newer session takes over, and the older one is refused', async () => {
 });
 
 test('a turn that is completed twice at once is saved once, and both are answered', async () => {
-  const { folder, write, titles } = createProject();
+  const { folder, titles } = createProject();
   const { revisions, port, admit } = await open(folder);
   const key = keyOf('r1');
-  await admit(key);
-  write('part', '2');
+  await (await admit(key)).tools.writeFile('part', '2');
   const complete = () => port.complete({ requestId: 'c', key, cut: true });
   const first = Promise.withResolvers<void>();
   vi.spyOn(revisions.turns.executions, 'close').mockImplementationOnce(async () => {

@@ -3,6 +3,7 @@ import type { JsonValue } from '@zorlen/core';
 import { openFolderLinks, qivPathPolicy } from '@zorlen/filesystem';
 import { requireParameterRecord, serializeParameterRecord } from '@zorlen/parameters';
 import type { FileSystemProvider, ParameterRecord } from '@zorlen/types';
+import { createAgentSteps } from '../actors/agent-steps.ts';
 import { createAdoption } from '../actors/adoption.ts';
 import { createCaptures } from '../actors/captures.ts';
 import { createChats } from '../actors/chats.ts';
@@ -100,6 +101,7 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
     computer,
     cloud,
     ...(options.forgetPassword && { forgetPassword: options.forgetPassword }),
+    agentSteps: createAgentSteps({ ...shared, mergeOptions }),
     adoption: createAdoption(port),
     transfers: createTransfers(),
     chats: createChats({ port, files, identity, operations, warn }),

@@ -325,6 +325,7 @@ export async function openProjectRevisions(
   project.statuses.subscribe(() => void watches.keep(project.state.checkouts));
   await watches.keep(project.state.checkouts);
 
+  const stopped = Promise.withResolvers<void>();
   const turns = createTurnSessions({
     project,
     port,
@@ -332,6 +333,8 @@ export async function openProjectRevisions(
     leases,
     marks,
     placeIntent: createIntents({ ...actors, project, files }),
+    agentSteps: actors.agentSteps,
+    saveBeside: (checkoutId) => Promise.race([saveCheckout(checkoutId, 'hidden'), stopped.promise]),
     sharing: createChatSharing(actors),
     checkoutsDirectory: directory,
     warn,
@@ -436,6 +439,7 @@ export async function openProjectRevisions(
       await lastPush(project);
       actors.transfers.stop();
       project.stop();
+      stopped.resolve(); // from now on, nobody answers
       await Promise.all([
         actors.operations.settled(),
         actors.comparisons.close(),

@@ -47,6 +47,8 @@ interface RunningCut {
   readonly cutId?: string;
   readonly treeId?: string;
   readonly revisionId?: string;
+  /** The revision has only what the person has changed beside an agent, and this tree. */
+  readonly personsTreeId?: string | undefined;
 }
 
 type Activity =
@@ -349,14 +351,14 @@ function advanceCut(state: CheckoutState, running: RunningCut, event: CutStep): 
       if (output.status === 'held') {
         return endCut(state, running, { type: 'nothingToSave', heldBy: output.heldBy }, false);
       }
-      const { revisionId } = output;
+      const { revisionId, personsTreeId } = output;
       const input = {
         checkoutId,
         branch: head.branch ?? '',
         expectedHead: head.revisionId,
         revisionId,
       };
-      const activity = { ...running, type: 'cutting', revisionId } as const;
+      const activity = { ...running, type: 'cutting', revisionId, personsTreeId } as const;
       return stay({ ...state, activity }, [{ type: 'run', step: 'publishHead', input }]);
     }
     case 'publishHead': {
@@ -364,10 +366,15 @@ function advanceCut(state: CheckoutState, running: RunningCut, event: CutStep): 
         const ended = endCut(state, running, { type: 'casLost' }, false);
         return stay({ ...ended.state, files: 'stale', hasMoved: true }, ended.effects);
       }
-      const { revisionId = '', treeId } = running;
+      const { revisionId = '', treeId, personsTreeId = treeId } = running;
       const { branch = '' } = head;
-      const saved = { ...state, head: { branch, revisionId, treeId } };
-      return endCut(saved, running, { type: 'revisionMinted', revisionId, branch }, true);
+      const saved = { ...state, head: { branch, revisionId, treeId: personsTreeId } };
+      // An agent that has changed nothing has no revision.
+      const isTurnsOwn = !cut.turn || running.personsTreeId === undefined;
+      const outcome: CutOutcome = isTurnsOwn
+        ? { type: 'revisionMinted', revisionId, branch }
+        : { type: 'nothingToSave' };
+      return endCut(saved, running, outcome, personsTreeId === treeId);
     }
   }
 }

@@ -62,7 +62,12 @@ export interface CheckoutEffects {
       readonly parents: readonly string[];
       readonly turn?: CutOfTurn | undefined;
     },
-    | { readonly status: 'written'; readonly revisionId: string }
+    | {
+        readonly status: 'written';
+        readonly revisionId: string;
+        /** Set where the revision has only what the person has changed beside an agent, and no work of the agent. */
+        readonly personsTreeId?: string;
+      }
     | { readonly status: 'held'; readonly heldBy: TurnKey }
   >;
   /** Moves the checkout's branch, if it still names the head that the cut began with. */

@@ -193,6 +193,8 @@ export interface TurnAdmission {
   readonly request?: string | undefined;
   /** It works there since before a restart. */
   readonly isAdopted?: boolean;
+  /** Another maker's agent, which writes whenever it likes and tells nobody. */
+  readonly isOutside?: boolean | undefined;
 }
 
 /** Asks for a folder for a branch, or takes one away. The registry answers. */
