@@ -55,7 +55,7 @@ function findRightResult(
   const [tool, ...others] = tools;
   if (!onlyOnce && tool) {
     if (others.length > 0) return combineOneByOne(oc, kind, part, tools);
-    const result = combineFuzzily(oc, kind, part, tool) ?? combineInHalves(oc, kind, part, tool);
+    const result = combineInHalves(oc, kind, part, tool) ?? combineFuzzily(oc, kind, part, tool);
     if (result) return result;
   }
   throw new Error(

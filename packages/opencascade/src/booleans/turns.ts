@@ -11,8 +11,8 @@ export const TURN_SAMPLE_COUNT = 401;
 
 /**
  * Finds a plane that divides each turn of a thread, from places on its longest edge at even steps. Gives nothing for an
- * edge that doesn't turn about an axis. Kernels lose faces that wind about an axis several times; those of half a turn
- * are safe.
+ * edge that doesn't turn about an axis more than once. Kernels lose faces that wind about an axis several times, and
+ * none of half a turn.
  *
  * `turn` is the angle between the plane's normal and the start of the edge, in radians. The plane passes a little beside
  * the axis: round faces have seams, which often lie in a plane with it.
@@ -42,7 +42,7 @@ export function planeThroughTurns(
   return { origin: add(center, scaled(normal, BESIDE)), normal: scaled(normal, 1 / radius) };
 }
 
-const LEAST_TURN = 1.5 * Math.PI;
+const LEAST_TURN = 2.1 * Math.PI; // more than a circle
 const BESIDE = 0.07; // of the radius
 
 const bendOf = (a: Point, b: Point, c: Point): Point => add(add(a, c), scaled(b, -2));

@@ -27,24 +27,43 @@ async function boundsOf(glb: unknown): Promise<readonly number[]> {
 
 const everything = { includeEdges: true, includeTopology: true };
 
-test.for([
-  ['plate.step', 14],
-  ['plate.igs', 15], // its hole ends apart from the faces around it
-  ['plate.brep', 14],
-] as const)('%s opens in its size, with its faces and edges', async ([name, edgeCount]) => {
-  const { kernel, handle } = await openModel(name, fixture(name));
-  const { content } = await kernel.render(handle, { content: everything });
-  expect(await boundsOf(content)).toEqual([0, 0, -20, 50, 5, 0]);
-  const topology = readCadTopology(readGlbChunks(content as Uint8Array)!);
-  const [plate] = topology!['components'] as readonly CadTopologyComponent[];
-  expect([plate!.faceGroups!.length, plate!.edgeGroups!.length]).toEqual([7, edgeCount]);
-});
+test.for(['plate.step', 'plate.igs', 'plate.brep'])(
+  '%s opens whole and in its size',
+  async (name) => {
+    const { kernel, handle } = await openModel(name, fixture(name));
+    const { content } = await kernel.render(handle, { content: everything });
+    expect(await boundsOf(content)).toEqual([0, 0, -20, 50, 5, 0]);
+    const topology = readCadTopology(readGlbChunks(content as Uint8Array)!);
+    const [plate] = topology!['components'] as readonly CadTopologyComponent[];
+    expect([plate!.faceGroups!.length, plate!.edgeGroups!.length]).toEqual([7, 14]);
+    expect(readGlbJson(content as Uint8Array).materials![0]!.doubleSided).toBe(false); // as closed ones are
+  },
+);
 
 test('an assembly has its parts in their places, under their names', async () => {
   const { kernel, handle } = await openModel('parts.step', fixture('parts.step'));
   const { content } = await kernel.render(handle);
   expect(readGlbJson(content as Uint8Array).nodes?.map(({ name }) => name)).toEqual(['Lid', 'Pin']);
   expect(await boundsOf(content)).toEqual([0, 0, -10, 21, 30, 0]);
+});
+
+test('the solids of an IGES file have the names and colours of its faces', async () => {
+  const { kernel, handle } = await openModel('parts.igs', fixture('block-and-pin.igs'));
+  const { content } = await kernel.render(handle);
+  const document = await readGltfDocument(content as Uint8Array);
+  const parts = document.getRoot().listNodes();
+  const colorsOf = (node: (typeof parts)[number]) => {
+    const colors = node.getMesh()!.listPrimitives()[0]!.getAttribute('COLOR_0')!;
+    const all = Array.from(
+      { length: colors.getCount() },
+      (_, at) => `${colors.getElement(at, [])}`,
+    );
+    return Array.from(new Set(all));
+  };
+  expect(parts.map((part) => [part.getName(), colorsOf(part)])).toEqual([
+    ['Block', ['0,1,0', '1,0,0']],
+    ['Pin', ['0,0,1']],
+  ]);
 });
 
 test('a model is meshed as finely as asked for, also after its release', async () => {

@@ -25,7 +25,7 @@ import type { KernelIssue, ParameterDeclaration } from '@zorlen/types';
 import { brepFormatOf, type BrepFormat } from './formats.ts';
 import { kernelId } from './identity.ts';
 import type { BrepLoaderOptions } from './importing/brep-loader.ts';
-import type { ImportData } from './importing/import-thread.ts';
+import type { ImportData, ImportedModel } from './importing/import-thread.ts';
 import { occtWasmUrl } from './importing/load-occt-backend.ts';
 import { meshSettingsOf } from './mesh-settings.ts';
 
@@ -38,6 +38,8 @@ interface BrepHandle {
   readonly source: Uint8Array;
   /** The last mesh, since most views ask for the same. */
   latest?: { readonly key: string; readonly glb: Uint8Array };
+  /** What an IGES file's faces were joined to. */
+  solids?: Uint8Array | undefined;
 }
 
 interface BrepContext {
@@ -136,15 +138,19 @@ async function meshModel(
   if (handle.latest?.key === key) return handle.latest.glb;
   const { name, format, source } = handle;
   try {
-    const glb = await runThreadTask(new URL('importing/import-thread.ts', import.meta.url), {
-      workerData: {
-        source,
-        options: { ...request, format, compiledImporter },
-      } satisfies ImportData,
-      signal,
-      hear: (meshed) => meshed as Uint8Array,
-    });
+    const { glb, solids } = await runThreadTask(
+      new URL('importing/import-thread.ts', import.meta.url),
+      {
+        workerData: {
+          source,
+          options: { ...request, format, compiledImporter, solids: handle.solids },
+        } satisfies ImportData,
+        signal,
+        hear: (meshed) => meshed as ImportedModel,
+      },
+    );
     handle.latest = { key, glb };
+    handle.solids = solids;
     return glb;
   } catch (error) {
     signal.throwIfAborted();

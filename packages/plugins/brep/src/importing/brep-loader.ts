@@ -4,8 +4,10 @@ import {
   type ImportedFile,
   type ImportLoaderOptions,
 } from '@zorlen/gltf/import-files';
+import { convertIgesToBrep } from '@zorlen/opencascade';
 import type { BrepFormat } from '../formats.ts';
 import { createBrepScene, type BrepSceneOptions } from './brep-scene.ts';
+import { withLooksOf } from './iges-looks.ts';
 import {
   loadOcctBackend,
   type MeshSettings,
@@ -18,6 +20,8 @@ export interface BrepLoaderOptions extends ImportLoaderOptions {
   readonly mesh: MeshSettings;
   readonly scene: BrepSceneOptions;
   readonly compiledImporter?: WebAssembly.Module | undefined;
+  /** What `solids` of the loader was after the same IGES file was read before. */
+  readonly solids?: Uint8Array | undefined;
 }
 
 const readers = {
@@ -30,15 +34,24 @@ type ReadModel = Extract<OcctModel, { success: true }>;
 
 /** Meshes the exact shapes of a file. */
 export class BrepLoader extends ImportLoader<ReadModel, BrepLoaderOptions> {
+  /** The solids of an IGES file, as a BREP file. */
+  solids: Uint8Array | undefined;
+
   protected override async parse(
     files: readonly ImportedFile[],
-    { format, mesh, compiledImporter }: BrepLoaderOptions,
+    { format, mesh, compiledImporter, solids }: BrepLoaderOptions,
   ): Promise<ReadModel> {
     const { bytes } = this.findPrimaryFile(files);
     const backend = await loadOcctBackend(compiledImporter);
     const model = backend[readers[format]](bytes, mesh);
-    if (model.success) return model;
-    throw new Error(`The file is damaged, or no ${format.toUpperCase()} file.`);
+    if (!model.success) {
+      throw new Error(`The file is damaged, or no ${format.toUpperCase()} file.`);
+    }
+    if (format !== 'iges' || model.meshes.length === 0) return model;
+    // Faces that were read one by one are meshed one by one, with gaps between them.
+    this.solids = solids ?? new TextEncoder().encode(await convertIgesToBrep(bytes));
+    const whole = backend.ReadBrepFile(this.solids, mesh);
+    return whole.success ? withLooksOf(whole, model) : model;
   }
 
   protected override mapToGlb(model: ReadModel, { scene }: BrepLoaderOptions): Uint8Array {

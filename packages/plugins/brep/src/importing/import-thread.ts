@@ -7,7 +7,15 @@ export interface ImportData {
   readonly options: BrepLoaderOptions;
 }
 
+export interface ImportedModel {
+  readonly glb: Uint8Array;
+  /** For the next time that the file is meshed. */
+  readonly solids: Uint8Array | undefined;
+}
+
 const { source, options } = workerData as ImportData;
 const files = [{ name: `model.${options.format}`, bytes: source }];
-const glb = await new BrepLoader().initialize(options).load(files);
-parentPort!.postMessage(glb, [glb.buffer as ArrayBuffer]);
+const loader = new BrepLoader().initialize(options);
+const glb = await loader.load(files);
+const { solids } = loader;
+parentPort!.postMessage({ glb, solids } satisfies ImportedModel, [glb.buffer as ArrayBuffer]);

@@ -3,7 +3,7 @@ import type {
   TopoDS_Shape,
   TopoDS_Solid,
 } from '@bitbybit-dev/occt/bitbybit-dev-occt/bitbybit-dev-occt.js';
-import type { SecondOcctBuild } from '@zorlen/opencascade';
+import type { SecondOcctBuild } from '../second-build.ts';
 
 /** How far apart two faces may be that count as joined, in millimetres. */
 const closeFit = 0.001;
