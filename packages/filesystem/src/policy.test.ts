@@ -38,6 +38,8 @@ test.each([
   ['library/.github/workflows/a.yml', authored],
   ['package.json', authored],
   ['.husky/pre-commit', authored],
+  ['.gitattributes', authored],
+  ['.gitconfig', obeyed('Git runs commands in it, where a repository includes it.')],
   ['.qiv/skills/knobs/SKILL.md', { ...obeyed('Agents follow it in later chats.'), ...unsaved }],
 ])('classifies "%s"', (path, row) => {
   expect(qivPathPolicy.classify(path)).toEqual(row);

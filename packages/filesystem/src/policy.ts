@@ -85,6 +85,7 @@ const obeyedNames: Readonly<Record<string, PathPolicyRow>> = {
   '.devcontainer': obeyed('Editors run commands in it.'),
   '.devcontainer.json': obeyed('Editors run commands in it.'),
   '.envrc': obeyed('Terminals run commands in it.'),
+  '.gitconfig': obeyed('Git runs commands in it, where a repository includes it.'),
 };
 
 const inObeyed = new RegExp(

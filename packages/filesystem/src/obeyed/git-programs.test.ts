@@ -12,8 +12,8 @@ import {
   symlink,
   writeFile,
 } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { homedir, tmpdir } from 'node:os';
+import { dirname, join, relative } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { nestedControlPaths, repositoryAround } from './control-paths.ts';
 import { gitProgramsOf } from './git-programs.ts';
@@ -68,7 +68,10 @@ async function openRepository() {
 
 type Repository = Awaited<ReturnType<typeof openRepository>>;
 
-test.each<[string, (repository: Repository) => unknown]>([
+// Elsewhere, the program that plays a terminal has other options.
+const testOnLinux = test.runIf(process.platform === 'linux');
+
+testOnLinux.each<[string, (repository: Repository) => unknown]>([
   ['core.fsmonitor', ({ git, program }) => git('config', 'core.fsmonitor', program)],
   ['core.pager', ({ git, program }) => git('config', 'core.pager', program)],
   ['pager.log', ({ git, program }) => git('config', 'pager.log', program)],
@@ -131,6 +134,31 @@ test.each<[string, (repository: Repository) => unknown]>([
     async ({ git, write, program }) => {
       await write('hooks/post-index-change', `#!/bin/sh\nexec ${program}`, 0o755);
       git('config', 'core.hooksPath', 'hooks');
+    },
+  ],
+  ...['%(prefix)/../../../..', `~/${relative(homedir(), '/')}`].map(
+    (start): [string, (repository: Repository) => unknown] => [
+      'hook',
+      async ({ root, git, write, program }) => {
+        await write('hooks/post-index-change', `#!/bin/sh\nexec ${program}`, 0o755);
+        git('config', 'core.hooksPath', `${start}${root}/hooks`);
+      },
+    ],
+  ),
+  [
+    'Runs hooks from',
+    async ({ git, write, program }) => {
+      await write('usr/post-index-change', `#!/bin/sh\nexec ${program}`, 0o755);
+      git('config', 'core.hooksPath', '/proc/self/cwd/usr'); // where Git works, not we
+    },
+  ],
+  [
+    'Follows',
+    async ({ git, root, program, folder }) => {
+      git('config', 'core.fsmonitor', program);
+      await rename(join(root, '.git'), join(folder, 'elsewhere'));
+      await symlink('/proc/self/cwd/..', join(root, 'up'));
+      await writeFile(join(root, '.git'), 'gitdir: up/elsewhere');
     },
   ],
 ])('what runs when somebody looks is found: %s', async (told, plant) => {

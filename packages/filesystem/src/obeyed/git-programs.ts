@@ -7,7 +7,7 @@ import { lstat, readdir, readFile, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, join, parse, resolve } from 'node:path';
 import { codeOf, messageOf } from '@zorlen/core';
-import { liesWithin, realPathOf } from '../disk/location.ts';
+import { liesWithin, locate, realPathOf } from '../disk/location.ts';
 import { isLookingHook } from '../policy.ts';
 import { isRepository } from './control-paths.ts';
 import { mayRun, type GitSetting } from './git-settings.ts';
@@ -28,29 +28,31 @@ export async function gitProgramsOf(repository: string, folder: string): Promise
   const valuesOf = (wanted: string) =>
     settings.filter(({ name }) => name === wanted).map(({ value }) => value);
 
-  const tops = valuesOf('core.worktree').map((value) => realPathOf(resolve(gitDirectory, value)));
-  const named = basename(repository) === '.git' ? dirname(repository) : gitDirectory;
-  const hooksPaths = valuesOf('core.hookspath').map((path) => {
-    return resolve(tops.at(-1) ?? named, path.replace(/^~(?=\/|$)/, homedir()));
-  });
-  const hooks = await Promise.all([join(commonDirectory, 'hooks'), ...hooksPaths].map(hooksIn));
-
   const within = realPathOf(folder);
+  const tops = valuesOf('core.worktree').map((value) => realPathOf(resolve(gitDirectory, value)));
   const isHere =
     isPlain &&
     (liesWithin(commonDirectory, within) ||
       tops.includes(realPathOf(dirname(repository))) ||
       (await isCheckoutOf(gitDirectory, repository)));
-  const outer = tops.filter((path) => !liesWithin(path, within));
+
+  const isEntry = basename(repository).toLowerCase() === '.git';
+  const top = tops.at(-1) ?? (isEntry ? dirname(repository) : gitDirectory);
+  const own = [within, commonDirectory, dirname(commonDirectory)];
+  const named = valuesOf('core.hookspath');
+  const hooks = await Promise.all([
+    hooksIn(join(commonDirectory, 'hooks'), own),
+    ...named.map((path) => hooksIn(resolve(top, path.replace(/^~(?=\/)/, homedir())), own)),
+  ]);
   return {
     atOnce: [
       ...(isHere ? [] : [`Follows ${commonDirectory}`]),
-      ...outer.map((path) => `core.worktree = ${path}`),
+      ...tops.filter((path) => !liesWithin(path, within)).map((path) => `core.worktree = ${path}`),
       ...read.filter((one) => typeof one === 'string'),
       ...settings.filter(mayRun).map(({ name, value }) => `${name} = ${value}`),
       ...hooks.flatMap(({ atOnce }) => atOnce),
     ],
-    hasOtherHooks: hooksPaths.length > 0 || hooks.some(({ hasOthers }) => hasOthers),
+    hasOtherHooks: named.length > 0 || hooks.some(({ hasOthers }) => hasOthers),
   };
 }
 
@@ -67,14 +69,27 @@ async function placeOf(repository: string): Promise<Place> {
   const stats = await lstat(repository);
   const text = stats.isFile() ? await textAt(repository) : undefined;
   const [, path] = /^gitdir: ([^\r\n]+)[\r\n]*$/.exec(text ?? '') ?? [];
-  const gitDirectory = realPathOf(resolve(dirname(repository), path ?? repository));
-  const isEntry = stats.isDirectory() || path !== undefined;
+  const named = resolve(dirname(repository), path ?? repository);
+  const found = await placeAt(named);
+  const gitDirectory = found ?? named;
+  const isEntry = found !== undefined && (stats.isDirectory() || path !== undefined);
   const hasCommon = await exists(join(gitDirectory, 'commondir'));
   const common = await textAt(join(gitDirectory, 'commondir'));
   const commonDirectory = realPathOf(resolve(gitDirectory, common?.replace(/[\r\n]+$/, '') ?? ''));
   const isCheckout = dirname(gitDirectory) === join(commonDirectory, 'worktrees');
   const isUsual = !hasCommon || (isCheckout && (await isRepository(commonDirectory)));
   return { gitDirectory, commonDirectory, isPlain: isEntry && isUsual };
+}
+
+/**
+ * Where a path really leads, though nothing may be there yet. Nothing for a link that leads nowhere: by "/proc/self/cwd"
+ * it may lead Git elsewhere than us.
+ */
+async function placeAt(path: string): Promise<string | undefined> {
+  return locate(path).then(
+    ({ realPath }) => realPath,
+    () => undefined,
+  );
 }
 
 /** Whether a repository has the entry as one of its further checkouts. */
@@ -106,14 +121,18 @@ function settingOf(entry: string): GitSetting {
 }
 
 /** Looking runs but one hook, after Git has noted which files are unchanged. */
-async function hooksIn(folder: string) {
-  const stats = await lstat(folder).catch(() => undefined);
-  const names = await readdir(folder).catch(() => undefined);
-  // Git can run what lies in a folder that can't be listed.
-  const atOnce = stats && !names ? [`Runs hooks from ${folder}`] : [];
-  let hasOthers = stats?.isSymbolicLink() ?? false;
-  for (const name of names ?? []) {
-    if (name.endsWith('.sample') || (await isOfLfs(join(folder, name)))) continue;
+async function hooksIn(path: string, own: readonly string[]) {
+  const folder = await placeAt(path);
+  const names = await readdir(path).catch((error: unknown) =>
+    ['ENOENT', 'ENOTDIR'].includes(codeOf(error) ?? '') ? [] : undefined,
+  );
+  const isLink = (await lstat(path).catch(() => undefined))?.isSymbolicLink() ?? false;
+  const isOwn = folder !== undefined && own.some((one) => liesWithin(folder, one));
+  if (!isOwn || !names) return { atOnce: [`Runs hooks from ${path}`], hasOthers: true };
+  const atOnce: string[] = [];
+  let hasOthers = isLink;
+  for (const name of names) {
+    if (name.endsWith('.sample') || (await isOfLfs(join(path, name)))) continue;
     if (isLookingHook(name)) atOnce.push(`Runs the hook ${name}`);
     else hasOthers = true;
   }

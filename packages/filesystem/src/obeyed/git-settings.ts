@@ -37,12 +37,13 @@ const runsNothing = new RegExp(
   's',
 );
 
-/** Of these the folder decides that they name. */
+/** Of these the folder decides that they name, unless only Git knows which one that is. */
 const judgedByPlace = ['core.hookspath', 'core.worktree'];
+const placeForGit = /^(?:~[^/]|%|:)/;
 
 /** Whether a setting may have Git run something, or read more settings. */
 export function mayRun({ name, value }: GitSetting): boolean {
-  if (judgedByPlace.includes(name)) return false;
+  if (judgedByPlace.includes(name)) return placeForGit.test(value);
   if (namesPlace.test(name)) return true;
   // This transport runs what the address says.
   if (`${name} ${value}`.includes('ext::')) return true;
