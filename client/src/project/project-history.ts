@@ -30,6 +30,7 @@ const remedies = {
   name: 'Rename it.',
   unreadable: 'Another program keeps it to itself, or Qiv may not read it.',
   size: 'It is too large. Let Git LFS keep it, or ignore it.',
+  filter: 'It goes through a filter of Git, which may encrypt it. Save it with Git itself.',
   rules: 'It is no text, so what it said before goes on holding. Remove it.',
 } as const;
 

@@ -12,6 +12,7 @@ import { largeObjectThresholdBytes } from '../large-objects/policy.ts';
 import { maximumHeldBytes } from '../merge/deferred.ts';
 import { revisionTreeId } from '../objects/tree-ids.ts';
 import { createCaptures } from './captures.ts';
+import { createFilteredFiles } from './filtered-files.ts';
 import { createRecording } from './recording.ts';
 import { createStayingFiles } from './staying-files.ts';
 
@@ -29,6 +30,10 @@ function openCaptures() {
       port,
       filesOf,
       recordPathOf: () => join(folder, '.git/ignored.json'),
+    }),
+    filteredFiles: createFilteredFiles({
+      port,
+      recordPathOf: () => join(folder, '.git/filtered.json'),
     }),
     filesOf,
   });

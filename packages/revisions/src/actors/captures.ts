@@ -20,8 +20,10 @@ import {
   type RevisionLink,
   type TreeItem,
 } from '../contract/tree.ts';
+import { attributesIn } from '../large-objects/policy.ts';
 import { isSameItem, sameContent } from '../merge/compare.ts';
 import { readPartly } from '../merge/deferred.ts';
+import type { FilteredFiles } from './filtered-files.ts';
 import type { Recording } from './recording.ts';
 import type { IgnoredLook, StayingFiles } from './staying-files.ts';
 
@@ -52,6 +54,7 @@ export interface CapturesOptions {
     StayingFiles,
     'headSaved' | 'leavingFrom' | 'look' | 'note' | 'noteFurther'
   >;
+  readonly filteredFiles: Pick<FilteredFiles, 'headSaved' | 'open'>;
   readonly filesOf: (place: CheckoutPlace) => FileSystemProvider;
 }
 
@@ -61,7 +64,8 @@ const mostAskedPaths = 500;
 export type Captures = ReturnType<typeof createCaptures>;
 
 /** Captures checkouts, each over its last capture. */
-export function createCaptures({ port, recording, stayingFiles, filesOf }: CapturesOptions) {
+export function createCaptures(options: CapturesOptions) {
+  const { port, recording, stayingFiles, filteredFiles, filesOf } = options;
   const memos = new Map<string, CaptureMemo>();
   /** Files that the first capture needn't read. */
   const beginnings = new Map<string, ImmutableRevisionTree>();
@@ -112,7 +116,9 @@ export function createCaptures({ port, recording, stayingFiles, filesOf }: Captu
           objectFormat: format,
           ignoreCase = false,
         } = await port.describe();
+        const filtered = await filteredFiles.open(place);
         const captured = await captureFolder(filesOf(place), {
+          filterFor: filtered.filterFor,
           ...listingWithout(ignored),
           previous: memo?.tree ?? beginnings.get(place.id),
           previouslyUnsaved: memo?.unsaved,
@@ -131,7 +137,10 @@ export function createCaptures({ port, recording, stayingFiles, filesOf }: Captu
             ? foldersAfter(knownFolders, captured.folders, paths)
             : captured.folders;
         const whole = withOthers(captured.tree, others, lacksLinks);
-        const tree = await withUnreadable(port, { ...captured, tree: whole }, odd, head);
+        const readable = await withUnreadable(port, { ...captured, tree: whole }, odd, head);
+        const isFiltered = filtered.filterFor(attributesIn(readable));
+        const tree = isFiltered ? await withFiltered(port, readable, isFiltered, head) : readable;
+        filtered.close(pathsFor(captured.unsaved, 'filter'));
         const unsaved = new Map(captured.unsaved);
         for (const path of odd) unsaved.set(path, 'rules');
         if (look) await stayingFiles.note(place, look, tree);
@@ -151,7 +160,7 @@ export function createCaptures({ port, recording, stayingFiles, filesOf }: Captu
         const { paths, odd } =
           fresh.length > 0 ? await port.ignoredPaths(root, fresh) : { paths: [], odd: [] };
         const knownOdd = pathsFor(memo.unsaved, 'rules');
-        const unread = pathsFor(memo.unsaved, 'unreadable', 'size');
+        const unread = pathsFor(memo.unsaved, 'unreadable', 'size', 'filter');
         try {
           if (odd.some((path) => !knownOdd.includes(path))) throw new ChangeSetMismatchError();
           await stayingFiles.noteFurther(place, paths);
@@ -189,6 +198,7 @@ export function createCaptures({ port, recording, stayingFiles, filesOf }: Captu
       const memo = memos.get(checkoutId);
       if (memo) memo.head = head;
       stayingFiles.headSaved(checkoutId, head);
+      filteredFiles.headSaved(checkoutId, head);
     },
 
     /** The store has these files now, so those that are large needn't stay in memory. */
@@ -209,6 +219,10 @@ export function createCaptures({ port, recording, stayingFiles, filesOf }: Captu
         return { unsaved: { count: unsaved.size, path, reason } };
       return {};
     },
+
+    /** Whether only the person's own Git saves the file. */
+    isFiltered: (checkoutId: string, path: string): boolean =>
+      memos.get(checkoutId)?.unsaved.get(path) === 'filter',
 
     /** Whether the last capture couldn't read a file. */
     hasUnread: (checkoutId: string): boolean =>
@@ -320,6 +334,18 @@ async function withUnreadable(
   ];
   const items = kept.flatMap(pathsAt).map((path) => [path, recorded!.item(path)!] as const);
   return items.length > 0 ? tree.with(new Map(items)) : tree;
+}
+
+/** The captured tree with what the head has of the files that only the person's own Git saves. */
+async function withFiltered(
+  port: Pick<RevisionPort, 'listTree'>,
+  tree: ImmutableRevisionTree,
+  isFiltered: (path: string) => boolean,
+  head: string | undefined,
+): Promise<ImmutableRevisionTree> {
+  const recorded = head === undefined ? [] : await port.listTree(head);
+  const kept = recorded.filter(({ path }) => isFiltered(path));
+  return tree.with(new Map(kept.map(({ path, mode, oid }) => [path, { mode, oid }])));
 }
 
 export function isIgnoreRules(path: string): boolean {

@@ -18,6 +18,7 @@ import {
   type FileNow,
 } from '../records/compare.ts';
 import { coversPath, isIgnoreRules, type Captures } from './captures.ts';
+import type { FilteredFiles } from './filtered-files.ts';
 import { placeOf } from './places.ts';
 import type { Recording } from './recording.ts';
 import type { StayingFiles } from './staying-files.ts';
@@ -39,6 +40,7 @@ export interface ComparisonsOptions {
   >;
   readonly captures: Captures;
   readonly stayingFiles: Pick<StayingFiles, 'keep'>;
+  readonly filteredFiles: Pick<FilteredFiles, 'keep'>;
   readonly recording: Recording;
   readonly filesOf: (place: CheckoutPlace) => FileSystemProvider;
   readonly pathOf: (checkoutId: string) => string;
@@ -98,7 +100,9 @@ export function createComparisons(options: ComparisonsOptions) {
   const keepNow = async (checkoutId: string) => {
     pending.get(checkoutId)?.();
     pending.delete(checkoutId);
-    await options.stayingFiles.keep(checkoutId).catch(() => undefined); // what is known from before holds as well
+    for (const files of [options.stayingFiles, options.filteredFiles]) {
+      await files.keep(checkoutId).catch(() => undefined); // what is known from before holds as well
+    }
     await keep(checkoutId).catch(() => undefined); // the next start looks at the files themselves
   };
 

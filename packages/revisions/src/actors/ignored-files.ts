@@ -4,6 +4,8 @@ import { parentPathOf } from '@zorlen/core';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { RevisionPort } from '../contract/port.ts';
 import { isKept, type ImmutableRevisionTree, type TreeItem } from '../contract/tree.ts';
+import { foreignFilters } from '../large-objects/foreign-filters.ts';
+import { attributesIn } from '../large-objects/policy.ts';
 import { itemAt, type CheckoutFolder } from '../materialize/materialize.ts';
 import { isSameItem } from '../merge/compare.ts';
 import { isIgnoreRules, type Captures } from './captures.ts';
@@ -12,8 +14,8 @@ import type { SavedCheckout } from './tree-writes.ts';
 type Changes = ReadonlyMap<string, TreeItem | undefined>;
 
 export interface IgnoredFilesOptions {
-  readonly port: Pick<RevisionPort, 'ignoredWith'>;
-  readonly captures: Pick<Captures, 'isIgnored'>;
+  readonly port: Pick<RevisionPort, 'attributesBeside' | 'describe' | 'ignoredWith'>;
+  readonly captures: Pick<Captures, 'isFiltered' | 'isIgnored'>;
   readonly folder: CheckoutFolder;
   readonly saved: SavedCheckout;
   readonly target: ImmutableRevisionTree;
@@ -25,7 +27,17 @@ export async function ignoredAmong(
   { port, captures, folder, saved, target }: IgnoredFilesOptions,
 ): Promise<Changes> {
   const settled = new Map<string, TreeItem | undefined>();
+  const { ignoreCase = false } = await port.describe();
+  const isFiltered = foreignFilters(
+    attributesIn(target),
+    await port.attributesBeside(),
+    ignoreCase,
+  );
   for (const [path, item] of changes) {
+    if (captures.isFiltered(saved.place.id, path) || isFiltered?.(path)) {
+      settled.set(path, item); // the person's own Git puts it there
+      continue;
+    }
     const isNew = item && item.mode !== '160000' && !saved.tree.item(path); // a submodule's folder stays as it is
     if (!isNew || !captures.isIgnored(saved.place.id, path)) continue;
     if (!(await folder.files.exists(path))) continue;

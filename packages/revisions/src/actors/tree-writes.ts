@@ -33,6 +33,7 @@ import type { Recording } from './recording.ts';
 export interface TreeWritesOptions {
   readonly port: Pick<
     RevisionPort,
+    | 'attributesBeside'
     | 'describe'
     | 'diff'
     | 'gitOperation'

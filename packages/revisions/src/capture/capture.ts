@@ -41,6 +41,8 @@ export interface CaptureOptions extends ListingOptions {
   /** What the earlier capture couldn't have. */
   readonly previouslyUnsaved?: ReadonlyMap<string, UnsavedReason> | undefined;
   readonly largeFiles?: LargeFileCapture | undefined;
+  /** Tells by the attributes of the folder which files aren't to be read. */
+  readonly filterFor?: (attributes: AttributesFiles) => ((path: string) => boolean) | undefined;
   /** Takes what would be too much to be held in memory. Without it, the tree has the contents of all files. */
   readonly contents?: ContentStore | undefined;
 }
@@ -148,14 +150,25 @@ export async function captureFolder(
   await reader.readAll(toRead.filter(isAttributes), take, refuse);
   const attributes = attributesIn(await treeWith(previous, changes, pace));
   isTracked = largeObjectVerdict(attributes, options.contents);
+  const isFiltered = options.filterFor?.(attributes);
   const others = toRead.filter((file) => !isAttributes(file));
   if (others.length < toRead.length) {
     others.push(...untrackedSince(previous, isTracked).filter(({ path }) => !changes.has(path)));
   }
-  const isLarge = others.some(({ size }) => size > largeObjectThresholdBytes)
+  if (isFiltered) {
+    const known = Array.from(previous.entries(), ({ path }) => path);
+    const isThere = (path: string) => !changes.has(path) || changes.get(path) !== undefined;
+    for (const path of [...known.filter(isThere), ...others.map((file) => file.path)]) {
+      if (!isFiltered(path)) continue;
+      changes.set(path, undefined);
+      unsaved.set(path, 'filter');
+    }
+  }
+  const readable = isFiltered ? others.filter(({ path }) => !isFiltered(path)) : others;
+  const isLarge = readable.some(({ size }) => size > largeObjectThresholdBytes)
     ? await options.largeFiles?.ruleFor(attributes)
     : undefined;
-  await reader.readAll(others, take, refuse, isLarge).finally(holding.end);
+  await reader.readAll(readable, take, refuse, isLarge).finally(holding.end);
 
   for (const [path, reason] of options.previouslyUnsaved ?? []) {
     const wasLookedAt =

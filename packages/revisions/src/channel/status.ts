@@ -60,9 +60,9 @@ export interface UnsavedFiles {
 
 /**
  * "name": no path can hold it. "size": only Git LFS could keep it, and the project doesn't let it. "rules": an ignore file that
- * is no text.
+ * is no text. "filter": only the person's own Git may save it, which encrypts it for example.
  */
-export type UnsavedReason = 'name' | 'unreadable' | 'size' | 'rules';
+export type UnsavedReason = 'name' | 'unreadable' | 'size' | 'rules' | 'filter';
 
 export interface IgnoredFilesStatus {
   /** No ignore file has rules for them any more, but nobody has edited these here. */

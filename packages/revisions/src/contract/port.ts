@@ -131,6 +131,13 @@ export interface RevisionPort {
     paths: readonly string[],
     context: string,
   ): Promise<Map<string, IgnoreRule>>;
+  /** What Git knows of the files' attributes beside the attributes files of the project. */
+  attributesBeside(): Promise<{
+    /** The repository's own, which go before all others. */
+    readonly repository: string;
+    /** What the person has for all projects. */
+    readonly persons: string;
+  }>;
   /** Whether a folder with a repository of its own is a submodule, also one of another branch. */
   isSubmodule(folder: string, root?: string): Promise<boolean>;
   /** All rules of `ignoredPaths` that stand outside of the project's ignore files. */

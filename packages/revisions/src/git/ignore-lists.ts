@@ -2,12 +2,11 @@
 // what goes on being left out.
 
 import { mkdir } from 'node:fs/promises';
-import { homedir } from 'node:os';
-import { dirname, join, resolve } from 'node:path';
+import { dirname, join } from 'node:path';
 import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
 import { stayingLines, withStayingLines } from '../large-objects/generated-blocks.ts';
 import { textAt } from './files.ts';
-import { isRepositorysOwn, settingIn } from './settings.ts';
+import { personsFile } from './persons-files.ts';
 import type { GitStore } from './store.ts';
 import { adminFolderOf } from './worktrees.ts';
 
@@ -35,17 +34,7 @@ export function createIgnoreLists(store: GitStore) {
     await writeFileAtomic(path, text);
   };
 
-  /** Where the person's Git looks in all their projects. A repository may not name another file. */
-  const personsList = async (): Promise<string | undefined> => {
-    const settings = (await store.settings()).filter((one) => !isRepositorysOwn(one));
-    const named = settingIn(settings, 'core.excludesfile');
-    if (named === '') return undefined;
-    if (named !== undefined) {
-      return resolve(store.repositoryPath, named.replace(/^~(?=[/\\])/, homedir()));
-    }
-    const { XDG_CONFIG_HOME: settingsFolder } = process.env;
-    return join(settingsFolder || join(homedir(), '.config'), 'git', 'ignore');
-  };
+  const personsList = () => personsFile(store, 'ignore');
 
   return {
     /** What Git has to be told to follow all rules of the checkout. */

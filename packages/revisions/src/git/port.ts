@@ -3,12 +3,13 @@ import type { RevisionPort, RevisionPortDescription } from '../contract/port.ts'
 import type { ProjectDecisions } from '@zorlen/types';
 import { largeObjectsFolder, openLargeObjectStore } from '../large-objects/store.ts';
 import { createCheckouts, type CheckoutsOptions } from './checkouts.ts';
-import { existsAt } from './files.ts';
+import { existsAt, textAt } from './files.ts';
 import { recentObjectsHook } from './folder-remotes.ts';
 import { createContentStore } from './contents.ts';
 import { createIgnoreListing } from './ignored.ts';
 import { createIndexRefresh } from './indexes.ts';
 import { createLargeObjectTransfer, type TransferOptions } from './large-object-transfer.ts';
+import { personsFile } from './persons-files.ts';
 import { createHistoryQueries } from './queries.ts';
 import { createRefs } from './refs.ts';
 import { createRemotes } from './remotes.ts';
@@ -124,6 +125,13 @@ export function createNativeGitRevisionPort(options: RevisionPortOptions): Revis
     ...createCheckouts(store, options.checkouts),
     ...createIgnoreListing(store, ignoresCase),
     ...createSubmoduleLooks(store),
+    async attributesBeside() {
+      const persons = await personsFile(store, 'attributes');
+      return {
+        repository: (await textAt(join(store.gitFolder, 'info', 'attributes'))) ?? '',
+        persons: (persons !== undefined && (await textAt(persons))) || '',
+      };
+    },
     ...remotes,
     ...createTransport({
       store,

@@ -49,15 +49,6 @@ test.each<[string, (git: PersonsGit, folder: string) => void, string]>([
     '.qiv/artifacts/a.json is a path Qiv reserves for its own records.',
   ],
   [
-    'files that a filter encrypts',
-    (git, folder) => {
-      git('config', 'filter.crypt.clean', 'rev');
-      write(folder, '.gitattributes', 'secret* filter=crypt\n');
-      write(folder, 'secrets.env', 'key=1\n');
-    },
-    'secrets.env goes through the filter "crypt", which Qiv does not run.',
-  ],
-  [
     'a part of its files only',
     (git, folder) => {
       write(folder, 'a/b');

@@ -6,7 +6,7 @@ import { qivPathPolicy } from '@zorlen/filesystem';
 import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { InitStoreOptions } from '../contract/port.ts';
-import { attributesFileName, filterStateOf } from '../large-objects/attributes.ts';
+import { attributesFileName } from '../large-objects/attributes.ts';
 import { generatedIgnoreContent, hasGeneratedBlock } from '../large-objects/generated-blocks.ts';
 import { existsAt, realPathOf, textAt } from './files.ts';
 import { findOutwardLink, hasLinkedHooks } from './outward-links.ts';
@@ -119,7 +119,7 @@ async function ownsStore(store: GitStore): Promise<boolean> {
   return false;
 }
 
-/** Git can hold what a revision can't, and what would be lost or come to light when it was saved. */
+/** Git can hold what a revision can't, and what would be lost when it was saved. */
 async function assertAdoptable(store: GitStore): Promise<void> {
   if (!(await store.textIfAny(['rev-parse', '--verify', '--quiet', 'HEAD^{commit}']))) return;
   if ((await store.textIfAny(['config', '--type=bool', 'core.sparseCheckout'])) === 'true') {
@@ -127,30 +127,12 @@ async function assertAdoptable(store: GitStore): Promise<void> {
     throw unusable('only a part of its files is checked out. Run "git sparse-checkout disable".');
   }
   const listing = await store.output(['ls-tree', '-r', '-z', '--full-tree', 'HEAD']);
-  const attributes: [path: string, oid: string][] = [];
-  const paths: string[] = [];
   for (const record of recordsOf(listing)) {
     const path = decodePath(record.subarray(record.indexOf('\t') + 1));
-    const [mode, , oid] = record.toString('latin1').split(/[ \t]/, 3) as [string, string, string];
-    const isFile = mode === '100644' || mode === '100755';
     if (path === undefined) throw unusable('it has a file whose name is not UTF-8.');
     if (!qivPathPolicy.classify(path).versioned) {
       throw unusable(`${path} is a path Qiv reserves for its own records.`);
     }
-    if (!isFile) continue;
-    paths.push(path);
-    if (/(?:^|\/)\.gitattributes$/.test(path)) attributes.push([path, oid]);
-  }
-  const texts = attributes.map(
-    async ([path, oid]) =>
-      [path, (await store.output(['cat-file', 'blob', oid])).toString()] as const,
-  );
-  const filterOf = filterStateOf(new Map(await Promise.all(texts)));
-  for (const path of paths) {
-    const filter = /^=(?!lfs$)(.+)/.exec(filterOf(path) ?? '')?.[1];
-    // A filter may encrypt: the history would show what the person keeps secret.
-    if (filter)
-      throw unusable(`${path} goes through the filter "${filter}", which Qiv does not run.`);
   }
 }
 

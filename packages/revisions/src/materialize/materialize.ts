@@ -17,6 +17,7 @@ import {
   type RevisionFile,
   type TreeItem,
 } from '../contract/tree.ts';
+import { filteredIn } from '../large-objects/foreign-filters.ts';
 import { pointerFileOf } from '../large-objects/pointer.ts';
 import { largeObjectThresholdBytes } from '../large-objects/policy.ts';
 import { changesBetween, differingPaths, isSameItem } from '../merge/compare.ts';
@@ -96,7 +97,13 @@ export async function repairTornCheckout({
   Pick<Materialization, 'folder' | 'record'> & {
     readonly port: Pick<
       RevisionPort,
-      'diff' | 'listTree' | 'readContents' | 'readRevision' | 'readTree'
+      | 'attributesBeside'
+      | 'describe'
+      | 'diff'
+      | 'listTree'
+      | 'readContents'
+      | 'readRevision'
+      | 'readTree'
     >;
     readonly place: Pick<TreeReplacement, 'branch' | 'head'>;
   }): Promise<boolean> {
@@ -104,7 +111,9 @@ export async function repairTornCheckout({
   if (!replacement) return false;
   const { branch, head, before: from, target: to } = replacement;
   if (branch === place.branch && head === place.head) {
-    const paths = (await port.diff({ from, to })).map(({ path }) => path);
+    const isFiltered = await filteredIn(port, [from, to]); // such files were left alone
+    const differing = (await port.diff({ from, to })).map(({ path }) => path);
+    const paths = differing.filter((path) => !isFiltered(path));
     const trees = [from, to].map((id) => readPartly(port, id, paths));
     const [before, target] = await Promise.all(trees);
     if (before && target) await putBack({ folder, port, before, target, ...keeping });

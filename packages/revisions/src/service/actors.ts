@@ -11,6 +11,7 @@ import { createComparisons } from '../actors/comparisons.ts';
 import { createConflicts } from '../actors/conflicts.ts';
 import { createEarlierFiles } from '../actors/earlier-files.ts';
 import { createExports } from '../actors/exports.ts';
+import { createFilteredFiles } from '../actors/filtered-files.ts';
 import { createFences } from '../actors/fences.ts';
 import { createLeases } from '../actors/leases.ts';
 import { createOperations } from '../actors/operations.ts';
@@ -83,7 +84,11 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
     filesOf,
     recordPathOf: (checkoutId) => recordOf(`ignored/${encodeURIComponent(checkoutId)}.json`),
   });
-  const captures = createCaptures({ port, recording, stayingFiles, filesOf });
+  const filteredFiles = createFilteredFiles({
+    port,
+    recordPathOf: (checkoutId) => recordOf(`filtered/${encodeURIComponent(checkoutId)}.json`),
+  });
+  const captures = createCaptures({ port, recording, stayingFiles, filteredFiles, filesOf });
   const leases = createLeases(recordOf('leases'));
   const withFence = createFences();
   const devices = openControlRecord(recordOf('devices.json'), recordDevicesOf);
@@ -111,6 +116,7 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
     comparisons: createComparisons({
       ...shared,
       stayingFiles,
+      filteredFiles,
       filesOf,
       pathOf: (checkoutId) => recordOf(`compared/${encodeURIComponent(checkoutId)}.json`),
     }),
