@@ -1,6 +1,7 @@
 import { isClosedTriangleMesh, readGlbJson } from '@zorlen/gltf';
 import { startKernel } from '@zorlen/module-vm/testing';
 import { expect, test } from 'vitest';
+import { readSolidVolumes } from '../../morphex/src/fixtures/solid-volumes.ts';
 import type { ZooNativeHandle } from './handle.ts';
 import { zoo } from './index.ts';
 import {
@@ -134,6 +135,18 @@ test('a model is saved as STEP, STL, GLB and glTF', async () => {
   expect(highest(facets)).toEqual([20, 8, 5]);
   const upright = readStl(await bytesOf('stl', { coordinateSystem: 'y-up' }));
   expect(highest(upright)).toEqual([20, 5, 2]);
+});
+
+test('a hollow part keeps its round corners in a STEP file', async () => {
+  const { evaluate, export: save } = await start({
+    'cup.kcl': `body = startSketchOn(XY)
+      |> circle(center = [0, 0], radius = 6, tag = $rim)
+      |> extrude(length = 30, tagStart = $bottom)
+      |> fillet(radius = 3, tags = [getCommonEdge(faces = [rim, bottom])])
+      |> shell(faces = [END], thickness = 1)`,
+  });
+  const { files } = await save('step', await evaluate('cup.kcl'));
+  expect(await readSolidVolumes(files[0]!)).toEqual([expect.closeTo(1075.143)]);
 });
 
 test.for<[name: string, files: Readonly<Record<string, string>>, location: object]>([

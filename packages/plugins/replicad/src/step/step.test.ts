@@ -1,6 +1,7 @@
 import { startKernel } from '@zorlen/module-vm/testing';
 import { builtInOcctBuild, initOcct, withScratchFile } from '@zorlen/opencascade';
 import { expect, test } from 'vitest';
+import { readSolidVolumes } from '../../../morphex/src/fixtures/solid-volumes.ts';
 import type { ReplicadHandle } from '../handle.ts';
 import { replicad } from '../index.ts';
 
@@ -11,7 +12,7 @@ const oc = await initOcct({ ...builtInOcctBuild('single'), onOutput: ignore, onE
 async function exportModel(returned: string, options = {}): Promise<Uint8Array> {
   const kernel = await startKernel<ReplicadHandle>(replicad(), {
     'a.ts': `
-      import { cast, drawCircle, drawRectangle, getOC, makeBox, makeVertex } from 'replicad';
+      import { cast, drawCircle, drawRectangle, getOC, makeBox, makeCylinder, makeVertex } from 'replicad';
       import { datum, face } from '@zorlen/replicad/annotations';
       const rod = makeBox([0, 0, 0], [1, 2, 3]);
       const end = face((f) => f.inPlane('XY', 3));
@@ -154,6 +155,24 @@ test('mirrored and scaled solids keep their form', async () => {
     placeRod((placement) => placement.SetScaleFactor(2)),
   ]`);
   expect(readPlaces(file)).toEqual(['0 0 0 to 1 2 3', '-1 0 0 to 0 2 3', '0 0 0 to 2 4 6']);
+});
+
+test('hollow parts keep their round corners, also mirrored', async () => {
+  const corner = ((10 - 3 * Math.PI) / (4 - Math.PI)) * (1 / 3); // how far what a round takes lies from the edge
+  const rounded = (radius: number, height: number, round: number) =>
+    Math.PI * radius ** 2 * height -
+    2 * Math.PI * (radius - corner * round) * (1 - Math.PI / 4) * round ** 2;
+  const file = await exportModel(`[false, true].map((isMirrored) => {
+    const cup = makeCylinder(6, 30)
+      .fillet(3, (edges) => edges.inPlane('XY'))
+      .shell(1, (faces) => faces.inPlane('XY', 30));
+    return isMirrored ? cup.mirror('YZ', [20, 0, 0]) : cup;
+  })`);
+  const volume = rounded(6, 30, 3) - rounded(5, 29, 2);
+  expect(await readSolidVolumes({ name: 'cups.step', bytes: file })).toEqual([
+    expect.closeTo(volume),
+    expect.closeTo(volume),
+  ]);
 });
 
 test('an export leaves a mirrored solid as it was', async () => {
