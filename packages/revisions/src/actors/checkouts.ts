@@ -80,7 +80,7 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
   /** The files, and the branch that they belong to. Never while somebody replaces them. */
   const capture = ({ checkoutId, changedPaths }: CaptureRequest, signal: AbortSignal) =>
     options.withFence(checkoutId, async (fence) => {
-      const place = await placeOf(port, checkoutId);
+      let place = await placeOf(port, checkoutId);
       await options.treeWrites.repair(fence, place);
       let mark = await indexMarkAt(place);
       let tree = await options.captures.capture(place, changedPaths, signal);
@@ -91,11 +91,17 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
         const before = mark;
         mark = await indexMarkAt(place);
         if (mark === before) break;
-        tree = await options.captures.capture(await placeOf(port, checkoutId), undefined, signal);
+        place = await placeOf(port, checkoutId);
+        tree = await options.captures.capture(place, undefined, signal);
         waitFor = await operationAt(place);
       }
       options.comparisons.keepSoon(checkoutId);
-      const { branch, baseRevisionId: revisionId } = await placeOf(port, checkoutId);
+      const now = await placeOf(port, checkoutId);
+      const { branch, baseRevisionId: revisionId } = now;
+      // Which ignored files stay out depends on the head, too.
+      if (!waitFor && revisionId !== place.baseRevisionId) {
+        tree = await options.captures.capture(now, undefined, signal);
+      }
       return { tree, place: { branch, revisionId }, waitFor };
     });
 
