@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { watchMachines } from '../fixtures/bench.ts';
+import { Bench, watchMachines } from '../fixtures/bench.ts';
 import {
   bind,
   findMachine,
@@ -85,30 +85,55 @@ test('a command whose answer is lost is never sent again, and is said to be unkn
   assert.deepEqual(bench.commands, ['home']);
 });
 
-test('a machine that shows another certificate is trusted only after it is bound again', async () => {
+test('only who shows a machine’s certificates gets its saved code, wherever that is', async () => {
   const { bench, machineId, page, opened, shown } = await openWithMachine();
   const candidate = await findMachine(page);
   assert.deepEqual(await page.beginBinding({ candidate, name: 'Again' }), {
     status: 'bound',
     machineId,
   });
+  const addAgain = async (accessCode?: string) => {
+    const again = await findMachine(page);
+    assert.equal(again.credential, 'saved');
+    const begun = await page.beginBinding({ candidate: again, name: 'Again' });
+    assert(begun.status === 'operator-action-required');
+    const completion = { ceremonyId: begun.ceremonyId, ...(accessCode && { accessCode }) };
+    return (await opened.host.completeBinding(completion)).machineId;
+  };
+  const untilAlert = (alert: string) =>
+    shown.until(({ snapshot }) => snapshot.alerts.some(({ code }) => code === alert));
+
   await bench.stop();
-  assert(candidate.endpoint.transport === 'network');
-  await bench.start(port, candidate.endpoint.port);
-  await shown.until(({ snapshot }) =>
-    snapshot.alerts.some(({ code }) => code === 'host.bind-again'),
-  );
-  const again = await findMachine(page);
-  assert.equal(again.credential, 'saved');
-  const begun = await page.beginBinding({ candidate: again, name: 'Again' });
-  assert(begun.status === 'operator-action-required');
-  const outcome = await opened.host.completeBinding({ ceremonyId: begun.ceremonyId });
-  assert.equal(outcome.machineId, machineId);
+  await untilAlert('host.unreachable');
+  await bench.start(port); // at a port of its own choice
+  assert.equal(await addAgain(), machineId);
   await shown.until((entry) => entry.name === 'Again' && isReady(entry));
+
+  await bench.stop();
+  await untilAlert('host.unreachable');
+  const other = await startBench(); // it calls out the same serial number
+  await assert.rejects(addAgain(), /than Again did. If it is yours, enter its access code/);
+  assert.deepEqual(other.codes, []);
+  assert.equal(await addAgain('12345678'), machineId);
+  await shown.until(isReady);
 
   await page.removeBinding({ machineId });
   assert.equal((await page.list({})).entries.length, 0);
   assert.equal((await findMachine(page)).credential, undefined);
+});
+
+test('a machine that shows another certificate at its address is connected no more', async () => {
+  const { bench, page, shown } = await openWithMachine();
+  const { endpoint } = await findMachine(page);
+  assert(endpoint.transport === 'network');
+  await bench.stop();
+  const other = new Bench();
+  onTestFinished(() => other.stop());
+  await other.start(port, endpoint.port);
+  await shown.until(({ snapshot }) =>
+    snapshot.alerts.some(({ code }) => code === 'host.bind-again'),
+  );
+  assert.deepEqual(other.codes, []);
 });
 
 test('the agent asks a person before it moves a machine, for exactly what it does', async () => {

@@ -3,6 +3,7 @@ import {
   cloneBoundedJson,
   codeOf,
   CodedError,
+  isEqual,
   isJsonValue,
   messageOf,
   randomUuid,
@@ -229,7 +230,11 @@ export class MachineBindings {
     const secretRef = needs.code
       ? secretReferenceOf(providerId, candidate.claimedIdentity.serial ?? randomUuid())
       : 'none';
-    if (needs.code && accessCode === undefined && !(await secrets.has(secretRef))) {
+    const owner =
+      needs.code && accessCode === undefined
+        ? records().find(({ connection }) => connection.secretRef === secretRef)
+        : undefined;
+    if (needs.code && accessCode === undefined && !(owner && (await secrets.has(secretRef)))) {
       throw new CodedError('MACHINE_BINDING_CODE_REQUIRED', 'Enter the machine’s access code.');
     }
     const unstage =
@@ -237,7 +242,9 @@ export class MachineBindings {
         ? secrets.stage(secretRef, accessCode)
         : () => undefined;
     try {
-      const serviceTrust = await pinServices(runtime, candidate, needs.services);
+      const shown = await pinServices(runtime, candidate, needs.services);
+      if (owner) assertSameMachine(owner, { candidate, shown });
+      const serviceTrust = { ...owner?.connection.serviceTrust, ...shown };
       const connection = { secretRef, serviceTrust };
       const physicalId = await proveMachine(
         await providers.definitionOf(providerId),
@@ -319,6 +326,41 @@ async function pinServices(
     }
   });
   return Object.fromEntries((await Promise.all(pins)).flat());
+}
+
+/**
+ * Any device on the network can call out a known machine's serial number, so that machine's saved code goes only to who
+ * shows its certificates.
+ */
+function assertSameMachine(
+  { name, candidate: known, connection }: MachineRecord,
+  {
+    candidate,
+    shown,
+  }: {
+    readonly candidate: MachineCandidate;
+    readonly shown: Readonly<Record<string, ServiceTrust>>;
+  },
+): void {
+  const pins = connection.serviceTrust;
+  const isWhereItWas =
+    known.endpoint.transport === 'network' &&
+    candidate.endpoint.transport === 'network' &&
+    known.endpoint.address === candidate.endpoint.address;
+  const services = Object.entries(shown);
+  const isSame =
+    services.some(([id]) => id in pins) &&
+    services.every(([id, pin]) =>
+      id in pins
+        ? isEqual(pins[id], pin)
+        : // A camera that was off has no pin yet. Elsewhere, somebody may pass on the other services and add their own.
+          isWhereItWas || Object.values(pins).some((other) => isEqual(other, pin)),
+    );
+  if (isSame) return;
+  throw new CodedError(
+    'MACHINE_BINDING_OTHER_CERTIFICATE',
+    `This shows another certificate than ${name} did. If it is yours, enter its access code.`,
+  );
 }
 
 /** Connects once, and gives the identity that the machine tells when it reports. */
