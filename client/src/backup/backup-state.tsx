@@ -1,5 +1,6 @@
 import { useEffect } from 'preact/hooks';
 import { account } from '../account/state.ts';
+import { withdrawBackupNotice } from '../project/history-notices.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 import { questionAbout, wordsOf } from './words.ts';
 
@@ -12,6 +13,10 @@ export function BackupState({ workspace }: { readonly workspace: Workspace }) {
     // Otherwise it would be tried again minutes later.
     if (phase === 'signed-in' && isWaiting) void workspace.history.ask({ type: 'retryRemote' });
   }, [phase]);
+  const isFailing = status !== undefined && wordsOf(status.sync).isProblem;
+  useEffect(() => {
+    if (isFailing) withdrawBackupNotice();
+  }, [isFailing]);
   if (!status) return null;
   const { proposed } = status.remote;
   const { short, long, isProblem } = proposed

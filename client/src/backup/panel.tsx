@@ -2,6 +2,7 @@ import type {
   RemoteFacet,
   RemoteProposal,
   RevisionRequest,
+  RewrittenBranch,
   SyncFacet,
 } from '@zorlen/revisions/channel';
 import { useState } from 'preact/hooks';
@@ -16,7 +17,14 @@ import { CloudProjects } from './cloud-projects.tsx';
 import { findRepository, repositoryNameIn } from './github.ts';
 import { Publishing } from './publishing.tsx';
 import { SignInForm } from './sign-in-form.tsx';
-import { addressOf, placeOf, questionAbout, takesPassword, wordsOf } from './words.ts';
+import {
+  addressOf,
+  placeOf,
+  questionAbout,
+  takesPassword,
+  wordsOf,
+  wordsOfRewrite,
+} from './words.ts';
 
 /** Where the project is kept besides this computer, and what still has to go there. */
 export function Panel({ workspace }: PanelProps) {
@@ -200,6 +208,26 @@ function SignIn({ remote, history }: Pick<ConnectedProps, 'remote'> & Pick<Works
   return <SignInForm history={history} url={url} fetchOnly={fetchOnly} done={done} />;
 }
 
+/** Whoever works with Git alone may want the backup to follow. Everybody else wants nothing lost. */
+function RewriteChoice({
+  history,
+  rewritten: { branch, missing },
+}: Pick<Workspace, 'history'> & { readonly rewritten: RewrittenBranch }) {
+  const settle = (keep: 'here' | 'backup') => () =>
+    void history.ask({ type: 'settleRewrite', branch, keep });
+  const isHere = missing === 'here';
+  return (
+    <div class="places choice">
+      <button type="button" class="main" onClick={settle('here')}>
+        {isHere ? 'Take it out there too' : 'Back it up again'}
+      </button>
+      <button type="button" onClick={settle('backup')}>
+        {isHere ? 'Bring it back' : 'Take it out here too'}
+      </button>
+    </div>
+  );
+}
+
 interface ConnectedProps {
   readonly workspace: Workspace;
   readonly remote: RemoteFacet;
@@ -228,14 +256,18 @@ function Connected({ workspace, remote, sync }: ConnectedProps) {
     }
   };
   const { long, isProblem } = wordsOf(sync);
+  const { rewritten } = sync;
+  const asksWhichCounts = sync.reason === 'rewritten' && rewritten !== undefined;
+  const branches = history.status.value?.branches ?? [];
   // Also after a push that was refused.
   const mayPush = !remote.fetchOnly && ['manual', 'queued', 'failed'].includes(sync.state);
   return (
     <section>
       <h2>{placeOf(remote)}</h2>
       <p class={isProblem ? 'problem' : 'state'} role={isProblem ? 'alert' : 'status'}>
-        {long}
+        {asksWhichCounts ? wordsOfRewrite(rewritten, branches.length < 2) : long}
       </p>
+      {asksWhichCounts && <RewriteChoice history={history} rewritten={rewritten} />}
       {sync.reason === 'signIn' && <SignIn remote={remote} history={history} />}
       {remote.overQuota.length > 0 && (
         <ul class="files">

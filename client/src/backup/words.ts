@@ -1,4 +1,9 @@
-import type { RemoteFacet, RemoteProposal, SyncFacet } from '@zorlen/revisions/channel';
+import type {
+  RemoteFacet,
+  RemoteProposal,
+  RewrittenBranch,
+  SyncFacet,
+} from '@zorlen/revisions/channel';
 
 export interface BackupWords {
   readonly short: string;
@@ -17,6 +22,18 @@ const failures: ReadonlySet<SyncFacet['reason']> = new Set([
   'storage',
 ]);
 
+/** Tells what one side lacks of what both had. */
+export function wordsOfRewrite(
+  { branch, missing, revisions }: RewrittenBranch,
+  isOnlyBranch = true,
+): string {
+  const saves = revisions === 1 ? '1 save' : `${revisions} saves`;
+  const place = isOnlyBranch ? '' : ` of ${branch}`;
+  return missing === 'here'
+    ? `Your own Git has taken out ${saves}${place} that the backup still has.`
+    : `The backup no longer has the last ${saves}${place}. Somebody took that out, or the host was put back to an older copy.`;
+}
+
 /** How far the backup is. */
 export function wordsOf({
   state,
@@ -26,6 +43,7 @@ export function wordsOf({
   owedSince,
   pullPhase,
   chats,
+  rewritten,
 }: SyncFacet): BackupWords {
   const since = owedSince === undefined ? '' : ` since ${times.format(owedSince)}`;
   const waiting = pendingCount > 0 ? ` Something waits to be backed up${since}.` : '';
@@ -57,6 +75,9 @@ export function wordsOf({
     }
     case 'conflicted':
     case 'failed':
+      if (rewritten && reason === 'rewritten') {
+        return { short: 'Not backed up', long: wordsOfRewrite(rewritten), isProblem: true };
+      }
       return { short: 'Not backed up', long: `${error}${waiting}`, isProblem: true };
   }
 }

@@ -13,6 +13,14 @@ const asked = new Set<unknown>();
 /** The notice by which the last change of files can be taken back. */
 let offer: Notice | undefined;
 
+/** The notice that the backup works. */
+let backupNotice: Notice | undefined;
+
+/** The window's bar says otherwise by now. */
+export function withdrawBackupNotice(): void {
+  if (backupNotice && notice.value === backupNotice) closeNotice();
+}
+
 /** Asks for a change of branches. A notice tells in the end what became of it. */
 export async function changeBranches(
   history: ProjectHistory,
@@ -44,7 +52,9 @@ export function tellOfHistory(event: RevisionEvent, history: ProjectHistory): vo
     case 'toast.branch':
       return asked.delete(event['requestId']) ? tellOfBranch(event, history) : undefined;
     case 'toast.remote':
-      return showConfirmation(String(event['message'])); // how the backup stands later is told in the bar
+      showConfirmation(String(event['message']));
+      backupNotice = notice.value;
+      return undefined;
     case 'toast.ownRepository':
       return showNotice(String(event['message']));
     case 'toast.projectArrived':

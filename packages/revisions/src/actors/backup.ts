@@ -1,8 +1,15 @@
 // Gives the backup of a project what it lacks, and takes what other devices have put there.
 
 import { codeOf, messageOf } from '@zorlen/core';
+import type { RewrittenBranch } from '../channel/status.ts';
 import { FilesBusyError } from '../contract/errors.ts';
-import type { FetchedRef, NamedHead, PushReport, RevisionPort } from '../contract/port.ts';
+import type {
+  FetchedRef,
+  NamedHead,
+  PushReport,
+  RefPushOutcome,
+  RevisionPort,
+} from '../contract/port.ts';
 import { isStorageRefusal } from '../git/refusals.ts';
 import { branchOfRef } from '../git/refs.ts';
 import { hostOf, isHostLocalRef, remoteTrackingRef } from '../git/transport-values.ts';
@@ -20,7 +27,10 @@ import { createPushesAround, wordsOfDeclined } from './declined-branches.ts';
 import { exportsRef, type Exports } from './exports.ts';
 import { reasonOf } from './failures.ts';
 import type { Operations } from './operations.ts';
+import { createRewrites, type Judgement, type RewritesOptions } from './rewrites.ts';
 import type { Transfers } from './transfers.ts';
+import { changedMeanwhile, treeFrom, type TreeWrites } from './tree-writes.ts';
+import { replacedRefs } from './yielding.ts';
 
 export interface BackupOptions {
   readonly port: Pick<
@@ -30,16 +40,26 @@ export interface BackupOptions {
     | 'listRemoteRefs'
     | 'listRemotes'
     | 'listTags'
+    | 'listTree'
     | 'listWorktrees'
+    | 'log'
     | 'mergeBase'
+    | 'diff'
     | 'push'
     | 'readRef'
+    | 'readRevision'
+    | 'readTree'
     | 'takeVersions'
     | 'updateRef'
   >;
   readonly merge: ReturnType<typeof createMerge>;
   readonly conflicts: Pick<Conflicts, 'listConflicts'>;
-  readonly operations: Pick<Operations, 'devices' | 'retire' | 'settled'>;
+  readonly operations: Pick<
+    Operations,
+    'allEntries' | 'devices' | 'recordOperation' | 'recordRewrite' | 'retire' | 'settled'
+  >;
+  readonly treeWrites: TreeWrites;
+  readonly backedUp: RewritesOptions['backedUp'];
   readonly chats: Chats;
   readonly exports: Exports;
   readonly transfers: Transfers;
@@ -52,8 +72,11 @@ export interface BackupOptions {
 
 export function createBackupEffects(options: BackupOptions): SyncEffects {
   const { port, merge, conflicts, operations, chats, exports, transfers } = options;
-  const { computer, queue, warn } = options;
+  const { computer, queue, treeWrites, warn } = options;
   const pushAround = createPushesAround(port);
+  const rewrites = createRewrites(options);
+  /** By branch, what is to take the place of which revision, as somebody has agreed on another computer. */
+  const replacements = new Map<string, { readonly from: string; readonly to: string }>();
   /** The heads of records that ours contain. */
   const taken = new Map<string, string>();
   let listed: { readonly remote: string; readonly refs: readonly NamedHead[] } | undefined;
@@ -104,6 +127,31 @@ export function createBackupEffects(options: BackupOptions): SyncEffects {
     return remote ? hostOf(remote) : name;
   };
 
+  const isOnlyFollowed = async (name: string): Promise<boolean> =>
+    (await port.listRemotes()).find((one) => one.name === name)?.fetchOnly === true;
+
+  /** What the branch had is kept beside it, for whoever looks for it with their own Git. */
+  const replaceBranch = async (
+    branch: string,
+    { from, to }: { readonly from: string; readonly to: string },
+    signal: AbortSignal,
+  ) => {
+    const { revisionId, treeId = '' } = await treeWrites.advance({
+      branch,
+      head: from,
+      what: 'the change of another device',
+      signal,
+      build: async (before) => ({ tree: await treeFrom(port, from, to, before), revisionId: to }),
+      async publish() {
+        await port.updateRef({ name: `${replacedRefs}/${from}`, head: from });
+        const { status } = await port.updateRef({ name: branch, expectedHead: from, head: to });
+        if (status !== 'updated') throw changedMeanwhile('the change of another device');
+        void operations.recordOperation(branch, from, to);
+      },
+    });
+    return { status: 'merged', revisionId, treeId } as const;
+  };
+
   /** Several versions of a file are one to a person. */
   const namesOf = async (
     name: string,
@@ -114,7 +162,7 @@ export function createBackupEffects(options: BackupOptions): SyncEffects {
   };
 
   return {
-    fetchRemote: ({ remote, isAsked }, signal) =>
+    fetchRemote: ({ remote, isAsked, answers = [] }, signal) =>
       transfers.run(signal, async (signal) => {
         const refs = await port.listRemoteRefs(remote, { signal, isAsked });
         listed = { remote, refs };
@@ -128,19 +176,32 @@ export function createBackupEffects(options: BackupOptions): SyncEffects {
         const fetched = await port.fetch({ remote, refs: wanted, advertised: refs, signal });
         await port.takeVersions(remote, fetched.refs);
         await copyConflictLines(fetched.refs);
-        const copies = new Map(fetched.refs.map(({ name, head }) => [name, head]));
+        const copies = new Map(
+          fetched.refs.map(({ name, head }) => [branchOfRef(name) ?? name, head]),
+        );
+        const branches = (await port.listRefs()).filter(({ name }) => !isReservedBranchName(name));
+        const judgements = (await isOnlyFollowed(remote))
+          ? new Map<string, Judgement>()
+          : await rewrites.judge(remote, branches, copies, answers);
         const behind: string[] = [];
-        for (const branch of await port.listRefs()) {
-          if (isReservedBranchName(branch.name)) continue;
-          const isLacking = await isBehind(branch, copies.get(`refs/heads/${branch.name}`));
-          if (isLacking) behind.push(branch.name);
+        const rewritten: RewrittenBranch[] = [];
+        replacements.clear();
+        for (const branch of branches) {
+          const { name, head } = branch;
+          const copy = copies.get(name);
+          const judgement = judgements.get(name) ?? 'merge';
+          if (typeof judgement === 'object') rewritten.push(judgement);
+          else if (judgement === 'replaceHere') replacements.set(name, { from: head, to: copy! });
+          const isToCome = judgement === 'merge' && (await isBehind(branch, copy));
+          if (isToCome || judgement === 'replaceHere') behind.push(name);
         }
-        return { behind };
+        return { behind, ...(rewritten.length > 0 && { rewritten }) };
       }),
 
     async followRemote({ remote, branches }, signal) {
       const moved: MovedCheckout[] = [];
       const merged: string[] = [];
+      const alike: NamedHead[] = [];
       const conflicted: string[] = [];
       const held: string[] = [];
       const changed: string[] = [];
@@ -154,15 +215,16 @@ export function createBackupEffects(options: BackupOptions): SyncEffects {
           continue;
         }
         try {
-          const result = await merge({
-            into: branch,
-            theirs,
-            label: `${remote}/${branch}`,
-            signal,
-          });
+          const replacement = replacements.get(branch);
+          const isAsAgreed =
+            replacement?.to === theirs && replacement.from === (await port.readRef(branch));
+          const result = isAsAgreed
+            ? await replaceBranch(branch, replacement, signal)
+            : await merge({ into: branch, theirs, label: `${remote}/${branch}`, signal });
           if (result.status === 'conflicted') conflicted.push(branch);
           if (result.status !== 'merged') continue;
           merged.push(branch);
+          alike.push({ name: branch, head: theirs });
           const place = (await port.listWorktrees()).find((one) => one.branch === branch);
           const { revisionId, treeId } = result;
           if (place) moved.push({ checkoutId: place.id, revisionId, treeId, branch });
@@ -176,6 +238,7 @@ export function createBackupEffects(options: BackupOptions): SyncEffects {
           }
         }
       }
+      await rewrites.note(remote, alike);
       return { moved, merged, conflicted, held, changed, failed };
     },
 
@@ -244,7 +307,11 @@ export function createBackupEffects(options: BackupOptions): SyncEffects {
           continue;
         }
         try {
-          const refs = group.map(({ name, expected }) => ({ name, expected }));
+          const refs = group.map(({ name, expected }) => ({
+            name,
+            expected,
+            replaces: rewrites.mayReplace(branchOfRef(name) ?? '', expected),
+          }));
           const pushed = await transfers.run(signal, (signal) =>
             pushAround({
               remote,
@@ -255,6 +322,7 @@ export function createBackupEffects(options: BackupOptions): SyncEffects {
             }),
           );
           ({ largeFilesLeft } = pushed);
+          await rewrites.note(remote, pushed.refs.flatMap(branchThere));
           for (const outcome of pushed.refs) {
             if (outcome.status !== 'rejected') continue;
             const ref = group.find(({ name }) => name === outcome.name)!;
@@ -289,6 +357,11 @@ export function createBackupEffects(options: BackupOptions): SyncEffects {
       };
     },
   };
+}
+
+function branchThere(outcome: RefPushOutcome): NamedHead[] {
+  const name = branchOfRef(outcome.name);
+  return outcome.status === 'rejected' || name === undefined ? [] : [{ name, head: outcome.head }];
 }
 
 function codeOfRejection(reason: string): string {

@@ -16,6 +16,8 @@ export interface MintedOperation {
   readonly actor: RevisionActor;
 }
 
+const mostNamed = 500; // revisions in one line of the log
+
 export type Operations = ReturnType<typeof createOperations>;
 
 /** Notes each move of a branch. */
@@ -29,7 +31,12 @@ export function createOperations(
   const minted = new Map<string, MintedOperation>();
   const pending = new Set<Promise<void>>();
 
-  const record = async (ref: string, from?: string, to?: string): Promise<void> => {
+  const record = async (
+    ref: string,
+    from?: string,
+    to?: string,
+    rewrite: Pick<OpsEntry, 'gone' | 'came'> = {},
+  ): Promise<void> => {
     const operation = to === undefined ? undefined : minted.get(to);
     if (to !== undefined) minted.delete(to);
     try {
@@ -41,6 +48,7 @@ export function createOperations(
         ...(to !== undefined && { to }),
         kind: operation?.kind ?? 'move',
         ...(operation?.undoes !== undefined && { undoes: operation.undoes }),
+        ...rewrite,
         actor: actor.id,
         computer,
         at: Date.now(),
@@ -66,6 +74,15 @@ export function createOperations(
       pending.add(recorded);
       await recorded;
       pending.delete(recorded);
+    },
+
+    /** Notes that the person has agreed to take revisions out of a branch, so that their other computers do it too. */
+    async recordRewrite(
+      branch: string,
+      { from, to, gone, came }: Required<Pick<OpsEntry, 'from' | 'to' | 'gone' | 'came'>>,
+    ): Promise<void> {
+      const isShort = gone.length + came.length <= mostNamed; // otherwise the other computers ask
+      await record(fullRefOf(branch), from, to, isShort ? { gone, came } : {});
     },
 
     /** What the person did here, in the order they did it. */

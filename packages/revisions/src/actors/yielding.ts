@@ -34,7 +34,8 @@ export interface YieldingOptions {
   readonly treeWrites: TreeWrites;
 }
 
-const replacedRefs = 'refs/qiv/replaced';
+/** Where the heads are kept that others have taken the place of. */
+export const replacedRefs = 'refs/qiv/replaced';
 const what = 'the project';
 
 /** Puts one of these branches in place of the project folder's own. Nothing when that would lose work. */

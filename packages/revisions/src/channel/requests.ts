@@ -113,6 +113,8 @@ export const revisionRequestSchema = z.discriminatedUnion('type', [
   request('cloudProjects', {}),
   request('disconnect', {}),
   request('retryRemote', {}),
+  // Which side counts where one has taken revisions out of a branch.
+  request('settleRewrite', { branch, keep: z.enum(['here', 'backup']) }),
   request('push', { repositoryUrl: z.string().max(MAX_PATH_CHARACTERS) }),
   request('publish', {
     requestId: id,

@@ -169,11 +169,22 @@ export interface SyncFacet {
     | 'storage'
     | 'busy'
     | 'largeFiles'
+    | 'rewritten'
     | 'unknown';
+  readonly rewritten?: RewrittenBranch;
   readonly pendingCount: number;
   /** Since when the backup lacks something, in milliseconds since 1970. */
   readonly owedSince?: number;
   readonly error?: string;
+}
+
+/** A branch that lacks on one side what both had. Only the person can tell which of them counts. */
+export interface RewrittenBranch {
+  readonly branch: string;
+  /** "here": they have taken it out with their own Git. "there": the backup has lost it. */
+  readonly missing: 'here' | 'there';
+  /** How many revisions are missing. */
+  readonly revisions: number;
 }
 
 export interface BranchRow {

@@ -458,6 +458,8 @@ export interface PushRequest extends Attendance {
     readonly name: string;
     /** What the remote has to have under this name, or the ref is rejected. */
     readonly expected?: string | undefined;
+    /** The person wants what the remote has there replaced, also by something that doesn't contain it. */
+    readonly replaces?: boolean | undefined;
   }[];
   /** All refs move or none. */
   readonly atomic?: boolean;

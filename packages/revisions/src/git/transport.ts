@@ -237,7 +237,7 @@ interface Offer extends OfferedRef {
 
 /**
  * With a lease, Git lets go of everything that the remote has and we don't. So only a ref that contains what the remote is
- * expected to have is offered at all.
+ * expected to have is offered at all, unless the person wants it replaced.
  */
 async function offerOf(
   store: GitStore,
@@ -247,9 +247,9 @@ async function offerOf(
   const refused: RefPushOutcome[] = [];
   for (const { name } of refs) assertTransportValue(name, 'ref');
   const heads = headsOf(await listRefsBelow(store, 'refs'));
-  for (const { name, expected } of refs) {
+  for (const { name, expected, replaces } of refs) {
     const known = heads.get(name);
-    if (known !== undefined && (await isFollowedBy(store, expected, known))) {
+    if (known !== undefined && (replaces || (await isFollowedBy(store, expected, known)))) {
       offered.push({ name, head: known, expected });
       continue;
     }

@@ -17,6 +17,10 @@ export interface OpsEntry {
   readonly kind: string;
   /** The revision that this one took back. */
   readonly undoes?: string;
+  /** Revisions that the person has agreed to take out of the branch everywhere. */
+  readonly gone?: readonly string[];
+  /** What the branch has in their place. */
+  readonly came?: readonly string[];
   /** The id of whoever did it. */
   readonly actor: string;
   /** What the computer is called. Earlier versions didn't note it. */
@@ -279,12 +283,13 @@ function entryOf(line: string): OpsEntry[] {
 
 export function isOpsEntry(value: unknown): value is OpsEntry {
   if (!isPlainRecord(value)) return false;
-  const { v, ref, from, to, kind, undoes, actor, computer, at } = value;
+  const { v, ref, from, to, kind, undoes, actor, computer, at, gone, came } = value;
   const isText = (field: unknown) => typeof field === 'string';
   return (
     v === 1 &&
     [ref, kind, actor].every(isText) &&
     [from, to, undoes, computer].every((field) => field === undefined || isText(field)) &&
+    [gone, came].every((ids) => ids === undefined || (Array.isArray(ids) && ids.every(isText))) &&
     typeof at === 'number'
   );
 }

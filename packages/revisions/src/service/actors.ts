@@ -27,6 +27,7 @@ import { readGitPerson } from '../git/person.ts';
 import type { TreeWriter } from '../materialize/landing.ts';
 import type { MergeOptions } from '../merge/trees.ts';
 import type { PlaceholderWriter } from '../large-objects/placeholders.ts';
+import { openBackedUp } from '../records/backed-up.ts';
 import { openControlRecord } from '../records/control-record.ts';
 import { createOperationLog, recordDevicesOf } from '../records/operation-log.ts';
 import { openSyncQueue } from '../records/sync-queue.ts';
@@ -111,6 +112,7 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
     transfers: createTransfers(),
     chats: createChats({ port, files, identity, operations, warn }),
     exports: createExports({ port, files, recording, identity }),
+    backedUp: openBackedUp(recordOf('backed-up.json')),
     queue: openSyncQueue(join(workspaceRoot, '.git')),
     stayingFiles,
     comparisons: createComparisons({

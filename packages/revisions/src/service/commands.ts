@@ -42,6 +42,8 @@ export function commandOf(request: RevisionRequest): ProjectEvent | undefined {
       return { type: 'remote', event: request };
     case 'retryRemote':
       return { type: 'sync', event: { type: 'retry' } };
+    case 'settleRewrite':
+      return { type: 'sync', event: request };
     case 'publish':
       return { type: 'publish', event: request };
     default:

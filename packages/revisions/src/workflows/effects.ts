@@ -3,7 +3,7 @@
 
 import type { TurnKey } from '@zorlen/types';
 import type { CloudProject } from '../channel/requests.ts';
-import type { SavedSide } from '../channel/status.ts';
+import type { RewrittenBranch, SavedSide } from '../channel/status.ts';
 import type {
   GitOperationInProgress,
   RevisionRemote,
@@ -17,6 +17,7 @@ import type {
   CutOfTurn,
   ListedBranch,
   TurnAdmission,
+  RewriteAnswer,
 } from './facts.ts';
 import type { LargeFilesLeft } from './sync-failures.ts';
 
@@ -261,8 +262,9 @@ export interface SyncEffects {
       readonly remote: string;
       /** The person waits for it. */
       readonly isAsked: boolean;
+      readonly answers?: readonly RewriteAnswer[];
     },
-    { readonly behind: readonly string[] }
+    { readonly behind: readonly string[]; readonly rewritten?: readonly RewrittenBranch[] }
   >;
   /** Takes what was fetched into the branches. Files that it replaces have to be saved. */
   followRemote: Effect<

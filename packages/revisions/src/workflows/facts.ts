@@ -322,6 +322,12 @@ export type RemoteFact =
   /** Passes an event on to the sync machine. */
   | { readonly type: 'sync'; readonly event: SyncEvent };
 
+export interface RewriteAnswer {
+  readonly branch: string;
+  /** Whose revisions count: those of this computer, or those of the backup. */
+  readonly keep: 'here' | 'backup';
+}
+
 /** What others tell the sync machine, besides minted revisions and the answers to its own cuts. */
 export type SyncEvent =
   /** The project closes: nothing more is fetched, but what was saved last is still pushed. */
@@ -332,6 +338,7 @@ export type SyncEvent =
   /** Where the project folder stands. */
   | { readonly type: 'branchChanged'; readonly checkoutId: string; readonly branch: string }
   | { readonly type: 'recordsChanged' }
+  | ({ readonly type: 'settleRewrite' } & RewriteAnswer)
   /** Another device moved refs. Generation 0 without refs only asks for a pull. */
   | { readonly type: 'remoteMoved'; readonly generation: number; readonly refs: readonly string[] }
   | { readonly type: 'remoteRefused'; readonly code: string; readonly message: string }

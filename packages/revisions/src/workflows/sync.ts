@@ -3,10 +3,17 @@
 // pushed. What fails stays owed, and is tried again.
 
 import type { Decision, RunStep, StepDone, StepEvent, StepFailed, Wait } from '@zorlen/core';
-import type { SyncFacet } from '../channel/status.ts';
+import type { RewrittenBranch, SyncFacet } from '../channel/status.ts';
 import type { SyncQueueEntry } from '../records/sync-queue.ts';
 import type { PushedRefs, SyncEffects } from './effects.ts';
-import type { CutAnswer, PushOutcome, RevisionFact, SyncEvent, Tell } from './facts.ts';
+import type {
+  CutAnswer,
+  PushOutcome,
+  RevisionFact,
+  RewriteAnswer,
+  SyncEvent,
+  Tell,
+} from './facts.ts';
 import {
   failureOf,
   retryAfter,
@@ -85,6 +92,10 @@ export interface SyncState {
   readonly left: readonly string[];
   /** Why the changes of another device can't be taken over, if so. */
   readonly untaken: string | undefined;
+  /** Branches of which one side has taken out what both had. */
+  readonly rewritten: readonly RewrittenBranch[];
+  /** What the person has said about them. */
+  readonly answers: readonly RewriteAnswer[];
   /** An agent works in the files that are to change. */
   readonly isHeld: boolean;
   readonly owed: readonly Pick<SyncQueueEntry, 'ref' | 'reason' | 'recordedAt'>[];
@@ -130,6 +141,8 @@ export function openSync(): SyncDecision {
     conflicted: [],
     left: [],
     untaken: undefined,
+    rewritten: [],
+    answers: [],
     isHeld: false,
     owed: [],
     largeFilesLeft: undefined,
@@ -172,6 +185,7 @@ export function syncFacetOf(state: SyncState): SyncFacet {
     online: troubleOf(state)?.reason !== 'offline',
     ...(conflictedBranch !== undefined && { conflictRef: `refs/heads/${conflictedBranch}` }),
     pendingCount: owed.length,
+    ...(state.rewritten[0] && { rewritten: state.rewritten[0] }),
     ...(Number.isFinite(owedSince) && { owedSince }),
     ...reasonOf(state),
   };
@@ -182,9 +196,10 @@ const troubleOf = ({ pullTrouble, pushTrouble }: SyncState) => pushTrouble ?? pu
 /** Why the backup isn't up to date, the most pressing reason first. */
 function reasonOf(state: SyncState): Pick<SyncFacet, 'error' | 'reason'> {
   const trouble = troubleOf(state);
-  const { conflicted, untaken, left, owed, largeFilesLeft, declined } = state;
+  const { conflicted, rewritten, untaken, left, owed, largeFilesLeft, declined } = state;
   if (trouble) return { error: trouble.message, reason: trouble.reason };
   if (conflicted.length > 0) return { error: changedOnBothSides };
+  if (rewritten[0]) return { error: rewriteWords[rewritten[0].missing], reason: 'rewritten' };
   if (untaken !== undefined) {
     const error = `Changes of another device can’t be taken over. ${untaken}`;
     return { error, reason: 'unknown' };
@@ -195,6 +210,11 @@ function reasonOf(state: SyncState): Pick<SyncFacet, 'error' | 'reason'> {
   if (largeFilesLeft) return { error: wordsOfLargeFiles(largeFilesLeft), reason: 'largeFiles' };
   return {};
 }
+
+const rewriteWords = {
+  here: 'Your own Git has taken out what the backup still has. Choose which of them counts.',
+  there: 'The backup no longer has all that it had. Choose which of them counts.',
+} as const;
 
 const changedOnBothSides =
   'This project changed here and somewhere else. Choose what to keep, then it is backed up again.';
@@ -215,7 +235,7 @@ function stateNameOf(state: SyncState): SyncFacet['state'] {
   if (activity.type !== 'idle') return 'pending';
   if (trouble) return trouble.needsPerson ? 'failed' : 'queued';
   if (conflicted.length > 0) return 'conflicted';
-  if (declined !== undefined) return 'failed';
+  if (state.rewritten.length > 0 || declined !== undefined) return 'failed';
   if (!remote.automaticPush) return 'manual';
   return left.length > 0 || owed.length > 0 || largeFilesLeft ? 'queued' : 'backedUp';
 }
@@ -283,6 +303,11 @@ function react(state: SyncState, event: SyncMachineEvent): SyncDecision {
       return state.isHeld ? stay({ ...state, isHeld: false, isPullDue: true }) : stay(state);
     case 'remoteMoved':
       return stay({ ...state, isPullDue: true });
+    case 'settleRewrite': {
+      const { branch, keep } = event;
+      const answers = [...state.answers, { branch, keep }];
+      return stay({ ...state, ...untroubled, answers, isAsked: true, isPullDue: true });
+    }
     case 'sessionChanged':
     case 'retry':
       return stay({ ...state, ...untroubled, isAsked: true, isPullDue: true, isPushDue: true });
@@ -329,9 +354,10 @@ function proceed(state: SyncState): SyncDecision {
   const isPaused = (pullTrouble?.pause ?? pushTrouble?.pause) !== undefined;
   if (state.isWaiting && isPaused && !request) return stay(state);
   if (remote && state.isPullDue && !isClosing) {
-    const input = { remote: remote.name, isAsked };
+    const { answers } = state;
+    const input = { remote: remote.name, isAsked, ...(answers.length > 0 && { answers }) };
     return stay(
-      { ...state, isPullDue: false, activity: { type: 'fetching' } },
+      { ...state, isPullDue: false, answers: [], activity: { type: 'fetching' } },
       { type: 'run', step: 'fetchRemote', input },
     );
   }
@@ -363,7 +389,7 @@ function push(state: SyncState): SyncDecision {
     repositoryUrl: first?.repositoryUrl,
     // Chats are nobody's business where code is published.
     withRecords: isBackup && first?.repositoryUrl === undefined,
-    left: state.left,
+    left: [...state.left, ...state.rewritten.map(({ branch }) => branch)],
     isAsked: state.isAsked || first?.repositoryUrl !== undefined,
   };
   const activity = { type: 'pushing', remote: name, serves } as const;
@@ -378,10 +404,11 @@ function finish(state: SyncState, event: StepDone<SyncEffects>): SyncDecision {
   switch (event.step) {
     case 'fetchRemote': {
       if (!remote) return stay({ ...state, activity: idle });
-      const { behind } = event.output;
+      const { behind, rewritten = [] } = event.output;
       const fetched: SyncState = {
         ...state,
         behind,
+        rewritten,
         saves: 0,
         conflicted: [],
         left: [],
