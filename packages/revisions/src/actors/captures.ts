@@ -124,6 +124,7 @@ export function createCaptures(options: CapturesOptions) {
           previouslyUnsaved: memo?.unsaved,
           changedPaths: paths,
           largeFiles: recording.largeFilesOver(head, place.id),
+          texts: recording.textsOver(head),
           contents: {
             format,
             ignoreCase,

@@ -1,22 +1,44 @@
-import type { LargeFileCapture } from '../capture/capture.ts';
+import type { LargeFileCapture, TextCapture } from '../capture/capture.ts';
+import {
+  asOnDisk,
+  carriageReturn,
+  hasPairs,
+  hasSingles,
+  lineEndRules,
+  looksLikeText,
+  withoutPairs,
+  type LineEndRules,
+} from '../capture/line-ends.ts';
 import { MAX_WHOLE_BYTES } from '../capture/reader.ts';
 import type { RevisionPort, RevisionPortDescription } from '../contract/port.ts';
-import type { ImmutableRevisionTree } from '../contract/tree.ts';
-import { attributesFileName, largeObjectVerdict } from '../large-objects/attributes.ts';
+import type { ImmutableRevisionTree, RevisionFile } from '../contract/tree.ts';
 import {
+  attributesFileName,
+  largeObjectVerdict,
+  type AttributesFiles,
+} from '../large-objects/attributes.ts';
+import { readLfsPointer } from '../large-objects/pointer.ts';
+import {
+  attributesIn,
   cleanLargeObjects,
   largeFileRule,
   withOwedAttributes,
   type LargeObjectBasis,
 } from '../large-objects/policy.ts';
 import { withContentsAt } from '../merge/deferred.ts';
-import { blobOidOf } from '../objects/blob-ids.ts';
+import { blobOid, blobOidOf } from '../objects/blob-ids.ts';
 import { treeObject } from '../objects/tree-ids.ts';
 import type { EarlierFiles } from './earlier-files.ts';
 
 export type RecordingPort = Pick<
   RevisionPort,
-  'describe' | 'listTree' | 'readContents' | 'recordedAmong' | 'storeLargeObject'
+  | 'attributesBeside'
+  | 'describe'
+  | 'listTree'
+  | 'readContents'
+  | 'recordedAmong'
+  | 'storeLargeObject'
+  | 'textSettings'
 >;
 
 export interface Recordable {
@@ -55,6 +77,14 @@ export function createRecording(port: RecordingPort, earlierFiles?: EarlierFiles
     return basis;
   };
 
+  const lineEndRulesIn = async (attributes: AttributesFiles): Promise<LineEndRules> =>
+    lineEndRules(
+      attributes,
+      await port.attributesBeside(),
+      await port.textSettings(),
+      await describe(),
+    );
+
   return {
     async recordable(given: ImmutableRevisionTree, head: string | undefined): Promise<Recordable> {
       const { ignoreCase = false, objectFormat: format } = await describe();
@@ -76,7 +106,54 @@ export function createRecording(port: RecordingPort, earlierFiles?: EarlierFiles
       const { oid } = await treeObject(cleaned.tree, format);
       const recordable = { tree: owing ?? tree, treeId: oid, recorded: cleaned.tree };
       if (!owing) return recordable;
-      return { ...recordable, attributesOnDisk: tree.get(attributesFileName) ?? null };
+      const before = tree.file(attributesFileName);
+      const attributesOnDisk = before ? asOnDisk(before.content, before.lineEnds) : null;
+      return { ...recordable, attributesOnDisk };
+    },
+
+    textsOver(head: string | undefined): TextCapture {
+      let attributes: AttributesFiles | undefined;
+      let rules: Promise<LineEndRules> | undefined;
+      const recordedAt = async (path: string) => (await basisOf(head))[0]?.get(path);
+      return {
+        begin: (found) => void (attributes = found),
+        headOid: async (path) => (await recordedAt(path))?.oid ?? null,
+        async stored(path, content) {
+          if (!attributes || !hasPairs(content)) return { content };
+          const rule = (await (rules ??= lineEndRulesIn(attributes)))(path);
+          if (!rule || (rule.isGuess && !looksLikeText(content))) return { content };
+          const { objectFormat: format } = await describe();
+          const recorded = await recordedAt(path);
+          const over = recorded?.oid ?? null;
+          if (over === blobOid(content, format)) return { content, over };
+          const plain = withoutPairs(content);
+          if (!rule.isGuess || over === blobOid(plain, format)) {
+            return { content: plain, lineEnds: 'pairs', over };
+          }
+          const before = recorded && (await port.readContents([recorded])).get(recorded.oid);
+          // A new file with both kinds of line ends would come back with other ones.
+          const isAsItIs = before ? before.includes(carriageReturn) : hasSingles(content);
+          return isAsItIs ? { content, over } : { content: plain, lineEnds: 'pairs', over };
+        },
+      };
+    },
+
+    /** The tree with the line ends that Git would give these files on the disk. */
+    async withLineEnds(
+      tree: ImmutableRevisionTree,
+      paths: Iterable<string>,
+    ): Promise<ImmutableRevisionTree> {
+      const ruleOf = await lineEndRulesIn(attributesIn(tree));
+      const changes = new Map<string, RevisionFile>();
+      for (const path of paths) {
+        const file = tree.file(path);
+        if (!file || file.largeObject || file.onDisk || readLfsPointer(file.content)) continue;
+        const rule = ruleOf(path);
+        if (!rule?.writesPairs) continue;
+        const { lineEnds = rule.isGuess ? 'guessed' : 'pairs' } = file;
+        changes.set(path, Object.freeze({ ...file, lineEnds }));
+      }
+      return changes.size > 0 ? tree.with(changes) : tree;
     },
 
     largeFilesOver(head: string | undefined, checkoutId?: string): LargeFileCapture {

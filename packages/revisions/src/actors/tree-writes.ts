@@ -8,6 +8,7 @@ import { FilesBusyError, RevisionPortError } from '../contract/errors.ts';
 import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
 import { ImmutableRevisionTree } from '../contract/tree.ts';
 import { assertMaterializableRevisionTree } from '../materialize/checks.ts';
+import { presentFile } from '../materialize/deferred.ts';
 import { prepareTarget, verifyPreparedProjectManifest } from '../materialize/manifest.ts';
 import {
   materializeTree,
@@ -185,7 +186,8 @@ export function createTreeWrites(options: TreeWritesOptions) {
 
         const ignored = await ignoredAmong(changes, { port, captures, folder, saved, target });
         const files = { checkoutId, head: place.baseRevisionId, tree: saved.tree };
-        const landing = await options.earlierFiles.keep(files, target);
+        const kept = await options.earlierFiles.keep(files, target);
+        const landing = await recording.withLineEnds(kept, changes.keys());
 
         const { branch, baseRevisionId: head } = place;
         const parents = head === undefined ? [] : [head];
@@ -203,8 +205,13 @@ export function createTreeWrites(options: TreeWritesOptions) {
           before: saved.tree.with(ignored),
           target: landing,
           async verify() {
-            const bytes = target.get(projectManifestPath);
-            const identityBytes = target.get(projectIdentityPath);
+            const [bytes, identityBytes] = await Promise.all(
+              [projectManifestPath, projectIdentityPath].map(async (path) => {
+                const file = (changes.has(path) ? landing : saved.tree).file(path);
+                if (!file?.lineEnds) return file?.content;
+                return (await presentFile(folder.writer, path, file)).content;
+              }),
+            );
             if (!bytes || !identityBytes) return;
             await verifyPreparedProjectManifest(folder.writer, { bytes, identityBytes }, signal);
           },
@@ -212,7 +219,7 @@ export function createTreeWrites(options: TreeWritesOptions) {
           signal,
         });
         // Nothing else tells that the bytes of files are awaited in whose place others stay.
-        if (landing !== target) await captures.capture(await placeOf(port, checkoutId));
+        if (kept !== target) await captures.capture(await placeOf(port, checkoutId));
         const { treeId } = exact
           ? (await port.readRevision(exact))!
           : await recording.recordable(target, head);

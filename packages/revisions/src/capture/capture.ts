@@ -43,8 +43,24 @@ export interface CaptureOptions extends ListingOptions {
   readonly largeFiles?: LargeFileCapture | undefined;
   /** Tells by the attributes of the folder which files aren't to be read. */
   readonly filterFor?: (attributes: AttributesFiles) => ((path: string) => boolean) | undefined;
+  /** Without it, files are stored as they lie there. */
+  readonly texts?: TextCapture | undefined;
   /** Takes what would be too much to be held in memory. Without it, the tree has the contents of all files. */
   readonly contents?: ContentStore | undefined;
+}
+
+/** How a capture gives texts the line ends with which Git would store them. */
+export interface TextCapture {
+  /** Called once the attributes of the folder are known. Until then, files are stored as they are. */
+  readonly begin: (attributes: AttributesFiles) => void;
+  readonly stored: (path: string, content: Uint8Array) => Promise<StoredText>;
+  /** Git's id of what the head has there, or null if it has nothing. */
+  readonly headOid: (path: string) => Promise<string | null>;
+}
+
+export interface StoredText extends Pick<RevisionFile, 'content' | 'lineEnds'> {
+  /** Set where it depended on what the head has. */
+  readonly over?: string | null;
 }
 
 /** How a capture keeps large files out of memory. */
@@ -95,6 +111,11 @@ export async function captureFolder(
   const listing = createListing(files, options);
   const changes = new Map<string, TreeItem | undefined>();
   const toRead: ListedEntry[] = [];
+  /** Whether the file would be stored today as it was last time. */
+  const isStored = async (known: RevisionFile, path: string): Promise<boolean> => {
+    const { storedOver } = readingOf(lyingOf(known)) ?? {};
+    return storedOver === undefined || (await options.texts?.headOid(path)) === storedOver;
+  };
   const roots = outermost(changedPaths);
   const pace = createPace();
   for (const root of roots) {
@@ -110,8 +131,14 @@ export async function captureFolder(
       const known = previous.item(entry.path);
       const isNamed = entry.path === root;
       if (entry.linkTarget) changes.set(entry.path, linkOf(entry, entry.linkTarget, known, readAt));
-      else if (isFile(known) && !isNamed && isUnchanged(known, entry)) changes.delete(entry.path);
-      else toRead.push(entry);
+      else if (
+        isFile(known) &&
+        !isNamed &&
+        isUnchanged(known, entry) &&
+        (await isStored(known, entry.path))
+      ) {
+        changes.delete(entry.path);
+      } else toRead.push(entry);
     }
   }
 
@@ -129,20 +156,25 @@ export async function captureFolder(
   const holding = createHolding(previous, options.contents);
   const editedPointers = new Set<string>();
   let isTracked: (path: string) => boolean | undefined = () => false;
-  const take = async (file: ListedEntry, content: Content) => {
+  const take = async (file: ListedEntry, read: Content) => {
     const { path, size, mtimeMs, ctimeMs = mtimeMs } = file;
     const mode = await reader.modeOf(file);
     const known = lyingOf(previous.file(path));
-    if (isEditedPointer(content.content)) editedPointers.add(path);
-    const held = await holding.hold(path, content, known, isTracked);
+    if (isEditedPointer(read.content)) editedPointers.add(path);
+    const isText = !read.largeObject && !read.deferred && isTracked(path) !== true;
+    const { over, ...text }: StoredText =
+      (isText && (await options.texts?.stored(path, read.content))) || read;
+    const held = await holding.hold(path, text, known, isTracked);
     // What is known of the earlier record, such as its id, holds for the same bytes too. A pointer that lay there is none of
     // the bytes that it names.
     const isSame =
       known?.mode === mode &&
       known.largeObject?.oid === held.largeObject?.oid &&
+      known.lineEnds === held.lineEnds &&
       sameContent(known, held);
     const record = isSame ? known : Object.freeze({ ...held, mode });
-    noteReading(record, { size, mtimeMs, ctimeMs, readAt });
+    const storedOver = over !== undefined && { storedOver: over };
+    noteReading(record, { size, mtimeMs, ctimeMs, readAt, ...storedOver });
     changes.set(path, record);
   };
   // The attributes say which of the others are large objects.
@@ -151,6 +183,9 @@ export async function captureFolder(
   const attributes = attributesIn(await treeWith(previous, changes, pace));
   isTracked = largeObjectVerdict(attributes, options.contents);
   const isFiltered = options.filterFor?.(attributes);
+  options.texts?.begin(attributes);
+  const isWithPairs = (file: ListedEntry) => attributes.get(file.path)?.includes('\r\n');
+  await reader.readAll(toRead.filter(isWithPairs), take, refuse);
   const others = toRead.filter((file) => !isAttributes(file));
   if (others.length < toRead.length) {
     others.push(...untrackedSince(previous, isTracked).filter(({ path }) => !changes.has(path)));

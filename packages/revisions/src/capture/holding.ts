@@ -39,8 +39,9 @@ export function createHolding(previous: ImmutableRevisionTree, store: ContentSto
       known: RevisionFile | undefined,
       isBeside: (path: string) => boolean | undefined,
     ): Promise<Content> {
-      const { content, largeObject } = file;
+      const { content, largeObject, lineEnds } = file;
       const size = content.length;
+      const others = lineEnds && { lineEnds };
       if (!store || largeObject || !isDeferrable({ path, size })) return file;
       if (size <= largest && size <= room) {
         room -= size;
@@ -48,16 +49,17 @@ export function createHolding(previous: ImmutableRevisionTree, store: ContentSto
       }
       if (known && sameBytes(known.content, content)) return file;
       const oid = await hashing.blobOid(content, store.format);
-      if (known?.deferred?.oid === oid) return { content: nothing, deferred: known.deferred };
+      if (known?.deferred?.oid === oid)
+        return { ...others, content: nothing, deferred: known.deferred };
       const taking = await (intake ??= store.take());
       // Where one file couldn't be read, others may still be on their way, and a Git started for them would wait for ever.
       if (hasEnded) throw new Error('The capture has ended.');
       if (isBeside(path) && !taking.isPresent(oid)) {
         const beside = await store.storeLargeObject(() => inOnePiece(content));
-        return { content: nothing, deferred: { oid, size, beside } };
+        return { ...others, content: nothing, deferred: { oid, size, beside } };
       }
       await taking.add(oid, content);
-      return { content: nothing, deferred: { oid, size } };
+      return { ...others, content: nothing, deferred: { oid, size } };
     },
 
     /** Settles once the store has all that isn't held. */
@@ -83,9 +85,9 @@ export function withoutSaved(
   const changes = new Map<string, RevisionFile>();
   for (const [path, file] of largeFilesIn(tree.root)) {
     if (saved.file(path) !== file) continue; // edited since, or kept beside the commits
-    const { content, mode } = file;
+    const { content } = file;
     const deferred = { oid: blobOid(content, format), size: content.length };
-    const record = Object.freeze({ content: nothing, mode, deferred });
+    const record = Object.freeze({ ...file, content: nothing, deferred });
     const reading = readingOf(file);
     if (reading) noteReading(record, reading);
     changes.set(path, record);

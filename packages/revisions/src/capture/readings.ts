@@ -5,6 +5,8 @@ import type { ListedEntry } from './listing.ts';
 export interface FileReading extends Pick<ListedEntry, 'size' | 'mtimeMs' | 'ctimeMs'> {
   /** Milliseconds since 1970. */
   readonly readAt: number;
+  /** Set where the form in which the file is stored depended on the head's: Git's id of that, or null if it had none. */
+  readonly storedOver?: string | null;
 }
 
 const readings = new WeakMap<TreeItem, FileReading>();

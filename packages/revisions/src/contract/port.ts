@@ -15,6 +15,20 @@ import type {
 } from './provenance.ts';
 import type { DeferredContent, ImmutableRevisionTree, LfsPointer } from './tree.ts';
 
+export interface AttributesBeside {
+  /** The repository's own, which go before all others. */
+  readonly repository: string;
+  /** What the person has for all projects. */
+  readonly persons: string;
+}
+
+export interface TextSettings {
+  /** For files that no attributes speak of: "input" never writes pairs of CR and LF. */
+  readonly autocrlf?: 'true' | 'input' | undefined;
+  /** Texts get pairs of CR and LF where the attributes don't say which line ends. */
+  readonly writesPairs: boolean;
+}
+
 export interface RevisionPort {
   describe(): Promise<RevisionPortDescription>;
   /** Creates the repository, or gets an existing one ready. It can be called again at any time. */
@@ -36,6 +50,8 @@ export interface RevisionPort {
   ): Promise<TreeListingEntry[]>;
   /** The bytes by Git's ids. Fails where the store lacks some. */
   readContents(contents: readonly DeferredContent[]): Promise<Map<string, Uint8Array>>;
+  /** How Git stores and writes the lines of texts where the attributes don't say it. */
+  textSettings(): Promise<TextSettings>;
   /** Which of these contents, by Git's ids, some revision has as they are. */
   recordedAmong(oids: Iterable<string>): Promise<ReadonlySet<string>>;
   /** Begins to take contents into the store that no revision has yet. */
@@ -54,6 +70,8 @@ export interface RevisionPort {
    */
   storeLargeObject(open: () => AsyncIterable<Uint8Array>): Promise<LfsPointer>;
   readLargeObject(pointer: LfsPointer): Promise<Uint8Array | undefined>;
+  /** Makes a file of it. False where this computer lacks the object. */
+  copyLargeObject(path: string, pointer: LfsPointer): Promise<boolean>;
   /**
    * Brings objects that this computer lacks from the backup, and from where the person has had some fetched before. Their
    * bytes go where `readLargeObject` reads. Fails with a `LargeObjectsElsewhereError` where only another remote can have
@@ -132,12 +150,7 @@ export interface RevisionPort {
     context: string,
   ): Promise<Map<string, IgnoreRule>>;
   /** What Git knows of the files' attributes beside the attributes files of the project. */
-  attributesBeside(): Promise<{
-    /** The repository's own, which go before all others. */
-    readonly repository: string;
-    /** What the person has for all projects. */
-    readonly persons: string;
-  }>;
+  attributesBeside(): Promise<AttributesBeside>;
   /** Whether a folder with a repository of its own is a submodule, also one of another branch. */
   isSubmodule(folder: string, root?: string): Promise<boolean>;
   /** All rules of `ignoredPaths` that stand outside of the project's ignore files. */

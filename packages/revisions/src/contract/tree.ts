@@ -22,6 +22,11 @@ export interface RevisionFile {
    * `src/merge/deferred.ts` reads it.
    */
   readonly deferred?: DeferredContent;
+  /**
+   * Set where lines end with CR and LF on the disk, and with LF alone in revisions. "guessed": if the content looks like a
+   * text without CR.
+   */
+  readonly lineEnds?: 'pairs' | 'guessed';
   /** Set where something else lies on the disk than a revision has: this file. */
   readonly onDisk?: RevisionFile;
 }
@@ -195,12 +200,13 @@ function recordOf(item: NewItem): TreeItem {
   if (Object.isFrozen(item) && item.mode) return item as TreeItem;
   if ('oid' in item) return Object.freeze({ mode: item.mode, oid: item.oid });
   if (item.mode === '120000') return Object.freeze({ mode: item.mode, content: item.content });
-  const { content, mode = '100644', largeObject, deferred, onDisk } = item;
+  const { content, mode = '100644', largeObject, deferred, lineEnds, onDisk } = item;
   return Object.freeze({
     content,
     mode,
     ...(largeObject && { largeObject }),
     ...(deferred && { deferred }),
+    ...(lineEnds && { lineEnds }),
     ...(onDisk && { onDisk }),
   });
 }

@@ -18,6 +18,7 @@ import { isRepositorysOwn, isSwitchedOn } from './settings.ts';
 import { createStoreSetup, installLargeObjectFilters } from './setup.ts';
 import { openGitStore, type GitStoreOptions } from './store.ts';
 import { createSubmoduleLooks } from './submodules.ts';
+import { textSettingsIn } from './text-settings.ts';
 import { createTransport } from './transport.ts';
 import { createVersionTags } from './version-tags.ts';
 
@@ -114,6 +115,7 @@ export function createNativeGitRevisionPort(options: RevisionPortOptions): Revis
     }),
     storeLargeObject: largeObjects.add,
     readLargeObject: largeObjects.read,
+    copyLargeObject: largeObjects.copyTo,
     async fetchLargeObjectsByOid(pointers, fetchOptions) {
       await onLargeObjects(); // or the person's own Git would take the files for changed ones
       await transfer.fetchLargeObjectsByOid(pointers, fetchOptions);
@@ -132,6 +134,7 @@ export function createNativeGitRevisionPort(options: RevisionPortOptions): Revis
         persons: (persons !== undefined && (await textAt(persons))) || '',
       };
     },
+    textSettings: async () => textSettingsIn(await store.settings()),
     ...remotes,
     ...createTransport({
       store,

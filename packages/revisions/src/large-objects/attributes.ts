@@ -33,19 +33,29 @@ export function largeObjectVerdict(
 /** How the attributes set `filter` for a path: "=" and its value, "set", "unset" or "unspecified". */
 export function filterStateOf(
   files: AttributesFiles,
-  { ignoreCase = false }: AttributesReading = {},
+  reading?: AttributesReading,
 ): (path: string) => string | undefined {
+  const statesOf = attributeStatesOf(['filter'], files, reading);
+  return (path) => statesOf(path).get('filter');
+}
+
+/** How the attributes set some of them for a path, in the same words. Those that no line speaks of are left out. */
+export function attributeStatesOf(
+  names: readonly string[],
+  files: AttributesFiles,
+  { ignoreCase = false }: AttributesReading = {},
+): (path: string) => ReadonlyMap<string, string> {
   const fold = (path: string) => (ignoreCase ? path.toLowerCase() : path);
   const macros = macrosOf(files.get(attributesFileName) ?? '');
   // The deepest file decides, and in it the last line.
   const levels = Array.from(files, ([path, text]) => ({
     folder: path.slice(0, -attributesFileName.length),
-    rules: filterRules(text, macros, { ignoreCase }).toReversed(),
+    rules: filterRules(text, macros, { ignoreCase }, names).toReversed(),
   }))
     .filter(({ rules }) => rules.length > 0)
     .toReversed()
     .toSorted((one, other) => depthOf(other.folder) - depthOf(one.folder));
-  if (levels.length === 0) return () => undefined;
+  if (levels.length === 0) return () => new Map();
 
   return (path) => {
     const states = new Map<string, string>();
@@ -55,11 +65,10 @@ export function filterStateOf(
       for (const { matches, tokens } of rules) {
         if (!matches(inFolder)) continue;
         fillAttributes(states, tokens, macros);
-        const state = states.get('filter');
-        if (state !== undefined) return state;
+        if (names.every((name) => states.has(name))) return states;
       }
     }
-    return undefined;
+    return states;
   };
 }
 
@@ -69,7 +78,7 @@ function depthOf(folder: string): number {
 
 /** The macros that "[attr]" lines define. Git knows only those of the root's file. */
 function macrosOf(text: string): Macros {
-  const macros = new Map<string, readonly string[]>();
+  const macros = new Map<string, readonly string[]>([['binary', ['-diff', '-merge', '-text']]]);
   for (const line of linesOf(text)) {
     if (!line.startsWith('[attr]')) continue;
     const [name, ...tokens] = line.slice('[attr]'.length).split(/\s+/).filter(Boolean);
@@ -78,21 +87,22 @@ function macrosOf(text: string): Macros {
   return macros;
 }
 
-/** The lines of one file that can say something of `filter`, in their order. */
+/** The lines of one file that can say something of `filter` or other attributes, in their order. */
 export function filterRules(
   text: string,
   macros: Macros,
   { ignoreCase = false }: AttributesReading = {},
+  names: readonly string[] = ['filter'],
 ): AttributeRule[] {
-  const reaching = filterMacrosOf(macros);
+  const reaching = macrosAbout(names, macros);
   const rules: AttributeRule[] = [];
   for (const line of linesOf(text)) {
     if (/^(?:$|#|!|\[attr\])/.test(line)) continue;
     const [pattern, rest] = splitPattern(line);
     const tokens = rest.split(/\s+/).filter(Boolean);
-    const reachesFilter = tokens.some((token) => isAbout(token, reaching));
+    const isWanted = tokens.some((token) => reaching.has(tokenState(token).name));
     // A pattern for a folder says nothing of the files in it.
-    if (reachesFilter && pattern !== '' && !pattern.endsWith('/')) {
+    if (isWanted && pattern !== '' && !pattern.endsWith('/')) {
       rules.push({ matches: attributeMatcher(pattern, ignoreCase), tokens });
     }
   }
@@ -110,22 +120,17 @@ function splitPattern(line: string): [string, string] {
   return [pattern, line.slice(pattern.length)];
 }
 
-/** The macros that, by themselves or through others, say something of `filter`. */
-function filterMacrosOf(macros: Macros): Set<string> {
-  const reaching = new Set<string>();
+/** The attributes, and the macros that say something of them, by themselves or through others. */
+function macrosAbout(names: readonly string[], macros: Macros): Set<string> {
+  const reaching = new Set(names);
   let before: number;
   do {
     before = reaching.size;
     for (const [name, tokens] of macros) {
-      if (tokens.some((token) => isAbout(token, reaching))) reaching.add(name);
+      if (tokens.some((token) => reaching.has(tokenState(token).name))) reaching.add(name);
     }
   } while (reaching.size > before);
   return reaching;
-}
-
-function isAbout(token: string, macros: ReadonlySet<string>): boolean {
-  const { name } = tokenState(token);
-  return name === 'filter' || macros.has(name);
 }
 
 export function tokenState(token: string): { readonly name: string; readonly state: string } {

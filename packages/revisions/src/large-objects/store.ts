@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
-import { mkdir, readdir, readFile, rm, stat, unlink } from 'node:fs/promises';
+import { constants } from 'node:fs';
+import { copyFile, mkdir, readdir, readFile, rm, stat, unlink } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { codeOf, randomUuid } from '@zorlen/core';
 import { createSynced, renameOver, syncName } from '@zorlen/filesystem/atomic-write';
@@ -43,6 +44,17 @@ export function openLargeObjectStore(folder: string) {
         if (codeOf(error) === 'ENOENT') return undefined;
         throw error;
       }
+    },
+
+    /** Puts the object at a path where nothing lies. False where the store lacks it. */
+    async copyTo(path: string, pointer: LfsPointer): Promise<boolean> {
+      if (!(await store.holds(pointer))) return false;
+      await copyFile(
+        fileOf(pointer.oid),
+        path,
+        constants.COPYFILE_FICLONE | constants.COPYFILE_EXCL,
+      );
+      return true;
     },
 
     /** Reads the content once to know its name, and again only when the store lacks it. */

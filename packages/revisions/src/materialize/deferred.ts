@@ -1,4 +1,5 @@
 import { isNotFoundError, mapInLanes } from '@zorlen/core';
+import { asOnDisk, withoutPairs } from '../capture/line-ends.ts';
 import type { RevisionFile } from '../contract/tree.ts';
 import { sameContent } from '../merge/compare.ts';
 import { maximumHeldBytes, readContents } from '../merge/deferred.ts';
@@ -6,14 +7,22 @@ import type { FileChange } from './changes.ts';
 import type { Landing } from './landing.ts';
 import { changedMeanwhile } from './links.ts';
 
-/** Returns the changes piece by piece with the contents of their files. While one is written, the next is read. */
+/** Without a writer, no change may be of a file that lies there. */
+type Reading = Pick<Landing, 'port'> & Partial<Pick<Landing, 'writer'>>;
+
+/**
+ * Returns the changes piece by piece with the contents of their files as the disk has or gets them. While one is written, the
+ * next is read.
+ */
 export async function* withContents(
   changes: readonly FileChange[],
-  landing: Pick<Landing, 'port' | 'writer'>,
+  landing: Reading,
 ): AsyncGenerator<readonly FileChange[]> {
-  const held = changes.filter((change) => deferredBytesOf(change) === 0);
+  const isHeld = ({ before, after }: FileChange) =>
+    [before, after].every((file) => !file?.deferred && !file?.lineEnds);
+  const held = changes.filter(isHeld);
   if (held.length > 0) yield held;
-  const pieces = piecesOf(changes.filter((change) => deferredBytesOf(change) > 0));
+  const pieces = piecesOf(changes.filter((change) => !isHeld(change)));
   let next = pieces[0] && readPiece(pieces[0], landing);
   for (const index of pieces.keys()) {
     const piece = await next!;
@@ -23,15 +32,16 @@ export async function* withContents(
   }
 }
 
-function deferredBytesOf({ before, after }: FileChange): number {
-  return (before?.deferred?.size ?? 0) + (after?.deferred?.size ?? 0);
+function bytesOf({ before, after }: FileChange): number {
+  const sizes = [before, after].map((file) => file?.deferred?.size ?? file?.content.length ?? 0);
+  return sizes[0]! + sizes[1]!;
 }
 
 function piecesOf(changes: readonly FileChange[]): FileChange[][] {
   const pieces: FileChange[][] = [];
   let bytes = Infinity;
   for (const change of changes) {
-    const size = deferredBytesOf(change);
+    const size = bytesOf(change);
     // One piece is written and another read at the same time.
     if (bytes + size > maximumHeldBytes / 2) {
       pieces.push([]);
@@ -45,18 +55,18 @@ function piecesOf(changes: readonly FileChange[]): FileChange[][] {
 
 async function readPiece(
   piece: readonly FileChange[],
-  { port, writer }: Pick<Landing, 'port' | 'writer'>,
+  { port, writer }: Reading,
 ): Promise<FileChange[]> {
   const contents = await readContents(
     port,
     piece.map(({ after }) => after),
   );
   return mapInLanes(piece, readingLanes, async ({ path, before, after }) => {
-    const content = after && contents.get(after);
+    const isHere = before && !before.deferred && !before.lineEnds;
     return {
       path,
-      before: before?.deferred ? await presentFile(writer, path, before) : before,
-      after: content ? { content, mode: after.mode } : after,
+      before: before && !isHere ? await presentFile(writer!, path, before) : before,
+      after: after && diskFileOf(after, contents.get(after)),
     };
   });
 }
@@ -64,16 +74,27 @@ async function readPiece(
 /** Files read side by side. Each waits for the disk most of its time. */
 const readingLanes = 16;
 
-/** What is to be replaced lies in the folder, so it can be had even when Git can't be started. */
-async function presentFile(
-  writer: Landing['writer'],
+/** The file as the disk gets it. */
+function diskFileOf(file: RevisionFile, read = file.content): RevisionFile {
+  const { mode, lineEnds, largeObject } = file;
+  if (largeObject || (!lineEnds && read === file.content)) return file;
+  return { content: asOnDisk(read, lineEnds), mode };
+}
+
+/**
+ * The file as it lies on the disk, if that is still what a tree has. What is to be replaced lies in the folder, so it can be
+ * had even when Git can't be started.
+ */
+export async function presentFile(
+  writer: Pick<Landing['writer'], 'readFile'>,
   path: string,
   expected: RevisionFile,
 ): Promise<RevisionFile> {
   const content = await writer.readFile(path).catch((error: unknown) => {
     throw isNotFoundError(error) ? changedMeanwhile(path) : error;
   });
-  const file = { content, mode: expected.mode };
-  if (!sameContent(file, expected)) throw changedMeanwhile(path);
-  return file;
+  const { mode, lineEnds } = expected;
+  const forms = lineEnds ? [content, withoutPairs(content)] : [content];
+  if (!forms.some((form) => sameContent({ content: form }, expected))) throw changedMeanwhile(path);
+  return { content, mode };
 }

@@ -5,6 +5,7 @@
 import { isNotFoundError, joinRootedPath, messageOf, parentPathOf } from '@zorlen/core';
 import type { FolderLinks } from '@zorlen/filesystem';
 import type { FileSystemProvider } from '@zorlen/types';
+import { withoutPairs } from '../capture/line-ends.ts';
 import { emptyIfMissing } from '../capture/listing.ts';
 import { FilesBusyError } from '../contract/errors.ts';
 import type { RevisionPort } from '../contract/port.ts';
@@ -185,8 +186,12 @@ async function withEarlierText(
   };
   const edit = { path, earlier: whole(earlier), target: whole(replaced), edited };
   const joined = joinEdit(edit, mergeOptions);
-  if (joined !== 'both') return joined;
+  if (joined !== 'both') return joined && { ...joined, ...lineEndsOf(edited) };
   return (await keepEdit(edit)) ? earlier : undefined;
+}
+
+function lineEndsOf({ lineEnds }: RevisionFile): Pick<RevisionFile, 'lineEnds'> {
+  return lineEnds ? { lineEnds } : {};
 }
 
 /** What lies at the path now, in the form of those that are expected there. */
@@ -196,7 +201,12 @@ export async function itemAt(
   expected: readonly (TreeItem | undefined)[],
 ): Promise<TreeItem | undefined> {
   const link = await linkAt(folder.links, path, expected);
-  return link ?? (await fileAt(folder, path, expected.some(hasLargeObject)));
+  if (link) return link;
+  const file = await fileAt(folder, path, expected.some(hasLargeObject));
+  const texts = expected.filter((one) => isFile(one) && one.lineEnds !== undefined);
+  if (!file || texts.length === 0 || texts.some((one) => isSameItem(one, file))) return file;
+  const content = withoutPairs(file.content);
+  return content === file.content ? file : { ...file, content, lineEnds: 'pairs' };
 }
 
 function hasLargeObject(item: TreeItem | undefined): boolean {

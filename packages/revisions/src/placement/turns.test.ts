@@ -254,7 +254,7 @@ test('a chat on another branch works in a folder of its own, and the person’s 
   const key = keyOf('r1');
   const placement = await admit(key);
   expect(placement).toMatchObject({ checkoutId, branch: 'wider/slot', mode: 'candidate' });
-  expect(readFileSync(join(placement.root, 'lines.txt'), 'utf8')).toBe('a\nb\n');
+  expect(readFileSync(join(placement.root, 'lines.txt'), 'utf8')).toBe('a\r\nb\r\n');
   await placement.tools.writeFile('part', '2');
   // The person can look at the branch meanwhile, also by a switch, and stays where they are.
   expect(await revisions.openBranch('wider/slot')).toEqual({ root: placement.root });

@@ -129,7 +129,7 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
     mergeOptions,
     recordOf,
     fillCheckout: (root: string, revisionId: string) =>
-      fillFolder({ port, workspaceRoot, sharesPackages: false }, revisionId, root),
+      fillFolder({ port, recording, workspaceRoot, sharesPackages: false }, revisionId, root),
     treeWrites: createTreeWrites({
       ...shared,
       conflicts,

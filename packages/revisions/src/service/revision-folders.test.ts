@@ -8,6 +8,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { createRecording } from '../actors/recording.ts';
 import { temporaryFolder } from '../fixtures/git-folder.ts';
 import { openProject, treeOf } from '../fixtures/revisions.ts';
 import { createRevisionFolders } from './revision-folders.ts';
@@ -20,6 +21,7 @@ async function openFolders() {
   const known = new Set<string>();
   const folders = createRevisionFolders({
     port: project.port,
+    recording: createRecording(project.port),
     workspaceRoot: project.folder,
     directory,
     admitFolder(root) {

@@ -2,10 +2,13 @@ import { chmod, mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { mapInLanes } from '@zorlen/core';
 import { openFolderLinks } from '@zorlen/filesystem';
+import type { Recording } from '../actors/recording.ts';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { RevisionPort } from '../contract/port.ts';
-import { isLink, type TreeEntry } from '../contract/tree.ts';
+import { isLink, type RevisionFile } from '../contract/tree.ts';
 import { assertMaterializableRevisionTree } from '../materialize/checks.ts';
+import { withContents } from '../materialize/deferred.ts';
+import { readPartly } from '../merge/deferred.ts';
 import { linkFolder } from './linked-folders.ts';
 
 /** People compare with one or two earlier points, and each folder takes as much room as the project. */
@@ -14,7 +17,11 @@ const MAX_FOLDERS = 3;
 const writingLanes = 16;
 
 export interface RevisionFoldersOptions {
-  readonly port: Pick<RevisionPort, 'describe' | 'readTree' | 'readLargeObject'>;
+  readonly port: Pick<
+    RevisionPort,
+    'copyLargeObject' | 'describe' | 'listTree' | 'readContents' | 'readRevision' | 'readTree'
+  >;
+  readonly recording: Pick<Recording, 'withLineEnds'>;
   readonly workspaceRoot: string;
   /** Where the folders lie. Nothing else may lie there. */
   readonly directory: string;
@@ -93,27 +100,37 @@ async function writeRevision(
   await rename(partial, root);
 }
 
-export interface FillFolderOptions extends Pick<RevisionFoldersOptions, 'port' | 'workspaceRoot'> {
+export interface FillFolderOptions extends Pick<
+  RevisionFoldersOptions,
+  'port' | 'recording' | 'workspaceRoot'
+> {
   /** Nobody will write into the submodules and installed packages there. */
   readonly sharesPackages: boolean;
 }
 
 /** Writes the files of a revision into an empty folder, and the project's submodules and installed packages beside them. */
 export async function fillFolder(
-  { port, workspaceRoot, sharesPackages }: FillFolderOptions,
+  { port, recording, workspaceRoot, sharesPackages }: FillFolderOptions,
   revisionId: string,
   folder: string,
 ): Promise<void> {
-  const tree = await port.readTree(revisionId, { largeObjects: 'local' });
-  if (!tree) throw new RevisionPortError('UNKNOWN_REVISION', 'That revision isn’t here any more.');
+  const stored = await readPartly(port, revisionId);
+  if (!stored)
+    throw new RevisionPortError('UNKNOWN_REVISION', 'That revision isn’t here any more.');
   const { ignoreCase, lacksLinks = false } = await port.describe();
-  assertMaterializableRevisionTree(tree, { ignoreCase });
+  assertMaterializableRevisionTree(stored, { ignoreCase });
 
-  const files = [...tree.entries()];
-  for (const parent of new Set(files.map(({ path }) => dirname(join(folder, path))))) {
+  const paths = Array.from(stored.entries(), ({ path }) => path);
+  const tree = await recording.withLineEnds(stored, paths);
+  for (const parent of new Set(paths.map((path) => dirname(join(folder, path))))) {
     await mkdir(parent, { recursive: true });
   }
-  await mapInLanes(files, writingLanes, (file) => writeEntry(port, folder, file));
+  const changes = paths.map((path) => ({ path, before: undefined, after: tree.file(path) }));
+  for await (const piece of withContents(changes, { port })) {
+    await mapInLanes(piece, writingLanes, ({ path, after }) =>
+      writeEntry(port, join(folder, path), after!),
+    );
+  }
   const links = openFolderLinks(folder, { areTexts: async () => lacksLinks });
   for (const [path, other] of tree.others()) {
     if (isLink(other)) await links.create(path, other.content);
@@ -126,11 +143,11 @@ export async function fillFolder(
 const packages = 'node_modules';
 
 async function writeEntry(
-  port: Pick<RevisionPort, 'readLargeObject'>,
-  folder: string,
-  { path, content, largeObject, mode }: TreeEntry,
+  port: Pick<RevisionPort, 'copyLargeObject'>,
+  path: string,
+  { content, largeObject, mode }: RevisionFile,
 ): Promise<void> {
-  const bytes = largeObject && (await port.readLargeObject(largeObject));
-  await writeFile(join(folder, path), bytes ?? content);
-  if (mode === '100755') await chmod(join(folder, path), 0o755);
+  const isCopied = largeObject && (await port.copyLargeObject(path, largeObject));
+  if (!isCopied) await writeFile(path, content);
+  if (mode === '100755') await chmod(path, 0o755);
 }

@@ -341,6 +341,7 @@ export async function openProjectRevisions(
   });
   const folders = createRevisionFolders({
     port,
+    recording: actors.recording,
     workspaceRoot,
     directory: join(directory, '.earlier'), // no branch can be called so
     admitFolder: options.admitFolder,
