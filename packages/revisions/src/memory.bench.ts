@@ -106,6 +106,7 @@ try {
   await report('merge', () => ask({ type: 'mergeBranch', requestId, branch: 'side' }));
   const [, merged] = await revisions.history.log({ limit: 2 });
   await report('restore', () => ask({ type: 'restore', revisionId: merged!.revisionId }));
+  await report('look at an earlier point', () => revisions.openRevision(merged!.revisionId));
   await report('undo', () => ask({ type: 'undo' }));
   await report('closing', () => revisions.close());
 } finally {
