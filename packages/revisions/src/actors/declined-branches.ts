@@ -2,6 +2,7 @@
 // without them.
 
 import type { PushReport, PushRequest, RefPushOutcome, RevisionPort } from '../contract/port.ts';
+import { onlyAdds } from '../git/push-report.ts';
 import { branchOfRef } from '../git/refs.ts';
 
 /** Somebody has to allow it there first, and hosts lock out whoever is refused again and again. */
@@ -60,9 +61,12 @@ export function wordsOfDeclined(
   declined: readonly Pick<Declined, 'name' | 'reason'>[],
 ): string {
   const [first] = declined;
-  if (!first || !aboutBranches.test(first.reason)) return `${host} says: ${first?.reason}`;
+  if (!first || !(first.reason === onlyAdds || aboutBranches.test(first.reason)))
+    return `${host} says: ${first?.reason}`;
   const names = declined.map(({ name }) => branchOfRef(name) ?? name);
   const last = names.pop()!;
   const branches = names.length > 0 ? `${names.join(', ')} and ${last}` : last;
-  return `${host} lets nobody change ${branches}. Allow it there, or go on in a branch of your own.`;
+  return first.reason === onlyAdds
+    ? `${host} lets nobody take anything out of ${branches}. Allow it there, or bring it back with “git pull”.`
+    : `${host} lets nobody change ${branches}. Allow it there, or go on in a branch of your own.`;
 }

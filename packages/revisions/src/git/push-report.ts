@@ -28,6 +28,9 @@ export function parsePushPorcelain(
     const { flag, summary } = line;
     if (flag === '=') return { status: 'upToDate', name, head };
     if (flag !== '!') return { status: 'updated', name, head };
+    if (keepsEverything.test(summary)) {
+      return { status: 'rejected', name, reason: onlyAdds, isDeclined: true };
+    }
     const isLost = movedMeanwhile.test(summary) || (hasMoved && withOthers.test(summary));
     if (isLost) return { status: 'rejected', name, reason: 'leaseLost' };
     const reason = said?.replace(hookMark, '') ?? reasonIn(summary);
@@ -35,6 +38,11 @@ export function parsePushPorcelain(
     return { status: 'rejected', name, reason, ...(isDeclined && { isDeclined }) };
   });
 }
+
+/** Only what the person wants replaced comes so far: everything else contains what the remote has. */
+const keepsEverything = /^\[remote rejected\].*\(non-fast-forward\)/;
+/** What is said of hosts that let nobody take anything out of a branch. */
+export const onlyAdds = 'This branch only grows.';
 
 /** Some hosts mark the words of their hooks for programs. */
 const hookMark = /^(?:[A-Z]+-)?HOOK-ERR:\s*/;

@@ -51,39 +51,39 @@ async function openTwo() {
   return { one, other, host, meet };
 }
 
-test.each([
-  ['taken back', (git: Project['git']) => git('reset', '--quiet', '--hard', 'HEAD~2'), 2, '1\n'],
-  ['amended', (git: Project['git']) => git('commit', '--quiet', '--amend', '-m', 'Mine'), 1, '3\n'],
-  [
-    'squashed',
-    (git: Project['git']) => {
-      git('reset', '--quiet', '--soft', 'HEAD~3');
-      git('commit', '--quiet', '-m', 'One');
-    },
-    3,
-    '3\n',
-  ],
-])(
-  'saves that were %s with Git go everywhere once the person says so',
-  async (_, change, revisions, text) => {
-    const { one, other, host, meet } = await openTwo();
-    const before = logOf(one.git);
-    change(one.git);
-    const after = logOf(one.git);
+test('what the person takes out with Git goes everywhere once they say so', async () => {
+  const { one, other, host, meet } = await openTwo();
+  const { git } = one;
+  const commit = (...args: readonly string[]) => git('commit', '--quiet', ...args);
+  const changes = [
+    [() => commit('--amend', '--message=Mine'), 1, '3\n'],
+    [
+      () => {
+        git('reset', '--quiet', '--soft', 'HEAD~2');
+        commit('--message=Both');
+      },
+      2,
+      '3\n',
+    ],
+    [() => git('reset', '--quiet', '--hard', 'HEAD~2'), 2, '0\n'],
+  ] as const;
+  for (const [change, revisions, text] of changes) {
+    const before = logOf(git);
+    change();
+    const after = logOf(git);
     look(one);
-    await eventually(() =>
-      expect(question(one)).toEqual({ branch: 'main', missing: 'here', revisions }),
-    );
-    expect([logOf(one.git), logOf(gitIn(host))]).toEqual([after, before]);
+    const asked = { branch: 'main', missing: 'here', revisions };
+    await eventually(() => expect(question(one)).toEqual(asked));
+    expect([logOf(git), logOf(gitIn(host))]).toEqual([after, before]);
     await one.ask({ type: 'settleRewrite', branch: 'main', keep: 'here' });
     await meet();
-    expect([logOf(one.git), other.read('a.md')]).toEqual([after, text]);
+    expect([logOf(git), other.read('a.md')]).toEqual([after, text]);
     expect([question(one), question(other)]).toEqual([undefined, undefined]);
-  },
-);
+  }
+});
 
 test('what was taken back with Git comes again where the backup is to count', async () => {
-  const { one, meet } = await openTwo();
+  const { one, host, meet } = await openTwo();
   const before = logOf(one.git);
   one.git('reset', '--quiet', '--hard', 'HEAD~2');
   look(one);
@@ -92,6 +92,17 @@ test('what was taken back with Git comes again where the backup is to count', as
   await eventually(() => expect(one.read('a.md')).toBe('3\n'));
   await meet();
   expect(logOf(one.git)).toBe(before);
+
+  // Some hosts let nobody take anything out.
+  gitIn(host)('config', 'receive.denyNonFastForwards', 'true');
+  one.git('reset', '--quiet', '--hard', 'HEAD~1');
+  look(one);
+  await eventually(() => expect(question(one)).toBeDefined());
+  await one.ask({ type: 'settleRewrite', branch: 'main', keep: 'here' });
+  const error = expect.stringContaining('lets nobody take anything out of main');
+  await eventually(() =>
+    expect(one.revisions.status.sync).toMatchObject({ reason: 'access', error }),
+  );
 });
 
 test('a host that was put back to an older copy gets everything again, and nobody loses it', async () => {
