@@ -7,6 +7,7 @@ import type { PanelProps } from '../panels.ts';
 import type { ProjectHistory } from '../project/project-history.ts';
 import { reasonOf } from '../reason-of.ts';
 import { daysOf } from './groups.ts';
+import { IgnoredFiles } from './ignored-files.tsx';
 import { LargeFilesOffer } from './large-files.tsx';
 import type { Wanted } from '../project/revision-list.ts';
 import { Group } from './revision.tsx';
@@ -39,6 +40,7 @@ export function Panel({ workspace }: PanelProps) {
       </header>
       <LockOffer history={history} />
       <LargeFilesOffer workspace={workspace} />
+      <IgnoredFiles history={history} />
       <Search history={history} />
       {rows &&
         daysOf(rows).map(({ at, groups }) => (

@@ -202,6 +202,12 @@ export function createCaptures(options: CapturesOptions) {
       filteredFiles.headSaved(checkoutId, head);
     },
 
+    /** Has the next capture ask again for all that is left out. */
+    lookAgain(checkoutId: string): void {
+      const memo = memos.get(checkoutId);
+      if (memo) memos.set(checkoutId, { ...memo, context: undefined });
+    },
+
     /** The store has these files now, so those that are large needn't stay in memory. */
     async forgetBytes(checkoutId: string, saved: ImmutableRevisionTree): Promise<void> {
       const { objectFormat } = await port.describe();

@@ -2,12 +2,19 @@
 
 import { parentPathOf } from '@zorlen/core';
 import { RevisionPortError } from '../contract/errors.ts';
-import type { RevisionPort } from '../contract/port.ts';
-import { isKept, type ImmutableRevisionTree, type TreeItem } from '../contract/tree.ts';
+import type { ObjectFormat, RevisionPort } from '../contract/port.ts';
+import {
+  isFile,
+  isKept,
+  type ImmutableRevisionTree,
+  type RevisionFile,
+  type TreeItem,
+} from '../contract/tree.ts';
 import { foreignFilters } from '../large-objects/foreign-filters.ts';
 import { attributesIn } from '../large-objects/policy.ts';
 import { itemAt, type CheckoutFolder } from '../materialize/materialize.ts';
 import { isSameItem } from '../merge/compare.ts';
+import { blobOid } from '../objects/blob-ids.ts';
 import { isIgnoreRules, type Captures } from './captures.ts';
 import type { SavedCheckout } from './tree-writes.ts';
 
@@ -19,15 +26,21 @@ export interface IgnoredFilesOptions {
   readonly folder: CheckoutFolder;
   readonly saved: SavedCheckout;
   readonly target: ImmutableRevisionTree;
+  /** Somebody may have taken files out of the history elsewhere, who still has them. */
+  readonly isMerge: boolean;
+  readonly brought: BroughtFiles;
 }
+
+/** By their checkouts, files that came into the folder with other ignore rules, with Git's ids of their contents. */
+export type BroughtFiles = Map<string, Map<string, string>>;
 
 /** The changes that need nothing done on the disk. Fails where an ignored file would be replaced by another. */
 export async function ignoredAmong(
   changes: Changes,
-  { port, captures, folder, saved, target }: IgnoredFilesOptions,
+  { port, captures, folder, saved, target, isMerge, brought }: IgnoredFilesOptions,
 ): Promise<Changes> {
   const settled = new Map<string, TreeItem | undefined>();
-  const { ignoreCase = false } = await port.describe();
+  const { ignoreCase = false, objectFormat } = await port.describe();
   const isFiltered = foreignFilters(
     attributesIn(target),
     await port.attributesBeside(),
@@ -44,7 +57,8 @@ export async function ignoredAmong(
     if (!isSameItem(await itemAt(folder, path, [item]), item)) throw ignoredHere(path);
     settled.set(path, item);
   }
-  if (![...changes.keys()].some(isIgnoreRules)) return settled;
+  const hasOtherRules = [...changes.keys()].some(isIgnoreRules);
+  if (!hasOtherRules && !isMerge) return settled;
 
   const isLeft = (path: string) => {
     const before = saved.tree.item(path);
@@ -53,10 +67,26 @@ export async function ignoredAmong(
   const rules = Array.from(target.entries()).filter(({ path }) => isIgnoreRules(path));
   const ignoreFiles = new Map(rules.map(({ path, content }) => [path, content]));
   const removed = [...changes.keys()].filter(isLeft);
+  const broughtHere = brought.getOrInsertComputed(saved.place.id, () => new Map());
+  const isAsBrought = (path: string) => {
+    const item = saved.tree.item(path);
+    return isFile(item) && oidOf(item, objectFormat) === broughtHere.get(path);
+  };
   for (const path of removed.length > 0 ? await port.ignoredWith(ignoreFiles, removed) : []) {
-    settled.set(path, undefined);
+    // What lay here before may be the only copy. The history has all others.
+    if (isMerge || !isAsBrought(path)) settled.set(path, undefined);
+  }
+  if (isMerge) return settled;
+  for (const [path, item] of changes) {
+    const isComing = isFile(item) && !saved.tree.item(path) && !settled.has(path);
+    if (isComing) broughtHere.set(path, oidOf(item, objectFormat));
+    else if (!item) broughtHere.delete(path);
   }
   return settled;
+}
+
+function oidOf({ content, deferred }: RevisionFile, format: ObjectFormat): string {
+  return deferred?.oid ?? blobOid(content, format);
 }
 
 /** Whether the tree has nothing that a file at the path would be in the way of. */

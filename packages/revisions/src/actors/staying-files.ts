@@ -124,7 +124,7 @@ export function createStayingFiles({ port, filesOf, recordPathOf }: StayingFiles
       const { ignoreFiles, context } = known;
       const covered = await port.ignoreRulesFor(ignoreFiles, freed, context);
       const head = place.baseRevisionId;
-      const edited = head === known.head ? new Set(freed) : await editedSince(known, head, freed);
+      const edited = head === known.head ? covered : await editedSince(known, head, freed);
       const isUnknown = (path: string) =>
         listed.odd.some((odd) => isAtOrBelow(path, parentPathOf(odd)));
       const rulesOf = createRuleReader(ignoreFiles);
@@ -243,11 +243,12 @@ export function createStayingFiles({ port, filesOf, recordPathOf }: StayingFiles
     },
 
     /** Whether files that are in the history, although a rule names them, are to stay there. */
-    async decide(checkoutId: string, isWanted: boolean): Promise<void> {
+    async decide(checkoutId: string, isWanted: boolean, paths?: readonly string[]): Promise<void> {
       const checkout = await checkoutOf(checkoutId);
-      const open = checkout.saved.filter((path) => !checkout.wanted.has(path));
-      if (isWanted) for (const path of open) checkout.wanted.add(path);
-      else checkout.leaving = new Set(open);
+      const asked = checkout.saved.filter((path) => !checkout.wanted.has(path));
+      const decided = asked.filter((path) => paths?.includes(path) ?? true);
+      if (isWanted) for (const path of decided) checkout.wanted.add(path);
+      else checkout.leaving = checkout.leaving.union(new Set(decided));
     },
 
     /** Keeps what is known for the next start. */
@@ -317,11 +318,8 @@ async function stayingAmong(
 ): Promise<string[]> {
   const rules = new Set(await port.stayingRules(root));
   if (rules.size === 0) return [];
-  const outermost = [...ignored].filter(
-    (path) => !coversPath(ignored, parentPathOf(path.replace(/\/$/, ''))),
-  );
   // Git takes a path for a file where there is none, so it is asked for something in the folder.
-  const asked = new Map(outermost.map((path) => [path.replace(/\/$/, '/-'), path]));
+  const asked = new Map([...ignored].map((path) => [path.replace(/\/$/, '/-'), path]));
   const found = await port.ignoreRulesFor(ignoreFiles, [...asked.keys()], context);
   const lines = context.split('\n');
   return [...asked].flatMap(([question, path]) => {

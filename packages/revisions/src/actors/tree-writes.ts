@@ -27,7 +27,7 @@ import type { EarlierFiles } from './earlier-files.ts';
 import type { Fences, HeldFence } from './fences.ts';
 import type { Leases } from './leases.ts';
 import { assertNotOpenElsewhere, placeOf } from './places.ts';
-import { ignoredAmong } from './ignored-files.ts';
+import { ignoredAmong, type BroughtFiles } from './ignored-files.ts';
 import { provenanceOf, type RevisionIdentity } from './provenance.ts';
 import type { Recording } from './recording.ts';
 
@@ -84,6 +84,8 @@ export interface TreeWrite {
   readonly signal?: AbortSignal | undefined;
   /** The folder is to become another project. Otherwise it stays the one that it is, whatever it gets. */
   readonly isOtherProject?: boolean;
+  /** What others have taken out of the history, and rules leave out, stays in the folder. */
+  readonly isMerge?: boolean;
 }
 
 export interface BranchAdvance extends Pick<TreeWrite, 'what' | 'signal'> {
@@ -100,6 +102,8 @@ export type TreeWrites = ReturnType<typeof createTreeWrites>;
 export function createTreeWrites(options: TreeWritesOptions) {
   const { port, captures, conflicts, recording, leases, identity } = options;
   const { mergeOptions, withFence, folderOf } = options;
+
+  const brought: BroughtFiles = new Map();
 
   const recordOf = (checkoutId: string) =>
     openControlRecord(join(options.recordsFolder, `${checkoutId}.json`), treeReplacementOf);
@@ -163,8 +167,9 @@ export function createTreeWrites(options: TreeWritesOptions) {
       }),
 
     /** Returns the tree that the files make now, and the paths that changed. */
-    write: ({ checkoutId, build, record, publish, what, signal, isOtherProject }: TreeWrite) =>
+    write: ({ checkoutId, build, record, publish, what, signal, ...kind }: TreeWrite) =>
       withFence(checkoutId, async (fence) => {
+        const { isOtherProject = false, isMerge = false } = kind;
         const place = await placeOf(port, checkoutId);
         const folder = folderOf(place);
         void folder.writer.changeFilesChecked([]); // it gets ready while the files are looked through
@@ -184,7 +189,8 @@ export function createTreeWrites(options: TreeWritesOptions) {
           return { treeId: saved.treeId, paths: [] };
         }
 
-        const ignored = await ignoredAmong(changes, { port, captures, folder, saved, target });
+        const look = { port, captures, folder, saved, target, isMerge, brought };
+        const ignored = await ignoredAmong(changes, look);
         const files = { checkoutId, head: place.baseRevisionId, tree: saved.tree };
         const kept = await options.earlierFiles.keep(files, target);
         const landing = await recording.withLineEnds(kept, changes.keys());
@@ -249,6 +255,7 @@ export function createTreeWrites(options: TreeWritesOptions) {
         checkoutId: place.id,
         what,
         signal,
+        isMerge: true,
         async build(saved) {
           // A branch that was just begun has the same head.
           const { branch: current, baseRevisionId } = saved.place;

@@ -39,6 +39,10 @@ export const revisionRequestSchema = z.discriminatedUnion('type', [
   // The address of a remote that may be asked from now on.
   request('fetchLargeFiles', { from: z.string().max(MAX_PATH_CHARACTERS).optional() }),
   request('adoptLargeFiles', {}),
+  // Files that only the list of the checkout leaves out, as `ignoredFiles.staying` of the status names them.
+  request('saveIgnored', { paths: z.array(path).min(1).max(MAX_PATHS) }),
+  // Whether files stay in the history that ignore rules name. Without paths, all of `ignoredFiles.saved`.
+  request('decideIgnored', { paths: z.array(path).max(MAX_PATHS).optional(), stay: z.boolean() }),
   // With paths, only these files come back, and all others stay as they are.
   request('restore', { revisionId, paths: z.array(path).min(1).max(MAX_PATHS).optional() }),
   request('undoRestore', {}),
@@ -138,6 +142,8 @@ export type RevisionRequest = z.output<typeof revisionRequestSchema>;
 export interface RevisionAnswers {
   readonly save: SaveAnswer;
   readonly adoptLargeFiles: SaveAnswer;
+  readonly saveIgnored: SaveAnswer;
+  readonly decideIgnored: SaveAnswer;
   readonly signIn: SignInAnswer;
   readonly lastChange: RevisionRow | undefined;
   readonly place: RevisionPlace;

@@ -1,7 +1,7 @@
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { after } from '@zorlen/core';
+import { after, parentPathOf } from '@zorlen/core';
 import { rulesFromTop } from '../capture/ignore-lines.ts';
 import type { IgnoredPaths, IgnoreRule, RevisionPort } from '../contract/port.ts';
 import { createIgnoreLists } from './ignore-lists.ts';
@@ -106,7 +106,10 @@ export function createIgnoreListing(
         endsWithHost: true,
       }),
     );
-    return { paths: Array.from(recordsOf(output), (record) => record.toString()), odd };
+    const listed = Array.from(recordsOf(output), (record) => record.toString());
+    // A folder is also listed where all files that it has now are left out. Others may come.
+    const above = new Set(listed.flatMap(foldersAbove));
+    return { paths: listed.filter((path) => !above.has(path)), odd };
   };
 
   /** Asks Git about a folder that has these ignore files and nothing else. */
@@ -171,6 +174,11 @@ export function createIgnoreListing(
     stayingRules: lists.stayingIn,
     setStayingRules: lists.setStaying,
   };
+}
+
+function foldersAbove(path: string): string[] {
+  const folder = parentPathOf(path.replace(/\/$/, ''));
+  return folder === '' ? [] : [`${folder}/`, ...foldersAbove(folder)];
 }
 
 /** Looks for odd files now and then while Git is silent. Once there are some, the signal stops it. */

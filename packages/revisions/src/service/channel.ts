@@ -81,6 +81,10 @@ async function answer(revisions: ProjectRevisions, request: RevisionRequest): Pr
       return revisions.fetchLargeFiles(request.from);
     case 'adoptLargeFiles':
       return revisions.adoptLargeFiles();
+    case 'saveIgnored':
+      return revisions.ignoredFiles.save(request.paths);
+    case 'decideIgnored':
+      return revisions.ignoredFiles.decide(request.stay, request.paths);
     case 'nameVersion':
       return revisions.nameVersion(request);
     case 'signIn':

@@ -123,6 +123,107 @@ test.each(ways)('ignored keys stay here after %s', async (_what, go) => {
   expect(project.read('.env')).toBe('secret');
 });
 
+test('the history names what stays out, and saves it when it is asked to', async () => {
+  const { project, git } = await openWithKeys();
+  const { revisions, save, write } = project;
+  const ignored = () => revisions.status.ignoredFiles;
+  expect(ignored()).toBeUndefined();
+  const before = git('rev-parse', 'HEAD');
+  await project.do({ type: 'restore', revisionId: git('rev-parse', 'old') });
+  await save();
+  const paths = ['.env', 'parts/my.key'];
+  expect(ignored()).toEqual({ staying: { count: 2, paths }, saved: { count: 0, paths: [] } });
+  expect(await project.ask({ type: 'saveIgnored', paths: ['.env'] })).toMatchObject({
+    status: 'saved',
+  });
+  write('.env~', 'secret');
+  await save();
+  expect(git('ls-files')).toBe('.env\n.gitignore\na.scad');
+  expect(ignored()?.staying.paths).toEqual(['.env~', 'parts/my.key']);
+
+  // Once the ignore files have the rules again, whoever takes them out there has the files saved.
+  await project.do({ type: 'restore', revisionId: before });
+  await save();
+  expect(ignored()).toBeUndefined();
+  expect(project.read('.env')).toBe('secret');
+  write('parts/.gitignore', '');
+  await save();
+  expect(git('ls-files', 'parts/my.key')).toBe('parts/my.key');
+});
+
+test('an exception that another computer has made brings no key of this one into the history', async () => {
+  const opened = await openWithKeys();
+  const { project, folder, git, host } = opened;
+  const copy = join(temporaryFolder(), 'copy');
+  gitIn(host)('clone', '--quiet', host, copy);
+  writeFileSync(join(copy, '.gitignore'), '.env*\n!.env\n');
+  gitIn(copy)('commit', '--quiet', '--all', '--message=Mine is public');
+  gitIn(copy)('push', '--quiet', 'origin', 'HEAD:main');
+  await project.ask({ type: 'retryRemote' });
+  await eventually(() => expect(project.read('.gitignore')).toContain('!.env'));
+  for (const text of ['2', '3']) {
+    project.write('a.scad', text);
+    project.revisions.ignoredFiles.decide(true); // has everything looked at
+    await project.save();
+  }
+  expect(git('show', 'HEAD:a.scad')).toBe('3');
+  expect(git('log', '--all', '--format=', '--name-only')).not.toMatch(/\.env/);
+  expect(existsSync(join(folder, '.env'))).toBe(true);
+});
+
+test('a file that was saved before its rule leaves the history once that is wanted, and no folder', async () => {
+  const { project, git, host } = await openWithKeys();
+  const { write, save, revisions, read } = project;
+  write('token.txt', 'secret 1');
+  write('built.txt', 'as wanted');
+  await save();
+  await backedUp(project);
+  const folder = join(temporaryFolder(), 'other');
+  gitIn(host)('clone', '--quiet', host, folder);
+  const other = await openWorkedProject(folder);
+  await other.ask({ type: 'connect', kind: 'git', url: `file://${host}` });
+  await backedUp(other);
+  write('.gitignore', '.env*\n*.txt\n');
+  write('token.txt', 'secret 2');
+  await save();
+  expect(revisions.status.ignoredFiles?.saved).toEqual({
+    count: 2,
+    paths: ['built.txt', 'token.txt'],
+  });
+  await project.ask({ type: 'decideIgnored', stay: true, paths: ['built.txt'] });
+  await project.ask({ type: 'decideIgnored', stay: false });
+  expect(revisions.status.ignoredFiles).toBeUndefined();
+  write('token.txt', 'secret 3');
+  await save();
+  expect(git('ls-files', '*.txt')).toBe('built.txt');
+  expect(git('status', '--porcelain')).toBe('');
+  expect(read('token.txt')).toBe('secret 3');
+
+  await eventually(() => expect(gitIn(host)('ls-tree', '-r', 'main')).not.toContain('token.txt'));
+  await other.ask({ type: 'retryRemote' });
+  await eventually(() => expect(other.git('ls-files', '*.txt')).toBe('built.txt'));
+  expect(other.read('token.txt')).toBe('secret 1'); // both changes came at once
+});
+
+test('ignored files that a return has brought go again with its undo, unless somebody has changed them', async () => {
+  const logs = { 'one.log': '1', 'two.log': '2' };
+  const project = await openWorkedProject(undefined, { 'a.scad': 'cube(1);', ...logs });
+  const { git, write, folder } = project;
+  const start = git('rev-parse', 'HEAD');
+  write('.gitignore', '*.log\n');
+  git('rm', '--quiet', 'one.log', 'two.log');
+  git('add', '.gitignore');
+  git('commit', '--quiet', '--message=No logs');
+  await project.save();
+  await project.do({ type: 'restore', revisionId: start });
+  expect(project.read('one.log')).toBe('1');
+  write('two.log', 'mine');
+  await project.save();
+  await project.do({ type: 'restore', revisionId: git('rev-parse', 'HEAD~2') });
+  expect(existsSync(join(folder, 'one.log'))).toBe(false);
+  expect(project.read('two.log')).toBe('mine');
+});
+
 const oddities: readonly [what: string, path: string, make: (path: string) => void][] = [
   ['a pipe', 'parts/.gitignore', (path) => void execFileSync('mkfifo', [path])],
   ['a pipe in the top folder', '.gitignore', (path) => void execFileSync('mkfifo', [path])],

@@ -138,6 +138,14 @@ test('files that a folder’s own rules left out are saved once the rules allow 
   await expect.poll(() => git('ls-files', 'out')).toBe('out/.gitignore\nout/part.scad');
 });
 
+test('a model is saved in a folder that had nothing but ignored files before', async () => {
+  const { git, write, open } = await openFolder();
+  write('out/run.log', 'mine');
+  await open();
+  write('out/part.scad', 'cube(3);');
+  await expect.poll(() => git('ls-files', 'out')).toBe('out/part.scad');
+});
+
 test('tells of names that can’t be saved, and once of a repository around the project', async () => {
   const folder = projectFolder();
   const git = gitIn(join(folder, '..'));

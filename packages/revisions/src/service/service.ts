@@ -101,6 +101,13 @@ export interface ProjectRevisions {
   fetchLargeFiles(from?: string): Promise<void>;
   /** Saves, and keeps the large files that the history itself has beside it from now on. */
   adoptLargeFiles(): Promise<SaveAnswer>;
+  /** What the person decides about files that rules leave out. Both save. */
+  readonly ignoredFiles: {
+    /** Takes files in that only stay out as before. */
+    save(paths: readonly string[]): Promise<SaveAnswer>;
+    /** Says whether files stay in the history that rules name, or all that were asked about. */
+    decide(stay: boolean, paths?: readonly string[]): Promise<SaveAnswer>;
+  };
   /** The folder that the branch gets when an agent works on it. */
   checkoutIdOf(branch: string): Promise<string>;
   /** Saves the files of a branch, and puts its folder away. Returns why that can't be done, if so. */
@@ -209,6 +216,7 @@ export async function openProjectRevisions(
     switch (fact.type) {
       case 'checkoutStatusChanged':
         largeFiles.look(fact.checkoutId);
+        tellOfIgnored(fact.checkoutId);
         if (fact.status === 'waiting') answerWaiting(fact.checkoutId);
         idleSaves.hear(fact);
         // Nobody tells once the program is done that keeps a file to itself.
@@ -238,6 +246,13 @@ export async function openProjectRevisions(
       default:
         frames.emit({ kind: 'event', value: { ...fact } });
     }
+  };
+  let toldOfIgnored = '{}';
+  const tellOfIgnored = (checkoutId: string) => {
+    const now = JSON.stringify(actors.stayingFiles.statusOf(checkoutId));
+    if (now === toldOfIgnored || checkoutId !== shownCheckoutId()) return;
+    toldOfIgnored = now;
+    frames.emit({ kind: 'status', value: shownStatus() });
   };
   const answerAsker = (fact: CutAnswer) => {
     asked.get(fact.requestId ?? '')?.(saveAnswerOf(fact));
@@ -275,6 +290,7 @@ export async function openProjectRevisions(
       ...status,
       ...largeFiles.statusOf(status.checkoutId),
       ...actors.captures.unsavedIn(status.checkoutId),
+      ...actors.stayingFiles.statusOf(status.checkoutId),
       ...(cloud.isAvailable() && { cloud: true }),
     });
   const largeFiles = createLargeFiles({
@@ -422,6 +438,21 @@ export async function openProjectRevisions(
     adoptLargeFiles() {
       actors.adoption.ask(shownCheckoutId());
       return saveCheckout(shownCheckoutId(), 'save');
+    },
+    ignoredFiles: {
+      async save(paths) {
+        const checkoutId = shownCheckoutId();
+        await actors.stayingFiles.letIn(await placeOf(port, checkoutId), paths);
+        return saveCheckout(checkoutId, 'save');
+      },
+      async decide(stay, paths) {
+        const checkoutId = shownCheckoutId();
+        await actors.stayingFiles.decide(checkoutId, stay, paths);
+        actors.captures.lookAgain(checkoutId);
+        const answer = await saveCheckout(checkoutId, 'save');
+        frames.emit({ kind: 'status', value: shownStatus() });
+        return answer;
+      },
     },
     async close() {
       idleSaves.stop();
