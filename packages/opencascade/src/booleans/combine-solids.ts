@@ -1,7 +1,7 @@
 import type { TopoDS_Shape } from 'replicad-opencascadejs';
 import type { OpenCascadeInstance } from '../instance.ts';
 import type { BooleanKind } from './contradictions.ts';
-import { combineInHalves } from './halves.ts';
+import { combineDivided } from './divided-threads.ts';
 import { measureArea, measureVolume } from './measures.ts';
 import { inSuccession, runBoolean, type BooleanSettings, type BooleanStep } from './steps.ts';
 
@@ -50,18 +50,23 @@ function findRightResult(
   { glue, onlyOnce }: CombinationSettings,
 ): BooleanStep {
   const first = runBoolean(oc, kind, part, tools, { glue });
-  if (first.isRight) return first;
-  first[Symbol.dispose]();
+  if (first.isCertain) return first;
   const [tool, ...others] = tools;
-  if (!onlyOnce && tool) {
-    if (others.length > 0) return combineOneByOne(oc, kind, part, tools);
-    const result = combineInHalves(oc, kind, part, tool) ?? combineFuzzily(oc, kind, part, tool);
-    if (result) return result;
-  }
+  const isOnly = tool && others.length === 0 && !onlyOnce;
+  const result =
+    (isOnly && combineDivided(oc, kind, part, tool, 0)) || // quicker than to ask whether it is necessary
+    (first.isRight() && first) ||
+    (isOnly && combineDivided(oc, kind, part, tool, OTHER_ANGLE)) ||
+    (isOnly && combineFuzzily(oc, kind, part, tool)) ||
+    (!isOnly && !onlyOnce && combineOneByOne(oc, kind, part, tools));
+  if (result !== first) first[Symbol.dispose]();
+  if (result) return result;
   throw new Error(
     'The solids overlap, but OpenCascade puts them together as if they did not. Move one of them a little, or combine them in smaller steps.',
   );
 }
+
+const OTHER_ANGLE = 0.7; // radians
 
 function combineOneByOne(
   oc: OpenCascadeInstance,
@@ -87,7 +92,7 @@ function combineFuzzily(
 ): BooleanStep | undefined {
   for (const fuzzyValue of FUZZY_VALUES) {
     const result = runBoolean(oc, kind, part, [tool], { fuzzyValue });
-    if (result.isRight && addsUp(oc, kind, part, tool, result.shape, fuzzyValue)) return result;
+    if (result.isRight() && addsUp(oc, kind, part, tool, result.shape, fuzzyValue)) return result;
     result[Symbol.dispose]();
   }
   return undefined;

@@ -17,37 +17,18 @@ export interface BooleanResult {
 }
 
 /**
- * Whether a result isn't what the operation should give. OpenCascade may take solids whose faces cross for such that
- * lie apart or within each other, and doesn't tell.
+ * Finds the new edges of a result that may be wrong. OpenCascade may take solids whose faces cross for such that lie apart
+ * or within each other, and doesn't tell.
  *
  * Where two faces cross, one of each solid ends in the result, along an edge that is new. If one ends there twice or not
- * at all, the faces only touch, or the result is wrong. Places around that edge tell.
+ * at all, the faces only touch, or the result is wrong.
  */
-export function isContradictory(
-  oc: OpenCascadeInstance,
-  result: BooleanResult,
-  newEdges: readonly TopoDS_Shape[],
-): boolean {
-  if (newEdges.length === 0) return false;
-  const doubtful = findDoubtfulEdges(oc, result, newEdges);
-  if (doubtful.length === 0) return false;
-  return testPlaces(oc, result, doubtful).some((places) => {
-    let wrongCount = 0;
-    return places.some((place) => {
-      if (isWrongAt(oc, result, place)) wrongCount += 1;
-      return wrongCount === MIN_WRONG_PLACES;
-    });
-  });
-}
-
-/** OpenCascade takes a few places beside edges in which solids only touch for inside. */
-const MIN_WRONG_PLACES = 3;
-
-function findDoubtfulEdges(
+export function findDoubtfulEdges(
   oc: OpenCascadeInstance,
   { part, tools, shape, modified }: BooleanResult,
   newEdges: readonly TopoDS_Shape[],
 ): readonly TopoDS_Shape[] {
+  if (newEdges.length === 0) return [];
   using edges = new oc.TopTools_IndexedMapOfShape();
   for (const edge of newEdges) edges.Add(edge);
   using faces = new oc.TopTools_IndexedMapOfShape();
@@ -78,6 +59,24 @@ function findDoubtfulEdges(
     return isDivided.has(number) || !isSettled(uses.get(number) ?? 0);
   });
 }
+
+/** Whether places around doubtful edges lie in the result and should not, or the other way round. */
+export function isContradictory(
+  oc: OpenCascadeInstance,
+  result: BooleanResult,
+  doubtfulEdges: readonly TopoDS_Shape[],
+): boolean {
+  return testPlaces(oc, result, doubtfulEdges).some((places) => {
+    let wrongCount = 0;
+    return places.some((place) => {
+      if (isWrongAt(oc, result, place)) wrongCount += 1;
+      return wrongCount === MIN_WRONG_PLACES;
+    });
+  });
+}
+
+/** OpenCascade takes a few places beside edges in which solids only touch for inside. */
+const MIN_WRONG_PLACES = 3;
 
 /** Groups of places that tell, those that mostly do so first. */
 function* testPlaces(

@@ -4,13 +4,17 @@ import type {
   TopoDS_Shape,
 } from 'replicad-opencascadejs';
 import type { OpenCascadeInstance } from '../instance.ts';
-import { isContradictory, type BooleanKind } from './contradictions.ts';
+import { findDoubtfulEdges, isContradictory, type BooleanKind } from './contradictions.ts';
+import { placesAlong } from './places.ts';
+import { isInPlane, type LengthwisePlane } from './turns.ts';
 
 /** What one or several runs of OpenCascade have made of solids. */
 export interface BooleanStep extends Disposable {
   readonly shape: TopoDS_Shape;
-  /** Whether the result is what the operation should give. */
-  readonly isRight: boolean;
+  /** Whether the faces of the solids end where they should. If not, they may still only touch, and `isRight` tells. */
+  readonly isCertain: boolean;
+  /** Whether the result is what the operation should give. With threads, this takes longer than the operation. */
+  isRight(): boolean;
   /** Whether the result shows where a solid was divided on the way, until it is simplified. */
   readonly isDivided: boolean;
   /** What a face or an edge of the solids has become. Gives nothing for one that is gone or unchanged. */
@@ -24,6 +28,8 @@ export interface BooleanSettings {
   readonly fuzzyValue?: number;
   /** What the solids are known to have in common. */
   readonly glue?: Parameters<BRepAlgoAPI_BuilderAlgo['SetGlue']>[0] | undefined;
+  /** Where one of the solids was divided before. Edges that are new there tell nothing of the result. */
+  readonly division?: LengthwisePlane;
 }
 
 const algorithms = {
@@ -37,28 +43,25 @@ export function runBoolean(
   kind: BooleanKind,
   part: TopoDS_Shape,
   tools: readonly TopoDS_Shape[],
-  { fuzzyValue, glue }: BooleanSettings = {},
+  { fuzzyValue, glue, division }: BooleanSettings = {},
 ): BooleanStep {
   const builder = new oc[algorithms[kind]]();
   if (fuzzyValue !== undefined) builder.SetFuzzyValue(fuzzyValue);
   if (glue !== undefined) builder.SetGlue(glue);
   const step = runBuilder(oc, builder, [part], tools);
+  const newEdges = takeShapes(builder.SectionEdges()).filter(
+    (edge) => !division || !placesAlong(oc, edge, 3).every((place) => isInPlane(division, place)),
+  );
   const result = { kind, part, tools, shape: step.shape, modified: step.imagesOf };
-  return { ...step, isRight: !isContradictory(oc, result, takeShapes(builder.SectionEdges())) };
-}
-
-/** Cuts solids where the tools cross them, and takes nothing away. */
-export function runSplitter(
-  oc: OpenCascadeInstance,
-  shape: TopoDS_Shape,
-  tool: TopoDS_Shape,
-): BooleanStep {
-  return { ...runBuilder(oc, new oc.BRepAlgoAPI_Splitter(), [shape], [tool]), isDivided: true };
+  const doubtful = findDoubtfulEdges(oc, result, newEdges);
+  const isCertain = doubtful.length === 0;
+  return { ...step, isCertain, isRight: () => isCertain || !isContradictory(oc, result, doubtful) };
 }
 
 type Builder = InstanceType<OpenCascadeInstance['BRepAlgoAPI_Cut' | 'BRepAlgoAPI_Splitter']>;
 
-function runBuilder(
+/** Runs OpenCascade as it is set up, and takes the result for right. */
+export function runBuilder(
   oc: OpenCascadeInstance,
   builder: Builder,
   shapes: readonly TopoDS_Shape[],
@@ -72,7 +75,8 @@ function runBuilder(
   builder.Build();
   return {
     shape: builder.Shape(),
-    isRight: true,
+    isCertain: true,
+    isRight: () => true,
     isDivided: false,
     imagesOf: (part) => takeShapes(builder.Modified(part)),
     simplify() {
@@ -87,7 +91,9 @@ function runBuilder(
 export function inSuccession(steps: readonly BooleanStep[]): BooleanStep {
   return {
     ...steps.at(-1)!,
-    ...inCommon(steps),
+    isCertain: steps.every(({ isCertain }) => isCertain),
+    isRight: () => steps.every((step) => step.isRight()),
+    isDivided: steps.some(({ isDivided }) => isDivided),
     imagesOf: (part) =>
       steps.reduce<readonly TopoDS_Shape[]>(
         (parts, { imagesOf }) =>
@@ -97,22 +103,6 @@ export function inSuccession(steps: readonly BooleanStep[]): BooleanStep {
           }),
         [part],
       ),
-  };
-}
-
-/** What several steps have made of different solids, or of the same. The shape is that of the last one. */
-export function sideBySide(steps: readonly BooleanStep[]): BooleanStep {
-  return {
-    ...steps.at(-1)!,
-    ...inCommon(steps),
-    imagesOf: (part) => steps.flatMap(({ imagesOf }) => imagesOf(part)),
-  };
-}
-
-function inCommon(steps: readonly BooleanStep[]) {
-  return {
-    isRight: steps.every(({ isRight }) => isRight),
-    isDivided: steps.some(({ isDivided }) => isDivided),
     [Symbol.dispose]() {
       for (const step of steps) step[Symbol.dispose]();
     },

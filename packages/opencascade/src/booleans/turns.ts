@@ -42,6 +42,13 @@ export function planeThroughTurns(
   return { origin: add(center, scaled(normal, BESIDE)), normal: scaled(normal, 1 / radius) };
 }
 
+/** In millimetres; more than what edges are off by that were made in the plane. */
+const IN_PLANE = 1e-5;
+
+export function isInPlane({ origin, normal }: LengthwisePlane, place: Point): boolean {
+  return Math.abs(dot(add(place, scaled(origin, -1)), normal)) < IN_PLANE;
+}
+
 const LEAST_TURN = 2.1 * Math.PI; // more than a circle
 const BESIDE = 0.07; // of the radius
 
