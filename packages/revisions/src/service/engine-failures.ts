@@ -14,6 +14,8 @@ export interface EngineFailure {
 export function withFailureReports(
   port: RevisionPort,
   report: (failure: EngineFailure) => void,
+  /** Fails with what is missing, if that is why Git can't be started. */
+  assertReady: () => Promise<void> = async () => undefined,
 ): RevisionPort {
   const observed = Object.entries(port).map(([name, operation]) => [
     name,
@@ -23,6 +25,7 @@ export function withFailureReports(
       } catch (error) {
         const failure = engineFailureOf(error);
         if (failure) report(failure);
+        if (failure?.code === 'ENGINE_UNAVAILABLE') await assertReady();
         if (failure && isAtHostOnly.test(failure.detail ?? '')) {
           throw new RevisionPortError('UNKNOWN_REVISION', atHostOnly, { cause: error });
         }

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, renameSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { every } from '@zorlen/core';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -166,4 +166,16 @@ test('tells of names that can’t be saved, and once of a repository around the 
   onTestFinished(() => second.close());
   expect(second.takeNotices()).toEqual([]);
   await expect.poll(() => second.status.unsaved?.count).toBe(1);
+});
+
+test('while the project’s drive is away, that is said, and saving goes on once it is back', async () => {
+  const { folder, write, open, saved } = await openFolder(50, { warn: () => undefined });
+  const { revisions } = await open();
+  renameSync(folder, `${folder}-away`);
+  const reason = expect.stringContaining('Is its drive connected?');
+  expect(await revisions.save()).toEqual({ status: 'failed', reason });
+  renameSync(`${folder}-away`, folder);
+  write('model.scad', 'cube(2);');
+  await revisions.save();
+  expect(saved()).toBe('cube(2);');
 });

@@ -172,7 +172,11 @@ export async function openProjectRevisions(
     decisions: options.decisions,
     relayFolder: options.relayFolder,
   });
-  const port = withFailureReports(git, (failure) => options.engineFailed?.(failure));
+  const port = withFailureReports(
+    git,
+    (failure) => options.engineFailed?.(failure),
+    () => assertReady(workspaceRoot),
+  );
   const syncAttempts = createSyncAttempts((attempt) => options.syncAttempted?.(attempt));
   const hasHistory = existsSync(join(workspaceRoot, '.git'));
   const actors = await createRevisionActors({
