@@ -48,6 +48,23 @@ test('a save that has more staged files than others leaves none of the others be
   expect(status()).toBe('');
 });
 
+test('an edit is seen that came in the same moment as the index before a save', async () => {
+  const { write, git, save, folder, status } = await openSavedProject();
+  for (const setting of ['core.trustctime=false', 'core.checkStat=minimal']) {
+    git('config', ...setting.split('='));
+  }
+  const moment = new Date(Math.floor(Date.now() / 1000) * 1000 - 60_000);
+  const isOfThen = (path: string) => utimesSync(join(folder, path), moment, moment);
+  isOfThen('b.txt');
+  git('add', 'b.txt');
+  write({ 'b.txt': 'B' });
+  isOfThen('b.txt');
+  isOfThen('.git/index');
+  await save(treeOf({ ...files, 'a.txt': 'other' }));
+  write({ 'a.txt': 'other' });
+  expect(status()).toBe(' M b.txt');
+});
+
 test('files that didn’t change needn’t be read again', async () => {
   const { git, save, folder, status } = await openSavedProject();
   const past = new Date(Date.now() - 60_000);

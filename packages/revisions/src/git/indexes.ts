@@ -1,7 +1,16 @@
 // Keeps the index of each checkout in step with its branch, so that the person's own Git sees what is saved as saved,
 // and what they have staged as staged.
 
-import { constants, copyFile, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import {
+  constants,
+  copyFile,
+  readFile,
+  rename,
+  rm,
+  stat,
+  utimes,
+  writeFile,
+} from 'node:fs/promises';
 import { join } from 'node:path';
 import { after, createSerialQueue } from '@zorlen/core';
 import { blobOid } from '../objects/blob-ids.ts';
@@ -173,7 +182,7 @@ async function refreshIndex(
     const env = { GIT_INDEX_FILE: draft };
     const command = [...place, '-c', 'core.splitIndex=false'];
     const begin = async () => {
-      if (hasIndex) await copyFile(index, draft, constants.COPYFILE_FICLONE);
+      if (hasIndex) await copyIndex(index, draft);
     };
     const put = async (input: readonly Line[]) => {
       if (input.length === 0) return;
@@ -238,7 +247,7 @@ async function lookAgainSoon(
     const lines = new Set(known.flat());
     // Written anew, an entry has neither size nor times.
     const input = entries.filter((line) => lines.has(line.toString('latin1')));
-    await copyFile(index, draft, constants.COPYFILE_FICLONE);
+    await copyIndex(index, draft);
     const command = [...place, '-c', 'core.splitIndex=false', 'update-index', '-z', '--index-info'];
     await store.output(command, { env: { GIT_INDEX_FILE: draft }, input });
     await rename(draft, index);
@@ -246,6 +255,13 @@ async function lookAgainSoon(
     await rm(draft, { force: true });
     await release();
   }
+}
+
+/** Git reads again what was written in the last second before the index, and goes by the time of the file. */
+async function copyIndex(index: string, draft: string): Promise<void> {
+  const { atimeMs, mtimeMs } = await stat(index);
+  await copyFile(index, draft, constants.COPYFILE_FICLONE);
+  await utimes(draft, atimeMs / 1000, Math.floor(mtimeMs) / 1000);
 }
 
 async function isAt(
