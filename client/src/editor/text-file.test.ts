@@ -13,6 +13,8 @@ function createDisk(text: string | undefined) {
   let tell = async () => {};
   let failure: Error | undefined;
   let unsaved: UnsavedText | undefined;
+  const typed: (readonly [string | null, string])[] = [];
+  const kept: string[] = [];
   const missing = Object.assign(new Error('ENOENT: no such file'), { code: 'ENOENT' });
   const store: TextStore = {
     async sizeOf() {
@@ -38,9 +40,13 @@ function createDisk(text: string | undefined) {
     },
     leftUnsaved: async () => unsaved,
     keepUnsaved: async (_path, text) => void (unsaved = text),
+    typed: (_path, before, after) => void typed.push([before, after]),
+    keepSaved: async () => void kept.push(new TextDecoder().decode(bytes)),
   };
   return {
     store,
+    typed,
+    kept,
     unsaved: () => unsaved?.text,
     text: () => bytes && new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes),
     save: async (next: string | undefined) => {
@@ -92,6 +98,7 @@ test.each([
   expect(file.state.value).toMatchObject({ name: 'conflict', theirs: { text: 'theirs' } });
   expect(await file.keepMine()).toBe(true);
   expect(disk.text()).toBe('mine');
+  expect([disk.kept, disk.typed]).toEqual([['theirs'], [['theirs', 'mine']]]);
 
   type('mine again');
   await disk.save('theirs again');

@@ -10,6 +10,10 @@ import { encodeText, plainForm } from './text-form.ts';
 /** What an editor needs of a project's files. */
 export interface TextStore extends FileReader {
   write(write: CheckedWrite): Promise<CheckedResult>;
+  /** Hears of each edit that was written. Null stands for no file. */
+  typed?(path: string, before: string | null, after: string): void;
+  /** Keeps what another program has saved in the history, before it is replaced. */
+  keepSaved?(path: string): Promise<void>;
   /** Calls `read` at once, and again whenever the file has changed. */
   follow(path: string, read: () => Promise<void>): Unsubscribe;
   /** What an earlier page couldn't save before it ended. It is told once. */
@@ -122,6 +126,8 @@ export class TextFile {
   async keepMine(): Promise<boolean> {
     const { value: state } = this.state;
     if (state.name !== 'conflict') return false;
+    if (state.theirs) await this.#store.keepSaved?.(this.path);
+    if (this.state.value !== state) return this.keepMine(); // somebody has saved once more
     this.#base = state.theirs;
     this.state.value = { name: 'edited' };
     return this.save();
@@ -192,7 +198,9 @@ export class TextFile {
     try {
       const result = await this.#store.write({ path, data, preconditions: [expectation] });
       if (result.status === 'conflict') return await this.#writeAfterOthers();
+      const { baseText } = this;
       this.#base = { text, form, sha256: await sha256Of(data) };
+      this.#store.typed?.(path, baseText, text);
       this.#settle(readEdit, text);
     } catch (error) {
       this.#fail(reasonOf(error));

@@ -2,6 +2,7 @@ import { signal } from '@preact/signals';
 import { fileNameOf, isAtOrBelow } from '@zorlen/core';
 import { holdWindow, saveBeforeLeaving } from '../leaving.ts';
 import { showNotice } from '../notice/state.ts';
+import type { ProjectHistory } from '../project/project-history.ts';
 import type { Project } from '../project/project.ts';
 import type { Scope } from '../scope.ts';
 import { TextFile, type TextStore } from './text-file.ts';
@@ -17,7 +18,12 @@ export class TextFiles {
   /** How many editors show each text. */
   readonly #editors = new Map<TextFile, number>();
 
-  constructor(project: Project, scope: Scope, show: (path: string) => void) {
+  constructor(
+    project: Project,
+    scope: Scope,
+    show: (path: string) => void,
+    history?: () => Pick<ProjectHistory, 'keepSaved' | 'noteTyped'>,
+  ) {
     this.#scope = scope;
     this.#show = show;
     this.#unsaved = new UnsavedTexts(project.root, scope);
@@ -25,6 +31,8 @@ export class TextFiles {
       sizeOf: async (path) => (await (await project.files).stat(path)).size,
       read: async (path) => (await project.files).readFile(path),
       write: async (write) => (await project.files).writeFileChecked(write),
+      typed: (path, before, after) => history?.().noteTyped({ path, before, after }),
+      keepSaved: async (path) => history?.().keepSaved(path),
       follow: (path, read) => project.follow(path, read),
       leftUnsaved: (path) => this.#unsaved.takeLeft(path),
       keepUnsaved: (path, text) => this.#unsaved.keep(path, text),

@@ -36,6 +36,12 @@ const remedies = {
 
 const times = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
 
+/** The person waits for it, and their own text is still to be written. */
+const KEEP_MILLISECONDS = 5000;
+
+/** Longer texts would be sent with each pause of the person. */
+const MAX_TYPED_CHARACTERS = 1_000_000;
+
 type Waiting = NonNullable<RevisionStatus['waiting']>;
 
 export interface ShownRevision {
@@ -77,6 +83,22 @@ export class ProjectHistory {
   async save(): Promise<void> {
     const answer = await this.ask({ type: 'save' });
     if (answer.status === 'failed') this.#problem.value = answer.reason;
+  }
+
+  /** Saves what others have written into a file that is about to be replaced, as far as that can be done soon. */
+  async keepSaved(path: string): Promise<void> {
+    const saved = this.ask({ type: 'save', path }).catch(() => undefined);
+    await Promise.race([saved, new Promise((resolve) => setTimeout(resolve, KEEP_MILLISECONDS))]);
+  }
+
+  /** Tells what the person has typed while an agent works in the same files. Otherwise it would pass for the agent's. */
+  noteTyped(edit: Omit<Extract<RevisionRequest, { readonly type: 'typed' }>, 'type'>): void {
+    const { branches = [], liveCheckoutId } = this.status.value ?? {};
+    const isAgentThere = branches.some(
+      ({ checkoutId, leaseChatIds }) => checkoutId === liveCheckoutId && leaseChatIds.length > 0,
+    );
+    if (!isAgentThere || edit.after.length > MAX_TYPED_CHARACTERS) return;
+    this.ask({ type: 'typed', ...edit }).catch(() => undefined); // the file is written all the same
   }
 
   /** Shows the files of a branch. No file moves. */

@@ -67,7 +67,12 @@ export class Workspace {
   constructor({ root }: Place) {
     this.project = new Project(root, this.scope);
     this.files = new FilesState(this.project);
-    this.texts = new TextFiles(this.project, this.scope, (path) => this.openFile(path));
+    this.texts = new TextFiles(
+      this.project,
+      this.scope,
+      (path) => this.openFile(path),
+      () => this.history,
+    );
     this.models = new ProjectModels(this.project, this.scope);
     this.packages = new ProjectPackages(this.project, this.scope);
     this.views = new SavedViews(this.project, this.scope);

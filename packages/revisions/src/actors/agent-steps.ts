@@ -1,5 +1,6 @@
 // Tells the person's edits from an agent's in the same files. Qiv's agent changes files only in steps, such as a command,
-// so whatever differs from the files after its last step is the person's, or that of another program of theirs.
+// so whatever differs from the files after its last step is the person's, or that of another program of theirs. What the
+// person types in the window is known as theirs at any time, also while a command or another maker's agent writes.
 
 import { createKeyedQueue } from '@zorlen/core';
 import type { RevisionPort } from '../contract/port.ts';
@@ -7,6 +8,7 @@ import { ImmutableRevisionTree, type RevisionFile, type TreeItem } from '../cont
 import { liveCheckoutId } from '../git/checkouts.ts';
 import { changesBetween, isSameItem, sameContent } from '../merge/compare.ts';
 import { withContentsAt } from '../merge/deferred.ts';
+import { decodeText, mergeText, type Preference } from '../merge/text.ts';
 import { mergeRevisionTrees, type MergeOptions } from '../merge/trees.ts';
 import type { Captures } from './captures.ts';
 import type { Fences } from './fences.ts';
@@ -30,6 +32,29 @@ interface Work {
   isWide: boolean;
   /** How often a step has begun or ended. */
   count: number;
+  /** Nobody tells of the steps: an earlier process began the turn, or it is an outside agent's. */
+  isUnknown: boolean;
+  /** What was typed since the last save, in its order. */
+  typed: readonly TypedEdit[];
+  /** Files that somebody is about to replace: they are saved whole. */
+  replaced: readonly string[];
+}
+
+const newWork = (isUnknown: boolean): Work => ({
+  running: 0,
+  isWide: false,
+  count: 0,
+  isUnknown,
+  typed: [],
+  replaced: [],
+});
+
+/** A text that the person has typed in the window, with line feeds alone. */
+export interface TypedEdit {
+  readonly path: string;
+  /** Null where there was no file. */
+  readonly before: string | null;
+  readonly after: string;
 }
 
 /** What was known when the files were looked at. */
@@ -37,6 +62,12 @@ export interface SeenSteps {
   readonly work: Readonly<Work>;
   readonly count: number;
   readonly left: ImmutableRevisionTree | undefined;
+}
+
+/** The person's part of what has changed beside an agent. */
+export interface PersonsPart {
+  readonly tree: ImmutableRevisionTree;
+  readonly typed: readonly TypedEdit[];
 }
 
 /** A step that changes one file at most. */
@@ -54,7 +85,7 @@ export type AgentSteps = ReturnType<typeof createAgentSteps>;
 
 export function createAgentSteps(options: AgentStepsOptions) {
   const { port, captures, recording, withFence, mergeOptions } = options;
-  /** By checkouts. Of turns that an earlier process began, and of outside agents, the steps aren't known. */
+  /** By checkouts. */
   const works = new Map<string, Work>();
   const inOrder = createKeyedQueue();
 
@@ -75,6 +106,44 @@ export function createAgentSteps(options: AgentStepsOptions) {
       return [path, { content: nothing, mode, deferred: { oid, size } }] as const;
     });
     return (others ?? new ImmutableRevisionTree()).with(new Map<string, TreeItem>(items));
+  };
+
+  /** The saved files with what differs between those that the agent left and those that are there. */
+  const changedBeside = async (
+    left: ImmutableRevisionTree,
+    saved: ImmutableRevisionTree,
+    files: ImmutableRevisionTree,
+  ): Promise<ImmutableRevisionTree> => {
+    const changed = [...changesBetween(left, files).keys()];
+    const byBoth = changed.filter((path) => !isSameItem(left.item(path), saved.item(path)));
+    const [base, ours, theirs] = await Promise.all(
+      [left, saved, files].map((tree) => withContentsAt(port, tree, byBoth)),
+    );
+    const options = { ...mergeOptions, prefer: 'theirs' } as const;
+    const merge = mergeRevisionTrees(base!, ours!, theirs!, options);
+    if (merge.status === 'merged') return merge.tree;
+    const { conflicts, merged } = merge;
+    if (conflicts.some(({ type }) => type === 'file-directory')) return files;
+    return merged.with(new Map(conflicts.map(({ path }) => [path, files.item(path)])));
+  };
+
+  const withTyped = async (
+    tree: ImmutableRevisionTree,
+    { path, before, after }: TypedEdit,
+    prefer: Preference,
+  ): Promise<ImmutableRevisionTree> => {
+    const file = (await withContentsAt(port, tree, [path])).file(path);
+    const text = file ? decodeText(file.content) : '';
+    if (text === undefined) return tree;
+    // The window knows neither the line ends nor the mark at the beginning.
+    const formed = (typed: string) =>
+      (text.startsWith(mark) ? mark : '') +
+      (text.includes('\r\n') ? typed.replaceAll('\n', '\r\n') : typed);
+    const sides = { base: formed(before ?? ''), ours: text, theirs: formed(after) };
+    const merge = mergeText(sides, prefer);
+    if (merge.status !== 'merged' || merge.text === text) return tree;
+    const content = new TextEncoder().encode(merge.text);
+    return tree.with(new Map([[path, { content, mode: file?.mode ?? '100644' }]]));
   };
 
   const leftBy = async (checkoutId: string, work: Work): Promise<ImmutableRevisionTree> =>
@@ -110,7 +179,7 @@ export function createAgentSteps(options: AgentStepsOptions) {
         }
         work.isWide = false;
       } catch {
-        works.delete(checkoutId); // from now on, nobody can tell
+        work.isUnknown = true;
       } finally {
         work.running -= 1;
         work.count += 1;
@@ -118,62 +187,90 @@ export function createAgentSteps(options: AgentStepsOptions) {
     });
 
   return {
-    /** An agent begins to work in the checkout, whose files are those of its head. */
-    begin(checkoutId: string): void {
-      works.set(checkoutId, { running: 0, isWide: false, count: 0 });
+    /** An agent begins to work in the checkout, whose files are those of its head. An outside agent tells of no steps. */
+    begin(checkoutId: string, isOutside = false): void {
+      works.set(checkoutId, newWork(isOutside));
     },
 
-    /** From now on, every change in the checkout may be an agent's. */
+    /** All agents have left the checkout. */
     forget: (checkoutId: string): void => void works.delete(checkoutId),
 
     /** Begins a step, and returns what ends it. What the person has changed by then is saved first. */
     async step(checkoutId: string, save: SaveBeside, step?: FileStep): Promise<EndStep> {
       const work = works.get(checkoutId);
-      if (!work) return async () => undefined;
+      if (!work || work.isUnknown) return async () => undefined;
       await begin(checkoutId, work, save, step);
       return (written) => end(checkoutId, work, step, written);
+    },
+
+    /** The person has typed something in the window while an agent works. */
+    typed(checkoutId: string, edit: TypedEdit): void {
+      const work = works.getOrInsertComputed(checkoutId, () => newWork(true));
+      const last = work.typed.findLast(({ path }) => path === edit.path);
+      const isNext = last?.after === edit.before;
+      const before = isNext ? work.typed.filter((one) => one !== last) : work.typed;
+      work.typed = [...before, isNext ? { ...edit, before: last.before } : edit];
+    },
+
+    /** Has the next save take the file as it is, whoever has written it. */
+    beforeReplacing(checkoutId: string, path: string): void {
+      const work = works.get(checkoutId);
+      if (work) work.replaced = [...work.replaced, path];
     },
 
     /** What is to be asked before the files are looked at. */
     seen(checkoutId: string): SeenSteps | undefined {
       const work = works.get(checkoutId);
-      return work?.running === 0 ? { work, count: work.count, left: work.left } : undefined;
+      return work?.running === 0 && !work.isUnknown
+        ? { work, count: work.count, left: work.left }
+        : undefined;
     },
 
     /**
      * The files of the head with what the person has changed since the last step, and nothing of the agent's. Where both have
-     * changed the same lines, the person's count. Returns nothing where there is no such change, or where nobody can tell.
+     * changed the same lines, the person's count. Returns nothing where no such change is known.
      */
     async personsPart(
+      checkoutId: string,
       seen: SeenSteps | undefined,
       head: string | undefined,
       files: ImmutableRevisionTree,
-    ): Promise<ImmutableRevisionTree | undefined> {
-      if (!seen) return undefined;
+    ): Promise<PersonsPart | undefined> {
+      const work = works.get(checkoutId);
+      if (!work) return undefined;
+      const { typed, replaced } = work;
       const saved = await filesOf(head);
-      const { left = saved } = seen;
-      const changed = [...changesBetween(left, files).keys()];
-      if (changed.length === 0) return undefined;
-      const byBoth = changed.filter((path) => !isSameItem(left.item(path), saved.item(path)));
-      const [base, ours, theirs] = await Promise.all(
-        [left, saved, files].map((tree) => withContentsAt(port, tree, byBoth)),
-      );
-      const merge = mergeRevisionTrees(base!, ours!, theirs!, {
-        ...mergeOptions,
-        prefer: 'theirs',
-      });
-      if (merge.status === 'merged') return differing(saved, merge.tree);
-      const { conflicts, merged } = merge;
-      if (conflicts.some(({ type }) => type === 'file-directory')) return files;
-      const whole = conflicts.map(({ path }) => [path, files.item(path)] as const);
-      return differing(saved, merged.with(new Map(whole)));
+      let tree = seen ? await changedBeside(seen.left ?? saved, saved, files) : saved;
+      // A command may have overwritten what was typed while it ran. Where nothing ran, the files tell more.
+      for (const edit of typed) tree = await withTyped(tree, edit, seen ? 'ours' : 'theirs');
+      if (replaced.length > 0) {
+        tree = tree.with(new Map(replaced.map((path) => [path, files.item(path)])));
+        work.replaced = [];
+      }
+      if (changesBetween(saved, tree).size > 0) return { tree, typed };
+      forgetTyped(work, typed);
+      return undefined;
     },
 
-    /** What the person had changed in these files is saved. */
-    saved({ work, count }: SeenSteps, files: ImmutableRevisionTree): void {
-      if (work.count === count) (work as Work).left = files;
+    /** What the person had changed is saved. The files are those that were looked at. */
+    saved(
+      checkoutId: string,
+      seen: SeenSteps | undefined,
+      {
+        files,
+        typed,
+      }: { readonly files: ImmutableRevisionTree; readonly typed: readonly TypedEdit[] },
+    ): void {
+      const work = works.get(checkoutId);
+      if (!work) return;
+      forgetTyped(work, typed);
+      if (seen?.work === work && isStill(seen)) work.left = files;
     },
   };
+}
+
+function forgetTyped(work: Work, typed: readonly TypedEdit[]): void {
+  work.typed = work.typed.filter((edit) => !typed.includes(edit));
 }
 
 /** Whether nothing has happened since the files were looked at. */
@@ -186,10 +283,4 @@ function isWritten(file: RevisionFile, data: Uint8Array): boolean {
 }
 
 const nothing = new Uint8Array();
-
-function differing(
-  saved: ImmutableRevisionTree,
-  part: ImmutableRevisionTree,
-): ImmutableRevisionTree | undefined {
-  return changesBetween(saved, part).size > 0 ? part : undefined;
-}
+const mark = '\ufeff';

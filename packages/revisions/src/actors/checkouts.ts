@@ -6,7 +6,7 @@ import type { ImmutableRevisionTree } from '../contract/tree.ts';
 import { attributesFileName } from '../large-objects/attributes.ts';
 import type { CaptureRequest, CheckoutEffects, CheckoutHead } from '../workflows/effects.ts';
 import type { Adoption } from './adoption.ts';
-import { isStill, type AgentSteps, type SeenSteps } from './agent-steps.ts';
+import { isStill, type AgentSteps, type SeenSteps, type TypedEdit } from './agent-steps.ts';
 import type { Captures } from './captures.ts';
 import type { Comparisons } from './comparisons.ts';
 import { createHandles } from './handles.ts';
@@ -55,6 +55,7 @@ interface WrittenCut {
   readonly revisionId: string;
   readonly seen: SeenSteps | undefined;
   readonly recorded: ImmutableRevisionTree;
+  readonly typed: readonly TypedEdit[];
   /** What the person had changed beside the agent stands in a revision before this one. */
   readonly personsRevisionId?: string;
   /** It lacks what the agent has changed. */
@@ -184,7 +185,7 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
         : (await leases.readLeases()).find((one) => one.checkoutId === checkoutId);
       const isBesideAgent = lease !== undefined || cut.turn?.turnCut === 'result';
       const part = isBesideAgent
-        ? await agentSteps.personsPart(seen, parents[0], recorded)
+        ? await agentSteps.personsPart(checkoutId, seen, parents[0], recorded)
         : undefined;
       if (lease && !part) {
         const { chatId, turnId, runId, attempt } = lease;
@@ -222,14 +223,16 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
       }
       const { commitId } = receipt;
       if (!part) {
-        written.set(checkoutId, { revisionId: commitId, seen, recorded });
+        written.set(checkoutId, { revisionId: commitId, seen, recorded, typed: [] });
         return { status: 'written', revisionId: commitId };
       }
       // The store has all files by now. What the person has changed comes before what the agent has made.
-      const personsRevisionId = await writePersonsPart(part, parents);
+      const personsRevisionId = await writePersonsPart(part.tree, parents);
       const { treeId: personsTreeId } = (await port.readRevision(personsRevisionId))!;
       if (lease || personsTreeId === treeId) {
-        written.set(checkoutId, { revisionId: personsRevisionId, seen, recorded, isPart: true });
+        const { typed } = part;
+        const isPart = true;
+        written.set(checkoutId, { revisionId: personsRevisionId, seen, recorded, typed, isPart });
         return { status: 'written', revisionId: personsRevisionId, personsTreeId };
       }
       const result = await port.writeRevision({
@@ -241,7 +244,8 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
       });
       const { commitId: revisionId } = result;
       operations.noteMinted(revisionId, { kind: cut.trigger, actor });
-      written.set(checkoutId, { revisionId, seen, recorded, personsRevisionId });
+      const { typed } = part;
+      written.set(checkoutId, { revisionId, seen, recorded, typed, personsRevisionId });
       return { status: 'written', revisionId };
     },
 
@@ -250,15 +254,14 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
       const { branch: now = '' } = await placeOf(port, checkoutId);
       if (now !== branch) return { status: 'conflicted' };
       const { status } = await port.updateRef({ name: branch, expectedHead, head: revisionId });
-      const cut = written.get(checkoutId);
+      const latest = written.get(checkoutId);
       written.delete(checkoutId);
+      const cut = latest?.revisionId === revisionId ? latest : undefined;
       if (status !== 'updated') return { status };
-      const { seen, recorded, personsRevisionId, isPart } =
-        cut?.revisionId === revisionId ? cut : {};
-      if (!isPart) options.captures.headSaved(checkoutId, revisionId);
-      if (seen) agentSteps.saved(seen, recorded!);
+      if (!cut?.isPart) options.captures.headSaved(checkoutId, revisionId);
+      if (cut) agentSteps.saved(checkoutId, cut.seen, { files: cut.recorded, typed: cut.typed });
       options.comparisons.keepSoon(checkoutId);
-      void recordMoves(branch, [expectedHead, personsRevisionId, revisionId]);
+      void recordMoves(branch, [expectedHead, cut?.personsRevisionId, revisionId]);
       return { status };
     },
 

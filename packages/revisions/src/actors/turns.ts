@@ -41,8 +41,7 @@ export function createTurnEffects(options: TurnEffectsOptions): TurnEffects {
         const isShared = (await leases.readLeases()).some(
           (lease) => lease.checkoutId === id && lease.runId !== key.runId,
         );
-        if (isOutside) agentSteps.forget(id);
-        else if (!isShared) agentSteps.begin(id);
+        if (isOutside || !isShared) agentSteps.begin(id, isOutside);
         await leases.writeLease({
           ...key,
           checkoutId: id,

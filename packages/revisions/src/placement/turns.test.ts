@@ -182,6 +182,51 @@ test('what the person types while an agent only answers is no change of the agen
   await revisions.close();
 });
 
+test.each([true, false])(
+  'what the person types in the window while something else writes is theirs (an outside agent: %s)',
+  async (isOutside) => {
+    const { folder, git, write, titles } = createProject();
+    write('part', lines);
+    git('commit', '--quiet', '--all', '--message=Lines');
+    const { revisions, port, admit, command } = await open(folder);
+    const key = keyOf('r1');
+    await admit(key, { isOutside });
+    await command(key, async () => {
+      write('part', lines.replace('1', 'one'));
+      const before = lines.replace('1', 'one');
+      const typed = before.replace('9', 'mine');
+      write('part', typed);
+      revisions.noteTyped({ path: 'part', before, after: typed });
+      write('part', lines.replace('1', 'one')); // it has read the file before that
+      await eventually(() => expect(titles()[0]).toBe('part')); // although it goes on
+    });
+    expect(git('show', 'HEAD:part')).toBe(lines.replace('9', 'mine').trimEnd());
+    await port.complete({ requestId: 'c', key, cut: true });
+    expect(titles()).toEqual(['Make it thicker', 'part', 'Lines', 'By hand']);
+    expect(git('show', 'HEAD:part')).toBe(lines.replace('1', 'one').trimEnd());
+    expect(git('status', '--porcelain')).toBe('');
+    await revisions.close();
+  },
+);
+
+test('a text that the person replaces while an agent works is kept, whoever has written it', async () => {
+  const { folder, git, write } = createProject();
+  const { revisions, port, admit, command } = await open(folder);
+  const key = keyOf('r1');
+  await admit(key);
+  await command(key, async () => {
+    write('part', 'of another program');
+    write('other', 'of the agent');
+    expect(await revisions.save()).toEqual({ status: 'waiting' });
+    expect(await revisions.save('save', 'part')).toMatchObject({ status: 'saved' });
+    write('part', 'my text');
+  });
+  await port.complete({ requestId: 'c', key, cut: true });
+  expect(git('log', '--format=%s', '--', 'other')).toBe('Make it thicker');
+  expect(git('log', '-p', '--format=', '--', 'part')).toContain('+of another program');
+  await revisions.close();
+});
+
 test('after its host was killed, a turn is saved once, with its title', async () => {
   const { folder, titles } = createProject();
   const first = await open(folder);

@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { basename, join } from 'node:path';
-import { randomUuid, Topic } from '@zorlen/core';
+import { after, randomUuid, Topic } from '@zorlen/core';
 import type { ProjectDecisions } from '@zorlen/types';
+import type { TypedEdit } from '../actors/agent-steps.ts';
 import { previewMerge } from '../actors/branches.ts';
 import { bringBranch } from '../actors/backup-branches.ts';
 import { createChatSharing } from '../actors/chat-sharing.ts';
@@ -137,8 +138,10 @@ export interface ProjectRevisions {
   ): Promise<SignInAnswer>;
   /** Pushes where the person decides when. Fails with what they can do. */
   push(repositoryUrl: string): Promise<void>;
-  /** Saves what the person looks at. */
-  save(trigger?: CutTrigger): Promise<SaveAnswer>;
+  /** Saves what the person looks at. The file at the path is about to be replaced, and is saved whoever has written it. */
+  save(trigger?: CutTrigger, path?: string): Promise<SaveAnswer>;
+  /** Tells what the person has typed while an agent works in the project folder. It is saved as theirs. */
+  noteTyped(edit: TypedEdit): void;
   send(event: ProjectEvent): void;
   /** What the first page is to hear of the opening. */
   takeNotices(): readonly RevisionEvent[];
@@ -346,6 +349,7 @@ export async function openProjectRevisions(
   await watches.keep(project.state.checkouts);
 
   const stopped = Promise.withResolvers<void>();
+  let stopSavingTyped = () => {};
   const turns = createTurnSessions({
     project,
     port,
@@ -438,7 +442,16 @@ export async function openProjectRevisions(
     get live() {
       return project.state.reports.get(liveCheckoutId);
     },
-    save: (trigger = 'save') => saveCheckout(shownCheckoutId(), trigger),
+    save(trigger = 'save', path) {
+      if (path !== undefined) actors.agentSteps.beforeReplacing(shownCheckoutId(), path);
+      return saveCheckout(shownCheckoutId(), trigger);
+    },
+    noteTyped({ path, before, after: text }) {
+      actors.agentSteps.typed(liveCheckoutId, { path, before, after: text });
+      stopSavingTyped();
+      const milliseconds = options.quietMilliseconds ?? defaultQuietMilliseconds;
+      stopSavingTyped = after(milliseconds, () => void saveCheckout(liveCheckoutId, 'hidden'));
+    },
     adoptLargeFiles() {
       actors.adoption.ask(shownCheckoutId());
       return saveCheckout(shownCheckoutId(), 'save');
@@ -460,6 +473,7 @@ export async function openProjectRevisions(
     },
     async close() {
       idleSaves.stop();
+      stopSavingTyped();
       turns.close();
       stopTidying();
       branchFolders.close();
