@@ -33,8 +33,11 @@ test('a host that wants a password has the project once it was given, and nobody
   expect(await signIn('wrong')).toEqual({ status: 'refused', reason });
   expect(kept.size).toBe(0);
   expect(await signIn('se cret:ü')).toEqual({ status: 'signedIn' });
+  project.write('scan.stl', 'solid '.repeat(1_000_000)); // large files have a way of their own
+  await project.save();
   await ask(connect);
   await eventually(() => expect(revisions.status.sync.state).toBe('backedUp'));
+  expect(server.gitOf('plate.git')('lfs', 'fsck', '--objects', 'main')).toContain('OK');
   expect(server.gitOf('plate.git')('rev-parse', 'main')).toBe(git('rev-parse', 'main'));
   const secrets = ['se cret', ...kept.values()].flatMap((secret) => ['-e', secret.slice(-8)]);
   expect(spawnSync('grep', ['-rF', ...secrets, folder]).status).toBe(1); // nothing is found
