@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { SyncFacet } from '@zorlen/revisions/channel';
-import { addressOf, shortNameOf, wordsOf } from './words.ts';
+import { addressOf, shortNameOf, wordsOf, wordsOfRewrite } from './words.ts';
 
 test.each([
   ['file:///home/ada/my%20disk/plate.git', '/home/ada/my disk/plate.git', 'plate.git'],
@@ -14,6 +14,15 @@ test.each([
 ])('a project whose folder names %j is asked about', (url, address = url, name) => {
   expect(addressOf({ url })).toBe(address);
   expect(shortNameOf(url)).toBe(name);
+});
+
+test.each([
+  ['here', 1, true, '1 save was taken out on this computer. The backup still has it.'],
+  ['here', 2, false, '2 saves of main were taken out on this computer. The backup still has them.'],
+  ['there', 2, true, 'The backup no longer has the last 2 saves.'],
+] as const)('what is missing %s is told: %i', (missing, revisions, isOnlyBranch, words) => {
+  const rewritten = { branch: 'main', missing, revisions };
+  expect(wordsOfRewrite(rewritten, isOnlyBranch)).toContain(words);
 });
 
 test.each([

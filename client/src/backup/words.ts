@@ -27,10 +27,11 @@ export function wordsOfRewrite(
   { branch, missing, revisions }: RewrittenBranch,
   isOnlyBranch = true,
 ): string {
-  const saves = revisions === 1 ? '1 save' : `${revisions} saves`;
+  const isOne = revisions === 1;
+  const saves = isOne ? '1 save' : `${revisions} saves`;
   const place = isOnlyBranch ? '' : ` of ${branch}`;
   return missing === 'here'
-    ? `Your own Git has taken out ${saves}${place} that the backup still has.`
+    ? `${saves}${place} ${isOne ? 'was' : 'were'} taken out on this computer. The backup still has ${isOne ? 'it' : 'them'}.`
     : `The backup no longer has the last ${saves}${place}. Somebody took that out, or the host was put back to an older copy.`;
 }
 
@@ -47,8 +48,13 @@ export function wordsOf({
 }: SyncFacet): BackupWords {
   const since = owedSince === undefined ? '' : ` since ${times.format(owedSince)}`;
   const waiting = pendingCount > 0 ? ` Something waits to be backed up${since}.` : '';
-  const again = /\b(?:try|tries) again/i.test(error) ? '' : ' Qiv tries again by itself.';
+  // Where the host refuses something, that doesn't help.
+  const isToldOrVain = reason === 'access' || /\b(?:try|tries) again/i.test(error);
+  const again = isToldOrVain ? '' : ' Qiv tries again by itself.';
   const failed = `${error}${waiting}${again}`;
+  if (rewritten && reason === 'rewritten') {
+    return { short: 'Not backed up', long: wordsOfRewrite(rewritten), isProblem: true };
+  }
   switch (state) {
     case 'noRemote':
       return { short: '', long: '', isProblem: false };
@@ -75,9 +81,6 @@ export function wordsOf({
     }
     case 'conflicted':
     case 'failed':
-      if (rewritten && reason === 'rewritten') {
-        return { short: 'Not backed up', long: wordsOfRewrite(rewritten), isProblem: true };
-      }
       return { short: 'Not backed up', long: `${error}${waiting}`, isProblem: true };
   }
 }

@@ -181,7 +181,7 @@ export interface SyncFacet {
 /** A branch that lacks on one side what both had. Only the person can tell which of them counts. */
 export interface RewrittenBranch {
   readonly branch: string;
-  /** "here": they have taken it out with their own Git. "there": the backup has lost it. */
+  /** "here": they have taken it out, mostly with their own Git. "there": the backup has lost it. */
   readonly missing: 'here' | 'there';
   /** How many revisions are missing. */
   readonly revisions: number;

@@ -212,7 +212,7 @@ function reasonOf(state: SyncState): Pick<SyncFacet, 'error' | 'reason'> {
 }
 
 const rewriteWords = {
-  here: 'Your own Git has taken out what the backup still has. Choose which of them counts.',
+  here: 'The backup still has what was taken out here. Choose which of them counts.',
   there: 'The backup no longer has all that it had. Choose which of them counts.',
 } as const;
 
