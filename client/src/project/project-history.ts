@@ -190,6 +190,9 @@ const unknown = { short: '', long: '' };
 
 function waitingWords({ kind, since }: Waiting): string {
   if (kind === 'detached') return 'These files are on no branch, so they aren’t saved.';
+  if (kind === 'sparse') {
+    return 'Saving waits, since only a part of the files is checked out. Run “git sparse-checkout disable” to go on.';
+  }
   if (kind !== 'locked' || since === undefined) return `Saving goes on after ${operations[kind]}.`;
   return `Saving waits for another program, which has locked the history since ${times.format(since)}.`;
 }

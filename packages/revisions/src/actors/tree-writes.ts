@@ -274,13 +274,16 @@ export function changedMeanwhile(what: string): FilesBusyError {
   return new FilesBusyError(`These files changed while ${what} was being prepared. Try again.`);
 }
 
+const obstacles: Readonly<Record<string, string>> = {
+  locked: 'Another program is working in this project’s repository. Try again in a moment.',
+  detached: 'These files are on no branch. Begin one first.',
+  sparse: 'Only a part of the files is checked out. Run “git sparse-checkout disable” first.',
+};
+
 function underWay(kind: string): RevisionPortError {
   const message =
-    kind === 'locked'
-      ? 'Another program is working in this project’s repository. Try again in a moment.'
-      : kind === 'detached'
-        ? 'These files are on no branch. Begin one first.'
-        : 'A merge or rebase of your own Git is under way here. Finish or abort it first.';
+    obstacles[kind] ??
+    'A merge or rebase of your own Git is under way here. Finish or abort it first.';
   return new RevisionPortError('CHECKOUT_CONFLICT', message);
 }
 

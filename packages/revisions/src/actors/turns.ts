@@ -97,17 +97,16 @@ export function createTurnEffects(options: TurnEffectsOptions): TurnEffects {
   };
 }
 
-const operations = {
-  rebase: 'A rebase',
-  merge: 'A merge',
-  cherryPick: 'A cherry-pick',
-  revert: 'A revert',
-} as const;
+const reasons: Readonly<Record<GitOperationInProgress['kind'], string>> = {
+  rebase: 'A rebase is under way in Git.',
+  merge: 'A merge is under way in Git.',
+  cherryPick: 'A cherry-pick is under way in Git.',
+  revert: 'A revert is under way in Git.',
+  detached: 'Git has these files on no branch.',
+  locked: 'Git has these files on no branch.',
+  sparse: 'Only a part of the files is checked out. Run “git sparse-checkout disable” first.',
+};
 
 function underWay({ kind }: GitOperationInProgress): RevisionPortError {
-  const reason =
-    kind === 'detached' || kind === 'locked'
-      ? 'Git has these files on no branch.'
-      : `${operations[kind]} is under way in Git.`;
-  return new RevisionPortError('CHECKOUT_CONFLICT', reason);
+  return new RevisionPortError('CHECKOUT_CONFLICT', reasons[kind]);
 }

@@ -389,8 +389,11 @@ export interface IgnoreRule {
 }
 
 export interface GitOperationInProgress {
-  /** "locked": another program is writing the index. */
-  readonly kind: 'rebase' | 'merge' | 'cherryPick' | 'revert' | 'detached' | 'locked';
+  /**
+   * "locked": another program is writing the index. "sparse": only a part of the files is checked out, and all others would
+   * look as if somebody had deleted them.
+   */
+  readonly kind: 'rebase' | 'merge' | 'cherryPick' | 'revert' | 'detached' | 'locked' | 'sparse';
   /** When the lock was taken, in milliseconds since 1970. */
   readonly since?: number;
   /** The rest of the rebase starts programs. */

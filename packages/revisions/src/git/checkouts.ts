@@ -11,6 +11,7 @@ import { blobOid } from '../objects/blob-ids.ts';
 import { existsAt, realPathOf, stateAt } from './files.ts';
 import { indexLockedSince, removeIndexLock } from './index-lock.ts';
 import { branchOfRef } from './refs.ts';
+import { isSwitchedOn } from './settings.ts';
 import type { GitStore } from './store.ts';
 import { adminFolderOf, listGitWorktrees, placeOf, type Worktree } from './worktrees.ts';
 
@@ -208,8 +209,22 @@ async function operationIn(
     return branch === undefined ? { kind: 'detached' } : { kind: 'detached', branch };
   }
   const since = await indexLockedSince(join(admin, 'index'));
-  return since === undefined ? undefined : { kind: 'locked', since };
+  if (since !== undefined) return { kind: 'locked', since };
+  return (await isSparse(store, root)) ? { kind: 'sparse' } : undefined;
 }
+
+async function isSparse(store: GitStore, root: string | undefined): Promise<boolean> {
+  const settings = await store.settings();
+  // Only then can a checkout have settings of its own.
+  if (isSwitchedOn(settings, 'extensions.worktreeconfig') !== true) {
+    return isSwitchedOn(settings, sparseSetting) === true;
+  }
+  return (
+    (await store.textIfAny([...placeOf(root), 'config', '--type=bool', sparseSetting])) === 'true'
+  );
+}
+
+const sparseSetting = 'core.sparsecheckout';
 
 async function textIn(folder: string, name: string): Promise<string | undefined> {
   return readFile(join(folder, name), 'utf8').catch(() => undefined);

@@ -48,16 +48,6 @@ test.each<[string, (git: PersonsGit, folder: string) => void, string]>([
     (_git, folder) => write(folder, '.qiv/artifacts/a.json'),
     '.qiv/artifacts/a.json is a path Qiv reserves for its own records.',
   ],
-  [
-    'a part of its files only',
-    (git, folder) => {
-      write(folder, 'a/b');
-      git('add', '.');
-      git('commit', '--quiet', '--message=x');
-      git('sparse-checkout', 'set', 'none');
-    },
-    'only a part of its files is checked out',
-  ],
 ])('refuses a repository with %s, and says why', async (_name, prepare, reason) => {
   const { folder, git } = createRepository();
   write(folder, 'part.kcl');

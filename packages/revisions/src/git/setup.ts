@@ -122,10 +122,6 @@ async function ownsStore(store: GitStore): Promise<boolean> {
 /** Git can hold what a revision can't, and what would be lost when it was saved. */
 async function assertAdoptable(store: GitStore): Promise<void> {
   if (!(await store.textIfAny(['rev-parse', '--verify', '--quiet', 'HEAD^{commit}']))) return;
-  if ((await store.textIfAny(['config', '--type=bool', 'core.sparseCheckout'])) === 'true') {
-    // Files that aren't checked out would look as if the person had deleted them.
-    throw unusable('only a part of its files is checked out. Run "git sparse-checkout disable".');
-  }
   const listing = await store.output(['ls-tree', '-r', '-z', '--full-tree', 'HEAD']);
   for (const record of recordsOf(listing)) {
     const path = decodePath(record.subarray(record.indexOf('\t') + 1));

@@ -138,6 +138,25 @@ test('files that a folder’s own rules left out are saved once the rules allow 
   await expect.poll(() => git('ls-files', 'out')).toBe('out/.gitignore\nout/part.scad');
 });
 
+test('nothing is saved while only a part of the files is checked out, and nothing is lost', async () => {
+  const { folder, git, write, open, saved } = await openFolder();
+  write('lib/part.scad', 'cube(1);');
+  const { revisions, close } = await open();
+  await expect.poll(() => git('ls-files', 'lib')).toBe('lib/part.scad');
+  git('status'); // or Git would leave the file, which it hasn't looked at yet
+  git('sparse-checkout', 'set', 'none');
+  write('model.scad', 'cube(2);');
+  expect(await revisions.save()).toEqual({ status: 'waiting' });
+  expect(revisions.status.waiting).toEqual({ kind: 'sparse' });
+  expect(existsSync(join(folder, 'lib'))).toBe(false);
+  await close();
+  await openHistory(folder).then((again) => again.close());
+  git('sparse-checkout', 'disable');
+  await open();
+  await expect.poll(saved).toBe('cube(2);');
+  expect(git('ls-files', 'lib')).toBe('lib/part.scad');
+});
+
 test('a model is saved in a folder that had nothing but ignored files before', async () => {
   const { git, write, open } = await openFolder();
   write('out/run.log', 'mine');
