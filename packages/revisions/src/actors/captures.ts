@@ -1,10 +1,11 @@
 import { fileNameOf, parentPathOf } from '@zorlen/core';
 import { qivPathPolicy } from '@zorlen/filesystem';
-import type { FileSystemProvider } from '@zorlen/types';
+import type { FileMode, FileSystemProvider } from '@zorlen/types';
 import { captureFolder, type Capture } from '../capture/capture.ts';
 import { withoutSaved } from '../capture/holding.ts';
 import type { UnsavedFiles, UnsavedReason } from '../channel/status.ts';
 import { changesSince } from '../capture/changes.ts';
+import { noteReading, readingOf } from '../capture/readings.ts';
 import {
   ChangeSetMismatchError,
   type FolderDigests,
@@ -113,12 +114,18 @@ export function createCaptures(options: CapturesOptions) {
         const ignored = new Set([...found, ...odd, ...submodules, ...leaving]);
         const {
           lacksLinks = false,
+          lacksModes = false,
           objectFormat: format,
           ignoreCase = false,
         } = await port.describe();
         const filtered = await filteredFiles.open(place);
+        const isOtherHead = memo?.head !== head;
+        const modes = lacksModes && isOtherHead ? await modesIn(port, head) : undefined;
         const captured = await captureFolder(filesOf(place), {
           filterFor: filtered.filterFor,
+          ...(lacksModes && {
+            inheritedMode: (path) => (modes ? modes.get(path) : memo?.tree.mode(path)),
+          }),
           ...listingWithout(ignored),
           previous: memo?.tree ?? beginnings.get(place.id),
           previouslyUnsaved: memo?.unsaved,
@@ -137,7 +144,8 @@ export function createCaptures(options: CapturesOptions) {
           paths && knownFolders
             ? foldersAfter(knownFolders, captured.folders, paths)
             : captured.folders;
-        const whole = withOthers(captured.tree, others, lacksLinks);
+        const files = modes ? withModes(captured.tree, modes) : captured.tree;
+        const whole = withOthers(files, others, lacksLinks);
         const readable = await withUnreadable(port, { ...captured, tree: whole }, odd, head);
         const isFiltered = filtered.filterFor(attributesIn(readable));
         const tree = isFiltered ? await withFiltered(port, readable, isFiltered, head) : readable;
@@ -320,6 +328,31 @@ function withOthers(
   }
   const real = [...changes].filter(([path, item]) => !isSameItem(tree.item(path), item));
   return real.length > 0 ? tree.with(new Map(real)) : tree;
+}
+
+async function modesIn(
+  port: Pick<RevisionPort, 'listTree'>,
+  head: string | undefined,
+): Promise<ReadonlyMap<string, FileMode>> {
+  const files = head === undefined ? [] : await port.listTree(head);
+  return new Map(files.map(({ path, mode }) => [path, mode]));
+}
+
+/** The same files with these modes. Those that weren't read again have the modes of an earlier head. */
+function withModes(
+  tree: ImmutableRevisionTree,
+  modes: ReadonlyMap<string, FileMode>,
+): ImmutableRevisionTree {
+  const changes = new Map<string, TreeItem>();
+  for (const { path, mode: before } of tree.entries()) {
+    const mode = modes.get(path) ?? '100644';
+    if (mode === before) continue;
+    const record = Object.freeze({ ...tree.file(path)!, mode });
+    const reading = readingOf(tree.file(path)!);
+    if (reading) noteReading(record, reading);
+    changes.set(path, record);
+  }
+  return changes.size > 0 ? tree.with(changes) : tree;
 }
 
 /** The captured tree with files of the head in place of those that couldn't be read, and at these paths. */

@@ -32,7 +32,7 @@ import { createReader, type Content, type LargeFileRule } from './reader.ts';
 import { noteReading, readingOf } from './readings.ts';
 
 export interface CaptureOptions extends ListingOptions {
-  /** The mode of a file on a disk that keeps none. */
+  /** The modes of files on a disk that keeps none, whatever it says. New files aren't executable there. */
   readonly inheritedMode?: (path: string) => FileMode | undefined;
   /** An earlier capture of the same folder. Files that haven't changed since aren't read again. */
   readonly previous?: ImmutableRevisionTree | undefined;

@@ -72,10 +72,10 @@ export function createReader(
       });
     },
 
-    /** Disks that keep no modes leave them as they were. */
     async modeOf({ path, mode }: ListedEntry): Promise<FileMode> {
+      if (inheritedMode) return inheritedMode(path) ?? '100644';
       const found = mode ?? (await files.getFileMode?.(path).catch(emptyIfMissing));
-      return typeof found === 'string' ? found : (inheritedMode?.(path) ?? '100644');
+      return typeof found === 'string' ? found : '100644';
     },
   };
 }

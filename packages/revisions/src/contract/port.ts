@@ -196,6 +196,8 @@ export interface RevisionPortDescription {
   readonly ignoreCase?: true;
   /** Links can't be made here: files with their targets as texts take their place. */
   readonly lacksLinks?: true;
+  /** The disk keeps no modes: files have those of the head. */
+  readonly lacksModes?: true;
   readonly keepsLargeObjectFiles: true;
 }
 

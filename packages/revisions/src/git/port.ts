@@ -49,6 +49,12 @@ export function createNativeGitRevisionPort(options: RevisionPortOptions): Revis
     return lacksLinks;
   };
 
+  let lacksModes: boolean | undefined;
+  const hasNoModes = async () => {
+    lacksModes ??= isSwitchedOn(await store.settings(), 'core.filemode') === false;
+    return lacksModes;
+  };
+
   let hasFilters = false;
   const onLargeObjects = async () => {
     if (hasFilters) return;
@@ -62,6 +68,7 @@ export function createNativeGitRevisionPort(options: RevisionPortOptions): Revis
     onCreated: () => {
       foldsCase = undefined;
       lacksLinks = undefined;
+      lacksModes = undefined;
     },
     refreshIndex: indexes.refreshProject,
   });
@@ -101,6 +108,7 @@ export function createNativeGitRevisionPort(options: RevisionPortOptions): Revis
         largeObjects: true,
         ...((await ignoresCase()) && { ignoreCase: true }),
         ...((await hasNoLinks()) && { lacksLinks: true }),
+        ...((await hasNoModes()) && { lacksModes: true }),
         keepsLargeObjectFiles: true,
       };
     },

@@ -21,7 +21,7 @@ import {
 import { filteredIn } from '../large-objects/foreign-filters.ts';
 import { pointerFileOf } from '../large-objects/pointer.ts';
 import { largeObjectThresholdBytes } from '../large-objects/policy.ts';
-import { changesBetween, differingPaths, isSameItem } from '../merge/compare.ts';
+import { changesBetween, differingPaths, isSameItem, sameContent } from '../merge/compare.ts';
 import { readContents, readPartly } from '../merge/deferred.ts';
 import type { MergeOptions } from '../merge/trees.ts';
 import type { ControlRecord } from '../records/control-record.ts';
@@ -35,6 +35,8 @@ export interface CheckoutFolder {
   readonly files: FileSystemProvider;
   readonly writer: TreeWriter;
   readonly links: FolderLinks;
+  /** The disk keeps no modes, so what it says of them tells nothing. */
+  readonly lacksModes?: () => Promise<boolean>;
 }
 
 /** What happens to edits of files that are put back. */
@@ -202,11 +204,18 @@ export async function itemAt(
 ): Promise<TreeItem | undefined> {
   const link = await linkAt(folder.links, path, expected);
   if (link) return link;
-  const file = await fileAt(folder, path, expected.some(hasLargeObject));
+  const found = await fileAt(folder, path, expected.some(hasLargeObject));
+  const file = found && (await folder.lacksModes?.()) ? withModeOf(expected, found) : found;
   const texts = expected.filter((one) => isFile(one) && one.lineEnds !== undefined);
   if (!file || texts.length === 0 || texts.some((one) => isSameItem(one, file))) return file;
   const content = withoutPairs(file.content);
   return content === file.content ? file : { ...file, content, lineEnds: 'pairs' };
+}
+
+function withModeOf(expected: readonly (TreeItem | undefined)[], file: RevisionFile): RevisionFile {
+  const files = expected.filter(isFile);
+  const { mode } = files.find((one) => sameContent(one, file)) ?? files[0] ?? file;
+  return { ...file, mode };
 }
 
 function hasLargeObject(item: TreeItem | undefined): boolean {

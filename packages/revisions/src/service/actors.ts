@@ -73,6 +73,7 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
   const folderOf = ({ root }: Pick<CheckoutPlace, 'root'>) =>
     opened.getOrInsertComputed(root, openFolder);
   const areTexts = async () => (await port.describe()).lacksLinks === true;
+  const lacksModes = async () => (await port.describe()).lacksModes === true;
   const linksOf = ({ root }: Pick<CheckoutPlace, 'root'>) =>
     openFolderLinks(root, { policy: qivPathPolicy, areTexts });
   const filesOf = (place: Pick<CheckoutPlace, 'root'>) => folderOf(place).files;
@@ -135,7 +136,7 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
       conflicts,
       conflictsChanged,
       mergeOptions,
-      folderOf: (place) => ({ ...folderOf(place), links: linksOf(place) }),
+      folderOf: (place) => ({ ...folderOf(place), links: linksOf(place), lacksModes }),
       recordsFolder,
     }),
     conflicts,

@@ -1,6 +1,7 @@
 // Folders as people have them: with links, submodules and a Git of their own beside Qiv. Plain Git says what became of them.
 
 import {
+  chmodSync,
   existsSync,
   lstatSync,
   mkdirSync,
@@ -92,6 +93,23 @@ const folders: readonly RealFolder[] = [
       git('checkout', '--', 'libs'); // a file with the target as its text
     },
     recorded: ['120000 libs'],
+  },
+  {
+    what: 'files on a disk that calls all of them executable',
+    prepare(folder, git) {
+      writeFileSync(join(folder, 'run.sh'), 'echo');
+      git('add', '.');
+      git('update-index', '--chmod=+x', 'run.sh');
+      git('commit', '--quiet', '--message=A script');
+      git('config', 'core.fileMode', 'false');
+      chmodSync(join(folder, 'top.scad'), 0o755);
+    },
+    later(folder) {
+      writeFileSync(join(folder, 'new.scad'), 'cube();');
+      writeFileSync(join(folder, 'run.sh'), 'echo 2');
+      chmodSync(join(folder, 'new.scad'), 0o755);
+    },
+    recorded: ['100644 top.scad', '100644 new.scad', '100755 run.sh'],
   },
   {
     what: 'a submodule',
