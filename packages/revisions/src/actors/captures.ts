@@ -86,9 +86,10 @@ export function createCaptures(options: CapturesOptions) {
     /** Without changed paths, every file is looked at. */
     async capture(
       place: CheckoutPlace,
-      changedPaths?: readonly string[],
+      reported?: readonly string[],
       signal?: AbortSignal,
     ): Promise<ImmutableRevisionTree> {
+      const changedPaths = reported?.includes('') ? undefined : reported;
       const root = place.kind === 'live' ? undefined : place.root;
       const head = place.baseRevisionId;
       const context = await port.ignoreContext(root);

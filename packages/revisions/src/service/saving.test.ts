@@ -169,8 +169,9 @@ test('tells of names that can’t be saved, and once of a repository around the 
   const folder = projectFolder();
   const git = gitIn(join(folder, '..'));
   git('init', '--quiet');
-  writeFileSync(join(folder, 'a\\b.scad'), 'cube(1);');
   const first = await openHistory(folder);
+  await expect.poll(() => first.live?.status).toBe('clean');
+  writeFileSync(join(folder, 'a\\b.scad'), 'cube(1);');
   await expect
     .poll(() => first.status.unsaved)
     .toEqual({

@@ -191,7 +191,7 @@ export function isListed(name: string): boolean {
 }
 
 /** Whether the name can stand in a rooted path; nobody could do anything with a name that can't. */
-function isSpellable(name: string): boolean {
+export function isSpellable(name: string): boolean {
   try {
     return assertRootedPath(name) === name;
   } catch {

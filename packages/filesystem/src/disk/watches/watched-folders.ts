@@ -12,7 +12,7 @@ import {
 import { ifAny, refusal } from '../../errors.ts';
 import { ancestorsOf, type WatchScope } from '../../watching/watch-scope.ts';
 import { identityOf } from '../identity.ts';
-import { isListed } from '../reads/list.ts';
+import { isListed, isSpellable } from '../reads/list.ts';
 import { isUnreachable } from '../reads/stat.ts';
 import type { HeldEntry, RootFolder } from '../root-folder.ts';
 import { wayOfLink } from './link-way.ts';
@@ -259,7 +259,10 @@ export class WatchedFolders {
     const path = name === '.' ? folder : joinRootedPath(folder, name.replaceAll(sep, '/'));
     const known = this.#folders.get(path);
     if (known && event === 'rename') known.hasMoved = true;
-    if (isListed(fileNameOf(path)) && this.#concerns(path)) this.#notice(path);
+    const entry = fileNameOf(path);
+    // Of a name that no path can hold, all that can be told is that something is new in the folder.
+    const told = isSpellable(entry) ? path : parentPathOf(path);
+    if ((told !== path || isListed(entry)) && this.#concerns(told)) this.#notice(told);
   }
 
   #concerns(path: string): boolean {

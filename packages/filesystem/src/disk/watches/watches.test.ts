@@ -175,6 +175,12 @@ test('hears nothing of writes in progress, nor of the repository', async () => {
   expect(await hears('file a')).toEqual([]);
 });
 
+test('of a name that no path can hold, the folder is told', async () => {
+  const { folder, hears } = await watchedFolder(everything, { 'src/a': '' });
+  await writeFile(join(folder, 'src/a\\b'), '');
+  expect(await hears('dir src')).toEqual([]);
+});
+
 test('a link on the way is followed, one below only told of', async () => {
   const entries = { 'shared/a': '', lib: { link: 'shared' } };
   const { folder, hears } = await watchedFolder({ paths: ['lib/a'] }, entries);
