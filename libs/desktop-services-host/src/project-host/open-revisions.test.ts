@@ -116,7 +116,7 @@ test('a folder whose repository can’t keep revisions opens all the same, and t
   const page = stage.openPage();
   for await (const frame of page.listen('revisions', undefined)) {
     expect(frame).toMatchObject({
-      value: { message: expect.stringContaining('linked Git worktree') },
+      value: { message: expect.stringContaining('Open a folder with a repository of its own') },
     });
     break;
   }

@@ -79,9 +79,9 @@ test('refuses worktrees, bare repositories and Git folders of others', async () 
   writeFileSync(join(shared, '.git/commondir'), join(folder, '.git'));
 
   for (const [repositoryPath, reason] of [
-    [worktree, 'linked Git worktree'],
+    [worktree, `kept in ${folder}, so Qiv can’t save it here. Open that folder instead.`],
     [bare, 'bare repository'],
-    [linked, 'linked Git worktree'],
+    [linked, `kept in ${folder},`],
     [broken, 'Git does not open it'],
     [elsewhere.folder, 'another folder for its files'],
     [shared, 'another folder as its common directory'],

@@ -1,7 +1,7 @@
 // Whether a project folder has a repository that can keep its revisions, and how it gets one.
 
 import { lstat, mkdir, writeFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { qivPathPolicy } from '@zorlen/filesystem';
 import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
 import { RevisionPortError } from '../contract/errors.ts';
@@ -87,10 +87,7 @@ async function readState(store: GitStore): Promise<StoreState> {
 async function ownsStore(store: GitStore): Promise<boolean> {
   const git = await lstat(store.gitFolder).catch(() => undefined);
   if (git && !git.isDirectory()) {
-    throw new RevisionPortError(
-      'INVALID_REPOSITORY',
-      'The project path is a linked Git worktree or submodule; a revision store needs a repository of its own.',
-    );
+    throw new RevisionPortError('INVALID_REPOSITORY', await whereHistoryIs(store.gitFolder));
   }
   const link = git && (await findOutwardLink(store.gitFolder));
   if (link !== undefined) throw unusable(`its .git/${link} is a link to another place.`);
@@ -117,6 +114,16 @@ async function ownsStore(store: GitStore): Promise<boolean> {
     );
   }
   return false;
+}
+
+/** What stands in place of a Git folder leads to that of another folder. */
+async function whereHistoryIs(pointer: string): Promise<string> {
+  const named = /^gitdir: (.*)$/m.exec((await textAt(pointer)) ?? '')?.[1];
+  const place = named === undefined ? await realPathOf(pointer) : resolve(dirname(pointer), named);
+  const folder = /^(.+)[/\\]\.git(?:[/\\](?:worktrees|modules)[/\\].*)?$/s.exec(place)?.[1];
+  return folder === undefined || place === pointer
+    ? 'The history of this folder is kept in another one, so Qiv can’t save it here. Open a folder with a repository of its own.'
+    : `The history of this folder is kept in ${folder}, so Qiv can’t save it here. Open that folder instead.`;
 }
 
 /** Git can hold what a revision can't, and what would be lost when it was saved. */
