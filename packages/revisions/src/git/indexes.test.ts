@@ -1,10 +1,10 @@
 import { spawnSync } from 'node:child_process';
-import { existsSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
 import { temporaryFolder } from '../fixtures/git-folder.ts';
-import { openProject, treeOf } from '../fixtures/revisions.ts';
+import { openProject, revisionOf, treeOf } from '../fixtures/revisions.ts';
 import { gitCommandActivity } from './command.ts';
 
 const files = { 'a.txt': 'a', 'b.txt': 'b', 'c.txt': 'c' };
@@ -65,6 +65,28 @@ test('an edit is seen that came in the same moment as the index before a save', 
   expect(status()).toBe(' M b.txt');
 });
 
+test('what was staged of a file takes back no later save of it', async () => {
+  const { write, git, save, status, port } = await openSavedProject();
+  write({ 'a.txt': 'staged', 'b.txt': 'staged' });
+  git('add', 'a.txt', 'b.txt');
+  write({ 'a.txt': 'later' });
+  await save(treeOf({ ...files, 'a.txt': 'later' }));
+  expect(status()).toBe('M  b.txt');
+  git('commit', '--quiet', '--message=By hand');
+  expect(git('show', 'HEAD:a.txt')).toBe('later');
+
+  // So it is where the index comes along later, as after a restart.
+  write({ 'a.txt': 'staged' });
+  git('add', 'a.txt');
+  const head = (await port.readRef('main'))!;
+  const { commitId } = await port.writeRevision(revisionOf(treeOf({ 'a.txt': 'last' }), [head]));
+  writeFileSync(join(git('rev-parse', '--absolute-git-dir'), 'qiv-index-base'), `${head}\n`);
+  git('update-ref', 'refs/heads/main', commitId);
+  write({ 'a.txt': 'last' });
+  await port.initStore();
+  expect(git('diff', '--cached', '--name-only')).toBe('');
+});
+
 test('files that didn’t change needn’t be read again', async () => {
   const { git, save, folder, status } = await openSavedProject();
   const past = new Date(Date.now() - 60_000);
@@ -112,6 +134,18 @@ test('an index that couldn’t be written catches up as soon as it can', async (
   expect(status()).toBe('MM a.txt');
   rmSync(full);
   await expect.poll(status).toBe('');
+});
+
+test('the person’s own Git can write the index while a save works out the next one', async () => {
+  const gitExecutable = join(temporaryFolder(), 'git');
+  const seen = join(temporaryFolder(), 'seen');
+  const look = `case "$*" in *update-index*|*read-tree*) ls .git/index.lock 2>&1 >> ${seen} ;; esac`;
+  writeFileSync(gitExecutable, `#!/bin/sh\n${look}; exec git "$@"\n`, { mode: 0o755 });
+  const { write, save, status } = await openSavedProject({ gitExecutable });
+  write({ 'a.txt': '2' });
+  await save(treeOf({ ...files, 'a.txt': '2' }));
+  expect(status()).toBe('');
+  expect(readFileSync(seen, 'utf8')).toBe('');
 });
 
 test('a lock of ours goes with its process', async () => {

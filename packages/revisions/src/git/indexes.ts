@@ -15,7 +15,7 @@ import { join } from 'node:path';
 import { after, createSerialQueue } from '@zorlen/core';
 import { blobOid } from '../objects/blob-ids.ts';
 import { zeroObjectId } from '../objects/object-format.ts';
-import { existsAt, textAt } from './files.ts';
+import { existsAt, stateAt, textAt } from './files.ts';
 import {
   allEntries,
   changedEntries,
@@ -48,30 +48,23 @@ export interface BranchMove {
   readonly to: string | undefined;
 }
 
-interface MoveUnderWay extends BranchMove {
-  readonly ended: Promise<void>;
-}
-
 export type IndexRefresh = ReturnType<typeof createIndexRefresh>;
 
 export function createIndexRefresh(store: GitStore) {
   const queue = createSerialQueue();
 
-  const refreshAll = async (
-    checkouts: readonly Checkout[],
-    { wait = firstRetryWait, move }: { readonly wait?: number; readonly move?: MoveUnderWay } = {},
-  ) => {
+  const refreshAll = async (checkouts: readonly Checkout[], wait = firstRetryWait) => {
     const late: Checkout[] = [];
     for (const checkout of checkouts) {
       // Until it is done, the person's next commit would take the move back. A full disk may have room again soon.
-      const isDone = await refreshIndex(store, checkout, move).catch(
+      const isDone = await refreshIndex(store, checkout).catch(
         async () => !(await existsAt(checkout.admin)),
       );
       if (!isDone) late.push(checkout);
     }
     if (late.length === 0) return;
     const nextWait = Math.min(wait * 2, longestRetryWait);
-    after(wait, () => void queue(() => refreshAll(late, { wait: nextWait })));
+    after(wait, () => void queue(() => refreshAll(late, nextWait)));
   };
 
   /** This process may end at any moment, so it is noted that the indexes are behind before they are. */
@@ -80,11 +73,23 @@ export function createIndexRefresh(store: GitStore) {
     moved: BranchMove,
     run: () => Promise<void>,
   ) => {
-    for (const checkout of checkouts) await noteBase(store, checkout, moved.from);
-    const ended = run();
-    ended.catch(() => undefined); // whoever awaits it below hears of it
-    await refreshAll(checkouts, { move: { ...moved, ended } });
-    await ended;
+    const held: HeldIndex[] = [];
+    for (const checkout of checkouts) {
+      await noteBase(store, checkout, moved.from);
+      const index = await holdForMove(store, checkout, moved).catch(() => undefined);
+      if (index) held.push(index);
+    }
+    const moving = run();
+    try {
+      await moving;
+      for (const index of held) await index.replace().catch(() => undefined); // it is tried again below
+    } catch {
+      // Whoever awaits it below hears of it.
+    } finally {
+      for (const index of held) await index.release();
+    }
+    await refreshAll(checkouts);
+    await moving;
   };
 
   return {
@@ -156,65 +161,145 @@ async function notedBases(admin: string): Promise<string[]> {
   return text.split('\n').filter(Boolean);
 }
 
-/** Returns false while another program writes the index. */
-async function refreshIndex(
+interface HeldIndex {
+  /** Puts the new index in place, if the branch is where it was to go. */
+  replace(): Promise<void>;
+  release(): Promise<void>;
+}
+
+/**
+ * Works out the index that a move of the branch asks for, and keeps everybody from writing the present one: until the new one
+ * is in place, a commit would take the move back. Nothing where that can't be told before the branch has moved.
+ */
+async function holdForMove(
   store: GitStore,
-  { admin, place }: Checkout,
-  move?: MoveUnderWay,
-): Promise<boolean> {
+  checkout: Checkout,
+  move: BranchMove,
+): Promise<HeldIndex | undefined> {
+  const { admin } = checkout;
+  const index = join(admin, 'index');
+  const before = await stateAt(index);
+  if (before === undefined) return undefined;
+  const staged = await stagedIn(store, checkout, await notedBases(admin));
+  const changes = staged && staged.base === move.from && (await changedEntries(store, move));
+  if (!changes) return undefined;
+  const draft = draftOf(index);
+  const left = withoutPathsOf(changes, staged.lines);
+  let release: (() => Promise<void>) | undefined;
+  try {
+    await copyIndex(index, draft);
+    await putEntries(store, checkout, draft, [...changes, ...left]);
+    release = await takeIndexLock(index);
+    const isSame = release && (await stateAt(index)) === before;
+    if (!isSame) throw new Error('Another program has written the index.');
+  } catch (error) {
+    await rm(draft, { force: true });
+    await release?.();
+    throw error;
+  }
+  return {
+    async replace() {
+      if (!(await isAt(store, admin, move))) return;
+      if (left.length === 0) await rememberIndex(store, { index, draft, revisionId: move.to! });
+      await rename(draft, index);
+      await rm(join(admin, notesFile), { force: true });
+    },
+    async release() {
+      await rm(draft, { force: true });
+      await release!();
+    },
+  };
+}
+
+/** Returns false while another program writes the index. */
+async function refreshIndex(store: GitStore, checkout: Checkout): Promise<boolean> {
+  const { admin, place } = checkout;
   const index = join(admin, 'index');
   const hasIndex = await existsAt(index);
   const bases = await notedBases(admin);
   if (hasIndex && bases.length === 0) return true;
 
-  const release = await takeIndexLock(index);
-  if (!release) return false;
-  const draft = draftOf(index);
-  try {
-    const known = hasIndex ? await revisionInIndex(store, index) : undefined;
-    const isKnown = !hasIndex || (known !== undefined && bases.includes(known));
-    // By now, HEAD may have what was staged. It would then seem that only the other files are, with what they were before.
-    const staged: Staged | undefined = isKnown
-      ? { lines: [], base: known }
-      : ((await stagedEntries(store, place, bases)) ??
-        (await stagedEntries(store, place, ['HEAD']))); // the store may have lost the others
-    if (!staged) return true; // the person is merging
+  const outcome = await replaceIndex(index, async (draft) => {
+    const staged = hasIndex ? await stagedIn(store, checkout, bases) : { lines: [] };
+    if (!staged) return false; // the person is merging
+    if (hasIndex) await copyIndex(index, draft);
     const env = { GIT_INDEX_FILE: draft };
     const command = [...place, '-c', 'core.splitIndex=false'];
-    const begin = async () => {
-      if (hasIndex) await copyIndex(index, draft);
-    };
-    const put = async (input: readonly Line[]) => {
-      if (input.length === 0) return;
-      await store.output([...command, 'update-index', '-z', '--index-info'], { env, input });
-    };
-
-    const changes = move && staged.base === move.from && (await changedEntries(store, move));
-    if (changes) {
-      await begin();
-      await put([...changes, ...staged.lines]);
-    }
-    await move?.ended;
-    if (changes && (await isAt(store, admin, move))) {
-      if (staged.lines.length === 0) {
-        await rememberIndex(store, { index, draft, revisionId: move.to! });
-      }
-    } else {
-      await begin();
-      // With "-m", unchanged entries keep the times of their files. Without, Git would read all files again.
-      const { exitCode } = await store.run([...command, 'read-tree', '-i', '-m', 'HEAD'], { env });
-      if (exitCode !== 0) {
-        if (await headOf(store, place)) return true;
-        await store.output([...command, 'read-tree', '--empty'], { env });
-      }
-      await put(staged.lines);
-    }
-    await rename(draft, index);
-    await rm(join(admin, notesFile), { force: true });
+    const head = await headOf(store, place);
+    // With "-m", unchanged entries keep the times of their files. Without, Git would read all files again.
+    const content = head === undefined ? ['--empty'] : ['-i', '-m', head];
+    await store.output([...command, 'read-tree', ...content], { env });
+    const changes = await changedEntries(store, { from: staged.base, to: head });
+    await putEntries(store, checkout, draft, withoutPathsOf(changes ?? [], staged.lines));
     return true;
-  } finally {
-    await rm(draft, { force: true });
-    await release();
+  });
+  if (outcome === 'replaced') await rm(join(admin, notesFile), { force: true });
+  return outcome !== 'busy';
+}
+
+/** What the person has staged in an index that stands at one of these revisions. Nothing while they are merging. */
+async function stagedIn(
+  store: GitStore,
+  { admin, place }: Checkout,
+  bases: readonly string[],
+): Promise<Staged | undefined> {
+  const known = await revisionInIndex(store, join(admin, 'index'));
+  if (known !== undefined && bases.includes(known)) return { lines: [], base: known };
+  return (
+    (await stagedEntries(store, place, bases)) ?? (await stagedEntries(store, place, ['HEAD'])) // the store may have lost the others
+  );
+}
+
+/**
+ * Leaves out what was staged of files that a save has brought further since. The person's next commit would take that
+ * back.
+ */
+function withoutPathsOf(changes: readonly Line[], staged: readonly Line[]): readonly Line[] {
+  const pathOf = (line: Line) => line.toString('latin1', line.indexOf('\t'));
+  const changed = new Set(changes.map(pathOf));
+  return staged.filter((line) => !changed.has(pathOf(line)));
+}
+
+async function putEntries(
+  store: GitStore,
+  { place }: Pick<Checkout, 'place'>,
+  draft: string,
+  input: readonly Line[],
+): Promise<void> {
+  if (input.length === 0) return;
+  const command = [...place, '-c', 'core.splitIndex=false', 'update-index', '-z', '--index-info'];
+  await store.output(command, { env: { GIT_INDEX_FILE: draft }, input });
+}
+
+/** Some prompts write the index every second. */
+const triesWithoutLock = 3;
+
+/**
+ * Puts what is worked out of an index in its place. The person's own Git can write it meanwhile: then it is worked out again,
+ * and at last while nobody else may write. It is "busy" while another program does.
+ */
+async function replaceIndex(
+  index: string,
+  /** Writes the draft. False where the index is to stay as it is. */
+  workOut: (draft: string) => Promise<boolean>,
+): Promise<'replaced' | 'kept' | 'busy'> {
+  const draft = draftOf(index);
+  for (let tries = 0; ; tries += 1) {
+    const before = await stateAt(index);
+    let release = tries < triesWithoutLock ? undefined : await takeIndexLock(index);
+    if (!release && tries >= triesWithoutLock) return 'busy';
+    try {
+      if (!(await workOut(draft))) return 'kept';
+      release ??= await takeIndexLock(index);
+      if (!release) return 'busy';
+      if ((await stateAt(index)) === before) {
+        await rename(draft, index);
+        return 'replaced';
+      }
+    } finally {
+      await rm(draft, { force: true });
+      await release?.();
+    }
   }
 }
 
@@ -227,17 +312,10 @@ async function lookAgainSoon(
   const admin = await adminFolderOf(store, root);
   const index = admin && join(admin, 'index');
   if (index === undefined || !(await existsAt(index))) return;
-  const release = await takeIndexLock(index);
-  if (!release) {
-    const nextWait = Math.min(wait * 2, longestRetryWait);
-    const again = () => lookAgainSoon(store, root, placeholders, nextWait).catch(() => undefined);
-    return void after(wait, () => void again());
-  }
-  const draft = draftOf(index);
-  try {
-    const place = placeOf(root);
+  const place = placeOf(root);
+  const outcome = await replaceIndex(index, async (draft) => {
     const entries = await allEntries(store, place);
-    if (entries === 'unmerged') return;
+    if (entries === 'unmerged') return false;
     const format = await store.format();
     const known = Array.from(placeholders, ([path, content]) =>
       ['100644', '100755'].map((mode) =>
@@ -247,14 +325,15 @@ async function lookAgainSoon(
     const lines = new Set(known.flat());
     // Written anew, an entry has neither size nor times.
     const input = entries.filter((line) => lines.has(line.toString('latin1')));
+    if (input.length === 0) return false;
     await copyIndex(index, draft);
-    const command = [...place, '-c', 'core.splitIndex=false', 'update-index', '-z', '--index-info'];
-    await store.output(command, { env: { GIT_INDEX_FILE: draft }, input });
-    await rename(draft, index);
-  } finally {
-    await rm(draft, { force: true });
-    await release();
-  }
+    await putEntries(store, { place }, draft, input);
+    return true;
+  });
+  if (outcome !== 'busy') return;
+  const nextWait = Math.min(wait * 2, longestRetryWait);
+  const again = () => lookAgainSoon(store, root, placeholders, nextWait).catch(() => undefined);
+  after(wait, () => void again());
 }
 
 /** Git reads again what was written in the last second before the index, and goes by the time of the file. */
