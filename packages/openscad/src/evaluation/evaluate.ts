@@ -3,7 +3,7 @@ import type { Shape, ShapeTable } from '../geometry/shapes.ts';
 import type { GivenFormats } from '../imports/given-formats.ts';
 import { ModelFault } from '../language/model-fault.ts';
 import { parseExpression } from '../language/parser.ts';
-import type { Expression, Literal, Statement } from '../language/syntax.ts';
+import type { Expression, Literal, Position, Statement } from '../language/syntax.ts';
 import { FontBook, type ParsedFonts } from '../text/font-book.ts';
 import type { Value } from '../values/values.ts';
 import { compileExpression } from './expressions.ts';
@@ -60,25 +60,31 @@ export function evaluateModel(request: ModelRequest): EvaluatedModel {
   };
   const used = new UsedFiles(run);
   const made: Shape[] = [];
+  const places = new Map<Shape, Position>();
   if (entry.fault) {
     report.fail(entry.fault.message, entry.base + entry.fault.offset);
   } else {
-    runEntry([...entry.statements, ...givenValues(parameters, entry.base)], run, made);
+    runEntry([...entry.statements, ...givenValues(parameters, entry.base)], run, made, places);
   }
   const shown = run.shownAlone.length > 0 ? run.shownAlone : made;
   return {
-    shape: shapes.combined('union', keepOneDimension(shown, run, entry.base)),
+    shape: shapes.combined('union', keepOneDimension(shown, run, entry.base, places)),
     async prepare() {
       await Promise.all([...needed.values()].map((load) => load()));
     },
   };
 }
 
-function runEntry(statements: readonly Statement[], run: Run, made: Shape[]): void {
+function runEntry(
+  statements: readonly Statement[],
+  run: Run,
+  made: Shape[],
+  places: Map<Shape, Position>,
+): void {
   try {
     const block = new Block(statements, new Names(undefined), run);
     const scope = block.open(undefined, run.dynamics);
-    block.makeAll(scope, made);
+    block.makeAll(scope, made, places);
   } catch (error) {
     if (error instanceof ModelFault) run.report.fail(error.message, error.at);
     else if (error instanceof RangeError) {

@@ -64,6 +64,13 @@ test.for([
     'true, true, false, -inf',
   ],
   ['str([1,"a"], "b", 3.10), chr([65,[66]]), ord("A")', '"[1, "a"]b3.1", "AB", 65'],
+  ['search([4], undef), search(4, undef), search("a", 5)', '[[]], [], []'],
+  [
+    'rands(0,10,3,1.5), rands(0,1,1,1.1) == rands(0,1,1,1.9), rands(0,1,1,1/0) == rands(0,1,1,314159)',
+    '[7.768, 0.249309, 3.48639], false, true',
+  ],
+  ['min([[2, 1], [1, 2]]), min(["b", "a"]), max([true, false])', '[1, 2], "a", true'],
+  ['max(1, , 3), ["x", , 3], let (a = 1, , b = 2) a + b', '3, ["x", 3], 3'],
   ['rands(0,1,3,42), rands(0,10,2,1)', '[0.796543, 0.183435, 0.779691], [9.97185, 9.32557]'],
 ] as const)('%s', async ([expressions, shown]) => {
   expect(await run(`echo(${expressions});`)).toEqual({ lines: [shown], fault: undefined });
@@ -246,4 +253,10 @@ test('faults are told at their byte in the entry, those of other files where the
     },
     { message: 'The module "sphere2" is unknown.', severity: 'warning', start: before('sphere2') },
   ]);
+});
+
+test('where flat shapes and solids meet, the first one that is left out is marked', async () => {
+  const source = 'r = 3;\ncube(r);\nsphere(r);\ncircle(r);\nsquare(r);';
+  const { diagnostics } = await renderModel(source);
+  expect(diagnostics).toMatchObject([{ start: source.indexOf('circle') }]);
 });

@@ -153,6 +153,11 @@ function extremeOf(
   isBetter: (order: number) => boolean,
 ): Value {
   const [first] = values;
+  if (values.length === 1 && isList(first) && first.length > 0) {
+    const other = first.find((value) => compare(value, first[0]) === undefined);
+    if (other !== undefined) return refuse(warn, 'takes values that can be compared', other);
+    return first.reduce((best, value) => (isBetter(compare(value, best)!) ? value : best));
+  }
   const candidates = values.length === 1 && isList(first) ? first : values;
   const other = candidates.find((value) => typeof value !== 'number');
   if (candidates.length === 0 || other !== undefined) return refuse(warn, 'takes numbers', other);

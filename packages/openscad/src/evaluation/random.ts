@@ -25,7 +25,7 @@ const DISTANCE = 397;
 /** The Mersenne Twister with 32 bits, two of whose numbers make one with the precision of a double. */
 function seededNumbers(seed: number): () => number {
   const state = new Uint32Array(LENGTH);
-  state[0] = seed;
+  state[0] = wordOfSeed(seed);
   for (let index = 1; index < LENGTH; index += 1) {
     const previous = state[index - 1]!;
     state[index] = Math.imul(1_812_433_253, previous ^ (previous >>> 30)) + index;
@@ -47,6 +47,18 @@ function seededNumbers(seed: number): () => number {
     const low = next();
     return (next() + low / 2 ** 32) / 2 ** 32;
   };
+}
+
+const PRIME = 2n ** 31n - 1n;
+
+/** OpenSCAD takes seeds modulo a prime, where a fraction is what its denominator times gives the numerator. */
+function wordOfSeed(seed: number): number {
+  if (Number.isNaN(seed)) return 0;
+  if (!Number.isFinite(seed)) return 314_159 * Math.sign(seed);
+  let size = Math.abs(seed);
+  let word = 1n;
+  for (; !Number.isInteger(size); size *= 2) word = (word << 30n) % PRIME; // 2³⁰ halves a number there
+  return Number((BigInt(size) * word) % PRIME) * Math.sign(seed);
 }
 
 function twist(state: Uint32Array): void {

@@ -2,13 +2,12 @@ import { areEqual, charactersOf, isList, type Value } from '../values/values.ts'
 
 /**
  * `search(what, where, count = 1, column = 0)`: the places of a value, or for each character or item of `what` its
- * places. With a count of 1 each gives the place itself, where there is one; with 0 all places.
+ * places. Nothing is found in what is neither a text nor a list. With a count of 1 each gives the place itself, where there is one; with 0 all places.
  */
 export function search(values: readonly Value[]): Value {
   const [what, where, count = 1, column = 0] = values;
   if (typeof count !== 'number' || typeof column !== 'number') return undefined;
-  if (typeof where !== 'string' && !isList(where)) return undefined;
-  const rows = typeof where === 'string' ? charactersOf(where) : where;
+  const rows = typeof where === 'string' ? charactersOf(where) : isList(where) ? where : [];
 
   // A row counts by its value in the column. In the first column, it also counts as a whole.
   const isFoundIn = (row: Value, wanted: Value): boolean => {

@@ -1,5 +1,5 @@
 import type { Shape } from '../geometry/shapes.ts';
-import type { Instantiation, Statement } from '../language/syntax.ts';
+import type { Instantiation, Position, Statement } from '../language/syntax.ts';
 import { isTrue } from '../values/values.ts';
 import { ModelFunction } from './calls.ts';
 import { compileExpression, type Compiled } from './expressions.ts';
@@ -19,6 +19,8 @@ export class Block {
   readonly #run: Run;
   readonly #assignments: readonly Assignment[];
   readonly #makers: readonly Maker[];
+  /** Where the call of each maker stands. */
+  readonly #places: readonly (Position | undefined)[];
 
   constructor(statements: readonly Statement[], names: Names, run: Run) {
     this.names = names;
@@ -35,7 +37,14 @@ export class Block {
       slot: names.add(name),
       value: compileExpression(value, names, run),
     }));
-    this.#makers = flat.flatMap((statement) => compileMaker(statement, names, run) ?? []);
+    const made = flat.flatMap((statement) => {
+      const make = compileMaker(statement, names, run);
+      return make
+        ? [{ make, at: statement.kind === 'instantiation' ? statement.at : undefined }]
+        : [];
+    });
+    this.#makers = made.map(({ make }) => make);
+    this.#places = made.map(({ at }) => at);
   }
 
   /** How many children it is for the module that it stands behind. */
@@ -57,12 +66,15 @@ export class Block {
     }
   }
 
-  /** With a list given, the shapes before a fault are in it. */
-  makeAll(scope: Scope, shapes: Shape[] = []): Shape[] {
-    for (const maker of this.#makers) {
+  /** With a list given, the shapes before a fault are in it; with a map, where each of them is made. */
+  makeAll(scope: Scope, shapes: Shape[] = [], places?: Map<Shape, Position>): Shape[] {
+    for (const [index, maker] of this.#makers.entries()) {
       this.#run.step();
       const shape = maker(scope);
-      if (shape !== undefined) shapes.push(shape);
+      if (shape === undefined) continue;
+      shapes.push(shape);
+      const at = this.#places[index];
+      if (at !== undefined) places?.set(shape, at);
     }
     return shapes;
   }

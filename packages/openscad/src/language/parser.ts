@@ -435,6 +435,7 @@ class Parser {
 
   #expectCommaUnless(closing: string): void {
     if (!this.#is(closing) && !this.#take(',')) this.#refuse(`"," or "${closing}"`);
+    while (this.#take(',')); // published models have more than one in a row
   }
 
   #expectName(role: string): string {
