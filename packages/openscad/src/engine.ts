@@ -32,6 +32,8 @@ export interface RenderOptions {
   /** Values in the language's own notation, by the names of variables. They take the place of what the source assigns. */
   readonly parameters: ReadonlyMap<string, string>;
   readonly includeEdges: boolean;
+  /** What the model reads as `$preview`: whether this is for a picture. */
+  readonly isPreview?: boolean;
   /** Called again and again. What it throws ends the work and the render. */
   readonly checkpoint?: () => void;
 }
@@ -51,6 +53,8 @@ export interface RenderResult {
   /** Lines without a place in the source. */
   readonly warnings: string;
   readonly geomErrors: string;
+  /** Where the model looked in vain for files that it imports, by rooted path. */
+  readonly missedFiles: readonly string[];
   readonly error?: string;
 }
 
@@ -156,6 +160,7 @@ export class OpenScadEngine {
         diagnostics,
         warnings: '', // everything has a place in the source
         geomErrors: '',
+        missedFiles: [...files.missed],
         ...(echoed !== undefined && { echo: echoed }),
         ...(error !== undefined && { error }),
       },
@@ -190,7 +195,7 @@ export class OpenScadEngine {
 }
 
 /** All that decides how a model comes out. Equal files are the same objects. */
-type ModelRequest = Pick<RenderOptions, 'entryPath' | 'files' | 'binaryFiles'> & {
+type ModelRequest = Pick<RenderOptions, 'entryPath' | 'files' | 'binaryFiles' | 'isPreview'> & {
   readonly source: string;
   readonly parameters: string;
 };
@@ -201,6 +206,7 @@ function isSameModel(one: ModelRequest, other: ModelRequest): boolean {
     one.entryPath === other.entryPath &&
     one.files === other.files &&
     one.binaryFiles === other.binaryFiles &&
+    one.isPreview === other.isPreview &&
     one.parameters === other.parameters
   );
 }

@@ -20,6 +20,7 @@ export interface ModelRequest {
   readonly shapes: ShapeTable;
   readonly parsedFonts: ParsedFonts;
   readonly givenFormats: GivenFormats;
+  readonly isPreview?: boolean;
   checkpoint(): void;
 }
 
@@ -46,7 +47,7 @@ export function evaluateModel(request: ModelRequest): EvaluatedModel {
     },
     fonts: new FontBook(parsedFonts),
     givenFormats,
-    dynamics: initialDynamics(),
+    dynamics: initialDynamics(request.isPreview ?? false),
     shownAlone: [],
     lastCall: entry.base,
     needs: (name, load) => void needed.set(name, load),
@@ -113,13 +114,13 @@ function parseGivenValue(text: string): Expression {
   }
 }
 
-function initialDynamics(): Dynamics | undefined {
+function initialDynamics(isPreview: boolean): Dynamics | undefined {
   const initial: Readonly<Record<string, Value>> = {
     $fn: 0,
     $fa: 12,
     $fs: 2,
     $t: 0,
-    $preview: false,
+    $preview: isPreview,
     $vpr: [55, 0, 25],
     $vpt: [0, 0, 0],
     $vpd: 140,

@@ -26,6 +26,8 @@ interface OpenFile extends ParsedSource {
 /** The files of one render, and what every position in them means. */
 export class ModelFiles {
   readonly entry: OpenFile;
+  /** Where the model looked for files with data in vain. */
+  readonly missed = new Set<string>();
   readonly #given: GivenFiles;
   readonly #sources: ParsedSources;
   readonly #open: OpenFile[] = [];
@@ -52,12 +54,14 @@ export class ModelFiles {
   /** The bytes of a file that a source names. */
   data(path: string, at: Position): Uint8Array | undefined {
     const { files, binaryFiles } = this.#given;
-    for (const candidate of this.#pathsFor(path, at)) {
+    const candidates = this.#pathsFor(path, at);
+    for (const candidate of candidates) {
       const bytes = binaryFiles.get(candidate);
       if (bytes) return bytes;
       const text = files.get(candidate);
       if (text !== undefined) return new TextEncoder().encode(text);
     }
+    for (const candidate of candidates) this.missed.add(candidate);
     return undefined;
   }
 

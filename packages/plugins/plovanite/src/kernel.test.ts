@@ -187,6 +187,28 @@ test('an exported solid is closed, and none of its triangles has two corners in 
   expect(parts.filter((part) => compactTriangleIndices(part).removed > 0)).toEqual([]);
 });
 
+test('files whose names a model puts together are brought for the next run', async () => {
+  const { evaluate } = await start({
+    'a.scad': 'part = "b"; // [b, c]\nimport(str("parts/", part, ".stl"));',
+  });
+  await expect(evaluate('a.scad', { part: 'c' })).rejects.toMatchObject({
+    wantedFiles: ['parts/c.stl'],
+  });
+});
+
+test('what a model draws for its picture alone is in no file, which is said where nothing else is left', async () => {
+  const { evaluate, ...kernel } = await start({
+    'a.scad': 'if ($preview) cube(1); else cube(2);',
+    'b.scad': 'if ($preview) cube(1);',
+  });
+  const handle = await evaluate('a.scad');
+  expect(handle.stats.volume).toBe(1);
+  const { files } = await kernel.export('glb', handle);
+  const { accessors = [] } = readGlbJson(files[0]!.bytes);
+  expect(Math.max(...accessors.flatMap(({ max = [] }) => max))).toBeCloseTo(0.002);
+  await expect(kernel.export('glb', await evaluate('b.scad'))).rejects.toThrow('$preview is true');
+});
+
 test('what the engine does can be traced', async () => {
   const plugin = definePlugin({
     meta: { name: 'test' },
@@ -203,7 +225,8 @@ test('what the engine does can be traced', async () => {
 
 test('a model renders on in another worker', async () => {
   const files = {
-    'a.scad': 'import("a.dat.stl"); use <b.scad>\nr = 1; b(r);',
+    'a.scad': 'use <b.scad>\nr = 1; b(r); projection() import("a.svg");',
+    'a.svg': '<svg xmlns="http://www.w3.org/2000/svg"/>',
     'b.scad': 'module b(r) sphere(r);',
   };
   const first = await start(files);

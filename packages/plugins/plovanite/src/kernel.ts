@@ -20,6 +20,7 @@ import {
   createExportFile,
   createKernelLibraryTracer,
   createKernelParameterDeclaration,
+  FilesWantedError,
   KernelBuildError,
   type KernelLibraryTracer,
 } from '@zorlen/runtime/kernel-services';
@@ -130,10 +131,17 @@ async function evaluate(
     context.backend.clearCache();
     context.entryPath = entryPath;
   }
-  const { source, files, binaryFiles } = await collectSourceBundle(entryPath, runtime);
+  const { source, files, binaryFiles: named } = await collectSourceBundle(entryPath, runtime);
+  // Other names are put together while the model runs, or chosen by the person.
+  const known = await runtime.readModelFiles(entryPath);
+  const computed = [...known].filter(([, content]) => content instanceof Uint8Array);
+  const binaryFiles = new Map([...named, ...(computed as [string, Uint8Array][])]);
   const model = { source, files, binaryFiles, entryPath, parameters: request.parameters };
   const span = { name: 'plovanite.export-3d', phase: 'computingGeometry' };
-  const rendered = await renderModel(model, scriptResolution, false, span, runtime, context);
+  const presentation = { resolution: scriptResolution, includeEdges: false, isPreview: true };
+  const rendered = await renderModel(model, presentation, span, runtime, context);
+  const wanted = rendered.missedFiles.filter((path) => !known.has(path));
+  if (wanted.length > 0) throw new FilesWantedError(wanted);
   if (rendered.echo !== undefined) {
     runtime.logger.debug('The model echoed', { data: rendered.echo });
     // The person reads it where scripts print, too.
@@ -154,12 +162,17 @@ async function evaluate(
   return { handle, issues };
 }
 
+interface EnginePresentation {
+  readonly resolution: EngineTessellation;
+  readonly includeEdges: boolean;
+  readonly isPreview: boolean;
+}
+
 type Model = SourceBundle & Pick<PlovaniteHandle, 'entryPath' | 'parameters'>;
 
 async function renderModel(
   { source, files, binaryFiles, entryPath, parameters }: Model,
-  resolution: EngineTessellation,
-  includeEdges: boolean,
+  { resolution, includeEdges, isPreview }: EnginePresentation,
   { name, phase }: { readonly name: string; readonly phase: string },
   { tracer }: KernelRuntime,
   { backend, libraryTrace }: PlovaniteContext,
@@ -172,6 +185,7 @@ async function renderModel(
       binaryFiles,
       parameters: renderParameters(parameters, resolution),
       includeEdges,
+      isPreview,
       checkpoint: checkAbort,
     });
     assertExport(rendered);
@@ -221,35 +235,47 @@ async function render(
 interface Presentation {
   readonly tessellation: TessellationRequest | undefined;
   readonly includeEdges: boolean;
+  /** Models may draw something else for a picture than for a file. */
+  readonly isForFile?: boolean;
 }
 
 /** Gives the picture of the evaluation where that is what is asked for. */
 async function renderHandle(
   handle: PlovaniteHandle,
-  { tessellation, includeEdges }: Presentation,
+  { tessellation, includeEdges, isForFile = false }: Presentation,
   runtime: KernelRuntime,
   context: PlovaniteContext,
 ) {
+  const sources = [handle.source, ...handle.files.values()];
+  const isPreview = !isForFile || !sources.some((text) => text.includes('$preview'));
   const resolution = resolvePlovaniteRequest({
     tessellation,
     laneDefault: 'medium',
     diagonal: handle.diagonal,
-    isScriptOwned: scriptOwnedResolution([handle.source, ...handle.files.values()]),
+    isScriptOwned: scriptOwnedResolution(sources),
   });
-  if (!includeEdges && resolutionKey(resolution) === handle.previewGlbTessellation) {
+  if (isPreview && !includeEdges && resolutionKey(resolution) === handle.previewGlbTessellation) {
     return { glb: handle.previewGlb, resolution, issues: handle.issues, counts: handle.stats };
   }
   const span = {
     name: `plovanite.export-3d-${includeEdges ? 'edges' : 'plain'}`,
     phase: 'serializingGeometry',
   };
-  const rendered = await renderModel(handle, resolution, includeEdges, span, runtime, context);
+  const presentation = { resolution, includeEdges, isPreview };
+  const rendered = await renderModel(handle, presentation, span, runtime, context);
+  if (rendered.triangleCount === 0 && handle.stats.triangleCount > 0) throw drawnForPictureOnly();
   return {
     glb: await completeGlb(rendered.bytes),
     resolution,
     issues: collectIssues(rendered, handle.source, handle.entryPath),
     counts: rendered,
   };
+}
+
+function drawnForPictureOnly(): KernelBuildError {
+  const message =
+    'The model draws its shapes only where $preview is true, as in the picture. In files it is false, so nothing is left.';
+  return new KernelBuildError([{ message, code: 'RUNTIME', type: 'kernel', severity: 'error' }]);
 }
 
 /** A model with faults may be looked at, but what is made from it would lack a part. */
@@ -267,7 +293,7 @@ async function exportModel(
   const includeEdges = content?.includeEdges === true;
   const { glb, issues } = await renderHandle(
     handle,
-    { tessellation, includeEdges },
+    { tessellation, includeEdges, isForFile: true },
     runtime,
     context,
   );
