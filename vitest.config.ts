@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os';
 import { defineConfig } from 'vitest/config';
 
 export default defineConfig({
@@ -5,11 +6,12 @@ export default defineConfig({
     include: ['{libs,packages,src,client,scripts}/**/*.test.ts'],
     globalSetup: './scripts/test-folder.ts',
     reporters: ['default', './scripts/test-totals.ts'],
-    // Real processes and browsers start slowly on a busy machine.
-    testTimeout: 300_000,
-    hookTimeout: 300_000,
+    maxWorkers: availableParallelism() + 1, // most tests wait for processes
+    // Real processes start slowly on a busy machine. Tests that need longer say so themselves.
+    testTimeout: 120_000,
+    hookTimeout: 120_000,
     // CI tries a failed test once more and names it, so that one race there doesn't hold back all work.
     retry: process.env['CI'] ? 1 : 0,
-    expect: { poll: { timeout: 120_000 } },
+    expect: { poll: { timeout: 60_000 } }, // less than a test may take, so that its error tells what is missing
   },
 });

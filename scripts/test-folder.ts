@@ -6,11 +6,15 @@ import { join } from 'node:path';
 const PREFIX = 'qiv-tests-'; // short, because sockets lie below it and their paths have 100 bytes
 const DAY_MILLISECONDS = 24 * 60 * 60 * 1000; // no run takes as long, so an older folder is of one that was killed
 
-/** Gives all tests of a run one temporary folder, which goes with all that they and their programs leave in it. */
+/**
+ * Gives all tests of a run one temporary folder, which goes with all that they and their programs leave in it. Most start
+ * Node.js with the same modules, so one compiles them for all.
+ */
 export default async function useOwnTemporaryFolder(): Promise<() => Promise<void>> {
   await removeOfKilledRuns();
   const folder = mkdtempSync(join(tmpdir(), PREFIX));
   for (const name of ['TMPDIR', 'TEMP', 'TMP']) process.env[name] = folder;
+  process.env['NODE_COMPILE_CACHE'] = join(folder, 'compiled');
   return () => remove(folder);
 }
 

@@ -44,7 +44,7 @@ test.for<[title: string, startUp: string[]]>([
   const imported = await loginShellEnvironment({
     target,
     shell: shellWith(...startUp, tools),
-    shellTimeout: 120_000,
+    shellTimeout: 60_000,
   });
   expect(imported).toMatchObject({ added: 2, fallback: false });
   expect(target).toMatchObject({

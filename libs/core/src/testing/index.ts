@@ -22,7 +22,7 @@ export async function fastestOf(...runs: (() => unknown)[]): Promise<number[]> {
   return fastest;
 }
 
-const PATIENCE_MILLISECONDS = 120_000; // less than a test may take, so that its error tells what is missing
+const PATIENCE_MILLISECONDS = 60_000; // less than a test may take, so that its error tells what is missing
 
 /** Returns what the check gives once it passes, however busy the machine is. */
 export async function eventually<Result>(check: () => Result | Promise<Result>): Promise<Result> {

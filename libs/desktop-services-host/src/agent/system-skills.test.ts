@@ -46,32 +46,37 @@ function modelsIn(text: string): { readonly path: string; readonly source: strin
   });
 }
 
-test('an agent finds the skills, and each of their examples builds', async () => {
-  const { workspaceRoot, registry, call } = await openProject();
-  const offered = await registry.skillsFor('run');
-  expect(offered.map(({ name }) => name)).toEqual(
-    shippedSkills.skills.map(({ slug }) => slug).toSorted(),
-  );
-  const { path } = offered[0]!;
-  expect(await call('list_directory', { path: path! })).toMatchObject({ success: true });
+test(
+  'an agent finds the skills, and each of their examples builds',
+  { timeout: 300_000 },
+  async () => {
+    const { workspaceRoot, registry, call } = await openProject();
+    const offered = await registry.skillsFor('run');
+    expect(offered.map(({ name }) => name)).toEqual(
+      shippedSkills.skills.map(({ slug }) => slug).toSorted(),
+    );
+    const { path } = offered[0]!;
+    expect(await call('list_directory', { path: path! })).toMatchObject({ success: true });
 
-  const models = await Promise.all(
-    offered.map(async ({ name }) => {
-      const { success, content } = await call('use_skill', { skillName: name });
-      expect(success).toBe(true);
-      return modelsIn(content);
-    }),
-  );
-  expect(models.flat().length).toBeGreaterThan(7);
-  for (const { path, source } of models.flat()) await writeFile(join(workspaceRoot, path), source);
-  const { files } = await call('export_model', { targetFile: 'bracket.replicad.ts', to: 'step' });
-  await rename(join(workspaceRoot, files[0].artifactPath), join(workspaceRoot, 'part.step'));
+    const models = await Promise.all(
+      offered.map(async ({ name }) => {
+        const { success, content } = await call('use_skill', { skillName: name });
+        expect(success).toBe(true);
+        return modelsIn(content);
+      }),
+    );
+    expect(models.flat().length).toBeGreaterThan(7);
+    for (const { path, source } of models.flat())
+      await writeFile(join(workspaceRoot, path), source);
+    const { files } = await call('export_model', { targetFile: 'bracket.replicad.ts', to: 'step' });
+    await rename(join(workspaceRoot, files[0].artifactPath), join(workspaceRoot, 'part.step'));
 
-  for (const { path: targetFile } of models.flat()) {
-    const told = await call('evaluate_model', { targetFile });
-    expect({ targetFile, ...told }).toMatchObject({ status: 'ready', kernelIssues: [] });
-    if (targetFile.startsWith('bracket')) {
-      expect(told['bounds'].size.map(Math.round)).toEqual([40, 20, 5]);
+    for (const { path: targetFile } of models.flat()) {
+      const told = await call('evaluate_model', { targetFile });
+      expect({ targetFile, ...told }).toMatchObject({ status: 'ready', kernelIssues: [] });
+      if (targetFile.startsWith('bracket')) {
+        expect(told['bounds'].size.map(Math.round)).toEqual([40, 20, 5]);
+      }
     }
-  }
-});
+  },
+);

@@ -38,7 +38,7 @@ test('says why a program can’t be used, and how to mend it', async () => {
   const onWarning = vi.fn();
   const found = await probeAcpAgents(resolveAcpAdapters({ pins, environment }), {
     environment,
-    probeTimeout: 120_000,
+    probeTimeout: 60_000,
     onWarning,
   });
   expect(found.agents.map(({ id }) => id)).toEqual(['good', 'odd']);

@@ -17,7 +17,7 @@ interface PlayedHost extends UtilityStage {
   tell(frame: ServicesToMainFrame): void;
 }
 
-const PATIENCE = 120_000; // milliseconds on a busy machine
+const PATIENCE = 60_000; // milliseconds on a busy machine
 
 let shell: MemoryShell;
 let hosts: PlayedHost[];
