@@ -2,13 +2,15 @@
 // so whatever differs from the files after its last step is the person's, or that of another program of theirs. What the
 // person types in the window is known as theirs at any time, also while a command or another maker's agent writes.
 
-import { createKeyedQueue } from '@zorlen/core';
+import { createKeyedQueue, isAtOrBelow } from '@zorlen/core';
+import { parameterRecordsFolder } from '@zorlen/parameters';
 import type { RevisionPort } from '../contract/port.ts';
 import { ImmutableRevisionTree, type RevisionFile, type TreeItem } from '../contract/tree.ts';
 import { liveCheckoutId } from '../git/checkouts.ts';
 import { changesBetween, isSameItem, sameContent } from '../merge/compare.ts';
 import { withContentsAt } from '../merge/deferred.ts';
-import { decodeText, mergeText, type Preference } from '../merge/text.ts';
+import { withEditApart } from '../merge/edit-apart.ts';
+import { decodeText } from '../merge/text.ts';
 import { mergeRevisionTrees, type MergeOptions } from '../merge/trees.ts';
 import type { Captures } from './captures.ts';
 import type { Fences } from './fences.ts';
@@ -34,7 +36,7 @@ interface Work {
   count: number;
   /** Nobody tells of the steps: an earlier process began the turn, or it is an outside agent's. */
   isUnknown: boolean;
-  /** What was typed since the last save, in its order. */
+  /** What was typed during steps since the last save, in its order. A step may have overwritten it. */
   typed: readonly TypedEdit[];
   /** Files that somebody is about to replace: they are saved whole. */
   replaced: readonly string[];
@@ -121,29 +123,28 @@ export function createAgentSteps(options: AgentStepsOptions) {
     );
     const options = { ...mergeOptions, prefer: 'theirs' } as const;
     const merge = mergeRevisionTrees(base!, ours!, theirs!, options);
-    if (merge.status === 'merged') return merge.tree;
+    if (merge.status === 'merged') return withTexts(merge.tree, byBoth, [base!, ours!, theirs!]);
     const { conflicts, merged } = merge;
     if (conflicts.some(({ type }) => type === 'file-directory')) return files;
-    return merged.with(new Map(conflicts.map(({ path }) => [path, files.item(path)])));
+    const whole = merged.with(new Map(conflicts.map(({ path }) => [path, files.item(path)])));
+    return withTexts(whole, byBoth, [base!, ours!, theirs!]);
   };
 
   const withTyped = async (
     tree: ImmutableRevisionTree,
     { path, before, after }: TypedEdit,
-    prefer: Preference,
   ): Promise<ImmutableRevisionTree> => {
     const file = (await withContentsAt(port, tree, [path])).file(path);
-    const text = file ? decodeText(file.content) : '';
-    if (text === undefined) return tree;
+    const ours = file ? decodeText(file.content) : '';
+    if (ours === undefined) return tree;
     // The window knows neither the line ends nor the mark at the beginning.
     const formed = (typed: string) =>
-      (text.startsWith(mark) ? mark : '') +
-      (text.includes('\r\n') ? typed.replaceAll('\n', '\r\n') : typed);
-    const sides = { base: formed(before ?? ''), ours: text, theirs: formed(after) };
-    const merge = mergeText(sides, prefer);
-    if (merge.status !== 'merged' || merge.text === text) return tree;
-    const content = new TextEncoder().encode(merge.text);
-    return tree.with(new Map([[path, { content, mode: file?.mode ?? '100644' }]]));
+      (ours.startsWith(mark) ? mark : '') +
+      (ours.includes('\r\n') ? typed.replaceAll('\n', '\r\n') : typed);
+    const theirs = formed(after);
+    // An agent may have made the file, which is of no use without its other lines.
+    const text = file ? withEditApart({ base: formed(before ?? ''), ours, theirs }) : theirs;
+    return withText(tree, path, text ?? theirs);
   };
 
   const leftBy = async (checkoutId: string, work: Work): Promise<ImmutableRevisionTree> =>
@@ -206,6 +207,7 @@ export function createAgentSteps(options: AgentStepsOptions) {
     /** The person has typed something in the window while an agent works. */
     typed(checkoutId: string, edit: TypedEdit): void {
       const work = works.getOrInsertComputed(checkoutId, () => newWork(true));
+      if (work.running === 0 && !work.isUnknown) return; // the files tell it
       const last = work.typed.findLast(({ path }) => path === edit.path);
       const isNext = last?.after === edit.before;
       const before = isNext ? work.typed.filter((one) => one !== last) : work.typed;
@@ -240,9 +242,9 @@ export function createAgentSteps(options: AgentStepsOptions) {
       if (!work) return undefined;
       const { typed, replaced } = work;
       const saved = await filesOf(head);
-      let tree = seen ? await changedBeside(seen.left ?? saved, saved, files) : saved;
-      // A command may have overwritten what was typed while it ran. Where nothing ran, the files tell more.
-      for (const edit of typed) tree = await withTyped(tree, edit, seen ? 'ours' : 'theirs');
+      let tree = saved;
+      for (const edit of typed) tree = await withTyped(tree, edit);
+      if (seen) tree = await changedBeside(seen.left ?? saved, tree, files);
       if (replaced.length > 0) {
         tree = tree.with(new Map(replaced.map((path) => [path, files.item(path)])));
         work.replaced = [];
@@ -284,3 +286,31 @@ function isWritten(file: RevisionFile, data: Uint8Array): boolean {
 
 const nothing = new Uint8Array();
 const mark = '\ufeff';
+
+/** The tree with the texts at these paths, of which our side gets the edit alone. */
+function withTexts(
+  tree: ImmutableRevisionTree,
+  paths: readonly string[],
+  [base, ours, theirs]: readonly [
+    ImmutableRevisionTree,
+    ImmutableRevisionTree,
+    ImmutableRevisionTree,
+  ],
+): ImmutableRevisionTree {
+  return paths.reduce((made, path) => {
+    const textOf = (side: ImmutableRevisionTree) => {
+      const content = side.get(path);
+      return content && decodeText(content);
+    };
+    const [before, own, after] = [textOf(base), textOf(ours), textOf(theirs)];
+    const isText = before !== undefined && own !== undefined && after !== undefined;
+    if (!isText || isAtOrBelow(path, parameterRecordsFolder)) return made;
+    const text = withEditApart({ base: before, ours: own, theirs: after });
+    return text === undefined ? made : withText(made, path, text);
+  }, tree);
+}
+
+function withText(tree: ImmutableRevisionTree, path: string, text: string): ImmutableRevisionTree {
+  const content = new TextEncoder().encode(text);
+  return tree.with(new Map([[path, { content, mode: tree.mode(path) ?? '100644' }]]));
+}

@@ -1,0 +1,37 @@
+import {
+  applyHunks,
+  diffHunks,
+  groupHunks,
+  splitLines,
+  type HunkGroup,
+  type LineHunk,
+} from './lines.ts';
+import type { TextSides } from './text.ts';
+
+/**
+ * Our text with what was edited from the base to theirs, and nothing else that the base has. No added line is lost: where
+ * both sides have added lines, there are both. Nothing when the texts are too long to be compared.
+ */
+export function withEditApart(texts: TextSides): string | undefined {
+  const base = splitLines(texts.base);
+  const ours = diffHunks(base, splitLines(texts.ours));
+  const edit = ours && diffHunks(base, splitLines(texts.theirs));
+  if (!edit) return undefined;
+  const hunks = groupHunks(ours, edit).map((group) => joined(base, group));
+  const lines = applyHunks(base, hunks);
+  return lines
+    .map((line, index) => (index < lines.length - 1 && !line.endsWith('\n') ? `${line}\n` : line))
+    .join('');
+}
+
+function joined(base: readonly string[], { start, end, ours, theirs: edit }: HunkGroup): LineHunk {
+  const range = { start, end };
+  const edited = applyHunks(base, edit, range);
+  const isReplaced = (hunk: LineHunk) =>
+    edit.some((one) => one.start < one.end && one.start <= hunk.start && hunk.end <= one.end);
+  if (ours.every(isReplaced)) return { ...range, replacement: edited };
+  const removed = new Set(edit.flatMap((hunk) => base.slice(hunk.start, hunk.end)));
+  const kept = applyHunks(base, ours, range).filter((line) => !removed.has(line));
+  const added = edit.flatMap(({ replacement }) => replacement);
+  return { ...range, replacement: [...kept, ...added.filter((line) => !kept.includes(line))] };
+}
