@@ -50,7 +50,8 @@ test('a person allows the agent a host for the whole chat, and types a command i
     !document.querySelector('#chat [type=submit]').disabled;
   }`);
   await app.click('#chat [type=submit]');
-  await app.until(`document.querySelector('#chat .ask pre')?.textContent.startsWith('echo by')`);
+  await app.until(`/^May reach\\s+example.com\\s+Command\\s+echo by/.test(
+    document.querySelector('#chat .ask dl')?.innerText)`);
   await app.click('#chat .ask footer button:nth-child(2)'); // "Allow in this chat"
   await app.until(`/It says: .*Drill it first/.test(document.querySelector('#chat').innerText)`);
   expect(readFileSync(join(folder, 'made.txt'), 'utf8')).toBe('by the agent\nagain\n');

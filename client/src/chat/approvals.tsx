@@ -44,7 +44,7 @@ function OwnApproval({ approval, state }: Omit<ApprovalProps, 'openPage'>) {
       <h3>{command ? 'Run this command?' : visibleText(prompt)}</h3>
       <dl>
         {parts.map(([name, text = '']) => (
-          <div key={name}>
+          <div key={name} class={command && Object.hasOwn(opened, name!) ? 'opened' : undefined}>
             <dt>{name}</dt>
             <dd>
               <pre tabIndex={0}>{visibleText(text)}</pre>
@@ -79,19 +79,25 @@ function OwnApproval({ approval, state }: Omit<ApprovalProps, 'openPage'>) {
   );
 }
 
-/** The parts of a command in the order in which people judge it. Nothing when it has another form. */
+/** What a command may use beyond the others, by the names that people read. */
+const opened = { 'May also change': 'write', 'May reach': 'domains', 'May also read': 'read' };
+
+/**
+ * The parts of a command. What an answer opens comes first, as a long command would push it out of sight. Nothing when
+ * it has another form.
+ */
 function commandIn({ command, cwd, access, ...others }: AskedApproval['payload']) {
   if (typeof command !== 'string' || typeof cwd !== 'string' || !isPlainRecord(access)) {
     return undefined;
   }
-  const { reason, read, write, domains, ...more } = access;
-  const lists = { 'May also read': read, 'May also change': write, 'May reach': domains };
+  const { reason, read: _read, write: _write, domains: _domains, ...more } = access;
   return [
+    ...Object.entries(opened).flatMap(([name, key]) => {
+      const value = access[key];
+      return Array.isArray(value) && value.length === 0 ? [] : [[name, linesOf(value)]];
+    }),
     ['Command', command],
     ['In', cwd || 'the project folder'],
-    ...Object.entries(lists).flatMap(([name, value]) =>
-      Array.isArray(value) && value.length === 0 ? [] : [[name, linesOf(value)]],
-    ),
     ...Object.entries({ ...more, ...others }).flatMap(([name, value]) =>
       name === 'shell' ? [] : [[name, textOf(value)]],
     ),

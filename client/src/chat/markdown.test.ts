@@ -31,3 +31,13 @@ test.each([
 ])('does no harm with %j', (text, elements) => {
   expect(elementsOf(text)).toBe(elements);
 });
+
+test.each([
+  ['levels', '> '.repeat(3000) + 'a'],
+  ['levels that go on', '- '.repeat(4000) + 'a' + '\nb'.repeat(4000)],
+  ['beginnings without an end', '*_a'.repeat(30_000)],
+  ['cells', '|a'.repeat(9000) + '|\n' + '|-'.repeat(9000) + '|\n' + '|\n'.repeat(9000)],
+  ['characters', '**a** '.repeat(100_000)],
+])('shows a text as it is written where it has too many %s', (_what, text) => {
+  expect(elementsOf(text)).toBe(`<p>“${text}”</p>`);
+});

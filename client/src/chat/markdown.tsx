@@ -1,6 +1,7 @@
-import { lexer, type Token, type Tokens } from 'marked';
+import type { Token, Tokens } from 'marked';
 import type { ComponentChildren } from 'preact';
 import { useMemo } from 'preact/hooks';
+import { readMarkdown } from './read-markdown.ts';
 
 export interface MarkdownProps {
   readonly text: string;
@@ -16,10 +17,11 @@ export function Markdown({ text, onLink }: MarkdownProps) {
 
 /**
  * An agent may repeat what it read anywhere. So its text becomes elements one by one and never HTML: tags in it are
- * shown as they are written, and pictures aren't fetched.
+ * shown as they are written, and pictures aren't fetched. So is a whole text that would take too long.
  */
 export function drawMarkdown({ text, onLink }: MarkdownProps): ComponentChildren {
-  return drawAll(lexer(text), onLink);
+  const tokens = readMarkdown(text);
+  return tokens ? drawAll(tokens, onLink) : <p class="written">{text}</p>;
 }
 
 type Draw = (token: any, onLink: MarkdownProps['onLink']) => ComponentChildren;

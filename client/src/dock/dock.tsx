@@ -28,6 +28,7 @@ import {
 } from './arrangement.ts';
 import { keepScrollPositions } from './scroll-positions.ts';
 import { menuOfTab, resizeByKey } from './tab-menu.ts';
+import { TabBoundary } from './tab-boundary.tsx';
 import { TabTitle, type TabLabel } from './tab-label.tsx';
 
 export interface DockOptions {
@@ -275,7 +276,10 @@ export class Dock {
     const scope = new Scope();
     return {
       element,
-      init: () => render(this.#options.draw(this.#tabs.get(id)!.value, scope), element),
+      init: () => {
+        const drawn = this.#options.draw(this.#tabs.get(id)!.value, scope);
+        render(<TabBoundary>{drawn}</TabBoundary>, element);
+      },
       onShow: keepScrollPositions(element),
       dispose: () => {
         this.#tabs.delete(id);
