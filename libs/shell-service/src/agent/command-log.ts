@@ -1,7 +1,7 @@
 import { constants } from 'node:fs';
-import { lstat, mkdir, open, realpath, type FileHandle } from 'node:fs/promises';
-import { join } from 'node:path';
+import { open, realpath, type FileHandle } from 'node:fs/promises';
 import { artifactsDirectory } from '@zorlen/chat';
+import { makeRoomFor } from '@zorlen/filesystem/location';
 
 /** Where the whole outputs of commands lie in a project. */
 export const shellLogDirectory = `${artifactsDirectory}/shell`;
@@ -19,12 +19,7 @@ export async function openLog({
   readonly root: string;
   readonly name: string;
 }): Promise<CommandLog> {
-  const folder = join(await realpath(root), ...shellLogDirectory.split('/'));
-  await mkdir(folder, { recursive: true });
-  if ((await lstat(folder)).isSymbolicLink() || (await realpath(folder)) !== folder) {
-    throw new Error(`${shellLogDirectory} is not a plain directory inside the project.`);
-  }
-  const path = join(folder, name);
+  const path = await makeRoomFor(await realpath(root), `${shellLogDirectory}/${name}`);
   const { O_WRONLY, O_CREAT, O_EXCL, O_NOFOLLOW } = constants;
   return { path, handle: await open(path, O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW, 0o600) };
 }

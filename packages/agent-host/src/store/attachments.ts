@@ -1,9 +1,9 @@
-import { link, mkdir, readFile, rename, rm, stat } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { link, readFile, rename, rm, stat } from 'node:fs/promises';
+import { dirname } from 'node:path';
 import { CodedError, codeOf, randomUuid, sameBytes, sha256Hex } from '@zorlen/core';
 import { createSynced, syncFolder } from '@zorlen/filesystem/atomic-write';
 import { isAttachmentPath } from '../contract/attachments.ts';
-import { chatFolderOf } from './chat-folder.ts';
+import { findInChat, makeRoomInChat } from './chat-folder.ts';
 import { lacksHardLinks } from './hard-links.ts';
 
 /** Files of a project's chats, by the chat and their path in its folder. */
@@ -14,29 +14,30 @@ export interface ChatAttachments {
 }
 
 export function createNodeAttachmentReader(workspaceRoot: string): ChatAttachments {
-  const locate = (chatId: string, path: string) => {
-    if (isAttachmentPath(path)) return join(chatFolderOf(workspaceRoot, chatId), path);
+  const assertAttachment = (path: string) => {
+    if (isAttachmentPath(path)) return;
     throw new CodedError('STORAGE_PATH_INVALID', `"${path}" is no path of an attachment.`);
   };
   return {
-    read: async (chatId, path) => readFile(locate(chatId, path)),
+    async read(chatId, path) {
+      assertAttachment(path);
+      return readFile(await findInChat(workspaceRoot, chatId, path));
+    },
     async write(chatId, path, bytes) {
-      const target = locate(chatId, path);
-      if (!path.includes(sha256Hex(bytes))) throw conflict(target);
-      await publishAttachment(target, bytes);
+      assertAttachment(path);
+      if (!path.includes(sha256Hex(bytes))) throw conflict(path);
+      await publishAttachment(await makeRoomInChat(workspaceRoot, chatId, path), bytes);
     },
   };
 }
 
 /** Puts a file in place whole or not at all, and never over another one. */
-export async function publishAttachment(target: string, bytes: Uint8Array): Promise<void> {
-  const folder = dirname(target);
-  await mkdir(folder, { recursive: true });
+async function publishAttachment(target: string, bytes: Uint8Array): Promise<void> {
   const sibling = `${target}.${randomUuid()}.tmp`;
   try {
     await createSynced(sibling, undefined, (file) => file.writeFile(bytes));
     await place(sibling, target, bytes);
-    await syncFolder(folder);
+    await syncFolder(dirname(target));
   } finally {
     await rm(sibling, { force: true });
   }

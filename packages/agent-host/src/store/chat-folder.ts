@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isPlainRecord } from '@zorlen/core';
+import { makeRoomFor, refuseLinks } from '@zorlen/filesystem/location';
 import { chatFiles, chatsDirectory } from '@zorlen/types';
 import { requireChatId } from '../contract/chat-id.ts';
 
@@ -8,6 +9,28 @@ import { requireChatId } from '../contract/chat-id.ts';
 export function chatFolderOf(workspaceRoot: string, chatId: string): string {
   return join(workspaceRoot, chatsDirectory, requireChatId(chatId));
 }
+
+/** The absolute path of a chat's file, for who writes it: its folder is there, and no link leads elsewhere. */
+export function makeRoomInChat(
+  workspaceRoot: string,
+  chatId: string,
+  path: string,
+): Promise<string> {
+  return makeRoomFor(workspaceRoot, rootedPathOf(chatId, path));
+}
+
+/** The absolute path of a chat's file, for who reads it. */
+export async function findInChat(
+  workspaceRoot: string,
+  chatId: string,
+  path: string,
+): Promise<string> {
+  await refuseLinks(workspaceRoot, rootedPathOf(chatId, path));
+  return join(chatFolderOf(workspaceRoot, chatId), path);
+}
+
+const rootedPathOf = (chatId: string, path: string) =>
+  `${chatsDirectory}/${requireChatId(chatId)}/${path}`;
 
 /** Whether the chat's record says that the person has deleted it for good. */
 export async function isNodeChatPurged(workspaceRoot: string, chatId: string): Promise<boolean> {

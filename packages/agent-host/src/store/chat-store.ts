@@ -6,7 +6,7 @@ import type { EventLog } from '../log/appender.ts';
 import { shareLog, type SharedSegment } from '../log/merged-log.ts';
 import { EventLogError } from '../log/event-log-error.ts';
 import { createNodeAttachmentReader, type ChatAttachments } from './attachments.ts';
-import { chatFolderOf, isNodeChatPurged } from './chat-folder.ts';
+import { chatFolderOf, findInChat, isNodeChatPurged, makeRoomInChat } from './chat-folder.ts';
 import { createNodeLeadership, type CreateLeadership } from './leadership.ts';
 import { createLogObservation, type LogObserver, type WatchFiles } from './observe-logs.ts';
 import { openWriter } from './open-writer.ts';
@@ -40,7 +40,6 @@ export interface NodeChatStoreOptions {
 
 /** Keeps each chat in a folder of its own in the project. */
 export function createNodeChatStore({ workspaceRoot, watch }: NodeChatStoreOptions): ChatStore {
-  const logOf = (chatId: string) => join(chatFolderOf(workspaceRoot, chatId), chatFiles.log);
   const segmentsReader = (chatId: string) =>
     createSegmentsReader(join(chatFolderOf(workspaceRoot, chatId), chatFiles.segments));
   const observe = watch && createLogObservation(watch);
@@ -49,7 +48,7 @@ export function createNodeChatStore({ workspaceRoot, watch }: NodeChatStoreOptio
     attachments: createNodeAttachmentReader(workspaceRoot),
     async readBytes(chatId) {
       try {
-        return await readFile(logOf(chatId));
+        return await readFile(await findInChat(workspaceRoot, chatId, chatFiles.log));
       } catch (error) {
         if (codeOf(error) === 'ENOENT') return undefined;
         throw error;
@@ -76,7 +75,7 @@ export function createNodeChatStore({ workspaceRoot, watch }: NodeChatStoreOptio
     }),
     segmentsReader,
     async openWriter(chatId) {
-      const log = await openWriter(logOf(chatId));
+      const log = await openWriter(await makeRoomInChat(workspaceRoot, chatId, chatFiles.log));
       try {
         return await shareLog(log, segmentsReader(chatId));
       } catch (cause) {

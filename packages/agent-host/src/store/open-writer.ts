@@ -1,4 +1,4 @@
-import { mkdir, open, stat, type FileHandle } from 'node:fs/promises';
+import { open, stat, type FileHandle } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { codeOf, messageOf } from '@zorlen/core';
 import { FileLock } from '@zorlen/filesystem';
@@ -9,9 +9,8 @@ import { acquireWriterLock, writerLocked } from './writer-lock.ts';
 
 const PIECE_BYTES = 1024 * 1024; // a log is read in such pieces
 
-/** Opens a log for writing. Nobody else writes it until it is closed. */
+/** Opens a log for writing, in a folder that is there. Nobody else writes it until it is closed. */
 export async function openWriter(logPath: string): Promise<EventLog> {
-  await mkdir(dirname(logPath), { recursive: true });
   const isNew = (await stat(logPath).catch(() => undefined)) === undefined;
   await using held = new AsyncDisposableStack(); // whatever fails below releases what was taken
   const kernelLock = await acquireKernelLock(logPath);

@@ -1,6 +1,16 @@
 import { spawn } from 'node:child_process';
 import { on } from 'node:events';
-import { cp, mkdir, mkdtemp, readdir, readFile, realpath, rm, writeFile } from 'node:fs/promises';
+import {
+  cp,
+  mkdir,
+  mkdtemp,
+  readdir,
+  readFile,
+  realpath,
+  rm,
+  symlink,
+  writeFile,
+} from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { sha256Hex } from '@zorlen/core';
@@ -20,6 +30,7 @@ async function openProject() {
   const root = await realpath(await mkdtemp(join(tmpdir(), 'qiv-chats-')));
   onTestFinished(() => rm(root, { recursive: true, force: true }));
   const folder = join(root, '.qiv/chats/c1');
+  await mkdir(folder, { recursive: true });
   return { root, folder, logPath: join(folder, 'events.jsonl') };
 }
 
@@ -177,3 +188,31 @@ test('tells readers of new rows', async () => {
   await eventually(() => expect(changes.c1).toBeGreaterThan(0));
   leaving.abort();
 });
+
+test.each(['.qiv', '.qiv/chats/c1', '.qiv/chats/c1/events.jsonl', '.qiv/chats/c1/attachments'])(
+  'nothing is written or read through a link at %s',
+  async (way) => {
+    const { root } = await openProject();
+    const elsewhere = await mkdtemp(join(tmpdir(), 'qiv-elsewhere-'));
+    onTestFinished(() => rm(elsewhere, { recursive: true, force: true }));
+    const bytes = Buffer.from('A key.');
+    const attachment = `attachments/${sha256Hex(bytes)}.png`;
+    const isFile = way.endsWith('.jsonl');
+    if (isFile) await writeFile(join(elsewhere, 'profile'), '');
+    else await mkdir(join(elsewhere, 'attachments'));
+    await rm(join(root, way), { recursive: true, force: true });
+    await symlink(isFile ? join(elsewhere, 'profile') : elsewhere, join(root, way));
+    const before = await readdir(elsewhere, { recursive: true });
+
+    const { attachments, openWriter } = createNodeChatStore({ workspaceRoot: root });
+    const refused = {
+      message: expect.stringContaining(`“${way}” of this project is a link to “${elsewhere}`),
+    };
+    if (!way.endsWith('attachments')) await expect(openWriter('c1')).rejects.toMatchObject(refused);
+    if (!isFile) {
+      await expect(attachments.write('c1', attachment, bytes)).rejects.toMatchObject(refused);
+      await expect(attachments.read('c1', attachment)).rejects.toMatchObject(refused);
+    }
+    expect(await readdir(elsewhere, { recursive: true })).toEqual(before);
+  },
+);

@@ -1,8 +1,8 @@
 // Where absolute paths really lead. Rooted paths have helpers of their own in @zorlen/core.
 import { realpathSync } from 'node:fs';
-import { lstat, realpath } from 'node:fs/promises';
+import { lstat, mkdir, readlink, realpath } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path';
-import { ifAny } from '../errors.ts';
+import { FileSystemError, ifAny } from '../errors.ts';
 
 export interface RealLocation {
   readonly realPath: string;
@@ -48,4 +48,28 @@ export function pathWithin(folder: string, path: string): string | undefined {
   const way = relative(folder, path);
   if (way === '..' || way.startsWith(`..${sep}`) || isAbsolute(way)) return undefined;
   return sep === '/' ? way : way.replaceAll(sep, '/');
+}
+
+/** Makes the folder of a file that is written by its plain path and not through the project's files, and gives that path. */
+export async function makeRoomFor(root: string, path: string): Promise<string> {
+  await refuseLinks(root, path);
+  const target = join(root, path);
+  await mkdir(dirname(target), { recursive: true });
+  await refuseLinks(root, path); // somebody may just have put one there
+  return target;
+}
+
+/** Projects come from anywhere, and their links may lead to whatever the person has elsewhere. */
+export async function refuseLinks(root: string, path: string): Promise<void> {
+  let way = '';
+  for (const segment of path.split('/')) {
+    way = way ? `${way}/${segment}` : segment;
+    const place = join(root, way);
+    const found = await ifAny(lstat(place));
+    if (!found) return;
+    if (!found.isSymbolicLink()) continue;
+    const target = await readlink(place);
+    const message = `“${way}” of this project is a link to “${target}”, and Qiv keeps such files only in the project itself. Remove the link and try again.`;
+    throw new FileSystemError('LINK_IN_PROJECT', message);
+  }
 }
