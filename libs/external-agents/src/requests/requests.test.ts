@@ -5,7 +5,7 @@ import { InternalAuthority } from '@zorlen/filesystem';
 import { expect, onTestFinished, test } from 'vitest';
 import { elicitationOf, elicitationResponseOf, supportedProperty } from './elicitation.ts';
 import { loginOf } from './login.ts';
-import { readSessionTextFile, writeSessionTextFile } from './text-files.ts';
+import { readSessionTextFile, writeSessionTextFile, type KnownTexts } from './text-files.ts';
 
 async function openProject() {
   const folder = await realpath(await mkdtemp(join(tmpdir(), 'qiv-requests-')));
@@ -19,6 +19,7 @@ async function openProject() {
   const authority = new InternalAuthority({ directory: join(folder, 'authority') });
   authority.admit(root);
   const files = authority.open(root);
+  const known: KnownTexts = new Map();
   onTestFinished(async () => {
     await authority.close();
     await rm(folder, { recursive: true, force: true });
@@ -27,11 +28,22 @@ async function openProject() {
     folder,
     root,
     read: (path: string, more: object = {}) =>
-      readSessionTextFile(root, files, { path, ...more }, [join(folder, 'skills')]),
+      readSessionTextFile(root, files, { path, ...more }, [join(folder, 'skills')], known),
     write: (path: string, content: string, ownNotes?: readonly string[]) =>
-      writeSessionTextFile(root, files, { path, content }, ownNotes),
+      writeSessionTextFile(root, files, { path, content }, ownNotes, known),
   };
 }
+
+test('a text in which the person has typed since an agent read it is read again before it is replaced', async () => {
+  const { root, read, write } = await openProject();
+  const lines = join(root, 'lines.txt');
+  await write('lines.txt', 'one'); // perhaps it has read it by a tool of its own
+  await writeFile(lines, 'one\nmine');
+  await expect(write('lines.txt', 'two')).rejects.toThrow('Read it again.');
+  expect(await read('lines.txt')).toBe('one\nmine');
+  await write('lines.txt', 'two\nmine');
+  expect(await readFile(lines, 'utf8')).toBe('two\nmine');
+});
 
 const masked = { code: 'WORKSPACE_MASKED_PATH' };
 

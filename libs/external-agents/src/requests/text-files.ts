@@ -1,6 +1,6 @@
 import { createReadStream } from 'node:fs';
 import { join, resolve } from 'node:path';
-import { CodedError, concatBytes } from '@zorlen/core';
+import { CodedError, concatBytes, contentDigestOf } from '@zorlen/core';
 import { projectFileAt } from '@zorlen/filesystem';
 import { confine, MaskedPathError } from './confine.ts';
 
@@ -25,6 +25,7 @@ export async function readSessionTextFile(
   files: Pick<SessionFiles, 'readFileStream'>,
   parameters: ReadParameters,
   skillRoots: readonly string[] = [],
+  known: KnownTexts = new Map(),
 ): Promise<string> {
   const { path } = parameters;
   const stream = await openConfined(cwd, files, path, skillRoots);
@@ -33,7 +34,11 @@ export async function readSessionTextFile(
   const first = isNumber(line) ? Math.max(1, Math.trunc(line)) : 1;
   const count = isNumber(limit) ? Math.max(0, Math.trunc(limit)) : Infinity;
   const text = await readText(stream, path, isPart ? first - 1 + count : Infinity);
-  if (!isPart) return text;
+  if (!isPart) {
+    const confined = await confine(cwd, path, 'read').catch(() => undefined); // a skill lies elsewhere
+    if (confined !== undefined) known.set(confined, digestOf(text));
+    return text;
+  }
   return text
     .split('\n')
     .slice(first - 1, first - 1 + count)
@@ -105,11 +110,15 @@ function isNumber(value: unknown): value is number {
   return typeof value === 'number' && !Number.isNaN(value);
 }
 
+/** The digests of texts by their paths, as an agent was given them or has written them in a turn. */
+export type KnownTexts = Map<string, string>;
+
 export async function writeSessionTextFile(
   cwd: string,
-  files: Pick<SessionFiles, 'writeFile'>,
+  files: SessionFiles,
   { path, content }: { readonly path: string; readonly content: string },
   ownNotes: readonly string[] = [],
+  known: KnownTexts = new Map(),
 ): Promise<void> {
   // An encoder makes nothing of other values, and the file would be emptied.
   if (typeof (content as unknown) !== 'string') {
@@ -119,5 +128,19 @@ export async function writeSessionTextFile(
   const bytes = new TextEncoder().encode(content);
   const refusal = projectFileAt(confined)?.check(bytes);
   if (refusal !== undefined) throw new CodedError('VALIDATION_ERROR', refusal);
+  const knownDigest = known.get(confined);
+  if (knownDigest !== undefined) {
+    const now = await readText(files.readFileStream(confined), path, Infinity).catch(() => content);
+    // It is told once: the agent may read the file again by a tool of its own, of which nobody hears.
+    known.delete(confined);
+    if (now !== content && digestOf(now) !== knownDigest) {
+      throw new CodedError('FILE_CHANGED', `${path} has changed since you read it. Read it again.`);
+    }
+  }
   await files.writeFile(confined, bytes);
+  known.set(confined, digestOf(content));
+}
+
+function digestOf(text: string): string {
+  return contentDigestOf(new TextEncoder().encode(text));
 }

@@ -20,6 +20,7 @@ import { elicitationOf, elicitationResponseOf } from '../requests/elicitation.ts
 import {
   readSessionTextFile,
   writeSessionTextFile,
+  type KnownTexts,
   type SessionFiles,
 } from '../requests/text-files.ts';
 
@@ -46,6 +47,7 @@ export function createRequestAnswers(
   /** Sign-ins in a browser, which the agent reports as done. */
   const logins = new Set<string>();
   const draining = new Set<Promise<unknown>>();
+  const known: KnownTexts = new Map();
   /** Aborts what still waits for the person. */
   const waiting = new AbortController();
 
@@ -127,10 +129,13 @@ export function createRequestAnswers(
           seams.files,
           params as { readonly path: string },
           skillRoots,
+          known,
         ).then((content) => ({ content }));
       case 'fs/write_text_file': {
         const write = params as { readonly path: string; readonly content: string };
-        return writeSessionTextFile(cwd, seams.files, write, dialect.ownNotes).then(() => ({}));
+        return writeSessionTextFile(cwd, seams.files, write, dialect.ownNotes, known).then(
+          () => ({}),
+        );
       }
       default: {
         const question = dialect.question?.(method, params, createId());
