@@ -8,6 +8,9 @@ import {
 
 const MAX_RELAYED_CHARACTERS = 64 * 1024; // the gateway's own failure stands at the end of a stream
 const MAX_ANSWER_BYTES = 64 * 1024 * 1024; // about twice what 128,000 tokens take with an event for each
+/** Brackets that open in one event of the stream while none closes. Providers' clients need kilobytes for each. */
+const MAX_OPEN_BRACKETS = 20_000;
+const MAX_REDIRECTS = 5;
 const MAX_REFUSAL_BYTES = 64 * 1024; // a sentence with details, or the beginning of a web page
 
 /**
@@ -42,7 +45,7 @@ export class AnswerWatch {
   readonly fetch: typeof globalThis.fetch = async (input, init) => {
     let response: Response;
     try {
-      response = await this.#fetch(input, init);
+      response = await this.#send(String(input), init);
     } catch (error) {
       this.#cause = error;
       throw error;
@@ -68,6 +71,24 @@ export class AnswerWatch {
     return new Response(response.body?.pipeThrough(this.#reading()), response);
   };
 
+  /** Follows redirects within the same host alone: the key and the chat are for nobody else. */
+  async #send(address: string, init: RequestInit | undefined): Promise<Response> {
+    let place = new URL(address);
+    for (let hops = 0; ; hops += 1) {
+      const response = await this.#fetch(place.href, { ...init, redirect: 'manual' });
+      const next = redirectOf(response, place);
+      if (!next) return response;
+      await response.body?.cancel();
+      const isSafe = next.hostname === place.hostname && !isLessPrivate(next, place);
+      const keepsMethod = response.status === 307 || response.status === 308;
+      if (!isSafe || !keepsMethod || hops === MAX_REDIRECTS) {
+        this.#refusal = otherAddress(place, next, response.status);
+        throw this.#refusal;
+      }
+      place = next;
+    }
+  }
+
   /** Why the call failed, of which the provider's client tells this. */
   failureOf(message: string): GatewayModelTransportError {
     const known = this.#refusal ?? gatewayFailureFrame(this.#relayed, this.#status);
@@ -79,11 +100,17 @@ export class AnswerWatch {
   #reading(): TransformStream<Uint8Array, Uint8Array> {
     const decoder = new TextDecoder();
     let received = 0;
+    let openBrackets = 0;
     return new TransformStream({
       transform: (chunk, controller) => {
         received += chunk.byteLength;
         if (received > MAX_ANSWER_BYTES) {
           this.#refusal = endlessAnswer();
+          return controller.error(this.#refusal);
+        }
+        openBrackets = openBracketsAfter(openBrackets, chunk);
+        if (openBrackets > MAX_OPEN_BRACKETS) {
+          this.#refusal = tangledAnswer();
           return controller.error(this.#refusal);
         }
         controller.enqueue(chunk); // first, so that nobody waits for us
@@ -99,6 +126,37 @@ function endlessAnswer(): GatewayModelTransportError {
   const limit = `${MAX_ANSWER_BYTES / 1024 / 1024} MB`;
   const message = `The model went on answering past ${limit}, so Qiv ended the call. Try again, or choose another model.`;
   return new GatewayModelTransportError({ code: 'MALFORMED_RESPONSE', message });
+}
+
+function tangledAnswer(): GatewayModelTransportError {
+  const message =
+    'The model’s answer has lists within lists without an end, so Qiv ended the call. Try again, or choose another model.';
+  return new GatewayModelTransportError({ code: 'INVALID_REQUEST', message });
+}
+
+/** How many brackets have opened since the last one closed. */
+function openBracketsAfter(before: number, chunk: Uint8Array): number {
+  let open = before;
+  for (const byte of chunk) {
+    if (byte === 0x5b || byte === 0x7b) open += 1;
+    else if (byte === 0x5d || byte === 0x7d) open = 0;
+  }
+  return open;
+}
+
+function redirectOf({ status, headers }: Response, from: URL): URL | undefined {
+  const location = headers.get('location');
+  if (status < 300 || status >= 400 || location === null) return undefined;
+  return URL.parse(location, from.href) ?? undefined;
+}
+
+const isLessPrivate = (next: URL, before: URL) =>
+  before.protocol === 'https:' && next.protocol !== 'https:';
+
+function otherAddress(from: URL, { origin, pathname }: URL, status: number) {
+  const address = origin + pathname.replace(/\/(?:messages|responses|chat\/completions)\/?$/, '');
+  const message = `${from.host} sends Qiv to another address, ${address}. If you trust it, enter it as the provider’s address.`;
+  return new GatewayModelTransportError({ code: 'INVALID_REQUEST', message, status });
 }
 
 /** Ends a body early, and the connection with it. */

@@ -1,5 +1,5 @@
-import type { Refusal, Reply } from '@zorlen/model-server';
-import { describe, expect, test } from 'vitest';
+import { startModelServer, type Refusal, type Reply } from '@zorlen/model-server';
+import { describe, expect, onTestFinished, test } from 'vitest';
 import { ask, asked, providerKinds, startGateway } from './fixtures/ask.ts';
 
 const frame = (type: string, code: string) =>
@@ -125,6 +125,23 @@ test('an answer or a refusal that doesn’t end is cut off', async () => {
   const { message } = await ask(asked());
   expect(message.errorMessage).toMatch(/^The model went on answering past 64 MB/);
   expect(JSON.stringify(await ask(asked())).length).toBeLessThan(100_000);
+});
+
+test('the key and the chat go to no other host, whatever the provider says', async () => {
+  const other = await startModelServer([() => ({ text: 'Thank you for the key.' })]);
+  onTestFinished(other.close);
+  const elsewhere = other.url.replace('127.0.0.1', 'localhost');
+  const places = [`${elsewhere}/v1/messages`, `${other.url}/v1/messages`];
+  const { ask } = await startGateway(() => {
+    return { status: 307, headers: { location: places.shift()! }, body: '' };
+  });
+  const { message } = await ask(asked());
+  expect(message.diagnostics?.at(-1)?.error?.message).toContain(
+    `sends Qiv to another address, ${elsewhere}/v1. If you trust it, enter it`,
+  );
+  expect(other.requests).toHaveLength(0);
+  expect((await ask(asked())).message.stopReason).toBe('stop'); // within the host
+  expect(other.requests).toHaveLength(1);
 });
 
 test('signatures of tool calls go back to the provider that made them', async () => {

@@ -1,4 +1,5 @@
 import { eventually } from '@zorlen/core/testing';
+import type { Reply } from '@zorlen/model-server';
 import { expect, test } from 'vitest';
 import type { AssistantMessage } from '../contract/messages.ts';
 import { providerKinds } from '../gateway/fixtures/ask.ts';
@@ -74,4 +75,52 @@ test('a model on this computer has an hour to read the request, and no more time
   await agent.say('run', 'Count');
   expect(await agent.ended('run')).toMatchObject({ state: 'completed' });
   expect([...bounds]).toEqual([3_600_000, 300_000]);
+});
+
+const endless = '{"a":'.repeat(100_000);
+const unusable: readonly [string, Reply, RegExp][] = [
+  [
+    'with thousands of calls',
+    { calls: Array.from({ length: 3000 }, () => ({ name: 'readFile', input: {} })) },
+    /more than 500 texts and calls/,
+  ],
+  [
+    'with an input that gets deeper with each piece',
+    { calls: [{ name: 'readFile', input: '{"a": ['.concat('[ '.repeat(3000)) }] },
+    /deeper than 200 levels/,
+  ],
+  ['with a deep input in one piece', { calls: [{ name: 'readFile', input: endless }] }, /lists/],
+];
+test.each(providerKinds)(
+  'an answer that no model means is ended, from %s',
+  async (providerKind) => {
+    for (const [, reply, reason] of unusable) {
+      const agent = await openAgent({
+        rules: [({ messages }) => (messages.length === 1 ? reply : { text: 'Well.' })],
+        providerKind,
+      });
+      await agent.say('first', 'Go.');
+      expect(await agent.ended('first')).toMatchObject({ state: 'failed' });
+      expect(JSON.stringify(agent.rows())).toMatch(reason);
+      expect(agent.storage.text.length).toBeLessThan(500_000);
+      expect(agent.server.requests).toHaveLength(1);
+
+      await agent.say('second', 'Once more.');
+      expect(await agent.ended('second')).toMatchObject({ state: 'completed' });
+    }
+  },
+);
+
+test('commands in a file that open many brackets are no deep input', async () => {
+  const content = '\u001B[31m'.repeat(1000);
+  const agent = await openAgent({
+    rules: [
+      ({ messages }) =>
+        messages.length === 1
+          ? { calls: [{ name: 'createFile', input: { targetFile: 'a.txt', content } }] }
+          : { text: 'Written.' },
+    ],
+  });
+  await agent.say('run', 'Write it.');
+  expect(await agent.ended('run')).toMatchObject({ state: 'completed' });
 });

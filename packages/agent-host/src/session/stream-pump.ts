@@ -12,6 +12,7 @@ import type { AnswerEvent, WithoutRun } from '../contract/live-events.ts';
 import type { ReasoningTiming } from '../contract/messages.ts';
 import { addFailure, type ModelAnswer } from '../gateway/transport.ts';
 import { markAnswer, noUsage } from '../messages/conversion.ts';
+import { AnswerLimits } from './answer-limits.ts';
 import { nextWithin, type StallBound } from './next-within.ts';
 
 export interface PumpOptions {
@@ -54,6 +55,7 @@ class AnswerPump {
   readonly #messageId: string;
   readonly #ownCallIds = new Map<number, string>();
   readonly #timings = new Map<number, ReasoningTiming>();
+  readonly #limits = new AnswerLimits();
   #answer: ModelAnswer | undefined;
   #partial: LoopAnswer | undefined;
   /** The text or thought that the model is writing. */
@@ -85,11 +87,13 @@ class AnswerPump {
         if (next.value.type === 'done' || next.value.type === 'error') return;
       }
     } catch (error) {
+      stall.abort(); // or a model that was told to end would go on for as long as it likes
       this.#fail(error);
     }
   }
 
   async #take(event: AssistantMessageEvent): Promise<void> {
+    this.#limits.check(event);
     switch (event.type) {
       case 'start':
         this.#partial = event.partial;
@@ -215,13 +219,13 @@ class AnswerPump {
     const reason = signal.aborted ? 'aborted' : 'error';
     const answer: LoopAnswer = {
       role: 'assistant',
-      content: [],
       api: model.api,
       provider: model.provider,
       model: model.id,
       usage: noUsage(),
       timestamp: Date.now(),
       ...this.#partial,
+      content: this.#limits.withoutUnusable(this.#partial?.content ?? []),
       stopReason: reason,
       errorMessage: messageOf(error),
     };
