@@ -197,3 +197,18 @@ test('a large file moves into the history once the attributes keep it from Git L
   git('add', '--all');
   expect(revisionTreeId(tree, 'sha1')).toBe(git('write-tree'));
 });
+
+test('a key that comes right after its ignore rule is left out, also when Git has told the rules before', async () => {
+  const { folder, port, git, capture } = openCaptures();
+  const { ignoredPaths } = port;
+  const write = (path: string, text: string) => writeFileSync(join(folder, path), text);
+  write('a.scad', '');
+  vi.spyOn(port, 'ignoredPaths').mockImplementationOnce(async (...asked) => {
+    const told = await ignoredPaths(...asked);
+    write('.gitignore', '.env\n');
+    write('.env', 'secret');
+    return told;
+  });
+  expect(textsOf(await capture())).toEqual({ '.gitignore': '.env\n', 'a.scad': '' });
+  expect(git('cat-file', '--batch-all-objects', '--batch')).not.toContain('secret');
+});

@@ -9,6 +9,7 @@ import { noteReading, readingOf } from '../capture/readings.ts';
 import {
   ChangeSetMismatchError,
   type FolderDigests,
+  type ListedEntry,
   type ListingOptions,
 } from '../capture/listing.ts';
 import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
@@ -82,7 +83,7 @@ export function createCaptures(options: CapturesOptions) {
     return new Map(known ? known.others() : []);
   };
 
-  return {
+  const captures = {
     /** Without changed paths, every file is looked at. */
     async capture(
       place: CheckoutPlace,
@@ -107,7 +108,7 @@ export function createCaptures(options: CapturesOptions) {
         };
       };
       const take = async (
-        { found, odd, look }: LeftOut,
+        { found, odd, look, askedAt }: LeftOut,
         paths?: readonly string[],
         knownFolders = memo?.folders,
       ) => {
@@ -124,6 +125,7 @@ export function createCaptures(options: CapturesOptions) {
         const modes = lacksModes && isOtherHead ? await modesIn(port, head) : undefined;
         const captured = await captureFolder(filesOf(place), {
           filterFor: filtered.filterFor,
+          beforeReading: (files) => assertRulesHold(files, askedAt),
           ...(lacksModes && {
             inheritedMode: (path) => (modes ? modes.get(path) : memo?.tree.mode(path)),
           }),
@@ -181,11 +183,12 @@ export function createCaptures(options: CapturesOptions) {
         }
       }
       const canCompare = isSameRules && !changedPaths && memo.unsaved.size === 0;
+      const askedAt = Date.now();
       const [look, changes] = await Promise.all([
         stayingFiles.look(place),
         canCompare ? changesSince(filesOf(place), memo, listingWithout(memo.ignored)) : undefined,
       ]);
-      const leftOut = { found: look.paths, odd: look.odd, look };
+      const leftOut = { found: look.paths, odd: look.odd, look, askedAt };
       if (memo && changes && look.odd.length === 0) {
         const ignored = [...look.paths, ...submodules];
         const paths = [...changes.paths, ...differentlyIgnored(memo, ignored)];
@@ -195,7 +198,12 @@ export function createCaptures(options: CapturesOptions) {
           if (!(error instanceof ChangeSetMismatchError)) throw error;
         }
       }
-      return take(leftOut);
+      try {
+        return await take(leftOut);
+      } catch (error) {
+        if (!(error instanceof NewRulesError)) throw error;
+        return captures.capture(place, reported, signal);
+      }
     },
 
     /** Takes files that nobody has changed since an earlier start. */
@@ -263,7 +271,20 @@ export function createCaptures(options: CapturesOptions) {
       ignoredIn.delete(checkoutId);
     },
   };
+  return captures;
 }
+
+/** Somebody has written an ignore file since Git was asked, and maybe also what that leaves out, such as a key. */
+class NewRulesError extends ChangeSetMismatchError {}
+
+function assertRulesHold(files: readonly ListedEntry[], askedAt = Infinity): void {
+  const isNew = ({ mtimeMs, ctimeMs = mtimeMs }: ListedEntry) =>
+    Math.max(mtimeMs, ctimeMs) > askedAt - clockTick;
+  if (files.some((file) => isIgnoreRules(file.path) && isNew(file))) throw new NewRulesError();
+}
+
+/** The times of files are behind by so much. */
+const clockTick = 20; // milliseconds
 
 interface LeftOut {
   readonly found: Iterable<string>;
@@ -271,6 +292,8 @@ interface LeftOut {
   readonly odd: readonly string[];
   /** Set where the rules may be others than at the last capture. */
   readonly look?: IgnoredLook;
+  /** When Git began to tell all this. */
+  readonly askedAt?: number;
 }
 
 function pathsFor(

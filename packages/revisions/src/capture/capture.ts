@@ -41,6 +41,8 @@ export interface CaptureOptions extends ListingOptions {
   /** What the earlier capture couldn't have. */
   readonly previouslyUnsaved?: ReadonlyMap<string, UnsavedReason> | undefined;
   readonly largeFiles?: LargeFileCapture | undefined;
+  /** Hears which files are to be read, before any of them is. When it fails, none is. */
+  readonly beforeReading?: (files: readonly ListedEntry[]) => void;
   /** Tells by the attributes of the folder which files aren't to be read. */
   readonly filterFor?: (attributes: AttributesFiles) => ((path: string) => boolean) | undefined;
   /** Without it, files are stored as they lie there. */
@@ -142,6 +144,7 @@ export async function captureFolder(
     }
   }
 
+  options.beforeReading?.(toRead);
   const unsaved = new Map<string, UnsavedReason>();
   const refuse = (path: string, reason: UnsavedReason) => {
     unsaved.set(path, reason);
