@@ -6,6 +6,7 @@ import {
   realpathSync,
   renameSync,
   rmSync,
+  statSync,
   symlinkSync,
   utimesSync,
   writeFileSync,
@@ -13,7 +14,7 @@ import {
 import { basename, dirname, join, relative } from 'node:path';
 import { createRandom } from '@zorlen/core/testing';
 import { NodeFsProvider } from '@zorlen/filesystem';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { ImmutableRevisionTree } from '../contract/tree.ts';
 import { createRepository, temporaryFolder } from '../fixtures/git-folder.ts';
 import { openProject, textsOf } from '../fixtures/revisions.ts';
@@ -204,6 +205,23 @@ test('a file that can’t be read ends the capture, and so does its signal', asy
     'enough',
   );
 });
+
+test.each(['', 'who'])(
+  'a file that is just being written, and is "%s" so far, is read again',
+  async (begun) => {
+    const { folder, files, capture } = openFolder();
+    const part = join(folder, 'part');
+    writeFileSync(part, 'old');
+    writeFileSync(part, begun);
+    vi.spyOn(Date, 'now').mockReturnValue(Math.ceil(statSync(part).mtimeMs));
+    onTestFinished(() => void vi.restoreAllMocks());
+    vi.spyOn(files, 'readFile').mockImplementationOnce(async () => {
+      writeFileSync(part, 'whole');
+      return Buffer.from(begun.slice(0, 2)) as never;
+    });
+    expect(textsOf(await capture())).toEqual({ part: 'whole' });
+  },
+);
 
 test('temporary siblings name the file that they stand beside', () => {
   const path = temporarySiblingOf('a/b.kcl', 'backup');

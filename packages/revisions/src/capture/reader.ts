@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import { CodedError, codeOf, mapInLanes } from '@zorlen/core';
 import type { FileMode, FileSystemProvider } from '@zorlen/types';
 import type { RevisionFile } from '../contract/tree.ts';
@@ -38,6 +39,17 @@ export function createReader(
     return { content: await files.readFile(path) };
   };
 
+  /** Other programs empty a file before they write it anew. */
+  const readOnceWritten = async (file: ListedEntry, isLarge: boolean, read?: Content) => {
+    let [now, found] = [file, read ?? (await readOne(file, isLarge))];
+    for (let again = 1; again <= READS_AGAIN && isBeingWritten(now, found); again += 1) {
+      await wait(WRITING_MILLISECONDS);
+      now = { ...now, ...(await files.stat(file.path)) };
+      found = await readOne(now, isLarge);
+    }
+    return [now, found] as const;
+  };
+
   return {
     /**
      * Reads files side by side, and goes on once each was taken. Those that vanish meanwhile are left out, and so are those
@@ -56,18 +68,18 @@ export function createReader(
         for (const file of batch) {
           await pace();
           const bytes = small && small.get(file.path);
-          const [content] = bytes
-            ? [{ content: bytes }]
-            : await readOne(file, isLarge(file.path, file.size)).then(
-                (read) => [read],
-                (error: unknown) => {
-                  const reason = reasonOf(error);
-                  if (!reason) return emptyIfMissing(error);
-                  refuse(file.path, reason);
-                  return [];
-                },
-              );
-          if (content) await take(file, content);
+          const read = bytes && { content: bytes };
+          const [now, content] = await readOnceWritten(
+            file,
+            isLarge(file.path, file.size),
+            read || undefined,
+          ).catch((error: unknown) => {
+            const reason = reasonOf(error);
+            if (!reason) return emptyIfMissing(error);
+            refuse(file.path, reason);
+            return [];
+          });
+          if (now && content) await take(now, content);
         }
       });
     },
@@ -78,6 +90,19 @@ export function createReader(
       return typeof found === 'string' ? found : '100644';
     },
   };
+}
+
+/** A program that writes for longer is waited for by whoever saves. */
+const READS_AGAIN = 5;
+const WRITING_MILLISECONDS = 20;
+
+function isBeingWritten(
+  { size, mtimeMs }: ListedEntry,
+  { content, largeObject, deferred }: Content,
+): boolean {
+  const length = largeObject?.size ?? deferred?.size ?? content.length;
+  const age = Date.now() - mtimeMs;
+  return length !== size || (size === 0 && age >= 0 && age < WRITING_MILLISECONDS);
 }
 
 function reasonOf(error: unknown): UnsavedReason | undefined {
