@@ -64,13 +64,22 @@ export function generatedIgnoreContent(
 export function generatedGitattributesContent(
   existing: string | undefined,
   largeFiles: readonly string[] = [],
+  known: ReadonlySet<string> = generatedTrackedPatterns(existing),
 ): string {
-  const patterns = generatedTrackedPatterns(existing).union(new Set(largeFiles.map(patternFor)));
+  const patterns = known.union(new Set(largeFiles.map(patternFor)));
   return withBlock(
     existing,
     Array.from(patterns, (pattern) => `${pattern} filter=lfs diff=lfs merge=lfs -text`).toSorted(),
     generated,
   );
+}
+
+/** The text without the lines between the marks of the application. */
+export function withEmptyBlock(text: string): string {
+  const { begin, end } = generated;
+  const start = text.indexOf(begin);
+  const stop = text.indexOf(end, start);
+  return hasGeneratedBlock(text) ? `${text.slice(0, start)}${begin}\n${text.slice(stop)}` : text;
 }
 
 /** The patterns that the application's own lines send through Git LFS. */

@@ -9,6 +9,7 @@ import {
   treeOf,
   type FixtureFiles,
 } from '../fixtures/revisions.ts';
+import { generatedGitattributesContent } from '../large-objects/generated-blocks.ts';
 import { pointerFileOf } from '../large-objects/pointer.ts';
 import { compareRevisionFile, diffRevisionTrees } from './compare.ts';
 import { mergeJsonValue, mergeParameterRecord } from './json.ts';
@@ -17,6 +18,7 @@ import { mergeRevisionTrees } from './trees.ts';
 
 type Files = FixtureFiles;
 const link = { to: 'a' };
+const attributesOf = generatedGitattributesContent;
 
 const merge = (base: Files, ours: Files, theirs: Files) => {
   const result = mergeRevisionTrees(treeOf(base), treeOf(ours), treeOf(theirs));
@@ -52,6 +54,20 @@ test.each<[what: string, base: Files, ours: Files, theirs: Files, merged: Files]
     { a: 'A\nb\nc\n' },
     { a: 'a\nb\nC\n' },
     { a: 'A\nb\nC\n' },
+  ],
+  [
+    'lines of the application in attributes',
+    { '.gitattributes': attributesOf('*.md text\n', ['gone', 'stays']) },
+    { '.gitattributes': attributesOf('*.md text\n', ['gone', 'ours', 'stays']) },
+    { '.gitattributes': attributesOf('*.md text\n*.txt text\n', ['stays', 'theirs']) },
+    { '.gitattributes': attributesOf('*.md text\n*.txt text\n', ['ours', 'stays', 'theirs']) },
+  ],
+  [
+    'lines of the application in new attributes',
+    {},
+    { '.gitattributes': attributesOf('', ['ours']) },
+    { '.gitattributes': attributesOf('', ['theirs']) },
+    { '.gitattributes': attributesOf('', ['ours', 'theirs']) },
   ],
 ])('merges %s', (_what, base, ours, theirs, merged) => {
   expect(merge(base, ours, theirs)).toEqual({ merged });

@@ -10,7 +10,9 @@ import {
   type RevisionFile,
   type TreeItem,
 } from '../contract/tree.ts';
+import { attributesFileName } from '../large-objects/attributes.ts';
 import { readLfsPointer } from '../large-objects/pointer.ts';
+import { mergeAttributes } from './attributes.ts';
 import { changesBetween, comparePath, isSameItem, sameContent } from './compare.ts';
 import {
   mergeParameterRecord,
@@ -125,6 +127,14 @@ type MergedFile =
 
 function mergeFile(path: string, sides: Sides<MaybeFile>, options: MergeOptions): MergedFile {
   const structural = resolveStructuralMerge({ path, ...sides });
+  if (path === attributesFileName && structural.status !== 'resolved') {
+    const { base, ours, theirs } = sides;
+    const content =
+      ours &&
+      theirs &&
+      mergeAttributes({ base: base?.content, ours: ours.content, theirs: theirs.content });
+    if (content) return withMode(path, { content, mode: ours.mode }, sides);
+  }
   if (structural.status === 'conflicted') return structural;
   if (structural.status === 'resolved') {
     const { file } = structural;
