@@ -66,10 +66,11 @@ export function cleanLargeObjects(
     }
     if (readLfsPointer(content)) continue;
     const oid = () => deferred?.oid ?? blobOid(content, format);
-    // A file that went into the history before the attributes spoke of it stays as it is until it changes.
-    const isSame = (before: RecordedFile | undefined) =>
-      before?.size === size && before.oid === oid();
-    if (basis.some((parent) => isSame(parent.get(path)))) continue;
+    // A file that went into the history before the attributes spoke of it stays as it is until it changes. A merge changes it
+    // where one side has had it moved out.
+    const before = basis.flatMap((parent) => parent.get(path) ?? []);
+    const isSame = (file: RecordedFile) => file.size === size && file.oid === oid();
+    if (before.length > 0 && before.every(isSame)) continue;
     if (verdict(path) === undefined) {
       if (recorded.has(oid())) continue;
       sizeable.add(oid());
