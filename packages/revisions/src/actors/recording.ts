@@ -142,8 +142,9 @@ export function createRecording(port: RecordingPort, earlierFiles?: EarlierFiles
     async withLineEnds(
       tree: ImmutableRevisionTree,
       paths: Iterable<string>,
+      attributes: AttributesFiles = attributesIn(tree),
     ): Promise<ImmutableRevisionTree> {
-      const ruleOf = await lineEndRulesIn(attributesIn(tree));
+      const ruleOf = await lineEndRulesIn(attributes);
       const changes = new Map<string, RevisionFile>();
       for (const path of paths) {
         const file = tree.file(path);

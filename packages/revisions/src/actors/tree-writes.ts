@@ -2,7 +2,11 @@
 // files saved first, and is refused when there is something new by then.
 
 import { join } from 'node:path';
-import { CodedError } from '@zorlen/core';
+import { after, CodedError, parentPathOf } from '@zorlen/core';
+import {
+  orphanedTemporaryMilliseconds,
+  sweepTemporarySiblings,
+} from '@zorlen/filesystem/atomic-write';
 import { projectIdentityPath, projectManifestPath } from '@zorlen/project';
 import { FilesBusyError, RevisionPortError } from '../contract/errors.ts';
 import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
@@ -99,6 +103,16 @@ export interface BranchAdvance extends Pick<TreeWrite, 'what' | 'signal'> {
 
 export type TreeWrites = ReturnType<typeof createTreeWrites>;
 
+/** Removes what a process of ours has left beside these files that was killed while it wrote them. */
+async function sweepBeside({ root }: CheckoutPlace, paths: readonly string[]): Promise<void> {
+  const folders = new Set(paths.map((path) => join(root, parentPathOf(path))));
+  const sweep = async () => {
+    for (const folder of folders) await sweepTemporarySiblings(folder);
+  };
+  await sweep();
+  after(orphanedTemporaryMilliseconds, () => void sweep()); // some may be too fresh to be told from others
+}
+
 export function createTreeWrites(options: TreeWritesOptions) {
   const { port, captures, conflicts, recording, leases, identity } = options;
   const { mergeOptions, withFence, folderOf } = options;
@@ -122,13 +136,15 @@ export function createTreeWrites(options: TreeWritesOptions) {
   /** Whoever has the fence calls it before looking at the files: what was left half done isn't the person's work. */
   const repair = async (_fence: HeldFence, place: CheckoutPlace): Promise<void> => {
     const { branch, baseRevisionId: head } = place;
-    await repairTornCheckout({
+    const replaced = await repairTornCheckout({
       port,
       record: recordOf(place.id),
       folder: folderOf(place),
       place: { branch, head },
+      withLineEnds: recording.withLineEnds,
       ...keepingFor(place),
     });
+    if (replaced) await sweepBeside(place, replaced);
   };
 
   const savedFilesOf = async (place: CheckoutPlace, what: string): Promise<SavedCheckout> => {

@@ -31,6 +31,17 @@ function namesFilter(text: string): boolean {
   return /\bfilter=(?!lfs(?:\s|$))/.test(text);
 }
 
+/** The attributes files of a revision. */
+export async function attributesAt(
+  port: Pick<RevisionPort, 'listTree' | 'readTree'>,
+  revisionId: string,
+): Promise<AttributesFiles> {
+  const listed = (await port.listTree(revisionId)).map(({ path }) => path);
+  const paths = listed.filter((path) => fileNameOf(path) === attributesFileName);
+  const tree = await port.readTree(revisionId, { paths, largeObjects: 'local' });
+  return tree ? attributesIn(tree) : new Map();
+}
+
 /** Tells which files one of the revisions puts through such a filter. */
 export async function filteredIn(
   port: Pick<RevisionPort, 'attributesBeside' | 'describe' | 'listTree' | 'readTree'>,
@@ -38,12 +49,9 @@ export async function filteredIn(
 ): Promise<(path: string) => boolean> {
   const beside = await port.attributesBeside();
   const { ignoreCase = false } = await port.describe();
-  const verdicts = revisionIds.map(async (id) => {
-    const listed = (await port.listTree(id)).map(({ path }) => path);
-    const paths = listed.filter((path) => fileNameOf(path) === attributesFileName);
-    const tree = await port.readTree(id, { paths, largeObjects: 'local' });
-    return foreignFilters(tree ? attributesIn(tree) : new Map(), beside, ignoreCase);
-  });
+  const verdicts = revisionIds.map(async (id) =>
+    foreignFilters(await attributesAt(port, id), beside, ignoreCase),
+  );
   const all = await Promise.all(verdicts);
   return (path) => all.some((isFiltered) => isFiltered?.(path));
 }

@@ -168,7 +168,7 @@ test.each([
     else await repair(); // the next process
     expect([...changesBetween(whole, await capture())]).toEqual([]);
   }
-  expect(await repair()).toBe(false);
+  expect(await repair()).toBeUndefined();
   expect(readdirSync(root).filter((name) => name.includes('.qiv-'))).toEqual([]);
 });
 
@@ -194,7 +194,7 @@ test('what the person edits meanwhile stays, and everything else is put back', a
   // Somebody has gone on with their own Git since.
   await record.write(replacement);
   writeFileSync(join(root, 'changed.kcl'), 'new');
-  expect(await repair({ branch: 'side', head: replacement.target })).toBe(true);
+  expect(await repair({ branch: 'side', head: replacement.target })).toBeDefined();
   expect(readFileSync(join(root, 'changed.kcl'), 'utf8')).toBe('new');
 });
 

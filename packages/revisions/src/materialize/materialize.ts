@@ -18,7 +18,8 @@ import {
   type RevisionFile,
   type TreeItem,
 } from '../contract/tree.ts';
-import { filteredIn } from '../large-objects/foreign-filters.ts';
+import type { AttributesFiles } from '../large-objects/attributes.ts';
+import { attributesAt, filteredIn } from '../large-objects/foreign-filters.ts';
 import { pointerFileOf } from '../large-objects/pointer.ts';
 import { largeObjectThresholdBytes } from '../large-objects/policy.ts';
 import { changesBetween, differingPaths, isSameItem, sameContent } from '../merge/compare.ts';
@@ -87,14 +88,16 @@ export async function materializeTree(options: Materialization): Promise<string[
 }
 
 /**
- * Puts back what an earlier replacement had changed before it was interrupted. Returns whether there was one. Once the
- * checkout stands at another revision, the replacement was complete, or the person has gone on with their own Git.
+ * Puts back what an earlier replacement had changed before it was interrupted. Returns the paths that this was about, or
+ * nothing if there was none. Once the checkout stands at another revision, the replacement was complete, or the person has
+ * gone on with their own Git.
  */
 export async function repairTornCheckout({
   folder,
   record,
   port,
   place,
+  withLineEnds = async (tree) => tree,
   ...keeping
 }: EditKeeping &
   Pick<Materialization, 'folder' | 'record'> & {
@@ -109,20 +112,34 @@ export async function repairTornCheckout({
       | 'readTree'
     >;
     readonly place: Pick<TreeReplacement, 'branch' | 'head'>;
-  }): Promise<boolean> {
+    /** The files with the line ends that they get on the disk. */
+    readonly withLineEnds?: (
+      tree: ImmutableRevisionTree,
+      paths: Iterable<string>,
+      attributes: AttributesFiles,
+    ) => Promise<ImmutableRevisionTree>;
+  }): Promise<readonly string[] | undefined> {
   const replacement = await record.read();
-  if (!replacement) return false;
+  if (!replacement) return undefined;
   const { branch, head, before: from, target: to } = replacement;
-  if (branch === place.branch && head === place.head) {
+  const isUnfinished = branch === place.branch && head === place.head;
+  const changes = await port.diff({ from, to }).catch((error: unknown) => {
+    if (isUnfinished) throw error;
+    return []; // the store may have been cleaned up since
+  });
+  const differing = changes.map(({ path }) => path);
+  if (isUnfinished) {
     const isFiltered = await filteredIn(port, [from, to]); // such files were left alone
-    const differing = (await port.diff({ from, to })).map(({ path }) => path);
     const paths = differing.filter((path) => !isFiltered(path));
-    const trees = [from, to].map((id) => readPartly(port, id, paths));
+    const trees = [from, to].map(async (id) => {
+      const tree = await readPartly(port, id, paths);
+      return tree && withLineEnds(tree, paths, await attributesAt(port, id));
+    });
     const [before, target] = await Promise.all(trees);
     if (before && target) await putBack({ folder, port, before, target, ...keeping });
   }
   await record.write(null);
-  return true;
+  return differing;
 }
 
 type Restoring = EditKeeping & Pick<Materialization, 'folder' | 'port' | 'before' | 'target'>;

@@ -1,6 +1,14 @@
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdirSync, readdirSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -63,18 +71,18 @@ async function killBusyHistory(folder: string, seed: number): Promise<string> {
   return doing;
 }
 
-/** A Git that was killed may have left locks, which count as left after ten minutes. */
+const namesIn = (folder: string) => readdirSync(folder, { recursive: true, encoding: 'utf8' });
+
+/** What was killed may have left locks and drafts, which count as left after some minutes. */
 function letTimePass(folder: string): void {
-  for (const name of readdirSync(join(folder, '.git'), { recursive: true, encoding: 'utf8' })) {
-    if (name.endsWith('.lock')) utimesSync(join(folder, '.git', name), 1, 1);
+  for (const name of namesIn(folder)) {
+    if (/\.(?:lock|tmp)$/.test(name)) utimesSync(join(folder, name), 1, 1);
   }
 }
 
-/** Drafts of files are no leftovers: whoever writes there later removes them. */
+/** Drafts in the repository are no leftovers: whoever writes there later removes them. */
 const leftovers = (folder: string) =>
-  readdirSync(join(folder, '.git'), { recursive: true, encoding: 'utf8' }).filter((name) =>
-    /\.lock$|index\.qiv-|qiv-left/.test(name),
-  );
+  namesIn(folder).filter((name) => /\.lock$|index\.qiv-|qiv-left|^(?!\.git\/).*\.tmp$/.test(name));
 
 const changedFiles = (git: PersonsGit, from: string) =>
   git('diff', '--name-only', from, 'HEAD').split('\n').filter(Boolean);
@@ -109,3 +117,20 @@ test.each(Array.from({ length: kills }, (_, index) => index + 1))(
     expect(leftovers(folder), doing).toEqual([]);
   },
 );
+
+test('what a killed merge has left beside the files goes with the next start', async () => {
+  const { folder, git } = createBranches();
+  const [branch, before, target] = ['main', git('rev-parse', 'main'), git('rev-parse', 'side')];
+  const record = { branch, head: before, before, target };
+  mkdirSync(join(folder, '.git/qiv/replacing'), { recursive: true });
+  writeFileSync(join(folder, '.git/qiv/replacing/live.json'), JSON.stringify(record));
+  const { pid } = spawnSync('true');
+  const left = join(folder, `parts/3/.3.scad.${pid}.${randomUUID()}.tmp`);
+  writeFileSync(left, 'side');
+  letTimePass(folder);
+  const revisions = await openHistory(folder, 1_000_000);
+  await revisions.save();
+  await revisions.close();
+  expect(existsSync(left)).toBe(false);
+  expect(git('status', '--porcelain')).toBe('');
+});

@@ -1,4 +1,4 @@
-import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { createRepository, gitIn, temporaryFolder } from '../fixtures/git-folder.ts';
@@ -21,6 +21,26 @@ function cloneWithPairs(attributes: string, autocrlf: string) {
   gitIn(copy)('branch', 'side');
   return copy;
 }
+
+test('a switch that a kill has interrupted is taken back, whatever the line ends', async () => {
+  const folder = cloneWithPairs('', 'true');
+  const git = gitIn(folder);
+  const plate = join(folder, 'plate.scad');
+  const pairs = readFileSync(plate, 'utf8');
+  git('checkout', '--quiet', 'side');
+  writeFileSync(plate, pairs.replace('cube(3)', 'cube(300)'));
+  git('commit', '--quiet', '--all', '--message=Wider');
+  const ofSide = readFileSync(plate);
+  git('checkout', '--quiet', 'main');
+  const [before, target] = [git('rev-parse', 'main'), git('rev-parse', 'side')];
+  mkdirSync(join(folder, '.git/qiv/replacing'), { recursive: true });
+  const record = { branch: 'main', head: before, before, target };
+  writeFileSync(join(folder, '.git/qiv/replacing/live.json'), JSON.stringify(record));
+  writeFileSync(plate, ofSide);
+  const { save } = await openWorkedProject(folder);
+  expect(await save()).toMatchObject({ status: 'nothingToSave' });
+  expect(readFileSync(plate, 'utf8')).toBe(pairs);
+});
 
 test('line ends that the person’s own Git has changed in the history stay so', async () => {
   const { folder, git } = createRepository();

@@ -9,6 +9,8 @@ import { ifAny, refusal } from '../../errors.ts';
 import { isSameEntry } from '../identity.ts';
 import { temporarySiblingOf } from './siblings.ts';
 
+export { orphanedTemporaryMilliseconds, sweepTemporarySiblings } from './siblings.ts';
+
 /** Replaces a file of the application's own. Files of a project are written through their provider. */
 export async function writeFileAtomic(
   target: string,

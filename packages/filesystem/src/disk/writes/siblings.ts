@@ -4,7 +4,7 @@ import { codeOf, randomUuid } from '@zorlen/core';
 
 const MINUTE = 60_000;
 /** A sibling whose writer is gone may be removed after this long without a write. */
-const orphanedTemporaryMilliseconds = MINUTE;
+export const orphanedTemporaryMilliseconds = MINUTE;
 /** Any sibling may be removed after this long: each chunk that is written renews its time. */
 const abandonedTemporaryMilliseconds = 24 * 60 * MINUTE;
 
