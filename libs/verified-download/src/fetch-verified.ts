@@ -75,14 +75,17 @@ async function tryOnce(input: FetchVerifiedInput, attempt: number): Promise<Atte
     if (error instanceof ArchiveError && error.code === 'DOWNLOAD_FAILED') {
       return { failure: error, isTransient: error.reason !== 'redirect' };
     }
+    const isTooLarge =
+      byteLength === undefined && error instanceof ArchiveError && error.reason === 'limit';
     const cause =
       error instanceof ArchiveError
         ? error
         : stall.signal.aborted
           ? stall.signal.reason
           : transportCause(error, attempt, attempts);
-    const failure = downloadFailed(url, 'transport', messageOf(cause), error);
-    return { failure, isTransient: true };
+    const reason = isTooLarge ? 'limit' : 'transport';
+    const failure = downloadFailed(url, reason, messageOf(cause), error);
+    return { failure, isTransient: !isTooLarge };
   } finally {
     stall.stop();
   }

@@ -53,7 +53,7 @@ test.each([
   ['a missing file', [status(404)], {}, 'HTTP 404', 1],
   ['a server that stays busy', [status(429)], {}, 'HTTP 429', 4],
   ['a short file', [file], { byteLength: 5 }, '4 of 5 bytes', 4],
-  ['a long file', [file], { maximumBytes: 3 }, 'Stream exceeds 3 bytes.', 4],
+  ['a long file', [file], { maximumBytes: 3 }, 'Stream exceeds 3 bytes.', 1],
   [
     'a redirect without encryption',
     [status(302, { location: 'http://127.0.0.1/other' })],

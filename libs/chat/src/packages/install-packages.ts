@@ -15,7 +15,7 @@ import type {
   ToolProgress,
 } from '../contract/index.ts';
 import { choose, lockedVersionsOf } from './choose-version.ts';
-import { download } from './download.ts';
+import { withPackage } from './download.ts';
 import { editDependencies } from './edit-dependencies.ts';
 import { toIssues } from './install-issues.ts';
 import { installStatePath, readState, stateText } from './install-state.ts';
@@ -261,18 +261,18 @@ async function fetchAll(
       const fetchOne = async ({ path, entry }: (typeof packages)[number]): Promise<void> => {
         signal.throwIfAborted();
         const { resolved = '', integrity = '' } = entry;
-        const outcome = await download({
-          url: registry.downloadAddressOf(resolved),
-          integrity,
-          signal,
-        });
+        const request = { url: registry.downloadAddressOf(resolved), integrity, signal };
         const name = packageNameAt(path);
-        if ('code' in outcome) {
-          const { code, reason } = outcome;
+        const issue = await withPackage(request, async (outcome) => {
+          if ('code' in outcome) return outcome;
+          await writePackage(files, path, outcome.files);
+          return undefined;
+        });
+        if (issue) {
+          const { code, reason } = issue;
           issues.push({ code, name, message: `'${name}' was not installed: ${reason}.` });
           return;
         }
-        await writePackage(files, path, outcome.files);
         installed.set(path, integrity);
         const progress = installed.size - kept.size;
         onProgress?.({ progress, total: missing.length, message: `Installed ${name}` });
