@@ -9,7 +9,7 @@ import { loadReplicadLibrary } from './load-library.ts';
 const library = await loadReplicadLibrary(
   await initOcct({ ...builtInOcctBuild('single'), onOutput() {}, onError() {} }),
 );
-const { makeBaseBox, makeCylinder, measureVolume } = library;
+const { draw, makeBaseBox, makeCylinder, measureVolume, Plane } = library;
 
 // OpenCascade by itself takes each of these pairs for solids that lie apart. `fixtures/try-booleans.ts` finds more.
 test.for([
@@ -24,6 +24,31 @@ test.for([
   const create = kind === 'thread' ? createThread : createCrossing;
   const pair = create(library, createRandom(seed));
   expect(findWrongResults(library, pair), pair.name).toEqual([]);
+});
+
+test('a plane that almost follows a curved face divides the solid', () => {
+  const plate = draw([-20, -5])
+    .lineTo([20, -5])
+    .lineTo([20, 5])
+    .threePointsArcTo([-20, 5], [0, 4])
+    .close()
+    .sketchOnPlane('XZ', -50)
+    .extrude(100) as Shape3D;
+  const half = measureVolume(plate) / 2;
+  for (const slope of [1e-6, 2e-5, -5e-5]) {
+    const plane = new Plane([0, 0, 0], [slope, 1, 0], [1, -slope, 0]);
+    const { positive, negative } = plate.split(plane);
+    const pieces = [
+      positive,
+      negative,
+      plate.cutPlane(plane),
+      plate.cutPlane(plane, 0, 'negative'),
+    ];
+    expect(pieces.map((piece) => measureVolume(piece!))).toEqual(
+      pieces.map(() => expect.closeTo(half, 1)),
+    );
+    expect(plate.cutPlane(plane, 30)).toBeNull();
+  }
 });
 
 test('solids that only touch along a line stay as they are', () => {

@@ -5,7 +5,7 @@ import {
   type CombinedSolids,
   type OpenCascadeInstance,
 } from '@zorlen/opencascade';
-import type { AnyShape, BooleanOperationOptions, Shape3D } from 'replicad';
+import type { AnyShape, Blueprint, BooleanOperationOptions, Shape3D } from 'replicad';
 import type { ReplicadLibrary } from './load-library.ts';
 import { createLocalBooleans } from './local-booleans/local-booleans.ts';
 import type { TopoDS_Shape } from './local-booleans/solid-faces.ts';
@@ -78,26 +78,16 @@ export function combineWithoutTraces(library: ReplicadLibrary): void {
     },
   });
 
-  runLocked(library.Shape.prototype, 'split', (shape) => shape);
-  runLocked(_3DShape.prototype, 'cutPlane', (shape) => shape);
-  runLocked(library.Blueprint.prototype, 'punchHole', (_, shape) => shape);
-}
-
-/** OpenCascade changes nothing in a locked shape. */
-function runLocked(
-  prototype: object,
-  member: string,
-  inputOf: (receiver: AnyShape, first: AnyShape) => AnyShape,
-): void {
-  const methods = prototype as Record<string, (this: AnyShape, ...args: AnyShape[]) => unknown>;
-  const method = methods[member]!;
-  methods[member] = function (...args) {
-    const { wrapped } = inputOf(this, args[0]!);
-    wrapped.Locked(true);
-    try {
-      return method.apply(this, args);
-    } finally {
-      wrapped.Locked(false);
-    }
-  };
+  const { punchHole } = library.Blueprint.prototype;
+  Object.assign(library.Blueprint.prototype, {
+    punchHole(this: Blueprint, ...[shape, ...hole]: Parameters<typeof punchHole>) {
+      const { wrapped } = shape as AnyShape;
+      wrapped.Locked(true); // OpenCascade changes nothing in a locked shape
+      try {
+        return punchHole.call(this, shape, ...hole);
+      } finally {
+        wrapped.Locked(false);
+      }
+    },
+  });
 }

@@ -6,6 +6,7 @@ import { measureOnlyNearby } from './elements-nearby.ts';
 import { createFontFunctions } from './fonts.ts';
 import { findListedByPlace } from './listed-elements.ts';
 import { refuseEmptyLines } from './pen-lines.ts';
+import { cutWithBlocks } from './plane-cuts.ts';
 import { shareMovedGeometry } from './rigid-moves.ts';
 import { routeMethods } from './route-library.ts';
 import { selectBeforeChange } from './selective-changes.ts';
@@ -37,6 +38,7 @@ async function prepareLibrary(): Promise<ReplicadLibrary> {
   measureOnlyNearby(library);
   explainUsedShapes(library);
   combineWithoutTraces(library);
+  cutWithBlocks(library);
   shareMovedGeometry(library);
   selectBeforeChange(library, await import('replicad/shape-functions'));
   protectDrawings(library);
