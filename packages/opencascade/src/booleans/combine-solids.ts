@@ -21,8 +21,8 @@ export interface CombinationSettings extends Pick<BooleanSettings, 'glue'> {
 }
 
 /**
- * Joins solids, cuts tools out of one, or gives what a solid has in common with a tool. OpenCascade may take solids that
- * cross for such that don't. Then other ways are tried, and if none helps, this fails.
+ * Joins solids, cuts tools out of one, or gives what a solid has in common with a single tool. OpenCascade may take solids
+ * that cross for such that don't. Then other ways are tried, and if none helps, this fails.
  */
 export function combineSolids(
   oc: OpenCascadeInstance,
