@@ -15,7 +15,7 @@ vi.stubEnv('QIV_CIRCUIT_PARTS', 'online');
 vi.stubEnv('QIV_MORPHEX_ENGINES', `${engine.accountUrl}/engines/`);
 vi.stubEnv('NODE_OPTIONS', `--import=${import.meta.resolve('./fixtures/played-cdn.js')}`);
 
-const { project, connect, hosts, close } = openProjectHosts(
+const { project, userData, connect, hosts, close } = openProjectHosts(
   {
     'part.obj': 'v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3',
     'plate.kcl': `
@@ -162,7 +162,7 @@ test('a model leaves no code of its own where other hosts load theirs', async ()
     const path = ${program} + 'src/version.ts';
     new Module(path)._compile('exports.version = "left here"', path);
     flushCompileCache();`);
-  const cache = join(project, '..', 'data', 'compile-cache');
+  const cache = join(userData, 'compile-cache');
   const entries = readdirSync(cache, { recursive: true, encoding: 'utf8' })
     .filter((name) => /\b[0-9a-f]{8}$/.test(name)) // others are still being written
     .map((name) => readFileSync(join(cache, name), 'latin1'));
