@@ -25,7 +25,8 @@ export function withFailureReports(
       } catch (error) {
         const failure = engineFailureOf(error);
         if (failure) report(failure);
-        if (failure?.code === 'ENGINE_UNAVAILABLE') await assertReady();
+        const isMissing = /ENOENT|in no folder of PATH/.test(failure?.detail ?? ''); // and not too busy
+        if (failure?.code === 'ENGINE_UNAVAILABLE' && isMissing) await assertReady();
         if (failure && isAtHostOnly.test(failure.detail ?? '')) {
           throw new RevisionPortError('UNKNOWN_REVISION', atHostOnly, { cause: error });
         }

@@ -1,3 +1,5 @@
+import { execFile } from 'node:child_process';
+import { promisify } from 'node:util';
 import { CodedError } from '@zorlen/core';
 import { RevisionPortError } from '../contract/errors.ts';
 import { existsAt } from '../git/files.ts';
@@ -10,7 +12,10 @@ export async function assertReady(workspaceRoot: string): Promise<void> {
     throw new CodedError('FOLDER_MISSING', message);
   }
   try {
-    await findProgram('git');
+    const git = await findProgram('git');
+    // A Mac has a program of that name from the start, which only offers to install the real one.
+    const isStandIn = process.platform === 'darwin' && git === '/usr/bin/git';
+    if (isStandIn) await promisify(execFile)('/usr/bin/xcode-select', ['--print-path']);
   } catch (cause) {
     throw new RevisionPortError('ENGINE_UNAVAILABLE', withoutGit, { cause });
   }
