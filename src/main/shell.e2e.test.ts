@@ -18,7 +18,8 @@ test('a person allows the agent a host for the whole chat, and types a command i
         ({ role, text }) => role === 'tool' && text.includes('"exitCode":0'),
       );
       const next = commands[done.length];
-      if (!next) return { text: `It says: ${done[0]!.text}` };
+      // So many levels once ended what draws the chat.
+      if (!next) return { text: `It says: ${done[0]!.text}\n\n${'> '.repeat(3000)}` };
       return { calls: [{ name: 'shell', input: { ...next, reason: 'To read the notes.' } }] };
     },
   ]);
