@@ -20,6 +20,7 @@ import { changedMeanwhile, treeFrom, type TreeWrites } from './tree-writes.ts';
 export interface BranchEffectsOptions {
   readonly port: Pick<
     RevisionPort,
+    | 'conflicts'
     | 'diff'
     | 'gitOperation'
     | 'listRefs'

@@ -18,24 +18,43 @@ export function hasMarkers(content: Uint8Array | undefined): boolean {
 export async function assertNoMarkersLeft(
   port: Pick<
     RevisionPort,
-    'diff' | 'listTree' | 'log' | 'readContents' | 'readRevision' | 'readTree'
+    'conflicts' | 'diff' | 'listTree' | 'log' | 'readContents' | 'readRevision' | 'readTree'
   >,
   { branch, ours, theirs }: Readonly<Record<'branch' | 'ours' | 'theirs', string>>,
 ): Promise<void> {
-  // It may have another name by now.
-  const decides =
-    branch.startsWith(decidingBranches) ||
-    (await port.log({ heads: [theirs], without: [ours] })).some(({ conflicted }) => conflicted);
-  if (!decides) return;
+  const isLeftIn = branch.startsWith(decidingBranches)
+    ? hasMarkers
+    : await markersOfConflicts(port, ours, theirs);
+  if (!isLeftIn) return;
   const changes = await port.diff({ from: ours, to: theirs });
   const paths = changes.filter(({ kind }) => kind !== 'deleted').map(({ path }) => path);
   const tree = await readPartly(port, theirs, paths);
   const left: string[] = [];
   for (const path of paths) {
     const content = tree && (await withContentsAt(port, tree, [path])).get(path);
-    if (hasMarkers(content)) left.push(path);
+    if (isLeftIn(content)) left.push(path);
   }
   if (left.length === 0) return;
   const message = `Both versions still stand between conflict markers in ${left.join(', ')} of ${branch}. Ask the agent again, or choose yourself under “Decisions”.`;
   throw new RevisionPortError('UNSUPPORTED_OPERATION', message);
+}
+
+/** The agent's branch may have another name by now. Other branches may have texts that tell of markers, which are no conflict. */
+async function markersOfConflicts(
+  port: Pick<RevisionPort, 'conflicts' | 'log'>,
+  ours: string,
+  theirs: string,
+): Promise<typeof hasMarkers | undefined> {
+  const brought = await port.log({ heads: [theirs], without: [ours] });
+  const conflicts = brought.filter(({ conflicted }) => conflicted);
+  if (conflicts.length === 0) return undefined;
+  const labels = await Promise.all(conflicts.map(({ id }) => port.conflicts(id)));
+  const lines = new Set(
+    labels.flatMap((one) => one && [`<<<<<<< ${one.labels[0]}`, `>>>>>>> ${one.labels[2]}`]),
+  );
+  return (content) =>
+    hasMarkers(content) &&
+    decodeText(content!)!
+      .split(/\r?\n/)
+      .some((line) => lines.has(line));
 }

@@ -97,12 +97,18 @@ test('a branch on which an agent was to decide is merged once no conflict marker
   const message = expect.stringContaining(`conflict markers in a.md of ${branch}`);
   expect(await project.verb('mergeBranch', branch)).toMatchObject({ type: 'toast.error', message });
   expect(read('a.md')).toBe('side\n');
-
   await project.verb('switch', branch);
+  const renamed = { type: 'renameBranch', requestId: 'r', branch, name: 'mine' } as const;
+  await project.do(renamed);
+  await project.verb('switch', 'side');
+  expect(await project.verb('mergeBranch', 'mine')).toMatchObject({ type: 'toast.error' });
+
+  await project.verb('switch', 'mine');
   expect(read('a.md')).toContain('<<<<<<< side\nside\n=======\nmain\n>>>>>>> main\n');
   write('a.md', 'both\n');
+  write('git.md', '<<<<<<< begins a conflict\n');
   await project.verb('switch', 'side');
-  await project.verb('mergeBranch', branch);
+  await project.verb('mergeBranch', 'mine');
   expect(read('a.md')).toBe('both\n');
   await eventually(() => expect(revisions.status.conflicts).toEqual([]));
 });
