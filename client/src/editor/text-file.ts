@@ -127,9 +127,12 @@ export class TextFile {
     const { value: state } = this.state;
     if (state.name !== 'conflict') return false;
     if (state.theirs) await this.#store.keepSaved?.(this.path);
-    if (this.state.value !== state) return this.keepMine(); // somebody has saved once more
-    this.#base = state.theirs;
-    this.state.value = { name: 'edited' };
+    const { value: now } = this.state;
+    if (now.name === 'conflict') {
+      // What somebody has saved since is no part of what the person has seen and given up, unless they compare the texts.
+      this.#base = (now.isCompared ? now : state).theirs;
+      this.state.value = { name: 'edited' };
+    }
     return this.save();
   }
 
