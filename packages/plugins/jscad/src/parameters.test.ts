@@ -77,6 +77,28 @@ test('a model defines its parameters, and its default values count no more', asy
   });
 });
 
+test('an initial value counts more than its own limits and choices', async () => {
+  const described = await describe(`module.exports.getParameterDefinitions = () => [
+    { name: 'width', type: 'float', initial: 30, min: 1, max: 20 },
+    { name: 'teeth', type: 'int', initial: 2, min: 5 },
+    { name: 'metal', type: 'choice', initial: 'ag', values: ['fe', 'cu'], captions: ['Iron', 'Copper'] },
+  ];`);
+  expect(described).toMatchObject({
+    data: {
+      parameters: {
+        defaults: { width: 30, teeth: 2, metal: 'ag' },
+        schema: {
+          properties: {
+            width: { minimum: 1, maximum: 30 },
+            teeth: { minimum: 2 },
+            metal: { oneOf: [{ const: 'fe' }, { const: 'cu' }, { const: 'ag', title: 'ag' }] },
+          },
+        },
+      },
+    },
+  });
+});
+
 for (const [exported, source, defaults] of [
   ['default values', 'const defaultParams = { size: { height: 2 } };', { size: { height: 2 } }],
   [

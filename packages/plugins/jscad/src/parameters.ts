@@ -79,7 +79,10 @@ function schemaOf(definition: ParameterDefinition): ParameterSchema {
   return { ...valueSchemaOf(definition), ...(caption !== undefined && { title: caption }) };
 }
 
-/** A slider's step counts from its minimum, for which schemas have no word: it is left out. */
+/**
+ * A slider's step counts from its minimum, for which schemas have no word: it is left out. The library builds models
+ * with initial values that their own limits or choices rule out, so these are widened.
+ */
 function valueSchemaOf({
   type,
   initial,
@@ -93,32 +96,39 @@ function valueSchemaOf({
     case 'int':
     case 'float':
     case 'number':
-    case 'slider':
+    case 'slider': {
+      const value = numberIn(initial, type) ?? min ?? Math.min(0, max ?? 0);
+      const own = typeof value === 'number' ? [value] : [];
       return {
         type: type === 'int' ? 'integer' : 'number',
-        default: numberIn(initial, type) ?? min ?? Math.min(0, max ?? 0),
-        ...(min !== undefined && { minimum: min }),
-        ...(max !== undefined && { maximum: max }),
+        default: value,
+        ...(min !== undefined && { minimum: Math.min(min, ...own) }),
+        ...(max !== undefined && { maximum: Math.max(max, ...own) }),
       };
+    }
     case 'checkbox':
       return { type: 'boolean', default: checked ?? initial === true };
     case 'text':
       return { type: 'string', default: String(initial ?? '') };
-    case 'choice':
+    case 'choice': {
+      const value =
+        values.find((value) => value === initial) ??
+        values[captions.indexOf(String(initial))] ??
+        values.find((value) => String(value) === initial) ??
+        initial ??
+        values[0] ??
+        null;
       return {
-        oneOf: values
+        oneOf: [...values, value]
           .map((value, index) => ({ const: value, title: captions[index] ?? String(value) }))
           // A value that fits two alternatives would be refused.
           .filter(
-            (choice, index) => index === values.findIndex((value) => isEqual(value, choice.const)),
+            (choice, index, all) =>
+              index === all.findIndex((other) => isEqual(other.const, choice.const)),
           ),
-        default:
-          values.find((value) => value === initial) ??
-          values[captions.indexOf(String(initial))] ??
-          values.find((value) => String(value) === initial) ??
-          values[0] ??
-          null,
+        default: value,
       };
+    }
     default:
       // The initial value tells the type of parameters without one.
       return { type: typeof (initial ?? ''), default: initial ?? '' };

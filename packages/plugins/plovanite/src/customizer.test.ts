@@ -29,6 +29,30 @@ test.for<[parameter: Partial<CustomizerParameter>, property: object]>([
     { description: 'Wide', control: { kind: 'slider', min: 1, max: 9, step: 0.5 } },
     { description: 'Wide', type: 'number', minimum: 1, maximum: 9, multipleOf: 0.5 },
   ],
+  // What the source sets counts more than the limits in its comments.
+  [
+    { value: 30, control: { kind: 'slider', min: 1, max: 20 } },
+    { type: 'number', minimum: 1, maximum: 30 },
+  ],
+  [
+    { value: -4, control: { kind: 'dropdown', options: [choice(10)] } },
+    { type: 'number', minimum: -4, maximum: 10 },
+  ],
+  [
+    { value: 3, control: { kind: 'dropdown', options: [choice(1), choice(2)] } },
+    {
+      type: 'number',
+      oneOf: [
+        { const: 1, title: '<1>' },
+        { const: 2, title: '<2>' },
+        { const: 3, title: '3' },
+      ],
+    },
+  ],
+  [
+    { type: 'string', value: 'abc', control: { kind: 'text', maxLength: 2 } },
+    { type: 'string', maxLength: 3 },
+  ],
 ])('%j becomes a property of a schema', ([parameter, property]) => {
   const whole = { name: 'a', type: 'number', value: 3, control: { kind: 'number' } } as const;
   const { title, default: initial, ...rest } = customizerProperty({ ...whole, ...parameter });

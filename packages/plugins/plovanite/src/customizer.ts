@@ -1,4 +1,4 @@
-import { getOwn, isPlainRecord, type JsonObject } from '@zorlen/core';
+import { getOwn, isPlainRecord, type JsonObject, type JsonValue } from '@zorlen/core';
 import { z } from 'zod';
 
 const choiceSchema = z.object({
@@ -77,17 +77,23 @@ export function customizerProperty(parameter: CustomizerParameter): JsonObject {
   };
 }
 
+/** The source may set a value that its own comment rules out. OpenSCAD builds it, so it is let in here as well. */
 function valueSchema({ type, value, control }: CustomizerParameter): JsonObject {
   const { kind, options = [], length, maxLength, min, max, step } = control;
   if (kind === 'dropdown') {
     // A number behind a number is its upper limit, not the only choice.
     const limit = options.length === 1 ? options[0]!.value : undefined;
-    if (type === 'number' && typeof limit === 'number' && limit !== value) {
-      return { type: 'number', minimum: 0, maximum: limit };
+    if (typeof value === 'number' && typeof limit === 'number' && limit !== value) {
+      return { type: 'number', minimum: Math.min(0, value), maximum: Math.max(limit, value) };
     }
+    const choices = options.map(({ value, label }) => ({
+      const: value as JsonValue,
+      title: label,
+    }));
+    const isListed = choices.some((choice) => choice.const === value);
     return {
       type: type === 'number' ? 'number' : 'string',
-      oneOf: options.map(({ value, label }) => ({ const: value, title: label })),
+      oneOf: isListed ? choices : [...choices, { const: value, title: String(value) }],
     };
   }
   switch (type) {
@@ -97,14 +103,18 @@ function valueSchema({ type, value, control }: CustomizerParameter): JsonObject 
     }
     case 'bool':
       return { type: 'boolean' };
-    case 'string':
-      return { type: 'string', ...(maxLength !== undefined && { maxLength }) };
-    default:
+    case 'string': {
+      const longest = maxLength !== undefined && Math.max(maxLength, String(value).length);
+      return { type: 'string', ...(longest !== false && { maxLength: longest }) };
+    }
+    default: {
+      const own = Number(value);
       return {
         type: 'number',
-        ...(min !== undefined && { minimum: min }),
-        ...(max !== undefined && { maximum: max }),
+        ...(min !== undefined && { minimum: Math.min(min, own) }),
+        ...(max !== undefined && { maximum: Math.max(max, own) }),
         ...(step !== undefined && { multipleOf: step }),
       };
+    }
   }
 }
