@@ -36,7 +36,7 @@ interface Work {
   count: number;
   /** Nobody tells of the steps: an earlier process began the turn, or it is an outside agent's. */
   isUnknown: boolean;
-  /** What was typed during steps since the last save, in its order. A step may have overwritten it. */
+  /** What was typed since the last save, in its order. A step may have overwritten it. */
   typed: readonly TypedEdit[];
   /** Files that somebody is about to replace: they are saved whole. */
   replaced: readonly string[];
@@ -207,12 +207,14 @@ export function createAgentSteps(options: AgentStepsOptions) {
     /** The person has typed something in the window while an agent works. */
     typed(checkoutId: string, edit: TypedEdit): void {
       const work = works.getOrInsertComputed(checkoutId, () => newWork(true));
-      if (work.running === 0 && !work.isUnknown) return; // the files tell it
       const last = work.typed.findLast(({ path }) => path === edit.path);
       const isNext = last?.after === edit.before;
       const before = isNext ? work.typed.filter((one) => one !== last) : work.typed;
       work.typed = [...before, isNext ? { ...edit, before: last.before } : edit];
     },
+
+    /** Whether something that was typed isn't saved yet. It may not stand in the files any more. */
+    hasTyped: (checkoutId: string): boolean => (works.get(checkoutId)?.typed.length ?? 0) > 0,
 
     /** Has the next save take the file as it is, whoever has written it. */
     beforeReplacing(checkoutId: string, path: string): void {

@@ -131,6 +131,9 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
     return head ? { branch, revisionId: head.id, treeId: head.receipt.treeId } : { branch };
   };
 
+  const leaseOn = async (checkoutId: string) =>
+    (await leases.readLeases()).find((lease) => lease.checkoutId === checkoutId);
+
   const writePersonsPart = async (part: ImmutableRevisionTree, parents: readonly string[]) => {
     const provenance = await provenanceOf(identity, { trigger: 'save', leaseIds: [] });
     const summary = await summaryOf({}, async () => undefined);
@@ -174,15 +177,15 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
         if (place.revisionId === undefined && tree.size === 0) {
           return { treeId, cutId: '', nothingToSave: true, place };
         }
-        return { treeId, cutId: cuts.put(checkoutId, { ...recordable, seen }), place };
+        const cutId = cuts.put(checkoutId, { ...recordable, seen });
+        if (!agentSteps.hasTyped(checkoutId)) return { treeId, cutId, place };
+        return { treeId, cutId, place, hasTyped: (await leaseOn(checkoutId)) !== undefined };
       });
     },
 
     async writeCut({ cutId, treeId, checkoutId, parents, ...cut }, signal) {
       const { tree, attributesOnDisk, recorded, seen } = cuts.take(cutId);
-      const lease = cut.turn
-        ? undefined
-        : (await leases.readLeases()).find((one) => one.checkoutId === checkoutId);
+      const lease = cut.turn ? undefined : await leaseOn(checkoutId);
       const isBesideAgent = lease !== undefined || cut.turn?.turnCut === 'result';
       const part = isBesideAgent
         ? await agentSteps.personsPart(checkoutId, seen, parents[0], recorded)
@@ -191,6 +194,8 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
         const { chatId, turnId, runId, attempt } = lease;
         return { status: 'held', heldBy: { chatId, turnId, runId, attempt } };
       }
+      const head = parents[0] === undefined ? undefined : await port.readRevision(parents[0]);
+      if (!part && head?.treeId === treeId) return { status: 'unchanged' };
       const provenance = await provenanceOf(identity, cut);
       const summary = await summaryOf(cut, (revisionId) => rowOnLine(port, revisionId));
       const write = (files: ImmutableRevisionTree) =>

@@ -167,6 +167,8 @@ test('what the person types while an agent only answers is no change of the agen
   const key = keyOf('r1');
   await admit(key);
   write('part', 'mine');
+  await revisions.save();
+  revisions.noteTyped({ path: 'part', before: '1', after: 'mine' }); // the save was quicker
   await port.complete({ requestId: 'c', key, cut: true });
   expect(await rowOf(key)).toMatchObject({ type: 'turn.finalized', changedPaths: [] });
   expect(titles()).toEqual(['part', 'By hand']);
@@ -182,32 +184,33 @@ test('what the person types while an agent only answers is no change of the agen
   await revisions.close();
 });
 
-test.each([true, false])(
-  'what the person types in the window while something else writes is theirs (an outside agent: %s)',
-  async (isOutside) => {
-    const { folder, git, write, titles } = createProject();
-    write('part', lines);
-    git('commit', '--quiet', '--all', '--message=Lines');
-    const { revisions, port, admit, command } = await open(folder);
-    const key = keyOf('r1');
-    await admit(key, { isOutside });
-    await command(key, async () => {
-      write('part', lines.replace('1', 'one'));
-      const before = lines.replace('1', 'one');
-      const typed = before.replace('9', 'mine');
-      write('part', typed);
-      revisions.noteTyped({ path: 'part', before, after: typed });
-      write('part', lines.replace('1', 'one')); // it has read the file before that
-      await eventually(() => expect(titles()[0]).toBe('part')); // although it goes on
-    });
-    expect(git('show', 'HEAD:part')).toBe(lines.replace('9', 'mine').trimEnd());
-    await port.complete({ requestId: 'c', key, cut: true });
-    expect(titles()).toEqual(['Make it thicker', 'part', 'Lines', 'By hand']);
-    expect(git('show', 'HEAD:part')).toBe(lines.replace('1', 'one').trimEnd());
-    expect(git('status', '--porcelain')).toBe('');
-    await revisions.close();
-  },
-);
+test.each([
+  ['an outside agent writes', true, lines.replace('1', 'one')],
+  ['a command writes', false, lines.replace('1', 'one')],
+  ['a command puts the file back', false, lines],
+])('what the person types in the window while %s is theirs', async (_what, isOutside, made) => {
+  const { folder, git, write, titles } = createProject();
+  write('part', lines);
+  git('commit', '--quiet', '--all', '--message=Lines');
+  const { revisions, port, admit, command } = await open(folder);
+  const key = keyOf('r1');
+  await admit(key, { isOutside });
+  await command(key, async () => {
+    write('part', lines.replace('1', 'one'));
+    const before = lines.replace('1', 'one');
+    const typed = before.replace('9', 'mine');
+    write('part', typed);
+    revisions.noteTyped({ path: 'part', before, after: typed });
+    write('part', made); // it has read the file before that
+    await eventually(() => expect(titles()[0]).toBe('part')); // although it goes on
+  });
+  expect(git('show', 'HEAD:part')).toBe(lines.replace('9', 'mine').trimEnd());
+  await port.complete({ requestId: 'c', key, cut: true });
+  expect(titles()).toEqual(['Make it thicker', 'part', 'Lines', 'By hand']);
+  expect(git('show', 'HEAD:part')).toBe(made.trimEnd());
+  expect(git('status', '--porcelain')).toBe('');
+  await revisions.close();
+});
 
 test('a text that the person replaces while an agent works is kept, whoever has written it', async () => {
   const { folder, git, write } = createProject();

@@ -1,5 +1,6 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { createRandom, eventually } from '@zorlen/core/testing';
 import { NodeFsProvider } from '@zorlen/filesystem';
 import type { FileSystemProvider, TurnKey } from '@zorlen/types';
@@ -53,6 +54,12 @@ test.each(seeds)('a person and an agent write the same files (seed %i)', async (
     write(path, after);
     revisions.noteTyped({ path, before, after });
   };
+  const meanwhile = async <Result>(path: string, work: Promise<Result>): Promise<Result> => {
+    if (random(2) === 0) return work;
+    await wait(random(60)); // milliseconds
+    typeInWindow(path);
+    return work;
+  };
   const known = new Map<string, string>();
   let turns = 0;
   for (let turn = 0; turn < 3; turn += 1) {
@@ -83,12 +90,12 @@ test.each(seeds)('a person and an agent write the same files (seed %i)', async (
       } else if (kind === 4) await revisions.save();
       else {
         const { hold, release } = revisions.turns.executions;
-        await hold({ key, executionId: `x${step}` });
+        await meanwhile(path, hold({ key, executionId: `x${step}` }));
         const before = kind === 5 ? read(path) : (known.get(path) ?? read(path));
         if (random(2)) typeInWindow(path);
         write(path, withLine(before, lineOf('c')));
         if (random(2)) typeInWindow(path);
-        await release({ key, executionId: `x${step}` });
+        await meanwhile(path, release({ key, executionId: `x${step}` }));
       }
     }
     await port.complete({ requestId: 'c', key, cut: true });

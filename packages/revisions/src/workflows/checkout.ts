@@ -330,14 +330,14 @@ function advanceCut(state: CheckoutState, running: RunningCut, event: CutStep): 
   const { cut } = running;
   switch (event.step) {
     case 'prepareCut': {
-      const { waitFor, cutId, treeId, nothingToSave, place } = event.output;
+      const { waitFor, cutId, treeId, nothingToSave, place, hasTyped } = event.output;
       if (waitFor) return holdCut(state, running, waitFor);
       if (isElsewhere(state, place)) {
         // The files belong to another line than the cut began on.
         const queue = [cut, ...state.queue];
         return stay({ ...elsewhere(state), queue });
       }
-      if (nothingToSave || treeId === head.treeId) {
+      if (nothingToSave || (treeId === head.treeId && !hasTyped)) {
         return endCut(state, running, { type: 'nothingToSave' }, true);
       }
       const { trigger, leaseIds, turn } = cut;
@@ -348,6 +348,9 @@ function advanceCut(state: CheckoutState, running: RunningCut, event: CutStep): 
     }
     case 'writeCut': {
       const { output } = event;
+      if (output.status === 'unchanged') {
+        return endCut(state, running, { type: 'nothingToSave' }, true);
+      }
       if (output.status === 'held') {
         return endCut(state, running, { type: 'nothingToSave', heldBy: output.heldBy }, false);
       }

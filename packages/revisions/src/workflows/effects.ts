@@ -51,6 +51,8 @@ export interface CheckoutEffects {
       readonly nothingToSave?: boolean;
       readonly waitFor?: GitOperationInProgress;
       readonly place?: CapturedPlace;
+      /** The person has typed something beside an agent, which may have overwritten it before it was saved. */
+      readonly hasTyped?: boolean;
     }
   >;
   writeCut: Effect<
@@ -70,6 +72,8 @@ export interface CheckoutEffects {
         readonly personsTreeId?: string;
       }
     | { readonly status: 'held'; readonly heldBy: TurnKey }
+    /** The head has it all. */
+    | { readonly status: 'unchanged' }
   >;
   /** Moves the checkout's branch, if it still names the head that the cut began with. */
   publishHead: Effect<
