@@ -3,6 +3,7 @@ import type { KernelIssue, KernelIssueCode } from '@zorlen/types';
 
 /** Codes that are about what somebody has asked for, and can ask for otherwise. */
 const requestCodes: ReadonlySet<KernelIssueCode> = new Set<KernelIssueCode>([
+  'PARAMETERS_INVALID',
   'EVALUATE_OPTIONS_INVALID',
   'VIEW_OPTIONS_INVALID',
   'EXPORT_OPTIONS_INVALID',

@@ -37,6 +37,7 @@ export const kernelIssueCodes = [
   'KERNEL_NOT_PREPARED',
   'MIDDLEWARE_FAILED',
   // The request
+  'PARAMETERS_INVALID', // the model doesn't have them, or doesn't take their values
   'EVALUATE_OPTIONS_INVALID',
   'VIEW_OPTIONS_INVALID',
   'EXPORT_OPTIONS_INVALID',

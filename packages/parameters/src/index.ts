@@ -31,7 +31,7 @@ export {
 } from './manifest-admission.ts';
 export { manifestOf, type ModelDescription } from './manifest-of.ts';
 export { compileParameterManifest, type ManifestInput } from './manifest.ts';
-export { admitParameterValues } from './parameter-values.ts';
+export { admitFieldValues, admitParameterValues } from './parameter-values.ts';
 export { defaultParameterRecord } from './record/record-schema.ts';
 export {
   parameterEntryPath,
@@ -43,9 +43,16 @@ export { projectParameterValues, type ParameterRow } from './rows/agent-rows.ts'
 export { declaredSymbol } from './rows/declared-symbol.ts';
 export { resolveEffectiveParameterBinding } from './values/effective-binding.ts';
 export { projectParameterField, type ParameterFieldProjection } from './values/field-projection.ts';
-export { resolveParameterInputValues } from './values/input-values.ts';
+export { resolveParameterInputValues, valuesInModelUnits } from './values/input-values.ts';
+export {
+  sortRequestedValues,
+  unknownParameterError,
+  withValuesAt,
+  type RequestedValues,
+} from './values/requested-values.ts';
 export {
   savedParameterValues,
   shownParameterValues,
+  withoutMisfits,
   type SavedValues,
 } from './values/saved-values.ts';

@@ -7,8 +7,10 @@ import type { JsonObject, JsonValue } from '@zorlen/core';
 import { probeImage } from '@zorlen/core/images';
 import { eventually } from '@zorlen/core/testing';
 import { InternalAuthority } from '@zorlen/filesystem';
+import { qivClientExporter } from '@zorlen/metrova-runs';
 import { parameterEntryPath } from '@zorlen/parameters';
 import { expect, onTestFinished, test } from 'vitest';
+import { measureModel } from '../../../../packages/desktop-runtime/src/fixtures/measure-model.ts';
 import { startKernelHost } from '../fixtures/start-kernel-host.ts';
 import { ParameterActors } from '../project-host/parameter-actors.ts';
 import { ToolEndpoints } from '../tool-endpoints.ts';
@@ -59,7 +61,7 @@ async function openProject(files: Readonly<Record<string, string>>) {
     });
     return { ...(content as JsonObject), isError };
   };
-  return { workspaceRoot, registry, call };
+  return { workspaceRoot, registry, client, call };
 }
 
 test('a model is evaluated, looked at, changed by a parameter and exported', async () => {
@@ -104,6 +106,100 @@ test('a model is evaluated, looked at, changed by a parameter and exported', asy
   const { artifactPath, byteLength } = exported['files'][0];
   expect(await readFile(join(workspaceRoot, artifactPath))).toHaveLength(byteLength);
 });
+
+const script = (imports: string, main: string) => `
+  ${imports}
+  export const defaultParams = { width: 20 };
+  export default ${main};`;
+
+/** Plates that are 20 mm wide, one a kernel, with a width that they don't take and why not. */
+const plates: Readonly<Record<string, readonly [text: string, width: JsonValue, reason: string]>> =
+  {
+    'plate.js': [
+      plate.replace('initial: 20', 'initial: 20, max: 90'),
+      500,
+      '/width: 500 is above the maximum 90',
+    ],
+    'plate.scad': [
+      '/* [Size] */\nwidth = 20; // [1:90]\n/* [Hidden] */\ncube([width, 10, 2]);',
+      500,
+      '/Size/width: 500 is above the maximum 90',
+    ],
+    'plate.kcl': [
+      `width = 20
+     startSketchOn(XY) |> startProfile(at = [0, 0]) |> line(end = [width, 0])
+       |> line(end = [0, 10]) |> line(end = [-width, 0]) |> close() |> extrude(length = 2)`,
+      '2 kg',
+      '/width: Units have incompatible dimensions.',
+    ],
+    'plate.ts': [
+      script(`import { makeBaseBox } from 'replicad'`, '({ width }) => makeBaseBox(width, 10, 2)'),
+      'wide',
+      '/width: Malformed numeric value.',
+    ],
+    'plate.smlib.ts': [
+      script(`import { Box } from 'kestrelio'`, '({ width }) => Box(width, 10, 2)'),
+      [30],
+      '/width: a list is not a number',
+    ],
+    'plate.opencascade.ts': [
+      script(
+        `import oc from 'tessarine'`,
+        '(_, { width }) => new oc.BRepPrimAPI_MakeBox(width, 10, 2).Shape()',
+      ),
+      true,
+      '/width: true is not a number',
+    ],
+    'plate.manifold.ts': [
+      script(
+        `import { Manifold } from 'manifold-3d/manifoldCAD'`,
+        '({ width }) => Manifold.cube([width, 10, 2])',
+      ),
+      null,
+      '/width: null is not a number',
+    ],
+    'plate.granulith.ts': [
+      script(
+        `import { box } from 'granulith/shapes'`,
+        '({ width }) => box([0, 0, 0], [width, 10, 2])',
+      ),
+      {},
+      '/width: an object is not a number',
+    ],
+    'plate.circuit.tsx': [
+      script('', '({ width }) => <board width={width} height={10} />'),
+      'wide',
+      '/width: Malformed numeric value.',
+    ],
+  };
+
+test.each(Object.entries(plates))(
+  '%s is as wide as was asked for, or all who ask are told why not',
+  async (targetFile, [text, impossible, reason]) => {
+    const { workspaceRoot, client, call } = await openProject({ [targetFile]: text });
+    const exporter = await qivClientExporter({ client });
+    const widthOf = (glb: Uint8Array) => Math.round(measureModel([glb]).size[0]!);
+    const ask = async (parameters: JsonObject) => {
+      const evaluated = await call('evaluate_model', { targetFile, parameters });
+      const exported = await call('export_model', { targetFile, parameters, to: 'glb' });
+      const tested = await exporter.export({ file: targetFile, format: 'glb', parameters });
+      const path = exported['files']?.[0].artifactPath;
+      return [
+        // A circuit is shown as a drawing first, which has no size.
+        evaluated['status'] === 'ready'
+          ? (evaluated['bounds']?.size[0] ?? 80)
+          : evaluated['kernelIssues'][0].message,
+        path ? widthOf(await readFile(join(workspaceRoot, path))) : exported['message'],
+        tested.success ? widthOf(tested.bytes) : tested.diagnostics[0]!.message,
+      ];
+    };
+    expect(await ask({ width: 80 })).toEqual([80, 80, 80]);
+    expect(await ask({ '/width': 80 })).toEqual([80, 80, 80]);
+    const unknown = `${targetFile} declares no parameter "Width", only width.`;
+    expect(await ask({ Width: 80 })).toEqual([unknown, unknown, unknown]);
+    expect(await ask({ width: impossible })).toEqual([reason, reason, reason]);
+  },
+);
 
 test('tells how large the mesh becomes that tests get of an exact solid', async () => {
   const { call } = await openProject({

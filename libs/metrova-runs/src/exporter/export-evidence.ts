@@ -1,4 +1,4 @@
-import { isPlainRecord, type JsonObject } from '@zorlen/core';
+import type { JsonObject } from '@zorlen/core';
 import { metrovaCodes, type ExportAnswer, type ExportRequest } from '@zorlen/metrova';
 import { messageOfIssues } from '@zorlen/model-clients';
 import type { RuntimeClient } from '@zorlen/runtime/client';
@@ -26,8 +26,6 @@ export async function exportEvidence(
   // The sources are read first: if a file changes from here on, the export counts as one of older sources.
   const consumedSources = inline ? undefined : await currentSources(client, file);
   const source = inline ? { files: inline, entry: file } : { path: file };
-  const unknown = parameters && (await findUnknownParameter(client, source, parameters));
-  if (unknown) return parameterRefused(file, unknown);
   const document = client.open({
     source,
     ...(parameters && { parameters: parameters as JsonObject }),
@@ -75,51 +73,29 @@ export async function exportEvidence(
   }
 }
 
-interface UnknownParameter {
-  readonly name: string;
-  readonly known: readonly string[];
-}
-
-/** Models ignore what they don't know, and a misspelt parameter would have the test measure another variant. */
-async function findUnknownParameter(
-  client: RuntimeClient,
-  source: Parameters<RuntimeClient['describe']>[0]['source'],
-  parameters: Readonly<Record<string, unknown>>,
-): Promise<UnknownParameter | undefined> {
-  const described = await client.describe({ source });
-  if (!described.success) return undefined; // building it tells why
-  const { defaults, legacyProjection: schema } = described.parameters;
-  const { properties, additionalProperties = false } = schema;
-  const declared = isPlainRecord(properties) ? Object.keys(properties) : [];
-  // OpenSCAD takes the members of a group by their names alone, and "$fn" without a declaration.
-  const grouped = Object.values(defaults).flatMap((value) =>
-    isPlainRecord(value) ? Object.keys(value) : [],
-  );
-  const known = Array.from(new Set([...declared, ...Object.keys(defaults), ...grouped]));
-  const name = Object.keys(parameters).find((one) => !known.includes(one) && !one.startsWith('$'));
-  const isOpen = known.length === 0 || additionalProperties !== false;
-  return name === undefined || isOpen ? undefined : { name, known };
-}
-
-/** The test is at fault, and not the model. */
-function parameterRefused(file: string, { name, known }: UnknownParameter): ExportAnswer {
-  const diagnostic = {
-    code: metrovaCodes.expectationInvalid,
-    severity: 'error',
-    message: `${file} declares no parameter "${name}", only ${known.join(', ')}.`,
-    details: { field: 'parameters', path: `parameters.${name}` },
-  } as const;
-  return { success: false, diagnostics: [diagnostic] };
-}
-
 function modelFailed(
   file: string,
   issues: readonly KernelIssue[],
   fallback = 'It could not be built.',
 ): ExportAnswer {
+  const refused = issues.find(
+    ({ code, severity }) => code === 'PARAMETERS_INVALID' && severity === 'error',
+  );
+  if (refused) return parametersRefused(refused.message);
   const message = `${file} could not be loaded. ${messageOfIssues(issues, fallback)}`;
   return {
     success: false,
     diagnostics: [{ code: metrovaCodes.modelFailed, severity: 'error', message }],
   };
+}
+
+/** The test is at fault, and not the model. */
+function parametersRefused(message: string): ExportAnswer {
+  const diagnostic = {
+    code: metrovaCodes.expectationInvalid,
+    severity: 'error',
+    message,
+    details: { field: 'parameters' },
+  } as const;
+  return { success: false, diagnostics: [diagnostic] };
 }

@@ -50,11 +50,16 @@ export function resolveParameterInputValues(
   manifest: ParameterManifest,
   values: JsonObject,
 ): JsonObject {
-  const executable = executableValues(manifest, values, (pointer, error) => {
-    throw refusalAt(pointer, error);
-  });
+  const executable = valuesInModelUnits(manifest, values);
   admitParameterValues(manifest, executable);
   return executable;
+}
+
+/** The values with numbers in place of texts. Throws for a text that can't be read. */
+export function valuesInModelUnits(manifest: ParameterManifest, values: JsonObject): JsonObject {
+  return executableValues(manifest, values, (pointer, error) => {
+    throw refusalAt(pointer, error);
+  });
 }
 
 /** The values with numbers in place of texts. Texts that can't be read are told, and stay as they are. */

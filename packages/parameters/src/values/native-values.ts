@@ -47,7 +47,8 @@ export function schemaTypesAtPointer(manifest: ParameterManifest, pointer: strin
   return places.flatMap(({ node }) => typesOf(node)).filter((type) => typeof type === 'string');
 }
 
-function sourceName({ scope }: ParameterManifest): string {
+/** The model's file, or whoever else has the parameters. */
+export function sourceName({ scope }: ParameterManifest): string {
   return scope.kind === 'source' ? scope.entry : scope.provider;
 }
 

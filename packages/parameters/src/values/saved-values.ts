@@ -54,8 +54,13 @@ export function shownParameterValues(
 
 /** The values that a model takes, whatever units the project claims. */
 export function fittingValues(manifest: ParameterManifest, record: ParameterRecord): SavedValues {
+  return withoutMisfits(manifest, parameterRecordInputValues(record));
+}
+
+/** Leaves out what a model doesn't take, such as values that were chosen before it was changed. */
+export function withoutMisfits(manifest: ParameterManifest, input: JsonObject): SavedValues {
   const ignore = () => undefined; // a text that can't be read is among the misfits
-  let values = executableValues(manifest, parameterRecordInputValues(record), ignore);
+  let values = executableValues(manifest, input, ignore);
   const misfits: Misfit[] = [];
   for (const misfit of misfitsIn(manifest, values)) {
     const { instancePointer } = misfit;

@@ -62,6 +62,10 @@ export interface OpenInput extends WaitOptions {
   readonly source: RuntimeSource;
   /** Further files that the host writes first. */
   readonly stage?: Readonly<Record<string, FileContent>>;
+  /**
+   * Values by the names of parameters, or by pointers such as "/width". A model isn't built with what it doesn't take;
+   * where `watch` has it follow edits, that is left out instead, since the values may be older than the last edit.
+   */
   readonly parameters?: JsonObject;
   readonly evaluateOptions?: JsonObject;
   /** Evaluates again when the model's files change; so it does unless this is false. */

@@ -6,7 +6,8 @@ const anyMembers = z.looseObject({});
 export const parameters = anyMembers
   .optional()
   .describe(
-    'Values of the model’s parameters for this call only, laid over those that are in force. They are not saved.',
+    'Values of the model’s parameters for this call only, laid over those that are in force. They are not saved. ' +
+      'Each goes by its name or by its pointer in get_parameters: {"width": 80} or {"/width": 80}.',
   );
 
 export const options = anyMembers.optional();

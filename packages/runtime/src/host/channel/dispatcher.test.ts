@@ -200,11 +200,11 @@ test('what was observed of an operation follows its answer', async () => {
   await document.view().read();
   await document.export('loud');
   await client.describe({ source });
-  await document.update({ parameters: { scale: 2, height: 1 } });
+  await document.update({ parameters: { scale: 2 } });
   await expect.poll(() => records).toHaveLength(6);
   const worker = { cold: false, reuse: 'off', execution: expect.any(Number), realm: 'utility' };
   const middleware = { slowestId: 'slow', slowest: expect.any(Number), ran: ['slow'] };
-  const parameters = { declared: 1, modified: 1, unknown: 1 };
+  const parameters = { declared: 1, modified: 1, unknown: 0 };
   expect(records).toMatchObject([
     { operation: 'evaluate', worker: { ...worker, cold: true, middleware } },
     { operation: 'render', worker },

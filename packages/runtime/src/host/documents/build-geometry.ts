@@ -69,6 +69,7 @@ export async function completeParametersAndBuild(
     inputs: request.inputs,
     files: new Set(filesOf(sources.filter(isParameterFile)).map(({ path }) => path)),
     describe,
+    followsEdits: document.watch,
   });
   assertWanted(request);
   if (hasStaleSources(work)) return mixedSources;

@@ -57,7 +57,7 @@ test('saves that belong together are one change, and one that changes nothing is
   await expect.poll(() => shownIn(view)).toBe('8'); // what was only looked at is over
   await files.writeFile('a.box', '4');
   await wait(50);
-  expect(kernel.calls.filter((call) => call !== 'resolve')).toEqual([
+  expect(kernel.calls.filter((call) => !/^(resolve|describe)$/.test(call))).toEqual([
     'evaluate 8',
     'render drawing 8',
   ]);

@@ -83,3 +83,29 @@ test('a unit is refused where the model takes a plain number', async () => {
     evaluation: { success: false, issues: [{ message }] },
   });
 });
+
+test('what the model no longer has is left out where its edits are followed, and else refused', async () => {
+  const { client } = await startHost({ files: { 'a.box': '3' } });
+  const parameters = { scale: 2, height: 5 };
+  const followed = client.open({ source, parameters });
+  expect(await followed.view({ view: 'drawing' }).read()).toMatchObject(drawing(6));
+  await followed.update({ parameters: { scale: [4] } });
+  expect(await followed.evaluation()).toMatchObject({
+    evaluation: {
+      success: true,
+      issues: [{ message: 'The value of /scale is not used: a list is not a number.' }],
+    },
+  });
+  const code = 'PARAMETERS_INVALID';
+  const document = client.open({ source, parameters, watch: false });
+  expect(await document.evaluation()).toMatchObject({
+    evaluation: {
+      success: false,
+      issues: [{ code, message: 'a.box declares no parameter "height", only scale.' }],
+    },
+  });
+  await document.update({ parameters: { scale: [4] } });
+  expect(await document.evaluation()).toMatchObject({
+    evaluation: { success: false, issues: [{ code, message: '/scale: a list is not a number' }] },
+  });
+});

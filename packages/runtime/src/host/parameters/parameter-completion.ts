@@ -1,12 +1,18 @@
 import { isEqual, type JsonObject } from '@zorlen/core';
 import type { KernelRuntime } from '../../contracts/kernel-runtime.ts';
 import type { EvaluateMiddlewareRuntime } from '../../contracts/middleware.ts';
-import { createKernelSuccess, type KernelResult } from '../../contracts/results.ts';
+import {
+  createKernelError,
+  createKernelSuccess,
+  type KernelResult,
+} from '../../contracts/results.ts';
+import { KernelBuildError } from '../../kernel-services/kernel-issues.ts';
 import { noteMiddleware } from '../../observation/observed-middleware.ts';
 import type { DocumentInputs } from '../documents/records.ts';
 import type { OperationLane } from '../lane/lane.ts';
 import type { PluginLoading, RuntimeServices } from '../parts.ts';
 import { completingMiddleware } from '../sources/dependencies.ts';
+import { readRequestedParameters, type RequestedParameters } from './requested-parameters.ts';
 
 type Describe = EvaluateMiddlewareRuntime['describe'];
 
@@ -16,6 +22,8 @@ export interface ModelToBuild {
   /** The files that middleware reads for the parameters. */
   readonly files: ReadonlySet<string>;
   readonly describe: Describe;
+  /** Whether it is built again when its files change, with values that were chosen before. */
+  readonly followsEdits: boolean;
 }
 
 /** The parameters that models are built with: middleware lays what is saved in the project under the caller's. */
@@ -45,11 +53,14 @@ export function createParameterCompletion({
   const completions = new WeakMap<DocumentInputs, Completed>();
 
   const complete = async (
-    { entryPath, inputs, describe }: ModelToBuild,
+    model: ModelToBuild,
     { signal, filesystem }: Pick<KernelRuntime, 'signal' | 'filesystem'>,
     middleware = completingMiddleware(plugins.middleware),
   ): Promise<KernelResult<JsonObject>> => {
-    let result = createKernelSuccess(inputs.parameters);
+    const { entryPath, describe } = model;
+    const requested = await readRequest(model);
+    if (!requested.success) return requested;
+    let result = createKernelSuccess(requested.data.fields, requested.data.issues);
     for (const { id, middleware: implementation, options } of middleware) {
       const logger = services.getMiddlewareLogger(id, implementation.name);
       const completed = await implementation.completeParameters!(
@@ -60,7 +71,9 @@ export function createParameterCompletion({
       if (!completed.success) return { ...completed, issues };
       result = { ...completed, issues };
     }
-    return result;
+    return orIssues(async () =>
+      createKernelSuccess(await requested.data.complete(result.data), result.issues),
+    );
   };
 
   return {
@@ -95,4 +108,31 @@ export function createParameterCompletion({
       }
     },
   };
+}
+
+async function readRequest({
+  inputs: { parameters },
+  describe,
+  followsEdits,
+}: ModelToBuild): Promise<KernelResult<RequestedParameters>> {
+  const described = Object.keys(parameters).length > 0 ? await describe() : undefined;
+  if (!described?.success) {
+    // A model that can't be described can mostly not be built either, and that tells why.
+    return createKernelSuccess({ fields: parameters, issues: [], complete: async (all) => all });
+  }
+  const { data: manifest } = described;
+  return orIssues(async () =>
+    createKernelSuccess(await readRequestedParameters(manifest, parameters, { followsEdits })),
+  );
+}
+
+async function orIssues<Data>(
+  work: () => Promise<KernelResult<Data>>,
+): Promise<KernelResult<Data>> {
+  try {
+    return await work();
+  } catch (error) {
+    if (error instanceof KernelBuildError) return createKernelError(error.issues);
+    throw error;
+  }
 }
