@@ -20,10 +20,12 @@ import { coversPath, isIgnoreRules } from './captures.ts';
 export interface StayingFilesOptions {
   readonly port: Pick<
     RevisionPort,
+    | 'headsSince'
     | 'ignoreContext'
     | 'ignoredPaths'
     | 'ignoreRulesFor'
     | 'listTree'
+    | 'listWorktrees'
     | 'newPaths'
     | 'readTree'
     | 'savedThoughIgnored'
@@ -37,6 +39,7 @@ export interface StayingFilesOptions {
 /** What is left out, and the rules beside the ignore files that say so. */
 export interface IgnoredLook extends IgnoredPaths {
   readonly context: string;
+  readonly position: number;
 }
 
 type IgnoreFiles = ReadonlyMap<string, Uint8Array>;
@@ -47,6 +50,8 @@ interface Known {
   readonly ignoreFiles: IgnoreFiles;
   readonly context: string;
   readonly head: string | undefined;
+  /** How far the list of all heads that were checked out went then. */
+  readonly position: number;
 }
 
 /** Files that somebody has let in, until the head has them. */
@@ -87,6 +92,7 @@ export function createStayingFiles({ port, filesOf, recordPathOf }: StayingFiles
         ),
         context: record.context,
         head: record.head,
+        position: record.position,
       },
       letIn: new Map(),
       staying: [],
@@ -111,29 +117,47 @@ export function createStayingFiles({ port, filesOf, recordPathOf }: StayingFiles
     checkout: Checkout,
     place: CheckoutPlace,
     listed: IgnoredPaths,
+    heads: readonly string[],
   ): Promise<Map<string, readonly string[]>> => {
     const { known } = checkout;
+    const { baseRevisionId: head } = place;
     const staying = new Map<string, readonly string[]>();
-    const now = new Set(listed.paths);
-    if (!known || known.ignored.isSubsetOf(now)) return staying;
-    const freed = (await port.newPaths(rootOf(place))).filter(
-      (path) => !path.endsWith('/') && coversPath(known.ignored, path), // others are repositories
-    );
+    if (!known) return staying;
+    const between = new Set(heads).difference(new Set([known.head, head]));
+    const hasMoved = between.size > 0 || head !== known.head;
+    if (!hasMoved && known.ignored.isSubsetOf(new Set(listed.paths))) return staying;
+
     const letIn = new Map<string, LetIn>();
-    if (freed.length > 0) {
-      const { ignoreFiles, context } = known;
-      const covered = await port.ignoreRulesFor(ignoreFiles, freed, context);
-      const head = place.baseRevisionId;
-      const edited = head === known.head ? covered : await editedSince(known, head, freed);
-      const isUnknown = (path: string) =>
-        listed.odd.some((odd) => isAtOrBelow(path, parentPathOf(odd)));
-      const rulesOf = createRuleReader(ignoreFiles);
-      for (const path of freed) {
-        const before = checkout.letIn.get(path);
-        const rules = before?.rules ?? rulesOf(covered.get(path));
-        const isEdited = edited.has(path) && !isUnknown(path);
-        const isLetIn = isEdited || (before !== undefined && before.head === head);
-        if (isLetIn) letIn.set(path, { head, rules });
+    const fresh = (await port.newPaths(rootOf(place))).filter((path) => !path.endsWith('/')); // others are repositories
+    if (fresh.length > 0) {
+      const inNoRevision = [...known.ignoreFiles].filter(([path]) =>
+        coversPath(known.ignored, path),
+      );
+      /** The rules that these ignore files have for the paths. */
+      const rulesIn = async (ignoreFiles: IgnoreFiles) => {
+        const rulesOf = createRuleReader(ignoreFiles);
+        const found = await port.ignoreRulesFor(ignoreFiles, fresh, known.context);
+        return new Map(Array.from(found, ([path, rule]) => [path, rulesOf(rule)]));
+      };
+      const rulesAt = async (revisionId: string | undefined) =>
+        rulesIn(new Map([...(await ignoreFilesOf(revisionId)), ...inNoRevision]));
+
+      const before = await rulesIn(known.ignoreFiles);
+      // Git may have put the files of several revisions here since, one after the other.
+      for (const revisionId of [...between].slice(-MAX_HEADS_BETWEEN)) {
+        for (const [path, rules] of await rulesAt(revisionId)) {
+          if (!before.has(path)) before.set(path, rules);
+        }
+      }
+      // What the ignore files of the new head still leave out is free because somebody has edited a rule here.
+      const edited = hasMoved ? await rulesAt(head) : before;
+      for (const path of fresh) {
+        if (!before.has(path) && !coversPath(known.ignored, path)) continue;
+        const earlier = checkout.letIn.get(path);
+        const rules = earlier?.rules ?? before.get(path) ?? [];
+        const isUnknown = listed.odd.some((odd) => isAtOrBelow(path, parentPathOf(odd)));
+        const isEdited = edited.has(path) && !isUnknown;
+        if (isEdited || (earlier && earlier.head === head)) letIn.set(path, { head, rules });
         else staying.set(path, rules);
       }
     }
@@ -141,38 +165,43 @@ export function createStayingFiles({ port, filesOf, recordPathOf }: StayingFiles
     return staying;
   };
 
-  /** What the ignore files of the new head would still leave out is free because somebody has edited a rule here. */
-  const editedSince = async (
-    { ignored, ignoreFiles, context }: Known,
-    head: string | undefined,
-    paths: readonly string[],
-  ): Promise<{ has(path: string): boolean }> => {
-    const inNoRevision = [...ignoreFiles].filter(([path]) => coversPath(ignored, path));
-    const files = new Map([...(await ignoreFilesOf(head)), ...inNoRevision]);
-    return port.ignoreRulesFor(files, paths, context);
-  };
-
   return {
+    /** Notes where the project folder stands. Git may move it before anybody has looked at the files. */
+    async begin(): Promise<void> {
+      const place = (await port.listWorktrees()).find(({ kind }) => kind === 'live');
+      const checkout = place && (await checkoutOf(place.id));
+      if (!checkout || checkout.known) return;
+      const { position } = await port.headsSince(Infinity);
+      const { baseRevisionId: head } = place;
+      const ignoreFiles = await ignoreFilesOf(head);
+      const context = await port.ignoreContext();
+      checkout.known ??= { ignored: new Set(), ignoreFiles, context, head, position };
+    },
+
     /** What is left out of the checkout now, and by which rules beside its ignore files. */
     async look(place: CheckoutPlace): Promise<IgnoredLook> {
       const root = rootOf(place);
       const checkout = await checkoutOf(place.id);
+      const { heads, position } = await port.headsSince(checkout.known?.position ?? Infinity, root);
       const context = await port.ignoreContext(root);
       const listed = await port.ignoredPaths(root);
-      const staying = await freedBy(checkout, place, listed);
-      if (staying.size === 0) return { ...listed, context };
+      const staying = await freedBy(checkout, place, listed, heads);
+      if (staying.size === 0) return { ...listed, context, position };
       const rules = new Set(await port.stayingRules(root));
       for (const rule of [...staying.values()].flat()) rules.add(rule);
       await port.setStayingRules(root, [...rules]);
       const covered = new Set((await port.ignoredPaths(root)).paths);
-      const bare = [...staying.keys()].filter((path) => !coversPath(covered, path));
+      // The exceptions that came along may speak of others, too.
+      const bare = [...listed.paths, ...staying.keys()].filter(
+        (path) => !coversPath(covered, path),
+      );
       if (bare.length > 0) {
         await port.setStayingRules(root, [...rules, ...bare.map(ruleForPath)]);
       }
       const contextNow = await port.ignoreContext(root);
       const now = await port.ignoredPaths(root);
       // An ignore file can except them from every list, so they are named here.
-      return { ...now, paths: [...now.paths, ...bare], context: contextNow };
+      return { ...now, paths: [...now.paths, ...bare], context: contextNow, position };
     },
 
     /** Notes that the same rules leave out further paths. */
@@ -205,7 +234,7 @@ export function createStayingFiles({ port, filesOf, recordPathOf }: StayingFiles
       const hasDropped = await dropRepeated(port, root, ofTree);
       const context = hasDropped ? await port.ignoreContext(root) : look.context;
       const { baseRevisionId: head } = place;
-      checkout.known = { ignored: all, ignoreFiles, context, head };
+      checkout.known = { ignored: all, ignoreFiles, context, head, position: look.position };
       checkout.staying = await stayingAmong(port, root, checkout.known, ignored);
       checkout.saved = await port.savedThoughIgnored(root);
       checkout.leaving = checkout.leaving.intersection(new Set(checkout.saved));
@@ -255,9 +284,9 @@ export function createStayingFiles({ port, filesOf, recordPathOf }: StayingFiles
     async keep(checkoutId: string): Promise<void> {
       const { known, wanted } = await checkoutOf(checkoutId);
       if (!known) return;
-      const { ignored, ignoreFiles, context, head } = known;
+      const { ignored, ignoreFiles, context, head, position } = known;
       const texts = [...ignoreFiles].map(([path, rules]) => [path, Buffer.from(rules).toString()]);
-      const record = { ignored: [...ignored], context, head, wanted: [...wanted] };
+      const record = { ignored: [...ignored], context, head, position, wanted: [...wanted] };
       const path = recordPathOf(checkoutId);
       await mkdir(dirname(path), { recursive: true });
       await writeFileAtomic(
@@ -328,6 +357,9 @@ async function stayingAmong(
     return isStaying ? path : [];
   });
 }
+
+/** A rebase checks out many. */
+const MAX_HEADS_BETWEEN = 20;
 
 const MAX_TOLD = 20;
 

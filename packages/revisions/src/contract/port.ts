@@ -115,6 +115,11 @@ export interface RevisionPort {
   // Checkouts. Where a root is asked for, its absence means the project folder.
 
   listWorktrees(): Promise<CheckoutPlace[]>;
+  /** The revisions that were checked out since an earlier position in the list of them, and the position now. */
+  headsSince(
+    position: number,
+    root?: string,
+  ): Promise<{ readonly heads: readonly string[]; readonly position: number }>;
   /** The folder in which the person's own Git has the files of the branch, if it isn't one of these checkouts. */
   personsFolderOf(branch: string): Promise<string | undefined>;
   addCheckout(checkout: {

@@ -29,6 +29,7 @@ export function createCheckouts(
 ): Pick<
   RevisionPort,
   | 'listWorktrees'
+  | 'headsSince'
   | 'personsFolderOf'
   | 'addCheckout'
   | 'removeCheckout'
@@ -66,6 +67,13 @@ export function createCheckouts(
         };
       });
       return (await Promise.all(places)).flat();
+    },
+
+    async headsSince(position: number, root?: string) {
+      const admin = await adminFolderOf(store, root);
+      const log = (admin && (await textIn(admin, 'logs/HEAD'))) ?? '';
+      const heads = Array.from(log.slice(position).matchAll(/^[0-9a-f]+ ([0-9a-f]+) /gm));
+      return { heads: heads.map(([, head]) => head!), position: log.length };
     },
 
     async personsFolderOf(branch: string): Promise<string | undefined> {

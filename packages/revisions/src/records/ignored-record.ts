@@ -9,6 +9,8 @@ export interface IgnoredRecord {
   /** All other rules. */
   readonly context: string;
   readonly head?: string | undefined;
+  /** How far the list of all heads that were checked out went then. */
+  readonly position: number;
   /** Files that are in the history although rules leave them out, as the person wants it. */
   readonly wanted: readonly string[];
 }
@@ -29,15 +31,18 @@ export function parseIgnoredRecord(text: string): IgnoredRecord | undefined {
     return undefined;
   }
   if (!isPlainRecord(json) || json['format'] !== format || json['version'] !== version) return;
-  const { ignored, ignoreFiles, context, head, wanted } = json;
+  const { ignored, ignoreFiles, context, head, position, wanted } = json;
   const isText = (value: unknown) => typeof value === 'string';
   const areTexts = (value: unknown) => Array.isArray(value) && value.every(isText);
   const isValid =
     areTexts(ignored) &&
     areTexts(wanted) &&
     isText(context) &&
+    typeof position === 'number' &&
     (head === undefined || isText(head)) &&
     isPlainRecord(ignoreFiles) &&
     Object.values(ignoreFiles).every(isText);
-  return isValid ? ({ ignored, ignoreFiles, context, head, wanted } as IgnoredRecord) : undefined;
+  return isValid
+    ? ({ ignored, ignoreFiles, context, head, position, wanted } as IgnoredRecord)
+    : undefined;
 }

@@ -1,16 +1,17 @@
 // What ignore rules have left out stays on this computer, whatever becomes of the rules. Plain Git says what is in the history.
 
 import { execFileSync } from 'node:child_process';
-import { existsSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import {
   createRepository,
   gitIn,
   temporaryFolder,
   type PersonsGit,
 } from '../fixtures/git-folder.ts';
+import { openProject as openPort, treeOf } from '../fixtures/revisions.ts';
 import { openWorkedProject } from '../fixtures/worked-project.ts';
 
 type Project = Awaited<ReturnType<typeof openWorkedProject>>;
@@ -222,6 +223,50 @@ test('ignored files that a return has brought go again with its undo, unless som
   await project.do({ type: 'restore', revisionId: git('rev-parse', 'HEAD~2') });
   expect(existsSync(join(folder, 'one.log'))).toBe(false);
   expect(project.read('two.log')).toBe('mine');
+});
+
+test('the person’s own ignore file counts, and none that a repository names', async () => {
+  const settings = temporaryFolder();
+  mkdirSync(join(settings, 'git'));
+  writeFileSync(join(settings, 'git/ignore'), '.env\n');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  vi.stubEnv('XDG_CONFIG_HOME', settings);
+  const { folder, git } = createRepository();
+  git('config', 'core.excludesFile', join(folder, 'rules'));
+  const files = { rules: 'a.scad\n', 'a.scad': 'cube(1);', '.env': 'secret', '.DS_Store': 'seen' };
+  const { write, save } = await openWorkedProject(folder, files);
+  await save();
+  expect(git('ls-files')).toBe('a.scad\nrules');
+
+  // What is in the history already stays there.
+  writeFileSync(join(settings, 'git/ignore'), '.env\na.scad\n');
+  write('a.scad', 'cube(2);');
+  write('.env', 'another secret');
+  await save();
+  expect(git('show', 'HEAD:a.scad')).toBe('cube(2);');
+  expect(git('log', '--all', '--', '.env')).toBe('');
+});
+
+test('what stays out of one folder is no rule for the folders of branches', async () => {
+  const { port, folder, git, save } = openPort({
+    checkouts: { projectId: 'project', directory: temporaryFolder() },
+  });
+  await port.initStore({ createSetupFiles: false });
+  const from = await save(treeOf({ 'a.scad': '' }));
+  const fill = async (root: string) => writeFileSync(join(root, 'a.scad'), '');
+  const { root } = await port.addCheckout({ branch: 'side', from, fill });
+  for (const place of [folder, root]) {
+    for (const name of ['a.key', 'b.log', 'c.txt']) writeFileSync(join(place, name), '');
+  }
+  git('config', 'core.excludesFile', '');
+  writeFileSync(join(folder, '.git/info/exclude'), 'c.txt\n');
+  await port.setStayingRules(undefined, ['*.key']);
+  await port.setStayingRules(root, ['*.log']);
+  expect((await port.ignoredPaths()).paths).toEqual(['a.key', 'c.txt']);
+  expect((await port.ignoredPaths(root)).paths).toEqual(['b.log', 'c.txt']);
+  await port.setStayingRules(undefined, []);
+  expect((await port.ignoredPaths()).paths).toEqual(['c.txt']);
+  expect(await port.stayingRules(root)).toEqual(['*.log']);
 });
 
 const oddities: readonly [what: string, path: string, make: (path: string) => void][] = [

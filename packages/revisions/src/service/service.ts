@@ -198,6 +198,7 @@ export async function openProjectRevisions(
   await port.initStore();
   const around = hasHistory ? undefined : await repositoryAround(workspaceRoot);
   const notices = around === undefined ? [] : [tellOfRepositoryAround(around)];
+  await actors.stayingFiles.begin();
   await mintStart({ ...actors, files });
   const { leases, recordOf } = actors;
   const marks = await takeRunMark(recordOf('marks'));
