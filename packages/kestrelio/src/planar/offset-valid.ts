@@ -6,7 +6,10 @@ import type { CornerStyle, Region } from './pieces.ts';
 import { type Seg, turn } from './segments.ts';
 import { insideOf } from './winding.ts';
 
-/** Whether a region is `source` moved by `d`: its outline keeps the distance, and lies on the right side. */
+/**
+ * Whether a region is `source` moved by `d`: its outline keeps the distance and lies on the right side, and none is
+ * missing.
+ */
 export function _offsetValid(
   result: Region,
   source: Region,
@@ -17,19 +20,36 @@ export function _offsetValid(
   const by = Math.abs(d);
   const border = _allSegs(source);
   const tol = 1e-6 * (extent(border) + by);
-  const least = corners === 'chamfer' ? by * Math.cos(widestTurn(source, -d) / 2) : by;
+  const halfTurn = corners === 'round' ? 0 : widestTurn(source, -d) / 2;
+  const least = corners === 'chamfer' ? by * Math.cos(halfTurn) : by;
   const most = corners === 'sharp' ? Infinity : by + tol;
   const toBorder = distanceTo(border);
   const isInside = insideOf(source);
-  return _allSegs(result).every((s) =>
-    [0.25, 0.5, 0.75].every((share) => {
-      const point = s.at(s.length * share);
+  const isKept = _allSegs(result).every((s) =>
+    placesOn(s).every((point) => {
       const away = toBorder(point);
       if (away < least - tol || away > most) return false;
       return away <= tol || isInside(point) === d < 0;
     }),
   );
+  if (!isKept) return false;
+  // The source's border is passed, and what lies further off than the corners reach is not.
+  const reach = 1.01 * (corners === 'sharp' ? by / Math.cos(halfTurn) : by);
+  const isInResult = insideOf(result);
+  return border.every((s) => {
+    if (s.length <= tol) return true;
+    const beyond = s.offset(-Math.sign(d) * reach);
+    return (
+      placesOn(s).every((point) => isInResult(point) === d > 0) &&
+      (!beyond ||
+        placesOn(beyond).every(
+          (point) => toBorder(point) < reach - tol || isInResult(point) === d < 0,
+        ))
+    );
+  });
 }
+
+const placesOn = (s: Seg) => [0.25, 0.5, 0.75].map((share) => s.at(s.length * share));
 
 /** The widest turn among the corners that an offset by `e` to the left pulls apart. */
 function widestTurn(region: Region, e: number): number {

@@ -31,12 +31,15 @@ export function boxAround(boxes: readonly Box2[]): Box2 {
 
 function windingOf(loop: Loop, p: Complex): number {
   let winding = 0;
+  let last = loop.at(-1)!.end;
   for (const s of loop) {
     if (s instanceof Arc2 && s.closed) {
       if (p.sub(s.c).abs() < s.r) winding += s.sign;
       continue;
     }
-    const points = s.kind === 'curve' ? s.sample(32) : [s.start, s.end];
+    // Segments meet within a rounding error: a point as high as that would count one side and not the other.
+    const points = [last, ...(s.kind === 'curve' ? s.sample(32).slice(1) : [s.end])];
+    last = points.at(-1)!;
     for (let i = 1; i < points.length; i += 1) winding += passing(points[i - 1]!, points[i]!, p);
     if (s instanceof Arc2) winding += bulge(s, points[0]!, points[1]!, p);
   }
