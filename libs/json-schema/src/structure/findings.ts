@@ -17,3 +17,8 @@ export function shown(value: unknown): string {
   const isCut = value.length > MAX_SHOWN_CHARACTERS;
   return JSON.stringify(isCut ? `${value.slice(0, MAX_SHOWN_CHARACTERS)}…` : value);
 }
+
+/** What a message lists of the values that there are to choose from. */
+export function shownChoices(values: readonly unknown[]): string {
+  return values.slice(0, 10).map(shown).join(', ') + (values.length > 10 ? ', …' : '');
+}

@@ -63,3 +63,10 @@ test.for([
     new RegExp(`declares no parameter "${RegExp.escape(name)}", only ${names}\\.$`),
   );
 });
+
+test('a list has no place behind its end', () => {
+  const { places } = sortRequestedValues(script, { '/holes/7/x': 1 });
+  expect(() => withValuesAt(script, {}, places)).toThrow(
+    '/holes/7/x: Parameter pointer crosses an absent array item.',
+  );
+});

@@ -8,7 +8,7 @@ import {
   type JsonValue,
 } from '@zorlen/core';
 import type { ParameterManifest } from '@zorlen/types';
-import { ParameterEditError } from '../edit-error.ts';
+import { ParameterEditError, refusalAt } from '../edit-error.ts';
 import { schemaTypesAtPointer, sourceName } from './native-values.ts';
 import { setPointer } from './pointers.ts';
 
@@ -75,7 +75,13 @@ export function withValuesAt(
 ): JsonObject {
   if (places.size === 0) return inForce;
   let values: JsonObject = layOver(manifest.defaults, inForce);
-  for (const [pointer, value] of places) values = setPointer(values, pointer, value);
+  for (const [pointer, value] of places) {
+    try {
+      values = setPointer(values, pointer, value);
+    } catch (error) {
+      throw refusalAt(pointer, error);
+    }
+  }
   return values;
 }
 

@@ -1,4 +1,5 @@
 import { getOwn, type PlainRecord } from '@zorlen/core';
+import { shown, shownChoices } from '../findings.ts';
 import type { SchemaCompiler } from './compile-schema.ts';
 import { fits, misfitOf, report, type ValueCheck } from './instance-run.ts';
 
@@ -22,10 +23,17 @@ export function compositionChecks(schema: PlainRecord, { compile }: SchemaCompil
   }
   const oneOf = checksOf('oneOf');
   if (oneOf !== undefined) {
+    const alternatives = schema['oneOf'] as PlainRecord[];
+    const isChoice = alternatives.every((alternative) => Object.hasOwn(alternative, 'const'));
+    const choices =
+      isChoice && shownChoices(alternatives.map((alternative) => alternative['const']));
     checks.push((value, run) => {
       const count = oneOf.filter((check) => fits(check, value, run)).length;
       if (count === 1) return;
-      const message = `it fits ${count} of the alternatives, not exactly one`;
+      const message =
+        choices && count === 0
+          ? `${shown(value)} is none of ${choices}`
+          : `it fits ${count} of the alternatives, not exactly one`;
       report(run, 'INSTANCE_ONE_OF_INVALID_COUNT', message);
     });
   }

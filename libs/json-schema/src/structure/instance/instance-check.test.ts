@@ -25,6 +25,14 @@ function faultsOf(schema: Members, value: unknown): string[] {
   return check({ value }).map(({ code, path }) => `${code} ${path.replace('#/value', '')}`);
 }
 
+test('names the choices that a value is none of', () => {
+  const schema = { type: 'string', oneOf: [{ const: 'flat' }, { const: 'domed' }] };
+  const check = prepareInstanceCheck(documentWithValue(schema, definitions));
+  expect(check({ value: 'Flat' })).toMatchObject([
+    { message: '"Flat" is none of "flat", "domed"' },
+  ]);
+});
+
 const textOfInt128 = String(2n ** 127n);
 
 describe('types', () => {

@@ -2,7 +2,7 @@ import { getOwn, type PlainRecord } from '@zorlen/core';
 import { compilePattern } from '../../patterns/index.ts';
 import { compareDecimals, isDecimalMultiple, isDecimalText } from '../decimal-text.ts';
 import { equalityKey } from '../equality.ts';
-import { shown, type StructureFinding } from '../findings.ts';
+import { shown, shownChoices, type StructureFinding } from '../findings.ts';
 import {
   isDate,
   isDateTime,
@@ -43,7 +43,7 @@ function constantChecks(schema: PlainRecord): ValueCheck[] {
   const values = getOwn(schema, 'enum') as readonly unknown[] | undefined;
   if (values !== undefined) {
     const allowed = new Set(values.map(equalityKey));
-    const list = values.slice(0, 10).map(shown).join(', ') + (values.length > 10 ? ', …' : '');
+    const list = shownChoices(values);
     checks.push((value, run) => {
       if (allowed.has(keyOf(value, run))) return;
       report(run, 'INSTANCE_ENUM_MISMATCH', `${shown(value)} is none of ${list}`);
