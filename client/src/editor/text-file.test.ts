@@ -202,7 +202,10 @@ test('who takes their own text gives up only what they have seen', async () => {
   const { disk, file, type } = await open(lines('a b c d '));
   type(lines('a mine c d '));
   await disk.save(lines('a theirs c d '));
-  disk.store.keepSaved = () => disk.save(lines('a theirs c d new '));
+  disk.store.keepSaved = async () => {
+    disk.store.keepSaved = async () => undefined;
+    await disk.save(lines('a theirs c d new '));
+  };
   await file.keepMine();
   await eventually(() => expect(file.state.value.name).toBe('saved'));
   expect(disk.text()).toBe(lines('a mine c d new '));

@@ -5,6 +5,7 @@ import { sameBytes } from '@zorlen/core';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { ConflictRead } from '../contract/history.ts';
 import type { RevisionPort } from '../contract/port.ts';
+import type { CutTrigger } from '../contract/provenance.ts';
 import { ImmutableRevisionTree, type RevisionFile } from '../contract/tree.ts';
 import { liveCheckoutId } from '../git/checkouts.ts';
 import { readLfsPointer } from '../large-objects/pointer.ts';
@@ -200,7 +201,15 @@ export function createConflicts(options: ConflictsOptions) {
     revision: string,
     path: string,
     file: RevisionFile | undefined,
-    { parent = revision, title }: { readonly parent?: string; readonly title: string },
+    {
+      parent = revision,
+      title,
+      trigger,
+    }: {
+      readonly parent?: string;
+      readonly title: string;
+      readonly trigger: CutTrigger;
+    },
   ): Promise<string> => {
     const tree = await port.readTree(revision, { largeObjects: 'local' });
     if (!tree) {
@@ -210,7 +219,7 @@ export function createConflicts(options: ConflictsOptions) {
     const receipt = await port.writeRevision({
       tree: tree.with(new Map([[path, file]])),
       parents: [parent],
-      provenance: await provenanceOf(identity, { trigger: 'save', leaseIds: [] }),
+      provenance: await provenanceOf(identity, { trigger, leaseIds: [] }),
       summary: { generated: title },
     });
     return receipt.commitId;
@@ -227,9 +236,10 @@ export function createConflicts(options: ConflictsOptions) {
     async recordInterruptedEdit(into: string, head: string, edit: InterruptedEdit): Promise<void> {
       const { path, target, edited } = edit;
       // Their merge begins with this revision: otherwise the edit would count as one of the branch's own text.
-      const base = await writeWith(head, path, target, { title: `${path} before your edit` });
-      const title = `Your edit to ${path}`;
-      const ours = await writeWith(head, path, edited, { parent: base, title });
+      const before = { title: `${path} before your edit`, trigger: 'merge' } as const;
+      const base = await writeWith(head, path, target, before);
+      const own = { title: `Your edit to ${path}`, trigger: 'save', parent: base } as const;
+      const ours = await writeWith(head, path, edited, own);
       await recordConflict({
         into,
         theirs: head,
