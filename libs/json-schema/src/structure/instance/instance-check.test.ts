@@ -26,8 +26,8 @@ function faultsOf(schema: Members, value: unknown): string[] {
 }
 
 test('names the choices that a value is none of', () => {
-  const schema = { type: 'string', oneOf: [{ const: 'flat' }, { const: 'domed' }] };
-  const check = prepareInstanceCheck(documentWithValue(schema, definitions));
+  const choices = ['flat', 'domed'].map((name) => ({ type: 'string', const: name }));
+  const check = prepareInstanceCheck(documentWithValue({ oneOf: choices }, definitions));
   expect(check({ value: 'Flat' })).toMatchObject([
     { message: '"Flat" is none of "flat", "domed"' },
   ]);
