@@ -40,4 +40,4 @@ test('kernels with programs of their own are offered where these can be had', as
   expect(all.nativeKernelIds).toEqual(ids);
   expect(all.prepared).toEqual(ids.map((id) => `@zorlen/${id}`));
   expect(all.composed).toEqual([...none.composed, ...ids]);
-}, 60_000);
+});

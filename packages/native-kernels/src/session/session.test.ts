@@ -105,10 +105,10 @@ test('a cancelled request is answered by its worker, or ends it', async () => {
   await expect(ask('echo')).resolves.toMatchObject({ id: '2:4' });
   await cancel('stuck', 'cancel'); // it never reads on, and is ended after a while
   await expect(ask('echo')).resolves.toMatchObject({ id: '3:6' });
-}, 30_000);
+});
 
 test('a worker that takes too long is ended', async () => {
-  const { session, ask } = openSession({ requestTimeout: 300 });
+  const { session, ask } = openSession({ requestTimeout: 3000 }); // within which it has to start
   await expect(ask('hang')).rejects.toThrow('Played hang request timed out.');
   expect(session.liveGeneration).toBeUndefined();
   const silent = openSession({ requestTimeout: 300 }, 'silent');
