@@ -1,6 +1,7 @@
 // Files that one revision has and the rules of another leave out. On the disk there is one file for both, so it stays.
 
 import { parentPathOf } from '@zorlen/core';
+import { projectIdentityPath } from '@zorlen/project';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { ObjectFormat, RevisionPort } from '../contract/port.ts';
 import {
@@ -47,6 +48,13 @@ export async function ignoredAmong(
     ignoreCase,
   );
   for (const [path, item] of changes) {
+    if (path === projectIdentityPath) {
+      // The folder keeps its id until a revision brings another one. Where the history has none, it stays out of it.
+      const present = item && !saved.tree.item(path) && (await folder.files.exists(path));
+      if (present) settled.set(path, await itemAt(folder, path, [item]));
+      else if (!item) settled.set(path, undefined);
+      continue;
+    }
     if (captures.isFiltered(saved.place.id, path) || isFiltered?.(path)) {
       settled.set(path, item); // the person's own Git puts it there
       continue;

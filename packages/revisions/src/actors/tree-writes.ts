@@ -192,9 +192,7 @@ export function createTreeWrites(options: TreeWritesOptions) {
         await repair(fence, place);
         const saved = await savedFilesOf(place, what);
         const built = await build(saved);
-        const target = isOtherProject
-          ? built.tree
-          : prepareTarget(place.projectId, saved.tree, built.tree);
+        const target = isOtherProject ? built.tree : prepareTarget(place.projectId, built.tree);
         const exact = target === built.tree ? built.revisionId : undefined;
         const { ignoreCase } = await port.describe();
         assertMaterializableRevisionTree(target, { present: saved.tree, ignoreCase });

@@ -2,6 +2,7 @@ import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { after, parentPathOf } from '@zorlen/core';
+import { projectIdentityPath } from '@zorlen/project';
 import { rulesFromTop } from '../capture/ignore-lines.ts';
 import type { IgnoredPaths, IgnoreRule, RevisionPort } from '../contract/port.ts';
 import { createIgnoreLists } from './ignore-lists.ts';
@@ -163,7 +164,10 @@ export function createIgnoreListing(
     },
 
     newPaths: async (root) => (await list(root, ['--others'])).paths,
-    savedThoughIgnored: async (root) => (await list(root, ['--cached', '--ignored'])).paths,
+    async savedThoughIgnored(root) {
+      const { paths } = await list(root, ['--cached', '--ignored']);
+      return paths.filter((path) => path !== projectIdentityPath); // revisions that have it keep it
+    },
 
     ignoredWith: async (ignoreFiles, paths) => [...(await rulesIn(ignoreFiles, paths)).keys()],
     ignoreRulesFor: rulesIn,

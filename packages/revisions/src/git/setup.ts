@@ -4,6 +4,7 @@ import { lstat, mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { qivPathPolicy } from '@zorlen/filesystem';
 import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
+import { projectIdentityPath } from '@zorlen/project';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { InitStoreOptions } from '../contract/port.ts';
 import { attributesFileName } from '../large-objects/attributes.ts';
@@ -19,6 +20,8 @@ export interface StoreState {
   readonly owned: boolean;
   /** The person made the repository, and it records revisions now. */
   readonly adopted: boolean;
+  /** The person's own Git needs the filters of large files, as the attributes name them. */
+  readonly needsFilters: boolean;
 }
 
 const initialBranch = 'main';
@@ -50,7 +53,7 @@ export function createStoreSetup(
       createSetupFiles = true,
       additionalIgnores = [],
     }: InitStoreOptions = {}): Promise<void> {
-      const { owned, adopted } = await openState();
+      const { owned, adopted, needsFilters } = await openState();
       if (adopted) await assertAdoptable(store);
       if (!owned) {
         if (createSetupFiles) {
@@ -65,23 +68,29 @@ export function createStoreSetup(
       }
       const exclude = join(gitFolder, 'info', 'exclude');
       const existing = await textAt(exclude);
-      const wanted = generatedIgnoreContent(existing, additionalIgnores);
+      // Whoever opens a clone gets an id for the folder, and no branch may change by that.
+      const ownIgnores = adopted ? [`/${projectIdentityPath}`] : [];
+      const wanted = generatedIgnoreContent(existing, [...ownIgnores, ...additionalIgnores]);
       if (wanted !== existing) {
         await mkdir(dirname(exclude), { recursive: true });
         await writeFileAtomic(exclude, wanted);
       }
       // Git LFS takes ten times as long as any other command here, and says nothing of the index.
-      await Promise.all([!adopted && installLargeObjectFilters(store), hooks.refreshIndex()]);
+      await Promise.all([needsFilters && installLargeObjectFilters(store), hooks.refreshIndex()]);
     },
   };
 }
 
 async function readState(store: GitStore): Promise<StoreState> {
   const owned = await ownsStore(store);
-  const texts = await Promise.all(
-    ['.gitignore', attributesFileName].map((name) => textAt(join(store.repositoryPath, name))),
+  const [isBegunHere, hasLargeFiles] = await Promise.all(
+    ['.gitignore', attributesFileName].map(async (name) =>
+      hasGeneratedBlock(await textAt(join(store.repositoryPath, name))),
+    ),
   );
-  return { owned, adopted: owned && !texts.some(hasGeneratedBlock) };
+  // Only projects that began here have our lines in their ignore file. Attributes get some with the first large file.
+  const adopted = owned && !isBegunHere;
+  return { owned, adopted, needsFilters: !adopted || hasLargeFiles === true };
 }
 
 async function ownsStore(store: GitStore): Promise<boolean> {

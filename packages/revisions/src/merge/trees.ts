@@ -3,6 +3,7 @@
 
 import { isAtOrBelow } from '@zorlen/core';
 import { parameterRecordsFolder } from '@zorlen/parameters';
+import { parseProjectIdentityBytes, projectIdentityPath } from '@zorlen/project';
 import type { FileMode } from '@zorlen/types';
 import {
   ImmutableRevisionTree,
@@ -135,6 +136,9 @@ function mergeFile(path: string, sides: Sides<MaybeFile>, options: MergeOptions)
       mergeAttributes({ base: base?.content, ours: ours.content, theirs: theirs.content });
     if (content) return withMode(path, { content, mode: ours.mode }, sides);
   }
+  if (path === projectIdentityPath && structural.status !== 'resolved') {
+    return { status: 'merged', file: firstIdentity(sides.ours, sides.theirs) };
+  }
   if (structural.status === 'conflicted') return structural;
   if (structural.status === 'resolved') {
     const { file } = structural;
@@ -148,6 +152,20 @@ function mergeFile(path: string, sides: Sides<MaybeFile>, options: MergeOptions)
   return merge.status === 'conflicted'
     ? merge
     : withMode(path, { content: merge.content, mode: ours.mode }, sides);
+}
+
+/** An id means nothing to the person. All computers take the same one of two, whoever merges them. */
+function firstIdentity(ours: MaybeFile, theirs: MaybeFile): MaybeFile {
+  const idOf = (file: MaybeFile) => {
+    try {
+      return file && parseProjectIdentityBytes(file.content).projectId;
+    } catch {
+      return undefined;
+    }
+  };
+  const [our, their] = [idOf(ours), idOf(theirs)];
+  if (our === undefined || their === undefined) return our === undefined ? (theirs ?? ours) : ours;
+  return their < our ? theirs : ours;
 }
 
 /** The texts of pointers must never be merged line by line. */
