@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { createRepository, gitIn, temporaryFolder } from '../fixtures/git-folder.ts';
@@ -80,4 +80,33 @@ test('checkouts are listed as they are after whatever the person’s own Git doe
       step.join(' '),
     ).toEqual(listed.filter(Boolean));
   }
+});
+
+test('folders of branches follow the id of their project, and leave those of another clone alone', async () => {
+  const { folder, git } = createRepository();
+  git('commit', '--quiet', '--allow-empty', '--message=By hand');
+  const copy = join(temporaryFolder(), 'copy');
+  git('clone', '--quiet', folder, copy);
+  const all = temporaryFolder();
+  const open = async (repositoryPath: string, projectId: string) => {
+    const checkouts = { projectId, directory: join(all, projectId) };
+    const port = createNativeGitRevisionPort({ repositoryPath, checkouts });
+    await port.initStore();
+    return port;
+  };
+  const add = { branch: 'side', from: git('rev-parse', 'HEAD'), fill: async () => undefined };
+  const theirs = await (await open(copy, 'new')).addCheckout(add);
+  writeFileSync(join(theirs.root, 'unsaved'), 'theirs');
+  const before = await (await open(folder, 'old')).addCheckout(add);
+  writeFileSync(join(before.root, 'unsaved'), 'ours');
+
+  const port = await open(folder, 'new');
+  const [, ours] = await port.listWorktrees();
+  expect(ours).toMatchObject({ id: theirs.id, projectId: 'new', branch: 'side' });
+  expect(readFileSync(join(ours!.root, 'unsaved'), 'utf8')).toBe('ours');
+  expect(gitIn(ours!.root)('status', '--porcelain')).toBe('?? unsaved');
+  await port.removeCheckout(ours!.id);
+  expect((await port.addCheckout(add)).id).toBe(theirs.id);
+  expect(readFileSync(join(theirs.root, 'unsaved'), 'utf8')).toBe('theirs');
+  expect(gitIn(copy)('worktree', 'list')).toContain(theirs.root);
 });

@@ -1,5 +1,5 @@
 import { mkdir, readFile, rename, rm } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { RevisionPortError } from '../contract/errors.ts';
 import type {
   CheckoutPlace,
@@ -36,8 +36,59 @@ export function createCheckouts(
   | 'gitOperation'
   | 'indexMark'
   | 'removeIndexLock'
-> {
+> & {
+  takeCheckoutsAlong(): Promise<void>;
+} {
+  /** Two clones of one project may lie side by side and have the same id. Neither touches what the other works in. */
+  const isOfOtherClone = async (folder: string): Promise<boolean> => {
+    const admin = await adminFolderOf(store, folder);
+    if (admin === undefined || !(await existsAt(admin))) return false;
+    return (
+      dirname(await realPathOf(admin)) !== (await realPathOf(join(store.gitFolder, 'worktrees')))
+    );
+  };
+
+  const freeFolderName = async (id: string): Promise<string> => {
+    const { directory } = options!;
+    for (let count = 1; ; count += 1) {
+      const name = count === 1 ? id : `${id}.${count}`;
+      const places = [join(directory, name), join(directory, draftsFolder, name)];
+      const areOthers = await Promise.all(places.map(isOfOtherClone));
+      if (!areOthers.includes(true)) return name;
+    }
+  };
+
+  const isDraft = async (root: string): Promise<boolean> => {
+    const { directory } = options!;
+    const drafts = dirname(await realPathOf(root));
+    const isOurs =
+      dirname(drafts) === (await realPathOf(directory)) ||
+      dirname(dirname(drafts)) === (await realPathOf(dirname(directory))); // from before the project had this id
+    return isOurs && basename(drafts) === draftsFolder;
+  };
+
   const checkouts = {
+    /** The folders of branches lie below the id of the project. When it has another one, they follow. */
+    async takeCheckoutsAlong(): Promise<void> {
+      if (!options) return;
+      const { directory } = options;
+      const all = await realPathOf(dirname(directory));
+      for (const { root, isProject } of await listGitWorktrees(store)) {
+        const former = dirname(await realPathOf(root));
+        const isLeft = dirname(former) === all && basename(former) !== basename(directory);
+        if (isProject || !isLeft || !(await existsAt(root))) continue;
+        const place = join(directory, await freeFolderName(idOfFolder(basename(root))));
+        if (await existsAt(place)) continue;
+        await mkdir(directory, { recursive: true });
+        const hasMoved = await rename(root, place).then(
+          () => true,
+          () => false, // a program that works there keeps it, until the next start
+        );
+        // Git's own "move" refuses those with submodules.
+        if (hasMoved) await store.output(['worktree', 'repair', place]);
+      }
+    },
+
     async listWorktrees(): Promise<CheckoutPlace[]> {
       if (!options) {
         throw new RevisionPortError(
@@ -58,7 +109,7 @@ export function createCheckouts(
         }
         const branch = branchRef === undefined ? undefined : branchOfRef(branchRef);
         return {
-          id: isProject ? liveCheckoutId : realRoot.slice(directory.length + 1),
+          id: isProject ? liveCheckoutId : idOfFolder(basename(realRoot)),
           projectId,
           root,
           kind: isProject ? ('live' as const) : ('linked' as const),
@@ -94,8 +145,7 @@ export function createCheckouts(
       const branchRef = `refs/heads/${branch}`;
       const taken = (await listGitWorktrees(store)).find((one) => one.branchRef === branchRef);
       const id = checkoutIdOfBranch(await store.format(), branch);
-      const draft = join(directory, draftsFolder, id);
-      if (taken && (await realPathOf(taken.root)) !== (await realPathOf(draft))) {
+      if (taken && !(await isDraft(taken.root))) {
         throw new RevisionPortError(
           'CHECKOUT_CONFLICT',
           `Branch ${branch} already has a checkout.`,
@@ -110,12 +160,15 @@ export function createCheckouts(
         );
       }
 
-      const root = join(directory, id);
       const remove = async (folder: string) => {
         await store.run(['worktree', 'remove', '--force', '--force', folder]);
         await rm(folder, { recursive: true, force: true });
       };
-      await remove(draft); // of a process that was killed
+      if (taken) await remove(taken.root); // of a process that was killed
+      const name = await freeFolderName(id);
+      const root = join(directory, name);
+      const draft = join(directory, draftsFolder, name);
+      await remove(draft);
       if (await existsAt(root)) await rename(root, `${root}.left-${Date.now()}`); // Git knows nothing of it
       await mkdir(dirname(draft), { recursive: true });
       let place = draft;
@@ -183,6 +236,11 @@ export function checkoutIdOfBranch(format: ObjectFormat, branch: string): string
     .slice(0, MAX_READABLE_CHARACTERS)
     .replace(/^-/, '');
   return `${readable}-${blobOid(Buffer.from(branch), format).slice(0, 10)}`.replace(/^-/, '');
+}
+
+/** Where the name was taken, the folder has a number behind it. */
+function idOfFolder(name: string): string {
+  return name.replace(/\.\d+$/, '');
 }
 
 /** What Git leaves in its folder while something is under way. The first one counts. */

@@ -85,8 +85,13 @@ export function createNativeGitRevisionPort(options: RevisionPortOptions): Revis
 
   let version: string | undefined;
 
+  const { takeCheckoutsAlong, ...checkouts } = createCheckouts(store, options.checkouts);
+
   return {
-    initStore,
+    async initStore(setup) {
+      await initStore(setup);
+      await takeCheckoutsAlong();
+    },
     async tidyStore() {
       const settings = await store.settings();
       const wouldRunProgram = settings.some(
@@ -132,7 +137,7 @@ export function createNativeGitRevisionPort(options: RevisionPortOptions): Revis
     ...refs,
     ...createVersionTags(store),
     ...createHistoryQueries(store, refs.listRefs),
-    ...createCheckouts(store, options.checkouts),
+    ...checkouts,
     ...createIgnoreListing(store, ignoresCase),
     ...createSubmoduleLooks(store),
     async attributesBeside() {
