@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, rename, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { contentDigestOf } from '@zorlen/core';
@@ -100,4 +100,8 @@ test('the program of a job is found wherever its project lies, by its content', 
   };
   expect(await Promise.all(['old', 'new'].map(read))).toEqual(['old', 'new']);
   await expect(read('other')).rejects.toThrow('MACHINE_ARTIFACT_NOT_FOUND');
+
+  await writeFile(join(project, 'qiv.identity.json'), '{"projectId": "a0"}'); // as a merge brings it
+  await rename(join(checkout, '../../p1'), join(checkout, '../../a0'));
+  expect(await Promise.all(['old', 'new'].map(read))).toEqual(['old', 'new']);
 });

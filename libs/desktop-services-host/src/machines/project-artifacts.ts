@@ -32,6 +32,12 @@ export class ProjectArtifacts {
     this.#projectRoots = await this.#scan(); // it may have moved
     const found = await this.#readIn(this.#projectRoots.get(projectId) ?? [], artifact);
     if (found) return found;
+    // The project may have another id by now. The digest tells its program from those of others.
+    for (const [present, roots] of this.#projectRoots) {
+      signal.throwIfAborted();
+      const renamed = await this.#readIn(roots, { ...artifact, projectId: present });
+      if (renamed) return renamed;
+    }
     throw new CodedError('MACHINE_ARTIFACT_NOT_FOUND', 'MACHINE_ARTIFACT_NOT_FOUND');
   }
 
