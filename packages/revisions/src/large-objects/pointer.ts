@@ -20,7 +20,7 @@ const longestEditedBytes = 2 * maximumPointerBytes;
 /** Whether somebody has written into the text of a pointer, here of any or of a certain one. */
 export function isEditedPointer(content: Uint8Array, pointer?: LfsPointer): boolean {
   if (content.length > longestEditedBytes || content.length === 0) return false;
-  const text = Buffer.from(content);
+  const text = Buffer.from(content.buffer, content.byteOffset, content.length);
   const parts = pointer
     ? [`oid sha256:${pointer.oid}`, `size ${pointer.size}`]
     : ['oid sha256:', 'https://git-lfs.github.com/spec/'];

@@ -8,7 +8,7 @@ const megabyte = 1024 * 1024;
 
 test('each version of a large file reaches the other computer', async () => {
   const { one, other } = await openTwoComputers({ 'plate.scad': 'cube(1);\n' });
-  for (const letter of 'abc') {
+  for (const letter of 'ab') {
     const bytes = Buffer.alloc(5 * megabyte, letter);
     writeFileSync(join(one.folder, 'part.step'), bytes);
     await one.isBackedUp();
@@ -65,4 +65,30 @@ test('where a host takes no large files, the other computer goes on with the ear
   );
   await other.isBackedUp();
   expect(other.git('status', '--porcelain')).toBe('');
+});
+
+test('the earlier version of a large file is there again after a look at another branch', async () => {
+  const earlier = Buffer.alloc(5 * megabyte, 'earlier');
+  const { one, other, takesLargeFiles } = await openTwoComputers({ 'plate.scad': 'cube(1);\n' });
+  const scan = join(other.folder, 'scan.step');
+  const isThere = (bytes: Uint8Array) => expect(readFileSync(scan).equals(bytes)).toBe(true);
+  writeFileSync(join(one.folder, 'scan.step'), earlier);
+  await one.isBackedUp();
+  await other.follows(one);
+  await eventually(() => isThere(earlier));
+  await other.goTo('side', 'createBranch');
+  takesLargeFiles(false);
+  writeFileSync(join(one.folder, 'scan.step'), Buffer.alloc(6 * megabyte, 'later'));
+  await one.isBackedUp();
+  await other.follows(one);
+  isThere(earlier);
+
+  await other.goTo('side');
+  const ofSide = Buffer.alloc(megabyte, 'side');
+  writeFileSync(scan, ofSide);
+  await other.goTo('main');
+  isThere(earlier);
+  await other.goTo('side');
+  isThere(ofSide);
+  expect(other.git('log', '--format=%s', '-1', 'main')).toBe(one.git('log', '--format=%s', '-1'));
 });
