@@ -54,11 +54,14 @@ export interface RemoteEffectsOptions extends YieldingOptions {
 export function createRemoteEffects(options: RemoteEffectsOptions): RemoteEffects {
   const { port, workspaceRoot, projectId, cloud, transfers } = options;
 
-  const addressOf = async ({ kind, url = '', project }: RemoteWish): Promise<string> => {
+  const addressOf = async (
+    { kind, url = '', project }: RemoteWish,
+    cloudProjectId: string,
+  ): Promise<string> => {
     switch (kind) {
       case 'qiv':
         return cloud.registerProject(
-          project ?? { id: projectId, name: await nameOfProject(options) },
+          project ?? { id: cloudProjectId, name: await nameOfProject(options) },
         );
       case 'folder':
         return pathToFileURL(await prepareFolder(url, workspaceRoot)).href;
@@ -119,7 +122,8 @@ export function createRemoteEffects(options: RemoteEffectsOptions): RemoteEffect
 
     connectRemote: (wish, signal) =>
       transfers.run(signal, async (signal) => {
-        const url = await addressOf(wish);
+        const cloudProjectId = wish.project?.id ?? (await cloudProjectIdOf(port)) ?? projectId;
+        const url = await addressOf(wish, cloudProjectId);
         const remotes = await port.listRemotes();
         const before = remotes.filter(({ isConnected, isProposed }) => isConnected || isProposed);
         const same = before.find(
@@ -131,6 +135,7 @@ export function createRemoteEffects(options: RemoteEffectsOptions): RemoteEffect
           url,
           ...(wish.provider && { provider: wish.provider }),
           ...(wish.repositoryId !== undefined && { repositoryId: wish.repositoryId }),
+          ...(wish.kind === 'qiv' && { cloudProjectId }),
           ...(wish.fetchOnly && { fetchOnly: true }),
         };
         await port.setRemote(settings);
@@ -152,6 +157,13 @@ export function createRemoteEffects(options: RemoteEffectsOptions): RemoteEffect
       if (remote?.isConnected) await options.forgetPassword?.(remote.url);
     },
   };
+}
+
+/** Under which id the project was connected with the cloud, if it was. */
+export async function cloudProjectIdOf(
+  port: Pick<RevisionPort, 'listRemotes'>,
+): Promise<string | undefined> {
+  return (await port.listRemotes()).find(({ kind }) => kind === 'qiv')?.cloudProjectId;
 }
 
 /** A project without a name is called as its folder. */
@@ -219,10 +231,13 @@ export function createPublishEffects(options: RemoteEffectsOptions): PublishEffe
         const project = { id: projectId, name: await nameOfProject(options) };
         const url = await cloud.registerProject(project);
         remote = cloudRemoteName;
-        await port.setRemote({ name: remote, url, publishOnly: true });
+        await port.setRemote({ name: remote, url, cloudProjectId: projectId, publishOnly: true });
       }
       return { pushId: randomUuid(), remote };
     },
-    publish: (publication) => cloud.publish({ ...publication, projectId }),
+    async publish(publication) {
+      const cloudProjectId = (await cloudProjectIdOf(port)) ?? projectId;
+      return cloud.publish({ ...publication, projectId: cloudProjectId });
+    },
   };
 }

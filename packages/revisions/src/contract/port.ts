@@ -420,6 +420,8 @@ export interface RemoteSettings extends RemoteAddress {
   readonly provider?: 'github';
   /** The provider's number of the repository. */
   readonly repositoryId?: string;
+  /** The project's id in the maker's cloud. The folder may get another one. */
+  readonly cloudProjectId?: string;
   readonly fetchOnly?: boolean;
   /** It only gets what is published, while the project is kept elsewhere or nowhere. */
   readonly publishOnly?: boolean;
@@ -441,6 +443,7 @@ export interface RevisionRemote extends RemoteAddress {
   readonly givesLargeObjects?: true;
   readonly provider?: 'github';
   readonly repositoryId?: string;
+  readonly cloudProjectId?: string;
   readonly fetchOnly?: true;
 }
 

@@ -63,7 +63,7 @@ export function createRemotes(store: GitStore, decisions: ProjectDecisions | und
     listRemotes,
 
     async setRemote(remote) {
-      const { name, url, provider, repositoryId, fetchOnly, publishOnly } = remote;
+      const { name, url, provider, repositoryId, cloudProjectId, fetchOnly, publishOnly } = remote;
       assertTransportValue(name, 'remote');
       assertTransportValue(url, 'url');
       if (provider === 'github' && !/^\d+$/.test(repositoryId ?? '')) {
@@ -83,7 +83,14 @@ export function createRemotes(store: GitStore, decisions: ProjectDecisions | und
         if (value !== undefined) await store.output(['config', setting, value]);
         else await store.run(['config', '--unset-all', setting]); // fails where there was none
       }
-      await kept.record(connected, name, { url, provider, repositoryId, fetchOnly, publishOnly });
+      await kept.record(connected, name, {
+        url,
+        provider,
+        repositoryId,
+        cloudProjectId,
+        fetchOnly,
+        publishOnly,
+      });
     },
 
     async removeRemote(name, { keepsSettings = false } = {}) {
@@ -110,7 +117,7 @@ export function createRemotes(store: GitStore, decisions: ProjectDecisions | und
 function connectedRemote(
   name: string,
   url: string,
-  { provider, repositoryId, fetchOnly, publishOnly }: Partial<RemoteSettings>,
+  { provider, repositoryId, cloudProjectId, fetchOnly, publishOnly }: Partial<RemoteSettings>,
 ): RevisionRemote {
   return {
     name,
@@ -120,6 +127,7 @@ function connectedRemote(
     ...(publishOnly && { isForPublishing: true }),
     ...(provider && { provider }),
     ...(provider && repositoryId !== undefined && { repositoryId }),
+    ...(cloudProjectId !== undefined && { cloudProjectId }),
     ...(fetchOnly && { fetchOnly }),
   };
 }

@@ -338,8 +338,10 @@ test('chats travel too, and stay deleted, and exports where the person wants tha
 test('the cloud tells the other device of a save, and gives a link to a version', async () => {
   const server = await openRemoteServer({ token: 't' });
   const account = () => ({ origin: server.origin, token: 't' });
-  const one = await openDevice(createProject({ 'plate.scad': 'cube(1);' }), account);
-  await one.connect();
+  const first = await openDevice(createProject({ 'plate.scad': 'cube(1);' }), account);
+  await first.connect();
+  await first.revisions.close();
+  const one = await openDevice(first.folder, account, 'by-another-id'); // the cloud keeps the one that it knows
   const copy = join(temporaryFolder(), 'copy');
   gitIn(temporaryFolder())('clone', '--quiet', `file://${server.folderOf('project.git')}`, copy);
   const other = await openDevice(copy, account);
@@ -347,6 +349,7 @@ test('the cloud tells the other device of a save, and gives a link to a version'
   await eventually(() =>
     expect(server.requests.filter((request) => request.endsWith('/moves'))).not.toHaveLength(0),
   );
+  expect(server.requests.join()).not.toContain('by-another-id');
   one.write('plate.scad', 'cube(2);');
   await eventually(() => expect(other.read('plate.scad')).toBe('cube(2);')); // sooner than it would ask by itself
 

@@ -1,4 +1,5 @@
 import { after, randomUuid } from '@zorlen/core';
+import { cloudProjectIdOf } from '../actors/remotes.ts';
 import type { CloudService } from '../cloud/service.ts';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { RevisionPort } from '../contract/port.ts';
@@ -9,19 +10,15 @@ import type { RunningProject } from '../workflows/run-project.ts';
 export function followMoves(
   project: RunningProject,
   cloud: CloudService,
-  port: Pick<RevisionPort, 'readRef'>,
+  port: Pick<RevisionPort, 'listRemotes' | 'readRef'>,
   projectId: string,
 ): () => void {
   let watching = new AbortController();
-  const stop = project.facts.subscribe((fact) => {
-    if (fact.type !== 'remoteConnected' && fact.type !== 'remoteDisconnected') return;
-    watching.abort();
-    watching = new AbortController();
-    if (fact.type !== 'remoteConnected' || fact.kind !== 'qiv') return;
-    const { name: remote } = fact;
-    void cloud.watchMoves({
-      projectId,
-      signal: watching.signal,
+  const watch = async (remote: string, signal: AbortSignal) => {
+    const cloudProjectId = await cloudProjectIdOf(port).catch(() => undefined);
+    await cloud.watchMoves({
+      projectId: cloudProjectId ?? projectId,
+      signal,
       async moved({ generation, refs, heads }) {
         // Our own pushes are told too.
         const copies = await Promise.all(
@@ -36,6 +33,13 @@ export function followMoves(
       refused: (refusal) =>
         project.send({ type: 'sync', event: { type: 'remoteRefused', ...refusal } }),
     });
+  };
+  const stop = project.facts.subscribe((fact) => {
+    if (fact.type !== 'remoteConnected' && fact.type !== 'remoteDisconnected') return;
+    watching.abort();
+    watching = new AbortController();
+    if (fact.type !== 'remoteConnected' || fact.kind !== 'qiv') return;
+    void watch(fact.name, watching.signal);
   });
   return () => {
     stop();
