@@ -17,3 +17,25 @@ test('rounded edges are neither holes nor pins', async () => {
   expect(cylindersOf(new BRepAlgoAPI_Cut(block, whole).Shape())).toEqual([]);
   expect(cylindersOf(new BRepAlgoAPI_Cut(whole, block).Shape())).toEqual([['boss', 8]]);
 });
+
+test('what lies within a solid touches it, however many solids the models have', async () => {
+  const oc = await startOpenCascade();
+  const cube = (size: number, least: number) => {
+    const corner = new oc.gp_Pnt(least, least, least);
+    return new oc.BRepPrimAPI_MakeBox(corner, size, size, size).Shape();
+  };
+  const modelOf = (...solids: ReturnType<typeof cube>[]) => {
+    const builder = new oc.TopoDS_Builder();
+    const compound = new oc.TopoDS_Compound();
+    builder.MakeCompound(compound);
+    for (const solid of solids) builder.Add(compound, solid);
+    return new BrepEvidence(oc, compound);
+  };
+  const blocks = modelOf(cube(10, 0), cube(10, 50));
+
+  expect(blocks.distanceTo(modelOf(cube(2, 54)))).toBe(0);
+  expect(modelOf(cube(2, 54)).distanceTo(blocks)).toBe(0);
+  expect(blocks.distanceTo(modelOf(cube(2, 100), cube(2, 13)))).toBeCloseTo(Math.sqrt(27));
+  expect(blocks.holds([55, 55, 55])).toBe(true);
+  expect(blocks.holds([30, 30, 30])).toBe(false);
+});

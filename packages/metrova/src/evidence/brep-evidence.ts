@@ -1,4 +1,5 @@
 import { withScratchFile, type OpenCascadeInstance, type TopoDS_Shape } from '@zorlen/opencascade';
+import { deletePieces, distanceBetween, piecesOf, type Piece } from './brep-pieces.ts';
 import type { Box, Evidence, Measured } from './evidence.ts';
 import { startOpenCascade } from './opencascade.ts';
 import { cross, dot, lengthOf, minus, plus, times, type Vector } from './vectors.ts';
@@ -29,6 +30,7 @@ export class BrepEvidence implements Evidence {
   readonly #shape: TopoDS_Shape;
   #mass: { readonly volume: number; readonly area: number; readonly centre: Vector } | undefined;
   #bounds: Box | undefined;
+  #pieces: readonly Piece[] | undefined;
   #cylinders: readonly Cylinder[] | undefined;
 
   constructor(oc: OpenCascadeInstance, shape: TopoDS_Shape) {
@@ -79,7 +81,7 @@ export class BrepEvidence implements Evidence {
 
   /** The distance between the models: 0 where they touch or one lies in the other. */
   distanceTo(other: BrepEvidence): number {
-    return distanceBetween(this.#oc, this.#shape, other.#shape);
+    return distanceBetween(this.#oc, this.#piecesOf(), other.#piecesOf());
   }
 
   /** Whether the material takes the point in. */
@@ -88,7 +90,10 @@ export class BrepEvidence implements Evidence {
     using place = new gp_Pnt(...point);
     using maker = new BRepBuilderAPI_MakeVertex(place);
     using vertex = maker.Vertex();
-    return distanceBetween(this.#oc, this.#shape, vertex) <= this.rounding;
+    const pieces = piecesOf(this.#oc, vertex);
+    const distance = distanceBetween(this.#oc, this.#piecesOf(), pieces);
+    deletePieces(pieces);
+    return distance <= this.rounding;
   }
 
   /** The walls of one hole, which are often several faces, count once. Rounded edges don't count. */
@@ -104,7 +109,12 @@ export class BrepEvidence implements Evidence {
   }
 
   dispose(): void {
+    deletePieces(this.#pieces ?? []);
     this.#shape.delete();
+  }
+
+  #piecesOf(): readonly Piece[] {
+    return (this.#pieces ??= piecesOf(this.#oc, this.#shape));
   }
 
   #massOf() {
@@ -179,12 +189,6 @@ export async function readStepEvidence(bytes: Uint8Array): Promise<BrepEvidence 
     return reader.NbShapes() > 0 ? reader.OneShape() : undefined;
   });
   return shape && new BrepEvidence(oc, shape);
-}
-
-function distanceBetween(oc: OpenCascadeInstance, one: TopoDS_Shape, other: TopoDS_Shape): number {
-  using distance = new oc.BRepExtrema_DistShapeShape(one, other);
-  if (!distance.IsDone()) throw new Error('OpenCascade found no distance between the shapes.');
-  return distance.InnerSolution() ? 0 : distance.Value();
 }
 
 function isSameWall(one: Cylinder, other: Cylinder): boolean {
