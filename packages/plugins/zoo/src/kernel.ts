@@ -65,7 +65,9 @@ export async function describe(
       return createKernelError(await tellFaults(message, parsed.errors, entry, runtime));
     }
     const { program } = parsed;
-    const { variables, errors, filenames } = await kclUtils.executeMockKcl({ program, entryPath });
+    const outcome = await kclUtils.executeMockKcl({ program, entryPath });
+    const { variables, filenames } = outcome;
+    const errors = outcome.errors.filter(({ message }) => !message.includes(lacksEngine));
     if (errors.length > 0) {
       const message = 'KCL execution errors during parameter extraction';
       return createKernelError(await tellFaults(message, errors, entry, runtime, filenames));
@@ -83,6 +85,9 @@ export async function describe(
     return createKernelError(issues);
   }
 }
+
+/** Looking for parameters takes no engine. The library tells that where a program asks for a plane, as holes do. */
+const lacksEngine = "The engine isn't available";
 
 export async function evaluate(
   { entryPath, parameters }: KernelEvaluateRequest,

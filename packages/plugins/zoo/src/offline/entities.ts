@@ -14,6 +14,11 @@ interface EntityFacts {
   readonly id: string;
   /** Hidden entities can be used, but are neither shown nor exported. */
   hidden: boolean;
+  /**
+   * The point and the axes about which the entity is turned, scaled and moved, and which go along with it. They begin as
+   * those of the scene, wherever the entity was sketched.
+   */
+  readonly place?: OfflineFrame;
 }
 
 export interface PlaneEntity extends EntityFacts {

@@ -12,8 +12,11 @@ async function readExamples(): Promise<Map<string, string[]>> {
   const examples = new Map<string, string[]>();
   for (const { groups = {} } of documented) {
     const text = groups['text']!.replaceAll(/^[ \t]*\/\/\/ ?/gm, '');
-    // Some programs are only to be read.
-    for (const [, flags, program] of text.matchAll(/^```kcl(.*)\n([^]*?)^```/gm)) {
+    const marked = Array.from(text.matchAll(/^```kcl(.*)\n([^]*?)^```/gm));
+    // Some have no language beside them, and some programs are only to be read.
+    const unmarked = text.matchAll(/^```(.*)\n([^]*?)^```/gm).filter(([, flags]) => flags === '');
+    const programs = marked.length > 0 ? marked : unmarked;
+    for (const [, flags, program] of programs) {
       if (/no_?run/.test(flags!)) continue;
       examples.getOrInsertComputed(groups['name']!, () => []).push(program!);
     }
@@ -67,7 +70,10 @@ test.for(Array.from(examples))(
   },
 );
 
-/** The volume of a single solid, or such as "63 (solids: 7)", "18 (pieces: 2)" and "(surfaces: 6)". */
+/**
+ * The volume of a single solid, or such as "63 (solids: 7)", "18 (pieces: 2)" and "(surfaces: 6)", and the corners of the
+ * box around all.
+ */
 function describeBodies(all: readonly MeasuredSolid[]): string {
   const solids = all.filter(({ isSurface }) => !isSurface);
   const sumOf = (measure: (solid: MeasuredSolid) => number) =>
@@ -78,5 +84,8 @@ function describeBodies(all: readonly MeasuredSolid[]): string {
   if (solids.length > 1) texts.push(`(solids: ${solids.length})`);
   if (pieces > solids.length) texts.push(`(pieces: ${pieces})`);
   if (all.length > solids.length) texts.push(`(surfaces: ${all.length - solids.length})`);
-  return texts.join(' ') || 'nothing';
+  if (all.length === 0) return 'nothing';
+  const corner = (side: 0 | 1, outermost: (...values: number[]) => number) =>
+    [0, 1, 2].map((axis) => +outermost(...all.map(({ box }) => box[side][axis]!)).toPrecision(4));
+  return `${texts.join(' ')} from ${corner(0, Math.min).join(' ')} to ${corner(1, Math.max).join(' ')}`;
 }

@@ -6,7 +6,8 @@ import { badRequest } from './errors.ts';
 import { add, type OfflineFrame } from './frames.ts';
 import { helpersFor } from './native-helpers.ts';
 import type { Edge, Face, OpenCascadeInstance, Shape } from './native-types.ts';
-import { makeCompound } from './native-values.ts';
+import { makeCompound, type Axis } from './native-values.ts';
+import { chordOf, edgePoint, isReversed } from './sketch/segments.ts';
 import { idLookupFor, subShapes } from './subshapes.ts';
 import { faceSketchFrame } from './topology/frames.ts';
 import { edgesBetween } from './topology/lookups.ts';
@@ -133,6 +134,25 @@ export function commandEdge(
   if (command.edge_reference) return edgeFromSpecifier(engine, command.edge_reference);
   if (command.edge_id) return anyEdge(engine, command.edge_id);
   throw badRequest('The command names no edge.');
+}
+
+/**
+ * The line from the start of an edge to its end. An edge of a solid runs as the cap that it bounds walks it, not as its
+ * curve does.
+ */
+export function lineAlongCap({ oc, scene }: OfflineEngine, edge: Edge): Axis {
+  for (const { sweeps, faces } of scene.solids()) {
+    const caps = sweeps.flatMap(({ startCapId, endCapId }) => [endCapId, startCapId]);
+    for (const id of caps) {
+      const cap = id === undefined ? undefined : faces.get(id);
+      const used = cap && subShapes(oc, cap, 'TopAbs_EDGE').find((other) => other.IsSame(edge));
+      if (!used) continue;
+      const { origin, direction } = chordOf(oc, used);
+      if (!isReversed(used)) return { origin, direction };
+      return { origin: edgePoint(oc, used, 1).point, direction: scaled(direction, -1) };
+    }
+  }
+  return chordOf(oc, edge);
 }
 
 /** The id of a solid's face or edge, which gets one when it is first asked for. */

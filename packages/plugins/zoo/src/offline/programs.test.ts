@@ -82,8 +82,8 @@ test.for<[what: string, source: string, volume: number, box?: number[][]]>([
     |> scale(factor = 2)`,
     16_000,
     [
-      [-15, -5, -5],
-      [5, 35, 15],
+      [-20, 5, 0],
+      [0, 45, 20],
     ],
   ],
   [
@@ -115,6 +115,11 @@ test.for<[what: string, source: string, volume: number, box?: number[][]]>([
   ],
   ['a cone', drafted(disc(5), 2, 30), (Math.PI * 2 * (25 + END ** 2 + 5 * END)) / 3],
   [
+    'a double cone',
+    drafted(disc(5), 4, 30).replace('length = 4', 'length = 4, symmetric = true'),
+    (Math.PI * 4 * (25 + END ** 2 + 5 * END)) / 3,
+  ],
+  [
     'a sweep round a corner',
     `${corner}
     sweep(${disc(2)} |> subtract2d(tool = ${disc(1)}), path = path)`,
@@ -133,7 +138,27 @@ test.for<[what: string, source: string, volume: number, box?: number[][]]>([
     'a spring',
     `coil = helix(axis = Z, radius = 10, length = 20, revolutions = 2, angleStart = 0)
     sweep(circle(startSketchOn(XZ), center = [10, 0], radius = 1), path = coil)`,
-    Math.PI * 2 * 2 * Math.PI * 10,
+    Math.PI * Math.hypot(2 * 2 * Math.PI * 10, 20),
+  ],
+  [
+    'a bar that was turned, and moved along its own axes',
+    `${body} |> rotate(yaw = 90) |> translate(x = 50)`,
+    2000,
+    [
+      [-10, 50, 0],
+      [0, 70, 10],
+    ],
+  ],
+  [
+    'a ring that was scaled after a whole turn',
+    `revolve(${onAxis(5)}, axis = Y) |> scale(factor = 2)`,
+    Math.PI * (49 - 25) * 3 * 8,
+  ],
+  [
+    'what is cut out of a hidden blank',
+    `blank = ${body.replace('body = ', '')}
+    part = subtract([hide(blank)], tools = [${post(10, 5, 2)}])`,
+    2000 - Math.PI * 40,
   ],
   [
     'a loft',
@@ -176,8 +201,8 @@ test.for<[what: string, source: string, volume: number, box?: number[][]]>([
     `${body} |> scale(x = 2, z = 0.5)`,
     2000,
     [
-      [-10, 0, 2.5],
-      [30, 10, 7.5],
+      [0, 0, 0],
+      [40, 10, 5],
     ],
   ],
   [
@@ -188,7 +213,7 @@ test.for<[what: string, source: string, volume: number, box?: number[][]]>([
   [
     'the chamfered corner of a body that was stretched and mirrored',
     `${body} |> scale(x = -2) |> chamfer(length = 1, tags = [getNextAdjacentEdge(front)])
-    intersect([body, ${post(-10, 0, 1)}])`,
+    intersect([body, ${post(-40, 0, 1)}])`,
     10 * (Math.PI / 4 - 1 / 2),
   ],
   [
@@ -200,7 +225,7 @@ test.for<[what: string, source: string, volume: number, box?: number[][]]>([
     chamfer(copy, length = 1, tags = [front])`,
     4000 - 20,
   ],
-  ['a body that a scale has mirrored', `${body} |> scale(x = -1)`, 2000],
+  ['a body that a scale has mirrored', `${body} |> scale(x = -1) |> flipSurface()`, 2000],
   [
     'a pin on a stretched body',
     `${body}
@@ -236,7 +261,7 @@ test.for<[what: string, source: string, volume: number, box?: number[][]]>([
       |> line(end = [1.1, 0.44])
       |> line(end = [0, -0.88])
       |> close()
-      |> sweep(path = path)
+      |> sweep(path = path, relativeTo = sweep::SKETCH_PLANE)
     subtract([extrude(${disc(3)}, length = 2)], tools = [groove])`,
     Math.PI * (18 - 64 / 15),
   ],
@@ -331,7 +356,7 @@ test.for<[what: string, source: string, sides: readonly Side[]]>([
   ],
   [
     'a body that was turned',
-    `${body} |> rotate(yaw = 90)`,
+    `${body} |> rotate(yaw = 90) |> translate(x = 15, y = -5, global = true)`,
     sidesOf('left', 'front', 'right', 'back', 'START', 'END'),
   ],
   [
@@ -344,13 +369,13 @@ test.for<[what: string, source: string, sides: readonly Side[]]>([
   ['a scaled body', `${body} |> scale(factor = 2)`, unturned],
   [
     'a body that was stretched and mirrored',
-    `${body} |> scale(x = -2, z = 1.5)`,
+    `${body} |> scale(x = -2, z = 1.5) |> translate(x = 30, z = -2.5, global = true)`,
     sidesOf('front', 'left', 'back', 'right', 'START', 'END'),
   ],
   [
     'a stretched cylinder',
     `body = extrude(circle(startSketchOn(XY), center = [10, 5], radius = 4), length = 10)
-      |> scale(x = 2)`,
+      |> scale(x = 2) |> translate(x = -10, global = true)`,
     unturned.slice(-2),
   ],
 ])('pins and pockets are made in the faces of %s', async ([, source, faces]) => {
@@ -529,7 +554,6 @@ test('a body is split where another one crosses it', async () => {
 test.for<[what: string, source: string, message: string]>([
   ['a cone beyond its tip', drafted(disc(5), 9, 30), 'draft angle is too large'],
   ['a wall that is too thick', `${body} |> shell(faces = [top], thickness = 6)`, 'too thick'],
-  ['a flipped solid', `${body} |> flipSurface()`, 'Only surfaces'],
   ['a fillet that is too large', `${body} |> fillet(radius = 30, tags = [front])`, 'Try a smaller'],
   ['a fillet without a radius', `${body} |> fillet(radius = 0, tags = [front])`, 'greater than 0'],
   ['an extrusion without a length', `extrude(${rectangle}, length = 0)`, 'zero length'],

@@ -13,6 +13,7 @@ import type {
 import {
   add,
   along,
+  globalFrame,
   pointInPlane,
   pointInScene,
   subtract,
@@ -63,7 +64,13 @@ export function placing(oc: OpenCascadeInstance, transformation: Transformation)
       const copy = new oc.BRepBuilderAPI_Transform(shape, transformation, true, false);
       return {
         shape: typed(oc, copy.Shape()) as typeof shape,
-        imageOf: (part) => typed(oc, copy.ModifiedShape(part)) as typeof part,
+        imageOf(part) {
+          try {
+            return typed(oc, copy.ModifiedShape(part)) as typeof part;
+          } catch {
+            return undefined; // after a whole turn, a solid has no ends any more
+          }
+        },
       };
     },
   };
@@ -163,6 +170,16 @@ export function transformEntity(
   change: EntityChange,
   renameChild = keepId,
 ): OfflineEntity {
+  const place = change.frame(entity.place ?? globalFrame);
+  return { ...transformKind(entity, newId, change, renameChild), place };
+}
+
+function transformKind(
+  entity: OfflineEntity,
+  newId: string,
+  change: EntityChange,
+  renameChild: RenameChild,
+): OfflineEntity {
   switch (entity.kind) {
     case 'plane':
       return { ...entity, id: newId, frame: change.frame(entity.frame) };
@@ -234,7 +251,7 @@ export function planarPlacing(frame: OfflineFrame, newFrame: OfflineFrame, chang
   };
 }
 
-export function transformSolid(
+function transformSolid(
   solid: SolidEntity,
   newId: string,
   change: EntityChange,

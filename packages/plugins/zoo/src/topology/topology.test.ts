@@ -72,7 +72,7 @@ test('solids without names are known by their boxes', async () => {
   const glb = await enrichZooGltfTopology(await render(false), {
     names: new Set(),
     resolveBounds: async () => [
-      { name: 'turned', min: [9.8, -0.2, 0], max: [11.2, 1.2, 1] },
+      { name: 'turned', min: [8.1, 4.9, 0], max: [9.6, 6.4, 1] },
       { name: 'first', min: [0, 0, 0], max: [1, 1, 1] },
     ],
     onWarnings: (warnings) => expect(warnings).toEqual([]),

@@ -85,6 +85,7 @@ function combine(
   }
   if (!keepTools) for (const { id } of tools) scene.remove(id);
   scene.makeKnownAs(result.id, resultId);
+  result.hidden = false; // programs hide the blank that they cut a part out of
   const extraIds = isSeparate ? separatePieces(engine, result) : [];
   scene.claim(result);
   return { any_intersections: doMeet, extra_solid_ids: extraIds };

@@ -1,3 +1,4 @@
+import { dot, normalize, type Vector } from '@zorlen/kinematics/vectors';
 import type { OfflineEngine } from '../engine.ts';
 import { badRequest } from '../errors.ts';
 import { along, frameFromNormal, subtract, toVector } from '../frames.ts';
@@ -13,6 +14,8 @@ interface Helix {
   readonly axis: Axis;
   readonly radius: number;
   readonly length: number;
+  /** Towards where it begins, as seen from the axis. */
+  readonly start?: Vector;
 }
 
 /** What all commands say alike. */
@@ -52,7 +55,7 @@ export function helixCommands(engine: OfflineEngine): CommandHandlers {
       const axis = chordOf(oc, edge);
       const chord = subtract(edgePoint(oc, edge, 1).point, axis.origin);
       const length = command.length ?? Math.hypot(...chord);
-      addHelix(engine, id, { axis, radius: command.radius, length }, command);
+      addHelix(engine, id, { axis, radius: command.radius, length, start: [1, 0, 0] }, command);
     },
   };
 }
@@ -61,13 +64,15 @@ export function helixCommands(engine: OfflineEngine): CommandHandlers {
 function addHelix(
   { oc, scene }: OfflineEngine,
   id: string,
-  { axis, radius, length }: Helix,
+  { axis, radius, length, start }: Helix,
   { revolutions, start_angle: startAngle, is_clockwise: isClockwise }: Turning,
 ): void {
   if (!(radius > 0) || !(revolutions > 0)) {
     throw badRequest('A helix needs a radius and a number of turns greater than 0.');
   }
-  const { origin, x, z } = frameFromNormal(axis.origin, axis.direction);
+  const { origin, x: usualX, z } = frameFromNormal(axis.origin, axis.direction);
+  const across = start && along(start, z, -dot(start, z));
+  const x = across && Math.hypot(...across) > 1e-9 ? normalize(across) : usualX;
   const axes = new oc.gp_Ax3(toPoint(oc, origin), toDirection(oc, z), toDirection(oc, x));
   const turned = 2 * Math.PI * revolutions;
   const line = new oc.Geom2d_Line(

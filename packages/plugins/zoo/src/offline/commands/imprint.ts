@@ -2,6 +2,7 @@ import type { OfflineEngine } from '../engine.ts';
 import type { SolidEntity } from '../entities.ts';
 import { badRequest, OfflineEngineError } from '../errors.ts';
 import { algoHistory, inSuccession, rebaseSolid, type ShapeHistory } from '../history.ts';
+import { helpersFor } from '../native-helpers.ts';
 import type { OpenCascadeInstance, Shape } from '../native-types.ts';
 import { toShapeList } from '../native-values.ts';
 import { topLevelPieces } from '../pieces.ts';
@@ -32,7 +33,7 @@ function imprint(
   }
   const whole = splitter.Shape();
   const history = algoHistory(splitter);
-  const pieces = topLevelPieces(oc, whole);
+  const pieces = inOrderOfPlace(oc, topLevelPieces(oc, whole));
 
   const extraIds: string[] = [];
   if (command.separate_bodies && pieces.length > 1) {
@@ -57,6 +58,22 @@ function imprint(
   if (!command.keep_tools) for (const { id } of tools) scene.remove(id);
   scene.makeKnownAs(first.id, commandId);
   return { extra_solid_ids: extraIds };
+}
+
+/** Programs name pieces by their number, so that mustn't hang on how the cut was computed: the first lies lowest in x. */
+function inOrderOfPlace(oc: OpenCascadeInstance, pieces: readonly Shape[]): Shape[] {
+  const helpers = helpersFor(oc);
+  const placed = pieces.map((piece) => {
+    const { min = [0, 0, 0], max = [0, 0, 0] } = helpers.bounds(piece) ?? {};
+    return { piece, middle: min.map((least, axis) => least + max[axis]!) };
+  });
+  const compare = (one: readonly number[], other: readonly number[]) => {
+    const apart = one.map((value, axis) => value - other[axis]!);
+    return apart.find((distance) => Math.abs(distance) > TOLERANCE) ?? 0;
+  };
+  return placed
+    .toSorted((one, other) => compare(one.middle, other.middle))
+    .map(({ piece }) => piece);
 }
 
 function shapeList(oc: OpenCascadeInstance, solids: readonly SolidEntity[]) {

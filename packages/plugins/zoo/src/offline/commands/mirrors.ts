@@ -9,11 +9,11 @@ import {
   toVector,
   type OfflineFrame,
 } from '../frames.ts';
-import { anyEdge, commandEdge, edgeFromSpecifier } from '../lookups.ts';
+import { anyEdge, commandEdge, edgeFromSpecifier, lineAlongCap } from '../lookups.ts';
 import type { Edge, Transformation } from '../native-types.ts';
-import { planeMirror, toAxis, typed, type Axis } from '../native-values.ts';
+import { planeMirror, typed, type Axis } from '../native-values.ts';
 import { orientOutward } from '../orientation.ts';
-import { chordOf, edgePoint, tangentAtEnd } from '../sketch/segments.ts';
+import { chordOf, tangentAtEnd } from '../sketch/segments.ts';
 import { placing, planarPlacing, transformEntity, type EntityChange } from '../transforms.ts';
 import type { Answer, Command, CommandHandlers } from './command-types.ts';
 import { childIdsOf, freshIds } from './patterns.ts';
@@ -98,7 +98,7 @@ function appendMirrored(
   return mirrored.map(({ id }) => id);
 }
 
-/** Bodies are mirrored in a plane, or turned half a turn about a line. */
+/** Bodies are mirrored in a plane. That of a line stands square on it where it starts. */
 function reflectionAcross(engine: OfflineEngine, across: MirrorAcross): Transformation {
   const { oc, scene } = engine;
   if ('plane' in across) {
@@ -107,9 +107,8 @@ function reflectionAcross(engine: OfflineEngine, across: MirrorAcross): Transfor
     if (!frame) throw badRequest('Mirror plane not found');
     return planeMirror(oc, frame.origin, frame.z);
   }
-  const mirror = new oc.gp_Trsf();
-  mirror.SetMirror(toAxis(oc, lineOf(engine, across)));
-  return mirror;
+  const { origin, direction } = lineOf(engine, across);
+  return planeMirror(oc, origin, direction);
 }
 
 function lineOf(engine: OfflineEngine, across: Exclude<MirrorAcross, { plane: object }>): Axis {
@@ -121,6 +120,5 @@ function lineOf(engine: OfflineEngine, across: Exclude<MirrorAcross, { plane: ob
     'edge' in across
       ? anyEdge(engine, across.edge.id)
       : edgeFromSpecifier(engine, across.edge_reference.reference);
-  const { point, tangent } = edgePoint(engine.oc, edge, 0);
-  return { origin: point, direction: normalize(tangent) };
+  return lineAlongCap(engine, edge);
 }

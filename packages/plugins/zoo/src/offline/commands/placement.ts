@@ -2,8 +2,7 @@ import type { Vector } from '@zorlen/kinematics/vectors';
 import type { OfflineEngine } from '../engine.ts';
 import type { OfflineEntity } from '../entities.ts';
 import { badRequest } from '../errors.ts';
-import { globalFrame, toVector } from '../frames.ts';
-import { entityCenter } from '../lookups.ts';
+import { directionInScene, globalFrame, toVector, type OfflineFrame } from '../frames.ts';
 import { rotation, translation } from '../native-values.ts';
 import { changeOf, scaleStep, type PlacementStep } from '../placement-steps.ts';
 import { transformEntity } from '../transforms.ts';
@@ -26,41 +25,41 @@ export function placementCommands(engine: OfflineEngine): CommandHandlers {
   };
 }
 
-/** Scales, then turns, then moves, along the axes of the scene. */
+/** Scales, then turns, then moves, about the entity's own place unless another one is named. */
 function placementSteps(
   engine: OfflineEngine,
   entity: OfflineEntity,
   { scale, rotate_rpy: rollPitchYaw, rotate_angle_axis: angleAxis, translate }: ObjectTransform,
 ): PlacementStep[] {
   const { oc } = engine;
+  const placeOf = (origin: TransformOrigin | undefined): OfflineFrame => {
+    if (origin?.type === 'global') return globalFrame;
+    if (origin?.type === 'custom') return { ...globalFrame, origin: toVector(origin.origin) };
+    return entity.place ?? globalFrame;
+  };
   if ([scale, rollPitchYaw, angleAxis, translate].some((part) => part?.set)) {
     throw badRequest('An object can be moved, turned and scaled, but not set to a placement.');
   }
   const steps: PlacementStep[] = [];
-  if (scale) {
-    const axes = { ...globalFrame, origin: pivotOf(engine, entity, scale.origin) };
-    steps.push(scaleStep(engine, axes, scale.property));
-  }
+  if (scale) steps.push(scaleStep(engine, placeOf(scale.origin), scale.property));
   const turn = (origin: Vector, direction: Vector, degrees: number) => {
     if (degrees !== 0) steps.push(rotation(oc, { origin, direction }, (degrees * Math.PI) / 180));
   };
   if (rollPitchYaw) {
-    const pivot = pivotOf(engine, entity, rollPitchYaw.origin);
+    const { origin: pivot, ...axes } = placeOf(rollPitchYaw.origin);
     const { x: roll, y: pitch, z: yaw } = rollPitchYaw.property;
-    turn(pivot, [1, 0, 0], roll);
-    turn(pivot, [0, 1, 0], pitch);
-    turn(pivot, [0, 0, 1], yaw);
+    turn(pivot, axes.x, roll);
+    turn(pivot, axes.y, pitch);
+    turn(pivot, axes.z, yaw);
   }
   if (angleAxis) {
-    const { x, y, z, w: degrees } = angleAxis.property;
-    turn(pivotOf(engine, entity, angleAxis.origin), [x, y, z], degrees);
+    const { w: degrees, ...axis } = angleAxis.property;
+    const place = placeOf(angleAxis.origin);
+    turn(place.origin, directionInScene(place, axis, axis.z), degrees);
   }
-  if (translate) steps.push(translation(oc, toVector(translate.property)));
+  if (translate) {
+    const { property: way, origin } = translate;
+    steps.push(translation(oc, directionInScene(placeOf(origin), way, way.z)));
+  }
   return steps;
-}
-
-/** By default, things turn and grow about their own middle. */
-function pivotOf(engine: OfflineEngine, entity: OfflineEntity, origin?: TransformOrigin): Vector {
-  if (origin?.type === 'global') return [0, 0, 0];
-  return origin?.type === 'custom' ? toVector(origin.origin) : entityCenter(engine, entity);
 }

@@ -25,9 +25,7 @@ export function surfaceCommands(engine: OfflineEngine): CommandHandlers {
     },
     solid3d_flip(_id, { object_id: id }) {
       const solid = scene.getSolid(id);
-      if (isSolidBody(oc, solid.shape)) {
-        throw badRequest('Only surfaces can be flipped. A solid has its outside by itself.');
-      }
+      if (isSolidBody(oc, solid.shape)) return; // it has its outside by itself, also where it was mirrored
       solid.shape = typed(oc, solid.shape.Reversed());
       scene.claim(solid);
     },

@@ -10,7 +10,14 @@ import {
   toVector,
   type OfflineFrame,
 } from '../frames.ts';
-import { anyEdge, commandEdge, edgeFromSpecifier, entityCenter, faceById } from '../lookups.ts';
+import {
+  anyEdge,
+  commandEdge,
+  edgeFromSpecifier,
+  entityCenter,
+  faceById,
+  lineAlongCap,
+} from '../lookups.ts';
 import { helpersFor } from '../native-helpers.ts';
 import type { Edge } from '../native-types.ts';
 import type { Axis } from '../native-values.ts';
@@ -20,7 +27,7 @@ import { chordOf, edgePoint, isReversed } from '../sketch/segments.ts';
 import { isClosedChain } from '../sketch/wires.ts';
 import { subShapes } from '../subshapes.ts';
 import { refuseTightBends } from '../sweeps/bends.ts';
-import { leanSides } from '../sweeps/draft.ts';
+import { joinHalves, leanSides } from '../sweeps/draft.ts';
 import { extrudeProfile, type Extent } from '../sweeps/extrude.ts';
 import { loftProfiles } from '../sweeps/loft.ts';
 import { sweepProfile } from '../sweeps/pipe.ts';
@@ -48,12 +55,20 @@ export function sweepCommands(engine: OfflineEngine): CommandHandlers {
       const profile = commandProfile(engine, id, command);
       const direction = extrudeDirection(engine, profile, command);
       const extent = extentOf(command, isEdgeProfile(profile));
-      const straight = extrudeProfile(oc, profile, direction, extent, command.faces, mint);
       const angle = command.draft_angle ? toRadians(command.draft_angle) : 0;
-      if (angle !== 0 && extent.offset !== 0) {
-        throw badRequest("An extrusion to both sides can't have a draft angle.");
-      }
-      const result = angle === 0 ? straight : leanSides(oc, straight, profile.frame, angle);
+      const extruded = (range: Extent) => {
+        const straight = extrudeProfile(oc, profile, direction, range, command.faces, mint);
+        return angle === 0 ? straight : leanSides(oc, straight, profile.frame, angle);
+      };
+      const { offset, length } = extent;
+      const result =
+        angle === 0 || offset === 0
+          ? extruded(extent)
+          : joinHalves(
+              oc,
+              extruded({ offset: 0, length: offset + length }),
+              extruded({ offset: 0, length: offset }),
+            );
       commitSweep(engine, profile, result, modeOf(profile, command, command.distance));
     },
     extrude_to_reference(id, command) {
@@ -84,13 +99,14 @@ export function sweepCommands(engine: OfflineEngine): CommandHandlers {
     },
     revolve_about_edge(id, command) {
       const profile = commandProfile(engine, id, command);
-      revolve(profile, chordOf(oc, commandEdge(engine, command)), command);
+      revolve(profile, lineAlongCap(engine, commandEdge(engine, command)), command);
     },
     sweep(id, command) {
       const profile = commandProfile(engine, id, command);
       const path = scene.get(command.trajectory);
       const spine = spineOf(oc, path);
-      const placed = placeOnPath(oc, profile, spine, command);
+      const pathNormal = path.kind === 'path' ? path.frame.z : undefined;
+      const placed = placeOnPath(oc, profile, spine, command, pathNormal);
       if (path.kind === 'path') refuseTightBends(oc, placed, spine, path.frame.z);
       const binormal = path.kind === 'curve' ? path.axis : undefined;
       commitSweep(engine, profile, sweepProfile(oc, placed, spine, mint, binormal), separately);

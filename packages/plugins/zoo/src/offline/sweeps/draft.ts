@@ -1,4 +1,5 @@
 import { dot } from '@zorlen/kinematics/vectors';
+import { combineSolids } from '@zorlen/opencascade';
 import type { SweepResult } from '../entities.ts';
 import { badRequest } from '../errors.ts';
 import { subtract, type OfflineFrame } from '../frames.ts';
@@ -6,6 +7,7 @@ import { remapIds } from '../history.ts';
 import { helpersFor } from '../native-helpers.ts';
 import type { Face, OpenCascadeInstance, Shape } from '../native-types.ts';
 import { readCoordinates, toDirection, toPlane } from '../native-values.ts';
+import { bodyOf } from '../pieces.ts';
 import { ShapeIndex } from '../subshapes.ts';
 
 /** Lets an extrusion get narrower on its way from the sketch by so many radians on each side. */
@@ -32,6 +34,36 @@ export function leanSides(
     throw badRequest(tooLarge);
   }
   return { ...swept, shape, faces, edges };
+}
+
+/** Joins two extrusions that leave the sketch in opposite directions into one. */
+export function joinHalves(
+  oc: OpenCascadeInstance,
+  ahead: SweepResult,
+  behind: SweepResult,
+): SweepResult {
+  using combined = combineSolids(oc, 'fuse', ahead.shape, [behind.shape]);
+  const shape = bodyOf(oc, combined.shape);
+  const history = { modified: combined.imagesOf };
+  const index = new ShapeIndex(oc, shape, ['TopAbs_FACE', 'TopAbs_EDGE']);
+  const [faces, backFaces] = [ahead, behind].map((half) =>
+    remapIds(oc, half.faces, history, index),
+  );
+  const [edges, backEdges] = [ahead, behind].map((half) =>
+    remapIds(oc, half.edges, history, index),
+  );
+  const { startCapId } = behind.sweep;
+  const startCap = startCapId === undefined ? undefined : backFaces!.get(startCapId);
+  return {
+    shape,
+    faces: new Map([
+      ...backFaces!,
+      ...faces!,
+      ...(startCap ? [[startCapId!, startCap] as const] : []),
+    ]),
+    edges: new Map([...backEdges!, ...edges!]),
+    sweep: { ...ahead.sweep, startCapId },
+  };
 }
 
 const tooLarge = 'The draft angle is too large: the sides would meet before the end.';

@@ -27,32 +27,58 @@ export function spineOf(oc: OpenCascadeInstance, path: OfflineEntity): Wire {
 interface Placement {
   readonly translate_profile_to_path?: boolean | null;
   readonly orient_profile_perpendicular?: boolean | null;
+  readonly relative_to?: 'sketch_plane' | 'trajectory_curve' | null;
 }
 
-/** Brings a profile to the start of a path and turns it across, as far as that is asked for. */
+/**
+ * Brings a profile to the start of a path and turns it across, as far as that is asked for. Where nothing is, the path may
+ * be meant as drawn for a profile that looks down, which is then turned along with it.
+ */
 export function placeOnPath(
   oc: OpenCascadeInstance,
   profile: OfflineProfile,
   spine: Wire,
-  { translate_profile_to_path: isMoved, orient_profile_perpendicular: isTurned }: Placement,
+  {
+    translate_profile_to_path: isMoved,
+    orient_profile_perpendicular: isTurned,
+    relative_to: reference,
+  }: Placement,
+  pathNormal: Vector = [0, 1, 0],
 ): OfflineProfile {
-  if (!isMoved && !isTurned) return profile;
+  const isAlongPath = reference === 'trajectory_curve';
+  if (!isMoved && !isTurned && !isAlongPath) return profile;
   const { frame } = profile;
   const start = walkedStart(oc, walkWire(oc, spine)[0]!);
+  if (!isMoved && !isTurned) {
+    const { point: origin } = start;
+    const steps = [
+      ...shortestTurn(oc, origin, frame.z, down, [0, 1, 0]),
+      ...shortestTurn(oc, origin, down, normalize(start.tangent), pathNormal),
+    ];
+    return steps.length > 0 ? moveProfile(oc, profile, compose(oc, steps)) : profile;
+  }
   const steps: Transformation[] = [];
-  if (isTurned) steps.push(...turnAcross(oc, profile, normalize(start.tangent)));
+  if (isTurned) {
+    const { origin, x, z } = frame;
+    steps.push(...shortestTurn(oc, origin, z, normalize(start.tangent), x));
+  }
   if (isMoved) steps.push(translation(oc, subtract(start.point, frame.origin)));
   return moveProfile(oc, profile, compose(oc, steps));
 }
 
-function turnAcross(
+const down: Vector = [0, 0, -1];
+
+/** Turns one direction into another. To its opposite, it is half a turn about the given axis. */
+function shortestTurn(
   oc: OpenCascadeInstance,
-  { frame: { origin, x, z } }: OfflineProfile,
-  tangent: Vector,
+  origin: Vector,
+  from: Vector,
+  to: Vector,
+  halfTurnAxis: Vector,
 ): Transformation[] {
-  const axis = cross(z, tangent);
+  const axis = cross(from, to);
   const sine = Math.hypot(...axis);
-  const angle = Math.atan2(sine, dot(z, tangent));
+  const angle = Math.atan2(sine, dot(from, to));
   if (sine > 1e-12) return [rotation(oc, { origin, direction: axis }, angle)];
-  return angle > Math.PI / 2 ? [rotation(oc, { origin, direction: x }, Math.PI)] : [];
+  return angle > Math.PI / 2 ? [rotation(oc, { origin, direction: halfTurnAxis }, Math.PI)] : [];
 }
