@@ -51,6 +51,7 @@ export const kernelIssueCodes = [
   'HANDLE_MISSING', // the built geometry is gone and could not be built again
   'SOURCE_CHANGED', // the files moved on since the evaluation that the export belongs to
   'ARTIFACT_SET_INVALID',
+  'TESSELLATION_UNSUPPORTED', // the file may be coarser than was asked for
   'TRANSCODER_CAPABILITY_MISSING',
   'TRANSCODER_INITIALIZATION_FAILED',
   'TRANSCODER_EXECUTION_FAILED',

@@ -7,11 +7,16 @@ import {
   transformGltfExportBytes,
   writeGlbJson,
 } from '@zorlen/gltf';
-import type { KernelExportRequest, KernelExportResult, KernelRuntime } from '@zorlen/runtime';
+import type {
+  KernelExportRequest,
+  KernelExportResult,
+  KernelRuntime,
+  MeshExportOptions,
+} from '@zorlen/runtime';
 import { createExportFile } from '@zorlen/runtime/kernel-services';
-import type { KernelIssueCode } from '@zorlen/types';
+import type { KernelIssue, KernelIssueCode } from '@zorlen/types';
 import { KclBuildError } from './build-error.ts';
-import type { GltfExportOptions, SolidExportOptions } from './export-options.ts';
+import type { SolidExportOptions } from './export-options.ts';
 import type { ZooNativeHandle } from './handle.ts';
 import type { KclUtilities } from './language/utilities.ts';
 import type { SolidNames } from './topology/solid-names.ts';
@@ -24,15 +29,22 @@ export async function exportSolids(
   kclUtils: KclUtilities,
 ): Promise<KernelExportResult> {
   if (exportId === 'glb' || exportId === 'gltf') {
-    const [file] = await kclUtils.exportFromMemory({ type: 'gltf', storage: 'binary' }, signal);
+    const { tessellation, ...axes } = options as MeshExportOptions;
+    const [file] = await kclUtils.exportFromMemory(
+      { type: 'gltf', storage: 'binary', tessellation },
+      signal,
+    );
     if (!file) return createNoGeometryZooExportResult(exportId);
     const named = nameSolids(file.contents, handle.solidNames);
     const shown = content?.includeEdges === true ? named : await withoutLines(named);
     const bytes = await transformGltfExportBytes(shown, {
-      ...(options as GltfExportOptions),
+      ...axes,
       format: exportId,
     });
-    return { files: [createExportFile(exportId, `model.${exportId}`, bytes)] };
+    return {
+      files: [createExportFile(exportId, `model.${exportId}`, bytes)],
+      ...(typeof tessellation === 'object' && !kclUtils.takesTessellation && { issues: [coarse] }),
+    };
   }
   const { coordinateSystem } = options as SolidExportOptions;
   const [file] = await kclUtils.exportFromMemory(
@@ -42,6 +54,13 @@ export async function exportSolids(
   if (!file) return createNoGeometryZooExportResult(exportId);
   return { files: [createExportFile(exportId, `model.${exportId}`, file.contents)] };
 }
+
+const coarse: KernelIssue = {
+  message: 'The remote engine decides by itself how finely it meshes round parts.',
+  code: 'TESSELLATION_UNSUPPORTED',
+  type: 'kernel',
+  severity: 'warning',
+};
 
 const yUp: System = {
   forward: { axis: 'z', direction: 'positive' },

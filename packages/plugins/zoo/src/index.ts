@@ -1,7 +1,7 @@
 import { occtBuildVersion } from '@zorlen/opencascade/build-version';
 import { defineKernel, definePlugin, glbExport, gltfExport } from '@zorlen/runtime';
 import libraryManifest from '@kittycad/kcl-wasm-lib/package.json' with { type: 'json' };
-import { gltfExportOptionsSchema, solidExportOptionsSchema } from './export-options.ts';
+import { solidExportOptionsSchema } from './export-options.ts';
 import { kernelId } from './identity.ts';
 import { zooOptionsSchema } from './options.ts';
 
@@ -16,8 +16,8 @@ const zooKernel = defineKernel({
     model: { title: 'Model', mimeType: 'model/gltf-binary', content: ['includeTopology'] },
   },
   exports: {
-    glb: glbExport({ optionsSchema: gltfExportOptionsSchema, content: ['includeEdges'] }),
-    gltf: gltfExport({ optionsSchema: gltfExportOptionsSchema, content: ['includeEdges'] }),
+    glb: glbExport({ content: ['includeEdges'] }),
+    gltf: gltfExport({ content: ['includeEdges'] }),
     step: {
       title: 'STEP',
       mimeType: 'model/step',

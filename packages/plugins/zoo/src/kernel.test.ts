@@ -81,6 +81,25 @@ test('a round part tells its true size, wherever it stands', async () => {
   expect(boxes).toEqual([{ min: near([-0.025, 0, -0.045]), max: near([0.065, 0.03, 0.045]) }]);
 });
 
+test('an export is as fine as it is asked to be, and the picture stays as it is', async () => {
+  const started = await start({
+    'disc.kcl': 'extrude(circle(startSketchOn(XY), center = [0, 0], radius = 45), length = 30)',
+  });
+  const handle = await started.evaluate('disc.kcl');
+  const { content } = await started.render(handle);
+  /** How far the sides of the mesh cut into the disc. */
+  const depthAt = async (linearTolerance: number) => {
+    const options = { tessellation: { linearTolerance, angularTolerance: 40 } };
+    const { files } = await started.export('glb', handle, { options });
+    const { meshes = [], accessors = [] } = readGlbJson(files[0]!.bytes);
+    const triangles = meshes[0]!.primitives.map(({ indices }) => accessors[indices!]!.count / 3);
+    return 45 * (1 - Math.cos(Math.PI / (Math.max(...triangles) / 2))); // the wall has two for each side
+  };
+  expect(await depthAt(0.01)).toBeLessThan(0.01);
+  expect(await depthAt(0.5)).toBeGreaterThan(0.1);
+  expect((await started.render(handle)).content).toEqual(content);
+});
+
 test('a model has its own colours', async () => {
   const model = `${plate}  |> appearance(color = "#ff0000", opacity = 50)`;
   const { evaluate, render } = await start({ 'plate.kcl': model });

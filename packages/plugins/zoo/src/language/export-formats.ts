@@ -1,5 +1,6 @@
 import type { OutputFormat3d, System } from '@kittycad/lib';
 import { getOwn } from '@zorlen/core';
+import type { TessellationRequest } from '@zorlen/runtime';
 import { KclExportError } from './errors.ts';
 
 export interface ExportOptions {
@@ -10,6 +11,8 @@ export interface ExportOptions {
   readonly units?: string;
   /** Leaves out what differs from one export to the next. */
   readonly deterministic?: boolean;
+  /** How finely round parts of a glTF file are meshed; as coarsely as a picture by default. */
+  readonly tessellation?: TessellationRequest;
 }
 
 const modelingCoords: System = {

@@ -166,12 +166,17 @@ export class KclUtilities {
     return this.#withEngine(signal, build, () => this.#leaveOutdatedEngine());
   }
 
+  /** Whether the engine meshes as finely as an export asks for. */
+  get takesTessellation(): boolean {
+    return this.#engine?.takesTessellation === true;
+  }
+
   /** Writes what the last program has built. A scene without solids gives no files. */
   async exportFromMemory(options: ExportOptions, signal?: AbortSignal): Promise<SceneFile[]> {
     const format = createExportFormat(options);
     const write = async (engine: EngineConnection) => {
       try {
-        return await engine.exportScene(format);
+        return await engine.exportScene(format, options.tessellation);
       } catch (error) {
         if (isZooEmptyExportError(error)) return [];
         const { msg } = mapErrorToKclError(error);

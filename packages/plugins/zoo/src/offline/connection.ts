@@ -1,6 +1,7 @@
 import type { ModelingCmd, OutputFormat3d } from '@kittycad/lib';
 import { encode } from '@msgpack/msgpack';
 import { randomUuid } from '@zorlen/core';
+import type { TessellationRequest } from '@zorlen/runtime';
 import type {
   EngineConnection,
   EngineManager,
@@ -11,6 +12,7 @@ import type {
 } from '../wire/engine-connection.ts';
 import { readModelingRequest, type ModelingRequest } from '../wire/envelopes.ts';
 import { answerRequest } from './answer-request.ts';
+import type { MeshedExport } from './commands/exports.ts';
 import type { OfflineEngine } from './engine.ts';
 
 export interface OfflineConnectionOptions {
@@ -22,6 +24,7 @@ export interface OfflineConnectionOptions {
 
 /** Puts the engine that runs here behind the interface by which the language library calls any engine. */
 export class OfflineEngineConnection implements EngineConnection, EngineManager {
+  readonly takesTessellation = true;
   readonly #options: OfflineConnectionOptions;
   #interruption: string | undefined;
   #session: { readonly context: LibraryContext; readonly engine: OfflineEngine } | undefined;
@@ -57,8 +60,17 @@ export class OfflineEngineConnection implements EngineConnection, EngineManager 
     return this.#engine.execute(randomUuid(), command).data ?? {};
   }
 
-  async exportScene(format: OutputFormat3d): Promise<SceneFile[]> {
-    const exported = await this.query({ type: 'export', entity_ids: [], format });
+  async exportScene(
+    format: OutputFormat3d,
+    tessellation?: TessellationRequest,
+  ): Promise<SceneFile[]> {
+    const command: MeshedExport = {
+      type: 'export',
+      entity_ids: [],
+      format,
+      ...(tessellation !== undefined && { tessellation }),
+    };
+    const exported = await this.query(command);
     return (exported as { readonly files: SceneFile[] }).files;
   }
 

@@ -64,6 +64,17 @@ test('the remote engine builds the same models as the offline one', async () => 
   await dispose();
 });
 
+test('tells that the remote engine meshes as finely as it likes', async () => {
+  const started = await start();
+  const handle = await started.evaluate('plate.kcl');
+  const issuesOf = async (tessellation: unknown) =>
+    (await started.export('glb', handle, { options: { tessellation } })).issues;
+  expect(await issuesOf({ linearTolerance: 0.01 })).toMatchObject([
+    { code: 'TESSELLATION_UNSUPPORTED', severity: 'warning' },
+  ]);
+  expect(await issuesOf('high')).toBeUndefined();
+});
+
 test('a lost connection is told in plain words, and the next build connects again', async () => {
   const { evaluate, render } = await start();
   const { deliver } = server.manners;

@@ -1,5 +1,6 @@
 import type { ModelingCmd, OutputFormat3d } from '@kittycad/lib';
 import type * as KclLibrary from '@kittycad/kcl-wasm-lib';
+import type { TessellationRequest } from '@zorlen/runtime';
 
 export type LibraryModule = typeof KclLibrary;
 export type LibraryContext = KclLibrary.Context;
@@ -39,7 +40,9 @@ export interface EngineConnection {
   /** Asks the engine outside of a program. */
   query(command: ModelingCmd): Promise<object>;
   /** Writes files without the library, which would turn each byte into a number: of 1.5 MB, that takes 0.2 s. */
-  exportScene(format: OutputFormat3d): Promise<SceneFile[]>;
+  exportScene(format: OutputFormat3d, tessellation?: TessellationRequest): Promise<SceneFile[]>;
+  /** Whether `exportScene` heeds the tessellation. The remote engine has no field for it. */
+  readonly takesTessellation?: boolean;
   cleanup?(): Promise<void>;
 }
 

@@ -1,4 +1,5 @@
 import type { OutputFormat3d } from '@kittycad/lib';
+import type { TessellationRequest } from '@zorlen/runtime';
 import type { SceneFile } from '../../wire/engine-connection.ts';
 import { badRequest } from '../errors.ts';
 import type { OpenCascadeInstance } from '../native-types.ts';
@@ -14,12 +15,13 @@ export function exportScene(
   oc: OpenCascadeInstance,
   solids: readonly ExportSolid[],
   format: OutputFormat3d,
+  tessellation?: TessellationRequest,
 ): SceneFile[] {
   if (solids.length === 0) throw badRequest('Nothing to export');
   switch (format.type) {
     case 'gltf': {
       const isBinary = format.storage === 'binary';
-      const contents = exportGltf(oc, solids, isBinary);
+      const contents = exportGltf(oc, solids, isBinary, tessellation);
       return [{ name: isBinary ? 'output.glb' : 'output.gltf', contents }];
     }
     case 'step': {

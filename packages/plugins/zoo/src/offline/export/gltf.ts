@@ -12,6 +12,7 @@ import {
   type GlbScenePrimitive,
 } from '@zorlen/gltf';
 import { placementMatrix } from '@zorlen/opencascade';
+import type { TessellationRequest } from '@zorlen/runtime';
 import type { SurfaceLook } from '../entities.ts';
 import type { ShapeTopology } from '../native-helpers.ts';
 import type { OpenCascadeInstance, Shape } from '../native-types.ts';
@@ -26,9 +27,10 @@ export function exportGltf(
   oc: OpenCascadeInstance,
   solids: readonly ExportSolid[],
   isBinary: boolean,
+  tessellation?: TessellationRequest,
 ): Uint8Array {
   const shown = solids.filter(({ shape }) => !shape.IsNull());
-  const tolerances = meshTolerances(oc, shown, 'preview');
+  const tolerances = meshTolerances(oc, shown, 'preview', tessellation);
   // Copies of a solid have its mesh, wherever they are placed.
   const nowhere = new oc.TopLoc_Location();
   const originals = new ShapeMap<Shape, Map<string, Shape>>(oc);

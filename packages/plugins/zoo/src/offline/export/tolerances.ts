@@ -4,6 +4,7 @@ import {
   toMeshTolerances,
   type MeshTolerances,
 } from '@zorlen/opencascade';
+import type { TessellationRequest } from '@zorlen/runtime';
 import type { OpenCascadeInstance } from '../native-types.ts';
 import type { ExportSolid } from './coordinates.ts';
 
@@ -12,10 +13,11 @@ export function meshTolerances(
   oc: OpenCascadeInstance,
   solids: readonly ExportSolid[],
   purpose: 'preview' | 'export',
+  asked?: TessellationRequest,
 ): MeshTolerances {
   const tessellation = resolveOcctTessellation({
-    tessellation: purpose === 'preview' ? 'medium' : 'high',
-    explicitDefaults: occtExplicitTessellationDefaults[purpose],
+    tessellation: asked ?? (purpose === 'preview' ? 'medium' : 'high'),
+    explicitDefaults: occtExplicitTessellationDefaults[asked === undefined ? purpose : 'export'],
     measureDiagonal() {
       const box = new oc.Bnd_Box();
       // The box follows the geometry, since a mesh may be left from another file.
