@@ -45,6 +45,7 @@ export interface TreeWritesOptions {
     | 'ignoredWith'
     | 'listTree'
     | 'listWorktrees'
+    | 'noteEarlierFiles'
     | 'personsFolderOf'
     | 'readRevision'
     | 'readContents'
@@ -238,8 +239,14 @@ export function createTreeWrites(options: TreeWritesOptions) {
           publish,
           signal,
         });
-        // Nothing else tells that the bytes of files are awaited in whose place others stay.
-        if (kept !== target) await captures.capture(await placeOf(port, checkoutId));
+        if (kept !== target) {
+          const files = Array.from(kept.entries()).filter(({ onDisk }) => onDisk);
+          const names = files.map(({ path }) => path);
+          // A "git commit --all" would take the new versions back.
+          await port.noteEarlierFiles(place.kind === 'live' ? undefined : place.root, names);
+          // Nothing else tells that the bytes of these files are awaited.
+          await captures.capture(await placeOf(port, checkoutId));
+        }
         const { treeId } = exact
           ? (await port.readRevision(exact))!
           : await recording.recordable(target, head);

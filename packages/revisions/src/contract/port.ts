@@ -88,6 +88,8 @@ export interface RevisionPort {
     root: string | undefined,
     placeholders: ReadonlyMap<string, Uint8Array>,
   ): Promise<void>;
+  /** Tells it that files are no edits in whose place earlier versions lie, until the new ones have come. */
+  noteEarlierFiles(root: string | undefined, paths: readonly string[]): Promise<void>;
 
   /** Moves a ref only if it still names what the caller expects. */
   updateRef(update: RefUpdate): Promise<RefUpdateOutcome>;

@@ -111,6 +111,22 @@ export function createIndexRefresh(store: GitStore) {
     lookAgain: (root: string | undefined, placeholders: ReadonlyMap<string, Uint8Array>) =>
       queue(() => lookAgainSoon(store, root, placeholders)),
 
+    /** Has Git take these files for unchanged, whatever lies there, until a revision has others. */
+    assumeUnchanged: (root: string | undefined, paths: readonly string[]) =>
+      queue(async () => {
+        const admin = await adminFolderOf(store, root);
+        if (admin === undefined) return;
+        const index = join(admin, 'index');
+        await replaceIndex(index, async (draft) => {
+          await copyIndex(index, draft);
+          const command = [...placeOf(root), '-c', 'core.splitIndex=false', 'update-index'];
+          const input = paths.map((path) => `${path}\0`);
+          const env = { GIT_INDEX_FILE: draft };
+          await store.output([...command, '--assume-unchanged', '-z', '--stdin'], { env, input });
+          return true;
+        });
+      }),
+
     /** Makes the first index of the project folder, or ends what was left undone. */
     refreshProject: () =>
       queue(async () => {

@@ -134,6 +134,7 @@ export function createNativeGitRevisionPort(options: RevisionPortOptions): Revis
       await transfer.fetchLargeObjectsByOid(pointers, fetchOptions);
     },
     noteFilledFiles: indexes.lookAgain,
+    noteEarlierFiles: indexes.assumeUnchanged,
     ...refs,
     ...createVersionTags(store),
     ...createHistoryQueries(store, refs.listRefs),

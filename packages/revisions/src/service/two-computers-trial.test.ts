@@ -79,10 +79,15 @@ function createHands(seed: number) {
     write(computer, `scan-${random(2)}.step`, content);
   };
   const goBack = async (computer: Computer, isUndo: boolean) => {
-    const before = new Set(linesOf(computer));
-    const [, ...earlier] = computer.git('rev-list', '--first-parent', 'main').split('\n');
+    const { git } = computer;
+    const [, ...earlier] = git('rev-list', '--first-parent', 'main').split('\n');
     await computer.goBack(isUndo ? undefined : pick(earlier));
-    const after = new Set(linesOf(computer));
+    // What has just come from the other computer goes, too.
+    const last = ['log', '-1', '--first-parent', '--extended-regexp', '--grep=^(Restored|Und)'];
+    const revision = git(...last, '--format=%H', 'main');
+    if (revision === '') return; // there was nothing to take back
+    const linesAt = (id: string) => new Set(tokensIn(git('grep', '-h', 'line-', id)));
+    const [before, after] = [linesAt(`${revision}~1`), linesAt(revision)];
     for (const token of before.difference(after)) takenOut.add(token);
     for (const token of after.difference(before)) returned.add(token);
   };

@@ -33,6 +33,7 @@ test('where a host takes no large files, the other computer goes on with the ear
   await one.isBackedUp();
   await other.follows(one);
   isThere(earlier);
+  await eventually(() => expect(other.git('status', '--porcelain')).toBe(''));
   const words = / takes no large files. The new new.step and scan.step are only on project\.$/;
   await eventually(() => expect(one.revisions.status.sync.error).toMatch(words));
   await eventually(async () => {
