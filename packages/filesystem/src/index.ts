@@ -29,6 +29,7 @@ export {
 export { gitProgramsOf, type GitPrograms } from './obeyed/git-programs.ts';
 export {
   isForGit,
+  isLookingHook,
   isRepositoryHead,
   obeyedPaths,
   pathAuthorityRank,

@@ -56,6 +56,7 @@ export function createCloudService(account: () => CloudAccount | undefined) {
       method: body ? 'POST' : 'GET',
       headers: { authorization: `Bearer ${token}`, 'content-type': 'application/json' },
       ...(body && { body: JSON.stringify(body) }),
+      redirect: 'manual', // what is sent is for the cloud alone
       ...(signal && { signal }),
     });
     const text = await response.text();

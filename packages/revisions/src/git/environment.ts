@@ -1,7 +1,6 @@
 import { devNull } from 'node:os';
 import { delimiter, dirname } from 'node:path';
 import type { RemoteAddress } from '../contract/port.ts';
-import { mayBeRedirected } from './passwords.ts';
 import type { SettingPairs } from './settings.ts';
 
 /**
@@ -70,7 +69,10 @@ export function remoteSettings(
 ): SettingPairs {
   const origin = /^https?:/i.test(url) && URL.parse(url)?.origin;
   if (!origin || authorization === undefined) return stalledConnections;
-  const header = [`http.${origin}/.extraHeader`, `Authorization: ${authorization}`] as const;
-  const staying = ['http.followRedirects', 'false'] as const;
-  return [...stalledConnections, header, ...(mayBeRedirected(authorization) ? [] : [staying])];
+  return [
+    ...stalledConnections,
+    [`http.${origin}/.extraHeader`, `Authorization: ${authorization}`],
+    // Git would take it along wherever the host sends it on to, also without encryption.
+    ['http.followRedirects', 'false'],
+  ];
 }

@@ -2,11 +2,13 @@
 
 import { join } from 'node:path';
 import { createSerialQueue, every } from '@zorlen/core';
+import { RevisionPortError } from '../contract/errors.ts';
 import type { RevisionRemote } from '../contract/port.ts';
 import { ImmutableRevisionTree, type LfsPointer } from '../contract/tree.ts';
 import { pointerFileOf } from '../large-objects/pointer.ts';
 import type { LargeObjectStore } from '../large-objects/store.ts';
 import { treeObject } from '../objects/tree-ids.ts';
+import { fetchObjectsWithinLimits } from './download-limits.ts';
 import type { AuthorizationFor } from './environment.ts';
 import { isUnanswered, transferVerdict, type Verdict } from './large-object-verdicts.ts';
 import { writePassingTree } from './loose-objects.ts';
@@ -50,9 +52,9 @@ export function createLargeObjectBatches(options: LargeObjectBatchOptions) {
   const fetchInto = async (
     folder: string,
     { remote, signal }: LargeObjectBatch,
-    pointers: Iterable<LfsPointer>,
+    pointers: readonly LfsPointer[],
   ) => {
-    const files = Array.from(pointers, (pointer, index) => ({
+    const files = pointers.map((pointer, index) => ({
       path: `${index}`,
       content: pointerFileOf(pointer),
     }));
@@ -60,11 +62,14 @@ export function createLargeObjectBatches(options: LargeObjectBatchOptions) {
     await writePassingTree(folder, tree);
     const authorization = await authorizationFor?.(remote);
     const command = [...settings, ...fewTries, 'lfs', 'fetch', relayedRemote, tree.oid];
-    return runAtRemote(store, command, {
-      remote: { address: remote, authorization, folder },
-      env: { GIT_OBJECT_DIRECTORY: join(folder, 'objects'), GIT_LFS_FORCE_PROGRESS: '1' },
-      ...(signal && { signal }),
-    });
+    const limits = { gitFolder: store.gitFolder, remote, signal };
+    return fetchObjectsWithinLimits(limits, pointers, (limited) =>
+      runAtRemote(store, command, {
+        remote: { address: remote, authorization, folder },
+        env: { GIT_OBJECT_DIRECTORY: join(folder, 'objects'), GIT_LFS_FORCE_PROGRESS: '1' },
+        signal: limited,
+      }),
+    );
   };
 
   const fetchBatch = async (batch: LargeObjectBatch): Promise<BatchOutcome> => {
@@ -81,10 +86,13 @@ export function createLargeObjectBatches(options: LargeObjectBatchOptions) {
     const stopLooking = every(lookingInterval, () => void look());
     try {
       const result = await store.withRefs([], (folder) =>
-        fetchInto(folder, batch, missing.values()),
+        fetchInto(folder, batch, [...missing.values()]),
       );
       await look();
       if (missing.size === 0) return { verdict: 'done' };
+      if (result instanceof RevisionPortError) {
+        return { verdict: result, isUnanswered: result.code === 'DISK_FULL' };
+      }
       const verdict = transferVerdict(result, asked, batch.remote);
       return {
         verdict,

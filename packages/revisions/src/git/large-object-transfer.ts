@@ -14,6 +14,7 @@ import type { FetchLargeObjectsOptions, RevisionRemote } from '../contract/port.
 import type { LfsPointer } from '../contract/tree.ts';
 import { pointerFileOf } from '../large-objects/pointer.ts';
 import type { LargeObjectStore } from '../large-objects/store.ts';
+import { fetchObjectsWithinLimits } from './download-limits.ts';
 import type { AuthorizationFor } from './environment.ts';
 import { createLargeObjectBatches } from './large-object-batches.ts';
 import { foreignBytes, transferVerdict, type Verdict } from './large-object-verdicts.ts';
@@ -49,17 +50,22 @@ export function createLargeObjectTransfer(options: TransferOptions) {
     const hash = createHash('sha256');
     let size = 0;
     const progress = openProgress();
-    const result = await runAtRemote(store, [...settings, 'lfs', 'smudge'], {
-      remote: { address: remote, authorization: await authorizationFor?.(remote) },
-      env: progress.env,
-      hasGoneOn: progress.hasGoneOn,
-      input: [pointerFileOf(pointer)],
-      ...(signal && { signal }),
-      onOutput(piece) {
-        hash.update(piece);
-        size += piece.length;
-      },
-    }).finally(progress.close);
+    const authorization = await authorizationFor?.(remote);
+    const limits = { gitFolder: store.gitFolder, remote, signal };
+    const result = await fetchObjectsWithinLimits(limits, [pointer], (limited) =>
+      runAtRemote(store, [...settings, 'lfs', 'smudge'], {
+        remote: { address: remote, authorization },
+        env: progress.env,
+        hasGoneOn: progress.hasGoneOn,
+        input: [pointerFileOf(pointer)],
+        signal: limited,
+        onOutput(piece) {
+          hash.update(piece);
+          size += piece.length;
+        },
+      }),
+    ).finally(progress.close);
+    if (result instanceof RevisionPortError) return result;
     if (result.exitCode !== 0) return transferVerdict(result, new Set([pointer.oid]), remote);
     const isOwn = size === pointer.size && hash.digest('hex') === pointer.oid;
     if (isOwn && (await largeObjects.holds(pointer))) return 'done';

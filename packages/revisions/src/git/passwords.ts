@@ -22,12 +22,5 @@ export function authorizationOf({
   readonly name: string;
   readonly password: string;
 }): string {
-  return `${passwordScheme}${Buffer.from(`${name}:${password}`).toString('base64')}`;
-}
-
-const passwordScheme = 'Basic ';
-
-/** Git would take it along where the host sends it on to, also without encryption. */
-export function mayBeRedirected(authorization: string): boolean {
-  return !authorization.startsWith(passwordScheme);
+  return `Basic ${Buffer.from(`${name}:${password}`).toString('base64')}`;
 }

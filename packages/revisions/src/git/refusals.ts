@@ -101,7 +101,7 @@ const missing = [
 
 const moved = [
   'REMOTE_NOT_FOUND',
-  '<remote> has the repository at another address. Enter the one that it shows for cloning, which mostly ends in “.git”.',
+  '<remote> has this repository at another address now. Connect that one. It mostly ends in “.git”.',
 ] as const;
 
 const refusals: Readonly<Record<number, readonly [RemoteRefusalCode, string]>> = {

@@ -51,13 +51,15 @@ export function remoteFailureOf(
   return (
     remoteRefusalOf(stderr, place) ??
     connectionFailureOf(stderr, place) ??
-    engineFailure(`Git could not talk to ${place}. ${firstLineOf(stderr)}`.trim(), stderr)
+    engineFailure(`Git could not talk to ${place}. ${reasonIn(stderr)}`.trim(), stderr)
   );
 }
 
-function firstLineOf(stderr: string): string {
-  const line = /^(?:[a-z ]+: )?(.+)$/m.exec(stderr.trim())?.[1] ?? '';
-  return line.slice(0, MAX_CHARACTERS);
+/** Progress and the server's own words may stand before it. */
+function reasonIn(stderr: string): string {
+  const line =
+    /^(?:error|fatal): (.+)$/m.exec(stderr) ?? /^(?:[a-z ]+: )?(.+)$/m.exec(stderr.trim());
+  return line?.[1]?.slice(0, MAX_CHARACTERS) ?? '';
 }
 
 const MAX_CHARACTERS = 200; // a sentence in a panel

@@ -9,6 +9,7 @@ import {
 } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
+import { writeEndlessTree } from '../fixtures/endless-tree.ts';
 import {
   createRepository,
   gitIn,
@@ -60,6 +61,17 @@ test.each<[string, (git: PersonsGit, folder: string) => void, string]>([
     message: expect.stringContaining(reason),
   });
   expect(readFileSync(join(folder, '.git/info/exclude'), 'utf8')).toBe(before);
+});
+
+test('refuses a repository with a billion files at once, whoever has begun it', async () => {
+  const { folder, git } = createRepository();
+  const head = git('commit-tree', writeEndlessTree(git), '-m', 'x');
+  git('update-ref', 'refs/heads/main', head);
+  const reason = 'its latest revision has more than 5 million files';
+  for (const ignores of ['', generatedIgnoreContent(undefined, [])]) {
+    write(folder, '.gitignore', ignores);
+    await expect(openProject({ repositoryPath: folder }).port.initStore()).rejects.toThrow(reason);
+  }
 });
 
 test('refuses worktrees, bare repositories and Git folders of others', async () => {

@@ -1,5 +1,6 @@
 // Looks only into the folders that matter. Git's own listings of a whole tree take longer the more files there are.
 
+import { RevisionPortError } from '../contract/errors.ts';
 import type { TreeListingEntry } from '../contract/port.ts';
 import { isUnnameable, type KeptEntry } from '../contract/tree.ts';
 import { readCommit } from './commits.ts';
@@ -63,11 +64,20 @@ export async function changesBetweenTrees(
         };
         if (change.before || change.after) changes.push(change);
       }
+      if (changes.length > mostChanges.files || below.length > mostChanges.folders) {
+        throw new RevisionPortError(
+          'UNSUPPORTED_OPERATION',
+          'These revisions differ in more files than can be compared.',
+        );
+      }
     }
     pairs = below;
   }
   return changes;
 }
+
+/** A few small objects can make a billion files, in an old revision of somebody else as well. */
+const mostChanges = { files: 5_000_000, folders: 1_000_000 };
 
 /** What a tree has at these paths. Without sizes, all are 0. */
 export async function listTreeAt(

@@ -1,8 +1,10 @@
+import { randomBytes } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { RevisionPort } from '../contract/port.ts';
+import { writeEndlessTree } from '../fixtures/endless-tree.ts';
 import { gitIn, temporaryFolder } from '../fixtures/git-folder.ts';
 import { openRemoteServer } from '../fixtures/remote-server.ts';
 import { openProject, treeOf } from '../fixtures/revisions.ts';
@@ -244,4 +246,51 @@ test('a clone without its older revisions is backed up, and follows', async () =
   const { refs } = await copy.port.fetch({ remote: 'backup', refs: [main] });
   expect(refs).toEqual([{ name: main, head: fourth, before: third }]);
   expect(copy.git('rev-list', '--count', fourth)).toBe('3');
+});
+
+test('a revision with a billion files is refused by its id, also behind the latest one', async () => {
+  const server = await openRemoteServer();
+  const { port, save } = await openDevice(server.urlOf('a.git'));
+  const first = await save(treeOf({ a: '1' }));
+  await push(port, main);
+  const there = server.gitOf('a.git');
+  const endless = there('commit-tree', writeEndlessTree(there), '-p', first, '-m', 'x');
+  const latest = there('commit-tree', `${first}^{tree}`, '-p', endless, '-m', 'y');
+  for (const head of [endless, latest]) {
+    there('update-ref', main, head);
+    await expect(port.fetch({ remote: 'backup', refs: [main] })).rejects.toThrow(
+      `Revision ${endless.slice(0, 10)} in ${new URL(server.origin).host} has more than 5 million files`,
+    );
+    expect(await port.readRef('refs/remotes/backup/main')).toBe(first);
+  }
+});
+
+test('what Git refuses is told in its own words, and nothing of it stays', async () => {
+  const remote = createFolderRemote();
+  const { port, folder, save } = await openDevice(`git@example.org:${remote}`);
+  await save(treeOf({ a: '1' }));
+  const run = 'while [ "$1" != git@example.org ]; do shift; done; shift; exec sh -c "$*"';
+  playSsh(run);
+  await push(port, main);
+  const there = gitIn(remote);
+  const tree = there('rev-parse', 'main^{tree}');
+  const person = 'Eve <eve@example.org>';
+  const input = `tree ${tree}\nauthor ${person} x\ncommitter ${person} 1 +0000\n\nx\n`;
+  const bad = there('hash-object', '-t', 'commit', '-w', '--stdin', '--literally', { input });
+  writeFileSync(join(remote, 'refs/heads/bad'), `${bad}\n`);
+  const fetchBad = () => port.fetch({ remote: 'backup', refs: ['refs/heads/bad'] });
+  await expect(fetchBad()).rejects.toThrow(
+    /^Git could not talk to example.org. object \w+: badDate/,
+  );
+
+  // The connection is lost in the middle of many files.
+  const files = Array.from({ length: 200 }, (_, index) => [`${index}`, randomBytes(5000)]);
+  const other = await openDevice(`file://${remote}`);
+  await other.save(treeOf(Object.fromEntries(files)), 'large');
+  await push(other.port, 'refs/heads/large');
+  playSsh(`${run.replace('exec ', '')} | dd bs=1024 count=300 status=none`);
+  const fetchLarge = port.fetch({ remote: 'backup', refs: ['refs/heads/large'] });
+  await expect(fetchLarge).rejects.toMatchObject({ code: 'REMOTE_UNAVAILABLE' });
+  const left = readdirSync(join(folder, '.git/objects'), { recursive: true });
+  expect(left.filter((name) => String(name).includes('tmp_'))).toEqual([]);
 });

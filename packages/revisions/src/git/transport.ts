@@ -11,6 +11,7 @@ import type {
   RevisionRemote,
 } from '../contract/port.ts';
 import { readCommit } from './commits.ts';
+import { fetchWithinLimits } from './download-limits.ts';
 import type { AuthorizationFor } from './environment.ts';
 import { receivingWithoutPrograms } from './folder-remotes.ts';
 import { pushLargeObjects, type LargeObjectPushOptions } from './large-object-push.ts';
@@ -22,6 +23,7 @@ import { plainReason } from './refusals.ts';
 import type { RemoteSession } from './relay.ts';
 import { outputAtRemote, remoteFailureOf, runAtRemote } from './remote-commands.ts';
 import type { GitStore } from './store.ts';
+import { findEndlessTree, tooManyFiles } from './tree-sizes.ts';
 import { assertTransportValue, hostOf, remoteTrackingRef } from './transport-values.ts';
 
 type Transport = Pick<RevisionPort, 'listRemoteRefs' | 'fetch' | 'push' | 'tryAccess'>;
@@ -74,10 +76,13 @@ export function createTransport(options: TransportOptions): Transport {
     const session = await sessionWith(remote);
     return store.withRefs(own, async (folder) => {
       const options = { remote: { ...session, folder }, ...(signal && { signal }) };
-      await outputAtRemote(store, [...fetching, remote.url], {
-        ...options,
-        input: wanted.map((ref) => `+${ref}:${remoteTrackingRef(remote.name, ref)}\n`),
-      });
+      await fetchWithinLimits({ gitFolder: store.gitFolder, remote, signal }, (limited) =>
+        outputAtRemote(store, [...fetching, remote.url], {
+          ...options,
+          signal: limited,
+          input: wanted.map((ref) => `+${ref}:${remoteTrackingRef(remote.name, ref)}\n`),
+        }),
+      );
       return headsOf(await listRefsWith(store, options));
     });
   };
@@ -127,10 +132,9 @@ export function createTransport(options: TransportOptions): Transport {
           ? []
           : [{ name: ref, head, ...(last !== undefined && { before: last }) }];
       });
-      await noteHeads(
-        name,
-        fetched.filter((ref) => ref.head !== ref.before),
-      );
+      const moved = fetched.filter((ref) => ref.head !== ref.before);
+      await assertListable(store, remote, moved);
+      await noteHeads(name, moved);
       return { refs: fetched };
     },
 
@@ -222,6 +226,32 @@ const fetching = [
   '--stdin',
   '--',
 ];
+
+/** Fails where a revision that has just come can't be listed, before any ref leads to it. */
+async function assertListable(
+  store: GitStore,
+  remote: RevisionRemote,
+  fetched: readonly NamedHead[],
+): Promise<void> {
+  if (fetched.length === 0) return;
+  const heads = fetched.map(({ head }) => head);
+  const list = async (...args: readonly string[]) => {
+    const command = ['rev-list', '--format=%H %T', '--no-commit-header', '--stdin', ...args];
+    const listed = await store.text(command, { input: heads.map((head) => `${head}\n`) });
+    return listed === '' ? [] : listed.split('\n');
+  };
+  const fresh = await list('--ignore-missing', `--max-count=${mostLookedAt}`, '--not', '--all');
+  const lines = fresh.length < mostLookedAt ? fresh : [...fresh, ...(await list('--no-walk'))];
+  const revisions = new Map(lines.map((line) => line.split(' ').toReversed() as [string, string]));
+  const endless = await findEndlessTree(store, [...revisions.keys()]);
+  if (endless === undefined) return;
+  const id = revisions.get(endless)!.slice(0, 10);
+  const message = `Revision ${id} in ${hostOf(remote)} has ${tooManyFiles}, so nothing is taken over from there.`;
+  throw new RevisionPortError('UNSUPPORTED_OPERATION', message);
+}
+
+/** Of a long history that comes at once, the latest revisions are enough: the others are seldom listed. */
+const mostLookedAt = 20_000;
 
 function headsOf(refs: readonly NamedHead[]): Map<string, string> {
   return new Map(refs.map(({ name, head }) => [name, head]));

@@ -1,9 +1,15 @@
 // Whether the files of a revision can lie in a folder at all. Revisions come from anywhere, also from people who mean harm.
 
-import { qivPathPolicy } from '@zorlen/filesystem';
+import {
+  isLookingHook,
+  isRepositoryWith,
+  qivPathPolicy,
+  reservedQivDirectory,
+  versionedQivFolders,
+} from '@zorlen/filesystem';
 import { RevisionPortError } from '../contract/errors.ts';
 import { ImmutableRevisionTree, isUnnameable } from '../contract/tree.ts';
-import { comparePath } from '../merge/compare.ts';
+import { comparePath, isSameItem } from '../merge/compare.ts';
 
 /** Two paths that some disk takes for the same, or a file that it takes for the folder of another. */
 export interface PortableCollision {
@@ -29,6 +35,12 @@ export function assertMaterializableRevisionTree(
     (path) => isRepositoryPath(path) || !qivPathPolicy.classify(path).versioned,
   );
   if (reserved !== undefined) throw refused(`Tracked path is reserved by Qiv: ${reserved}`);
+  const inWay = paths.find(
+    (path) => isInWayOfRecords(path, tree) && !isSameItem(present.item(path), tree.item(path)),
+  );
+  if (inWay !== undefined) {
+    throw refused(`${inWay} must be a folder: a link or a file would be in the way of Qiv’s own.`);
+  }
   const collision = collisionsOf(paths, ignoreCase ? portableKey : String).find(
     (one) => !one.paths.every((path) => present.item(path) !== undefined),
   );
@@ -51,6 +63,53 @@ function isRepositoryPath(path: string): boolean {
 
 const repositoryName = /^(?:\.git|git~1)[ .]*(?::.*)?$/i;
 const ignorable = /[\u200c-\u200f\u202a-\u202e\u206a-\u206f\ufeff]/g;
+
+/** Qiv writes its records there, and would write them wherever a link leads. */
+function isInWayOfRecords(path: string, tree: ImmutableRevisionTree): boolean {
+  if (!qivLike.test(path)) return false; // as nearly all
+  const known = path.replaceAll(ignorable, '').replace(/^qiv~1/i, reservedQivDirectory);
+  const key = portableKey(known.toUpperCase());
+  if (key === reservedQivDirectory || versionedQivFolders.includes(key)) return true;
+  return key.startsWith(`${reservedQivDirectory}/`) && tree.file(path) === undefined;
+}
+
+const qivLike = /^[^/]*q/i;
+
+/**
+ * Fails for files that have Git run something when somebody merely looks: those that make a repository of a folder, and a
+ * hook. What lies in the project already may come, since it would run anyway.
+ */
+export async function assertNothingRuns(
+  tree: ImmutableRevisionTree,
+  /** Lists a folder of the project as it is now. */
+  namesIn: (folder: string) => Promise<readonly { readonly name: string }[]>,
+): Promise<void> {
+  const found = new Map<string, Set<string>>();
+  for (const path of [...pathsOf(tree), ...Array.from(tree.others(), ([other]) => other)]) {
+    for (const { index, 0: name } of path.matchAll(nameForGit)) {
+      const names = found.getOrInsertComputed(path.slice(0, index), () => new Set());
+      names.add(name.toUpperCase().toLowerCase()); // as disks compare them
+    }
+  }
+  for (const [prefix, names] of found) {
+    const folder = prefix.slice(0, -1);
+    const arriving = Array.from(names, (name) => ({ name }));
+    const lying = await namesIn(folder);
+    const hook = arriving.find(({ name }) => isLookingHook(name))?.name;
+    if (hook !== undefined && !lying.some(({ name }) => isLookingHook(name))) {
+      throw refused(`Git would run ${prefix}${hook} whenever somebody looks at the project.`);
+    }
+    // In the project's own folder, Git finds ".git" first.
+    if (folder === '' || isRepositoryWith(lying)) continue;
+    if (isRepositoryWith([...lying, ...arriving])) {
+      throw refused(`${folder} would be a repository, and Git runs what its settings name.`);
+    }
+  }
+}
+
+/** What makes a folder a repository, and the hook. With "u", since some disks take "ſ" for "s". */
+const nameForGit =
+  /(?<=^|\/)(?:head|commondir|objects|refs|post-index-change(?:\.exe)?)(?=\/|$)/giu;
 
 export function portableCollisions(tree: ImmutableRevisionTree): PortableCollision[] {
   return collisionsOf(pathsOf(tree).toSorted(comparePath), portableKey);

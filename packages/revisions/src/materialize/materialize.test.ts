@@ -22,7 +22,7 @@ import { largeObjectThresholdBytes } from '../large-objects/policy.ts';
 import { changesBetween } from '../merge/compare.ts';
 import { openControlRecord } from '../records/control-record.ts';
 import { treeReplacementOf } from '../records/tree-replacement.ts';
-import { assertMaterializableRevisionTree } from './checks.ts';
+import { assertMaterializableRevisionTree, assertNothingRuns } from './checks.ts';
 import type { TreeWriter } from './landing.ts';
 import {
   materializeTree,
@@ -365,4 +365,38 @@ test.each([
   const present = tree;
   expect(() => assertMaterializableRevisionTree(tree, { ignoreCase, present })).not.toThrow();
   expect(() => assertMaterializableRevisionTree(tree)).not.toThrow();
+});
+
+test.each([
+  ['.qiv', { to: '../other/.qiv' }],
+  ['.QIV', { to: '../other/.qiv' }],
+  ['.qiv', 'text'],
+  ['.qiv/parameters', { to: '/tmp' }],
+  ['.qiv/parameters', 'text'],
+  ['.qiv/parameters/parts', { to: '/tmp' }],
+])('no %s arrives that stands in the way of records: %j', (path, entry) => {
+  const tree = treeOf({ 'a.txt': '', [path]: entry });
+  expect(() => assertMaterializableRevisionTree(tree)).toThrow(`${path} must be a folder`);
+  expect(() => assertMaterializableRevisionTree(tree, { present: tree })).not.toThrow();
+  const other = treeOf({ [path]: { to: 'elsewhere' } });
+  expect(() => assertMaterializableRevisionTree(tree, { present: other })).toThrow();
+});
+
+test.each<[what: string, arriving: readonly string[], lying: readonly string[], reason?: string]>([
+  ['repository', ['HEAD', 'config', 'objects/a', 'refs/a'], [], 'would be a repository'],
+  ['linked repository', ['HEAD', 'commondir'], [], 'would be a repository'],
+  ['repository on a Mac', ['head', 'ob\u200cjects', 'objectſ/a', 'refſ/a'], [], 'repository'],
+  ['rest of a repository', ['HEAD'], ['objects', 'refs'], 'would be a repository'],
+  ['repository that lies there', ['HEAD', 'objects/a', 'refs/a'], ['HEAD', 'objects', 'refs']],
+  ['file called HEAD', ['HEAD', 'config'], ['objects']],
+  ['hook', ['post-index-change'], [], 'Git would run parts/post-index-change'],
+  ['hook that lies there', ['post-index-change'], ['post-index-change']],
+  ['hook for commits', ['pre-commit'], []],
+])('a %s arrives only where Git runs nothing new by it', async (_what, arriving, lying, reason) => {
+  const tree = treeOf(Object.fromEntries(arriving.map((path) => [`parts/${path}`, ''])));
+  const namesIn = async (folder: string) =>
+    folder === 'parts' ? lying.map((name) => ({ name })) : [];
+  const checked = assertNothingRuns(tree, namesIn);
+  if (reason === undefined) await checked;
+  else await expect(checked).rejects.toThrow(reason);
 });

@@ -1,4 +1,4 @@
-import { chmod, mkdir, rename, rm, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { mapInLanes } from '@zorlen/core';
 import { openFolderLinks } from '@zorlen/filesystem';
@@ -6,7 +6,7 @@ import type { Recording } from '../actors/recording.ts';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { RevisionPort } from '../contract/port.ts';
 import { isLink, type RevisionFile } from '../contract/tree.ts';
-import { assertMaterializableRevisionTree } from '../materialize/checks.ts';
+import { assertMaterializableRevisionTree, assertNothingRuns } from '../materialize/checks.ts';
 import { withContents } from '../materialize/deferred.ts';
 import { readPartly } from '../merge/deferred.ts';
 import { linkFolder } from './linked-folders.ts';
@@ -119,6 +119,9 @@ export async function fillFolder(
     throw new RevisionPortError('UNKNOWN_REVISION', 'That revision isn’t here any more.');
   const { ignoreCase, lacksLinks = false } = await port.describe();
   assertMaterializableRevisionTree(stored, { ignoreCase });
+  await assertNothingRuns(stored, (path) =>
+    readdir(join(workspaceRoot, path), { withFileTypes: true }).catch(() => []),
+  );
 
   const paths = Array.from(stored.entries(), ({ path }) => path);
   const tree = await recording.withLineEnds(stored, paths);
