@@ -11,7 +11,7 @@ import { projectIdentityPath, projectManifestPath } from '@zorlen/project';
 import { FilesBusyError, RevisionPortError } from '../contract/errors.ts';
 import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
 import { ImmutableRevisionTree } from '../contract/tree.ts';
-import { assertMaterializableRevisionTree } from '../materialize/checks.ts';
+import { assertMaterializableRevisionTree, assertNothingRuns } from '../materialize/checks.ts';
 import { presentFile } from '../materialize/deferred.ts';
 import { prepareTarget, verifyPreparedProjectManifest } from '../materialize/manifest.ts';
 import {
@@ -197,6 +197,10 @@ export function createTreeWrites(options: TreeWritesOptions) {
         const exact = target === built.tree ? built.revisionId : undefined;
         const { ignoreCase } = await port.describe();
         assertMaterializableRevisionTree(target, { present: saved.tree, ignoreCase });
+        await assertNothingRuns(
+          target,
+          async (path) => (await folder.writer.readdirEntries?.(path).catch(() => [])) ?? [],
+        );
         signal?.throwIfAborted();
         const changes = changesBetween(saved.tree, target);
         if (changes.size === 0) {
