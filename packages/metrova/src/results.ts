@@ -38,7 +38,7 @@ export interface ClaimReport {
   /** What was measured, in millimetres. */
   readonly result: JsonValue;
   readonly diagnostics: readonly MetrovaDiagnostic[];
-  readonly evidence?: { readonly kind: 'mesh' | 'brep'; readonly accuracy: number };
+  readonly evidence?: { readonly kind: 'mesh' | 'brep'; readonly accuracy?: number };
   /** The claim, its plan and its result as texts, which are equal whenever these are. */
   readonly canonicalClaim: string;
   readonly canonicalPlan: string;

@@ -76,7 +76,7 @@ export class EvidenceStore {
 
 async function readEvidence(
   { file, format }: ExportRequest,
-  { bytes, accuracy }: ExportArtifact,
+  { bytes, accuracy, bounds }: ExportArtifact,
   limits: EngineLimits,
 ): Promise<Evidence> {
   if (bytes.length > limits.maxSubjectBytes) {
@@ -96,7 +96,7 @@ async function readEvidence(
   if (count === 0) throw unreadable(file, 'It has no surface, only lines or nothing at all.');
   if (count > limits.maxTriangles) throw tooLarge(file, 'triangles', count, limits.maxTriangles);
   if (vertices > limits.maxVertices) throw tooLarge(file, 'vertices', vertices, limits.maxVertices);
-  return new MeshEvidence(triangles, accuracy);
+  return new MeshEvidence(triangles, accuracy, bounds);
 }
 
 function unreadable(file: string, reason: string): MetrovaError {

@@ -1,5 +1,6 @@
 import type { JsonObject } from '@zorlen/core';
 import type { ModelRequest } from '../authoring/library.ts';
+import type { Box } from '../evidence/evidence.ts';
 import type { MetrovaDiagnostic } from '../results.ts';
 
 export type ExportRequest = Omit<ModelRequest, 'workUnitLimit' | 'format'> & {
@@ -21,8 +22,10 @@ export type ExportAnswer =
 export interface ExportArtifact {
   readonly success: true;
   readonly bytes: Uint8Array;
-  /** Millimetres that the mesh may lie from the surfaces; 0 where the mesh is the model itself. */
+  /** Millimetres that the mesh may lie from the surfaces: 0 where it is the model itself, infinite where nobody knows. */
   readonly accuracy: number;
+  /** The true box of the model in millimetres with Z up, where it is known: meshes of round parts end short of it. */
+  readonly bounds?: Box | undefined;
   readonly consumedSources?: readonly SourceFile[] | undefined;
   readonly sourceRevision?: {
     readonly entry: string;

@@ -56,7 +56,7 @@ export async function judgeClaim(claim: Claim, judging: Judging): Promise<Runner
     claim: { capability: matcher, expected: plainExpected },
     result: finding.actual,
     diagnostics,
-    evidence: { kind, accuracy },
+    evidence: { kind, ...(accuracy !== Infinity && { accuracy }) },
     canonicalClaim: canonicalJson([matcher, plainExpected]),
     canonicalPlan: kind,
     canonicalResult: canonicalJson([finding.status, finding.actual]),

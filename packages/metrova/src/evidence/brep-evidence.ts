@@ -17,6 +17,8 @@ interface CylindricalFace {
   readonly cylinder: Cylinder;
   /** Directions from the axis to points all along the face. */
   readonly directions: Vector[];
+  /** The points on the axis where the wall begins and ends. */
+  readonly ends: readonly [Vector, Vector];
 }
 
 const ARC_STEPS = 8; // an eighth of a turn apart at most
@@ -25,6 +27,7 @@ const ARC_STEPS = 8; // an eighth of a turn apart at most
 export class BrepEvidence implements Evidence {
   readonly kind = 'brep';
   readonly accuracy = 0;
+  readonly isCoarse = false;
   readonly rounding = 1e-5; // what OpenCascade takes for one place, and some sums
   readonly #oc: OpenCascadeInstance;
   readonly #shape: TopoDS_Shape;
@@ -50,9 +53,25 @@ export class BrepEvidence implements Evidence {
     return this.#count('TopAbs_SOLID');
   }
 
-  /** A shape without solids is a surface, which ends somewhere. */
+  /** Those of the faces that belong to no solid. */
   get openEdges(): number {
-    return this.bodies > 0 ? 0 : this.#count('TopAbs_EDGE');
+    const { TopExp_Explorer, TopoDS, BRep_Tool, TopTools_IndexedMapOfShape } = this.#oc;
+    using edges = new TopTools_IndexedMapOfShape();
+    const uses: number[] = []; // by faces, of each edge
+    using faces = new TopExp_Explorer(this.#shape, 'TopAbs_FACE', 'TopAbs_SOLID');
+    for (; faces.More(); faces.Next()) {
+      using face = faces.Current();
+      using explorer = new TopExp_Explorer(face, 'TopAbs_EDGE');
+      for (; explorer.More(); explorer.Next()) {
+        using shape = explorer.Current();
+        using edge = TopoDS.Edge(shape);
+        if (BRep_Tool.Degenerated(edge)) continue;
+        const index = edges.Add(edge);
+        uses[index] = (uses[index] ?? 0) + 1;
+      }
+    }
+    const open = uses.filter((count) => count % 2 === 1).length;
+    return open || edges.Extent(); // what only looks closed is no solid either
   }
 
   get volume(): Measured<number> {
@@ -99,13 +118,13 @@ export class BrepEvidence implements Evidence {
   /** The walls of one hole, which are often several faces, count once. Rounded edges don't count. */
   get cylinders(): readonly Cylinder[] {
     if (this.#cylinders) return this.#cylinders;
-    const walls: CylindricalFace[] = [];
+    let walls: CylindricalFace[] = [];
     for (const face of this.#cylindricalFaces()) {
-      const known = walls.find(({ cylinder }) => isSameWall(cylinder, face.cylinder));
-      if (known) known.directions.push(...face.directions);
-      else walls.push(face);
+      // Two walls that were apart so far may both meet the new one.
+      const parts = walls.filter((wall) => isSameWall(wall, face));
+      walls = [...walls.filter((wall) => !parts.includes(wall)), joinWalls([...parts, face])];
     }
-    return (this.#cylinders = walls.filter(isHalfRound).map(({ cylinder }) => cylinder));
+    return (this.#cylinders = walls.filter(isRound).map(({ cylinder }) => cylinder));
   }
 
   dispose(): void {
@@ -132,7 +151,7 @@ export class BrepEvidence implements Evidence {
     });
   }
 
-  #count(kind: 'TopAbs_FACE' | 'TopAbs_SOLID' | 'TopAbs_EDGE'): number {
+  #count(kind: 'TopAbs_FACE' | 'TopAbs_SOLID'): number {
     let count = 0;
     using explorer = new this.#oc.TopExp_Explorer(this.#shape, kind);
     for (; explorer.More(); explorer.Next()) count += 1;
@@ -156,6 +175,8 @@ export class BrepEvidence implements Evidence {
       using x = xAxis.Direction();
       using y = yAxis.Direction();
       const [start, end] = [surface.FirstUParameter(), surface.LastUParameter()];
+      const along: Vector = [direction.X(), direction.Y(), direction.Z()];
+      const through: Vector = [location.X(), location.Y(), location.Z()];
       const directions = Array.from({ length: ARC_STEPS + 1 }, (_, step): Vector => {
         const angle = start + ((end - start) * step) / ARC_STEPS;
         return plus(
@@ -169,10 +190,14 @@ export class BrepEvidence implements Evidence {
         cylinder: {
           kind: isTurned === cylinder.Direct() ? 'hole' : 'boss',
           diameter: 2 * cylinder.Radius(),
-          axis: [direction.X(), direction.Y(), direction.Z()],
-          through: [location.X(), location.Y(), location.Z()],
+          axis: along,
+          through,
         },
         directions,
+        ends: [
+          plus(through, times(along, surface.FirstVParameter())),
+          plus(through, times(along, surface.LastVParameter())),
+        ],
       };
     }
   }
@@ -191,24 +216,50 @@ export async function readStepEvidence(bytes: Uint8Array): Promise<BrepEvidence 
   return shape && new BrepEvidence(oc, shape);
 }
 
-function isSameWall(one: Cylinder, other: Cylinder): boolean {
-  return (
-    one.kind === other.kind &&
-    Math.abs(one.diameter - other.diameter) < 1e-4 &&
-    Math.abs(dot(one.axis, other.axis)) > 1 - 1e-9 &&
-    distanceToAxis(other.through, one) < 1e-4
-  );
+const NEAR = 1e-4; // mm
+
+/** Whether two faces have one axis and one diameter, and meet along it: lugs in a row have a hole each. */
+function isSameWall(wall: CylindricalFace, face: CylindricalFace): boolean {
+  const [one, other] = [wall.cylinder, face.cylinder];
+  if (
+    one.kind !== other.kind ||
+    Math.abs(one.diameter - other.diameter) >= NEAR ||
+    Math.abs(dot(one.axis, other.axis)) <= 1 - 1e-9 ||
+    distanceToAxis(other.through, one) >= NEAR
+  ) {
+    return false;
+  }
+  const [low, high] = rangeOf(wall, one);
+  const [otherLow, otherHigh] = rangeOf(face, one);
+  return low <= otherHigh + NEAR && otherLow <= high + NEAR;
 }
 
-/** Whether a wall goes at least half way round its axis. */
-function isHalfRound({ cylinder, directions }: CylindricalFace): boolean {
+function joinWalls(walls: readonly [...CylindricalFace[], CylindricalFace]): CylindricalFace {
+  const { cylinder } = walls[0]!;
+  const ranges = walls.map((wall) => rangeOf(wall, cylinder)).flat();
+  const endAt = (position: number) => plus(cylinder.through, times(cylinder.axis, position));
+  return {
+    cylinder,
+    directions: walls.flatMap(({ directions }) => directions),
+    ends: [endAt(Math.min(...ranges)), endAt(Math.max(...ranges))],
+  };
+}
+
+/** From where to where a wall goes along an axis. */
+function rangeOf({ ends }: CylindricalFace, { axis, through }: Cylinder): [number, number] {
+  const [one, other] = ends.map((end) => dot(minus(end, through), axis)) as [number, number];
+  return [Math.min(one, other), Math.max(one, other)];
+}
+
+/** Half a pin is still one. A hole goes round by more than half: the ends of a slot are halves, too. */
+function isRound({ cylinder, directions }: CylindricalFace): boolean {
   const x = directions[0]!;
   const y = cross(cylinder.axis, x);
   const angles = directions
     .map((direction) => Math.atan2(dot(direction, y), dot(direction, x)))
     .toSorted((one, other) => one - other);
   const gaps = angles.map((angle, at) => (angles[at + 1] ?? angles[0]! + 2 * Math.PI) - angle);
-  return Math.max(...gaps) <= Math.PI + 1e-3;
+  return Math.max(...gaps) <= Math.PI + (cylinder.kind === 'hole' ? -1e-3 : 1e-3);
 }
 
 export function distanceToAxis(point: Vector, { axis, through }: Cylinder): number {

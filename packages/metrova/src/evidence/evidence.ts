@@ -5,6 +5,8 @@ export interface Evidence {
   readonly kind: 'mesh' | 'brep';
   /** How far surfaces may lie from where the model has them; 0 where the evidence is exact. */
   readonly accuracy: number;
+  /** Surfaces may lie so far off that also a limit that is met tells little. */
+  readonly isCoarse: boolean;
   /** What calculating with such numbers leaves uncertain. */
   readonly rounding: number;
   /** What claims about it cost, in work units. */

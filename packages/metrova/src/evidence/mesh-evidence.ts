@@ -7,6 +7,9 @@ import { surfaceOf, type Surface } from './surface.ts';
 import { pointAt, type Triangles } from './triangles.ts';
 import { cross, dot, lengthOf, minus, plus, times, type Vector } from './vectors.ts';
 
+/** How finely exact solids are mostly meshed for tests, in millimetres. */
+export const USUAL_TOLERANCE = 0.01;
+
 /** A model as triangles. */
 export class MeshEvidence implements Evidence {
   readonly kind = 'mesh';
@@ -15,16 +18,21 @@ export class MeshEvidence implements Evidence {
   /** How far the mesh lies from bent surfaces. */
   readonly #tolerance: number;
   readonly #box: Box;
+  readonly #trueBox: Box | undefined;
   #surface: Surface | undefined;
   #integrals: Integrals | undefined;
   #tree: BoundingTree | undefined;
   #solid: Promise<Manifold> | undefined;
 
-  /** Without a tolerance, the mesh is the model itself. */
-  constructor(triangles: Triangles, tolerance: number) {
+  /**
+   * Without a tolerance, the mesh is the model itself. An infinite one says that nobody knows it. The true box is that
+   * of the model, where its kernel tells it.
+   */
+  constructor(triangles: Triangles, tolerance: number, trueBox?: Box) {
     this.triangles = triangles;
     this.#tolerance = tolerance;
     this.#box = boxOf(triangles);
+    this.#trueBox = trueBox;
     // Positions come in single precision.
     const { min, max } = this.#box;
     this.rounding = 1e-6 * Math.max(1, ...[...min, ...max].map(Math.abs));
@@ -38,8 +46,14 @@ export class MeshEvidence implements Evidence {
     return this.surface.bentArea > 0 ? this.#tolerance : 0;
   }
 
+  get isCoarse(): boolean {
+    return this.accuracy > USUAL_TOLERANCE;
+  }
+
   get bounds(): Measured<Box> {
-    return { value: this.#box, accuracy: this.accuracy };
+    const { accuracy } = this;
+    const value = this.#trueBox ? widened(this.#box, this.#trueBox, accuracy) : this.#box;
+    return { value, accuracy };
   }
 
   get surface(): Surface {
@@ -57,13 +71,13 @@ export class MeshEvidence implements Evidence {
 
   get volume(): Measured<number> {
     const value = this.#integralsOf().volumes.reduce((sum, volume) => sum + volume, 0);
-    return { value, accuracy: this.#tolerance * this.surface.bentArea };
+    return { value, accuracy: this.accuracy && this.accuracy * this.surface.bentArea };
   }
 
   get area(): Measured<number> {
     return {
       value: this.#integralsOf().area,
-      accuracy: this.#tolerance * this.surface.areaPerOffset,
+      accuracy: this.accuracy && this.accuracy * this.surface.areaPerOffset,
     };
   }
 
@@ -141,6 +155,17 @@ function integrate(triangles: Triangles, { pieceOf, pieces }: Surface, origin: V
   }
   const volume = volumes.reduce((sum, part) => sum + part, 0);
   return { volumes, area, centre: plus(origin, times(moment, 1 / volume)) };
+}
+
+/** The box of a mesh, with the true ends of its bent surfaces. What lies further out isn't of the surface. */
+function widened(box: Box, trueBox: Box, accuracy: number): Box {
+  const endsOf = (end: 'min' | 'max'): Vector =>
+    box[end].map((value, axis) => {
+      const other = trueBox[end][axis]!;
+      const outwards = end === 'min' ? value - other : other - value;
+      return outwards > 0 && outwards <= accuracy * 1.5 ? other : value;
+    }) as unknown as Vector;
+  return { min: endsOf('min'), max: endsOf('max') };
 }
 
 function boxOf(triangles: Triangles): Box {

@@ -61,7 +61,7 @@ export const expectations = {
   toHaveOverlap: z.strictObject({ ...amountFields, with: model }).refine(hasAmount, noAmount),
   toHaveMaterial: z
     .strictObject({ at: z.array(vector).optional(), notAt: z.array(vector).optional() })
-    .refine(some, 'needs at or notAt'),
+    .refine(({ at = [], notAt = [] }) => at.length + notAt.length > 0, 'needs a point'),
   toBeSymmetric: z.strictObject({
     normal: z.enum(['x', 'y', 'z']),
     at: finite.default(0),

@@ -22,6 +22,8 @@ export interface Comparison {
   /** How far the model's own number may be from the measured one. */
   readonly accuracy: number;
   readonly rounding: number;
+  /** Also a limit that is met says nothing, unless by more than the accuracy. */
+  readonly isCoarse?: boolean | undefined;
 }
 
 /** Tells by how much a number misses what it should be. */
@@ -37,13 +39,17 @@ export function compare(comparison: Comparison): Finding {
     expected.value === undefined ? Infinity : expected.value + tolerance,
   );
   const off = Math.max(lowest - actual, actual - highest) - rounding;
-  if (off <= 0) return { status: 'passed', actual };
+  const isMet = off <= 0;
+  if (isMet && !isDoubtful(comparison)) return { status: 'passed', actual };
 
+  const shown = formatApart(actual, lowest, highest);
   const difference =
-    expected.value === undefined ? off + rounding : Math.abs(actual - expected.value);
-  const isShort = actual < lowest;
-  const miss = `${formatNumber(difference)}${unit} too ${isShort ? 'little' : 'much'}`;
-  const message = `${what} is ${formatNumber(actual)}${unit}, but should be ${textOf(expected, tolerance, unit)}: ${miss}.`;
+    expected.value === undefined ? Math.max(off, 0) + rounding : Math.abs(actual - expected.value);
+  const miss = `${formatNumber(difference)}${unit} too ${actual < lowest ? 'little' : 'much'}`;
+  const wanted = textOf(expected, tolerance, unit);
+  const message = isMet
+    ? `${what} is ${shown}${unit}, and should be ${wanted}.`
+    : `${what} is ${shown}${unit}, but should be ${wanted}: ${miss}.`;
   const details = {
     expected: { ...expected } as JsonObject,
     actual,
@@ -52,6 +58,13 @@ export function compare(comparison: Comparison): Finding {
   };
   if (off <= accuracy) return tooCoarse(actual, { message, accuracy, unit, details });
   return failed(actual, message, details);
+}
+
+/** Whether the model may miss what its mesh fulfils. */
+function isDoubtful({ actual, expected, accuracy, isCoarse }: Comparison): boolean {
+  if (accuracy === Infinity) return true;
+  const { atLeast = -Infinity, atMost = Infinity } = expected;
+  return isCoarse === true && Math.min(actual - atLeast, atMost - actual) < accuracy;
 }
 
 /** The first finding that isn't "passed", or else the last one. */
@@ -94,32 +107,55 @@ interface Coarse {
   readonly message: string;
   readonly accuracy: number;
   readonly unit: string;
-  readonly details: JsonObject;
+  readonly details?: JsonObject;
 }
 
-function tooCoarse(actual: JsonValue, { message, accuracy, unit, details }: Coarse): Finding {
+export function tooCoarse(
+  actual: JsonValue,
+  { message, accuracy, unit, details }: Coarse,
+): Finding {
+  const isKnown = accuracy !== Infinity;
+  const reason = isKnown
+    ? `The mesh of bent surfaces is only accurate to ${formatNumber(accuracy)}${unit}`
+    : 'Nobody knows how accurate the mesh of bent surfaces is';
   return {
     status: 'inconclusive',
     actual,
     diagnostic: {
       code: metrovaCodes.meshTooCoarse,
       severity: 'error',
-      message: `${message} The mesh of bent surfaces is only accurate to ${formatNumber(accuracy)}${unit}, so this is not decided.`,
-      details: { ...details, accuracy },
+      message: `${message} ${reason}, so this is not decided.`,
+      details: { ...details, ...(isKnown && { accuracy }) },
     },
   };
 }
 
 function textOf({ value, atLeast, atMost }: Amount, tolerance: number, unit: string): string {
   const parts = [
-    value !== undefined && `${formatNumber(value)}${unit} ± ${formatNumber(tolerance)}${unit}`,
-    atLeast !== undefined && `at least ${formatNumber(atLeast)}${unit}`,
-    atMost !== undefined && `at most ${formatNumber(atMost)}${unit}`,
+    value !== undefined && `${formatExpected(value)}${unit} ± ${formatExpected(tolerance)}${unit}`,
+    atLeast !== undefined && `at least ${formatExpected(atLeast)}${unit}`,
+    atMost !== undefined && `at most ${formatExpected(atMost)}${unit}`,
   ];
   return parts.filter((part) => part !== false).join(' and ');
 }
 
 /** Five digits say all that a person wants to know, and more would be calculating errors. */
 export function formatNumber(value: number): string {
-  return String(Number(value.toPrecision(Math.abs(value) >= 10_000 ? 8 : 5)));
+  return withDigits(value, usualDigits(value));
 }
+
+/** As many digits as it takes to see that the value lies beyond a limit. */
+export function formatApart(value: number, lowest: number, highest: number): string {
+  const sideOf = (number: number) => Number(number > highest) - Number(number < lowest);
+  let digits = usualDigits(value);
+  while (digits < 15 && sideOf(Number(withDigits(value, digits))) !== sideOf(value)) digits += 1;
+  return withDigits(value, digits);
+}
+
+/** What a test has written is shown as it stands there. */
+export function formatExpected(value: number): string {
+  return withDigits(value, 12);
+}
+
+const usualDigits = (value: number) => (Math.abs(value) >= 10_000 ? 8 : 5);
+const withDigits = (value: number, digits: number) => String(Number(value.toPrecision(digits)));

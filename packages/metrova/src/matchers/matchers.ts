@@ -1,10 +1,20 @@
 import { BrepEvidence, distanceToAxis, type Cylinder } from '../evidence/brep-evidence.ts';
-import type { Evidence } from '../evidence/evidence.ts';
+import type { Evidence, Measured } from '../evidence/evidence.ts';
 import { MeshEvidence } from '../evidence/mesh-evidence.ts';
 import { pointAt } from '../evidence/triangles.ts';
 import { dot, lengthOf, minus, plus, times, type Vector } from '../evidence/vectors.ts';
 import type { Amount, Expectation, MatcherName } from './expectations.ts';
-import { compare, failed, formatNumber, unsupported, worstOf, type Finding } from './finding.ts';
+import {
+  compare,
+  failed,
+  formatApart,
+  formatExpected,
+  formatNumber,
+  tooCoarse,
+  unsupported,
+  worstOf,
+  type Finding,
+} from './finding.ts';
 
 export interface Matcher<Name extends MatcherName = MatcherName> {
   /** Whether triangles can tell. Everything but "mesh" can be told of exact surfaces. */
@@ -67,13 +77,15 @@ export const matchers: { readonly [Name in MatcherName]: Matcher<Name> } = {
     description: '{ value, tolerance? } or { atLeast?, atMost? }: the volume in mm³',
     effort: 1,
     judge: (subject, expected) =>
-      openness(subject) ?? compareSum('The volume', ' mm³', subject.volume, expected),
+      openness(subject) ??
+      compareSum('The volume', ' mm³', { ...subject.volume, isCoarse: subject.isCoarse }, expected),
   },
   toHaveArea: {
     evidence: 'any',
     description: '{ value, tolerance? } or { atLeast?, atMost? }: the surface in mm²',
     effort: 1,
-    judge: (subject, expected) => compareSum('The surface', ' mm²', subject.area, expected),
+    judge: (subject, expected) =>
+      compareSum('The surface', ' mm²', { ...subject.area, isCoarse: subject.isCoarse }, expected),
   },
   toHaveCentreOfMass: {
     evidence: 'any',
@@ -86,7 +98,7 @@ export const matchers: { readonly [Name in MatcherName]: Matcher<Name> } = {
       const what = `The distance of the centre of mass ${textOfPoint(value)} from ${textOfPoint(at)}`;
       const distance = lengthOf(minus(value, at));
       return {
-        ...compareLength(subject, what, distance, { atMost: tolerance }),
+        ...compareLength(exceptLimits(subject), what, distance, { atMost: tolerance }),
         actual: [...value],
       };
     },
@@ -115,7 +127,8 @@ export const matchers: { readonly [Name in MatcherName]: Matcher<Name> } = {
       if (distance === undefined) return mixedEvidence;
       const accuracy = subject.accuracy + other!.accuracy;
       const rounding = subject.rounding + other!.rounding;
-      return compareLength({ accuracy, rounding }, 'The distance', distance, expected);
+      const isCoarse = subject.isCoarse || other!.isCoarse;
+      return compareLength({ accuracy, rounding, isCoarse }, 'The distance', distance, expected);
     },
   },
   toHaveOverlap: {
@@ -132,9 +145,15 @@ export const matchers: { readonly [Name in MatcherName]: Matcher<Name> } = {
       const [own, others] = await Promise.all([subject.solid(), other.solid()]);
       const common = own.intersect(others);
       const value = common.volume();
-      const accuracy = common.surfaceArea() * Math.max(subject.accuracy, other.accuracy);
+      const area = common.surfaceArea();
       common.delete();
-      return compareSum('The overlap', ' mm³', { value, accuracy }, expected);
+      const isCoarse = subject.isCoarse || other.isCoarse;
+      // What seems to be apart may overlap with all of its surface, where the meshes are coarse.
+      const apart = () => subject.tree.distanceBetween(other.tree);
+      const isNear = isCoarse && value === 0 && apart() < subject.accuracy + other.accuracy;
+      const surface = isNear ? Math.min(subject.area.value, other.area.value) : area;
+      const accuracy = surface && surface * Math.max(subject.accuracy, other.accuracy);
+      return compareSum('The overlap', ' mm³', { value, accuracy, isCoarse }, expected);
     },
   },
   toHaveMaterial: {
@@ -145,10 +164,18 @@ export const matchers: { readonly [Name in MatcherName]: Matcher<Name> } = {
     judge(subject, { at = [], notAt = [] }) {
       const open = openness(subject);
       if (open) return open;
-      const missing = at.filter((point) => !holds(subject, point));
-      const wrong = notAt.filter((point) => holds(subject, point));
+      const isSure = (point: Vector) => !isNearBentSurface(subject, point);
+      const missingOrNear = at.filter((point) => !holds(subject, point));
+      const wrongOrNear = notAt.filter((point) => holds(subject, point));
+      const [missing, wrong] = [missingOrNear.filter(isSure), wrongOrNear.filter(isSure)];
       const actual = { missingAt: missing, foundAt: wrong };
-      if (missing.length + wrong.length === 0) return { status: 'passed', actual };
+      if (missing.length + wrong.length === 0) {
+        const doubtful = subject.isCoarse ? [...at, ...notAt] : [...missingOrNear, ...wrongOrNear];
+        const near = doubtful.filter((point) => !isSure(point));
+        if (near.length === 0) return { status: 'passed', actual };
+        const message = `The surface of the model is near ${near.map(textOfPoint).join(', ')}.`;
+        return tooCoarse(actual, { message, accuracy: subject.accuracy, unit: ' mm' });
+      }
       const sentences = [
         missing.length > 0 && `There is no material at ${missing.map(textOfPoint).join(', ')}.`,
         wrong.length > 0 && `There is material at ${wrong.map(textOfPoint).join(', ')}.`,
@@ -163,6 +190,7 @@ export const matchers: { readonly [Name in MatcherName]: Matcher<Name> } = {
     effort: 20,
     judge(subject, { normal, at, tolerance = LENGTH_TOLERANCE }) {
       const { tree, triangles, accuracy, rounding } = subject as MeshEvidence;
+      const isCoarse = false; // the tolerance is no limit that the test sets for the model
       const axis = axes.indexOf(normal);
       let deviation = 0;
       for (const point of samplesOf(triangles)) {
@@ -170,7 +198,7 @@ export const matchers: { readonly [Name in MatcherName]: Matcher<Name> } = {
         deviation = Math.max(deviation, tree.distanceTo(mirrored, Math.max(deviation, rounding)));
       }
       const what = `The largest deviation from the mirrored model`;
-      return compareLength({ accuracy: accuracy * 2, rounding }, what, deviation, {
+      return compareLength({ accuracy: accuracy * 2, rounding, isCoarse }, what, deviation, {
         atMost: tolerance,
       });
     },
@@ -202,25 +230,30 @@ const mixedEvidence = unsupported(
   "Keep the assertion. Load both models in the same format: both with { format: 'step' }, or both without.",
 );
 
+/** For a tolerance that is compared like a limit. */
+function exceptLimits({ accuracy, rounding }: Evidence) {
+  return { accuracy, rounding, isCoarse: false };
+}
+
 function compareLength(
-  { accuracy, rounding }: Pick<Evidence, 'accuracy' | 'rounding'>,
+  { accuracy, rounding, isCoarse }: Pick<Evidence, 'accuracy' | 'rounding' | 'isCoarse'>,
   what: string,
   actual: number,
   expected: Amount,
 ): Finding {
   const tolerance = LENGTH_TOLERANCE;
-  return compare({ what, unit: ' mm', actual, expected, tolerance, accuracy, rounding });
+  return compare({ what, unit: ' mm', actual, expected, tolerance, accuracy, rounding, isCoarse });
 }
 
 function compareSum(
   what: string,
   unit: string,
-  { value: actual, accuracy }: { readonly value: number; readonly accuracy: number },
+  { value: actual, accuracy, isCoarse }: Measured<number> & Pick<Evidence, 'isCoarse'>,
   expected: Amount,
 ): Finding {
   const tolerance = Math.abs(expected.value ?? 0) * RELATIVE_TOLERANCE;
   const rounding = Math.max(1e-6, Math.abs(actual) * 1e-6);
-  return compare({ what, unit, actual, expected, tolerance, accuracy, rounding });
+  return compare({ what, unit, actual, expected, tolerance, accuracy, rounding, isCoarse });
 }
 
 function compareCount(what: string, actual: number, expected: number): Finding {
@@ -250,6 +283,13 @@ function holds(subject: Evidence, point: Vector): boolean {
   return subject instanceof BrepEvidence
     ? subject.holds(point)
     : (subject as MeshEvidence).tree.windingAround(point) > 0.25; // a half on the surface itself
+}
+
+/** Whether the mesh can't tell on which side of the model's surface a point lies. */
+function isNearBentSurface(subject: Evidence, point: Vector): boolean {
+  const { accuracy } = subject;
+  if (!(subject instanceof MeshEvidence) || accuracy === 0) return false;
+  return accuracy === Infinity || subject.tree.distanceTo(point, accuracy) <= accuracy;
 }
 
 /** Corners alone would miss a hole: those of its ends lie in faces that are there on both sides. */
@@ -290,7 +330,7 @@ function judgeCylinders(
   if (count === undefined ? fitting.length > 0 : fitting.length === count) {
     return { status: 'passed', actual };
   }
-  const wanted = `of ${formatNumber(diameter)} mm ± ${formatNumber(tolerance)} mm`;
+  const wanted = `of ${formatExpected(diameter)} mm ± ${formatExpected(tolerance)} mm`;
   const where = through ? ` at ${textOfPoint(through)}` : '';
   if (fitting.length > 0 || count === 0) {
     const message = `The model has ${fitting.length} ${noun}s ${wanted}${where}, but should have ${count}.`;
@@ -301,8 +341,9 @@ function judgeCylinders(
   )[0];
   if (!nearest) return failed(actual, `The model has no ${noun}${where}.`, { expected: diameter });
   const difference = nearest.diameter - diameter;
+  const found = formatApart(nearest.diameter, diameter - tolerance, diameter + tolerance);
   const message =
-    `The model has no ${noun} ${wanted}${where}: the nearest has ${formatNumber(nearest.diameter)} mm, ` +
+    `The model has no ${noun} ${wanted}${where}: the nearest has ${found} mm, ` +
     `${formatNumber(Math.abs(difference))} mm too ${difference < 0 ? 'little' : 'much'}.`;
   return failed(actual, message, {
     expected: diameter,
@@ -313,5 +354,10 @@ function judgeCylinders(
 }
 
 function textOfPoint(point: readonly number[]): string {
-  return `[${point.map(formatNumber).join(', ')}]`;
+  return `[${point.map(formatPlace).join(', ')}]`;
+}
+
+/** To a thousandth, also far from the origin. */
+function formatPlace(value: number): string {
+  return Math.abs(value) < 100 ? formatNumber(value) : String(Number(value.toFixed(3)));
 }

@@ -67,7 +67,7 @@ test('the remote engine builds the same models as the offline one', async () => 
 test('tells that the remote engine meshes as finely as it likes', async () => {
   const started = await start();
   const handle = await started.evaluate('plate.kcl');
-  const issuesOf = async (tessellation: unknown) =>
+  const issuesOf = async (tessellation: string | { linearTolerance: number }) =>
     (await started.export('glb', handle, { options: { tessellation } })).issues;
   expect(await issuesOf({ linearTolerance: 0.01 })).toMatchObject([
     { code: 'TESSELLATION_UNSUPPORTED', severity: 'warning' },
