@@ -161,6 +161,26 @@ test.for<[what: string, source: string, volume: number, box?: number[][]]>([
     2000 - Math.PI * 40,
   ],
   [
+    'a wedge between constraints whose sizes are rounded',
+    `@settings(defaultLengthUnit = mm)
+    s = sketch(on = XY) {
+      base = line(start = [var 0mm, var 0mm], end = [var 30mm, var 0mm])
+      side = line(start = [var 30mm, var 0mm], end = [var 30mm, var 10mm])
+      top = arc(start = [var 30mm, var 10mm], end = [var 0mm, var 0mm], center = [var 30mm, var -40mm])
+      coincident([base.end, side.start])
+      coincident([side.end, top.start])
+      coincident([top.end, base.start])
+      horizontalDistance([ORIGIN, side.end]) == 30mm
+      verticalDistance([ORIGIN, side.end]) == 10mm
+      horizontalDistance([ORIGIN, top.center]) == 30mm
+      verticalDistance([ORIGIN, top.center]) == -40mm
+      radius(top) == 50.00001mm
+    }
+    wedge = extrude(region(point = [25mm, 3mm], sketch = s), length = 1)`,
+    // The sector below the arc without the triangle between its centre and the sketch
+    (50 ** 2 * Math.asin(3 / 5)) / 2 - (30 * 40) / 2,
+  ],
+  [
     'a loft',
     `loft([${rectangle}, startSketchOn(offsetPlane(XY, offset = 10))
       |> startProfile(at = [0, 0])

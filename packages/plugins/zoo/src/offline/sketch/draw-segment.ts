@@ -1,7 +1,7 @@
 import type { Angle, PathSegment } from '../commands/command-types.ts';
 import type { OfflineSegment, PathEntity } from '../entities.ts';
 import { badRequest } from '../errors.ts';
-import type { PlanarVector } from '../frames.ts';
+import { distanceBetween, pointInPlane, type PlanarVector } from '../frames.ts';
 import type { Edge, OpenCascadeInstance } from '../native-types.ts';
 import {
   angleOf,
@@ -18,6 +18,7 @@ import {
   bezierEdge,
   bsplineThrough,
   circleEdge,
+  edgePoint,
   ellipseEdge,
   isSamePoint,
   lineEdge,
@@ -37,11 +38,44 @@ export function buildSegment(
   id: string,
   segment: PathSegment,
 ): OfflineSegment | undefined {
+  path.pen = drawnEndAt(path, path.pen);
   const start = path.pen;
-  const drawn = draw(oc, path, segment);
+  const drawn = joinToDrawn(oc, path, draw(oc, path, segment));
   if (!drawn) return undefined;
   path.pen = drawn.end;
   return { id, ...drawn, start, endTangent: tangentAtEnd(oc, path.frame, drawn.edge) };
+}
+
+/** The ends that constraints were solved for miss each other by a little more than OpenCascade takes for one point. */
+const SAME_END = 0.001; // mm
+
+/** The end of something drawn that is as good as there, or else the point itself. */
+function drawnEndAt({ segments }: PathEntity, point: PlanarVector): PlanarVector {
+  const isNear = ({ x, y }: PlanarVector) =>
+    Math.abs(x - point.x) <= SAME_END &&
+    Math.abs(y - point.y) <= SAME_END &&
+    distanceBetween({ x, y }, point) <= SAME_END;
+  const near = segments.flatMap(({ start, end }) => [start, end].filter(isNear));
+  if (near.some((end) => isSamePoint(end, point))) return point;
+  return near[0] ?? point;
+}
+
+/** Draws a line or an arc anew if it ends a hair beside something that was drawn before. */
+function joinToDrawn(
+  oc: OpenCascadeInstance,
+  path: PathEntity,
+  drawn: Drawn | undefined,
+): Drawn | undefined {
+  if (!drawn) return undefined;
+  const { frame, pen } = path;
+  const end = drawnEndAt(path, drawn.end);
+  if (end === drawn.end) return drawn;
+  if (distanceBetween(end, pen) <= SAME_END) return drawn; // it would have no length
+  const kind = new oc.BRepAdaptor_Curve(drawn.edge).GetType();
+  if (kind === 'GeomAbs_Line') return { edge: lineEdge(oc, frame, pen, end), end };
+  if (kind !== 'GeomAbs_Circle') return drawn;
+  const middle = pointInPlane(frame, edgePoint(oc, drawn.edge, 0.5).point);
+  return { edge: threePointArc(oc, frame, pen, middle, end), end };
 }
 
 function draw(
