@@ -29,6 +29,7 @@ export interface IgnoredFilesOptions {
   readonly target: ImmutableRevisionTree;
   /** Somebody may have taken files out of the history elsewhere, who still has them. */
   readonly isMerge: boolean;
+  readonly isOtherProject: boolean;
   readonly brought: BroughtFiles;
 }
 
@@ -38,7 +39,7 @@ export type BroughtFiles = Map<string, Map<string, string>>;
 /** The changes that need nothing done on the disk. Fails where an ignored file would be replaced by another. */
 export async function ignoredAmong(
   changes: Changes,
-  { port, captures, folder, saved, target, isMerge, brought }: IgnoredFilesOptions,
+  { port, captures, folder, saved, target, isMerge, isOtherProject, brought }: IgnoredFilesOptions,
 ): Promise<Changes> {
   const settled = new Map<string, TreeItem | undefined>();
   const { ignoreCase = false, objectFormat } = await port.describe();
@@ -52,7 +53,7 @@ export async function ignoredAmong(
       // The folder keeps its id until a revision brings another one. Where the history has none, it stays out of it.
       const present = item && !saved.tree.item(path) && (await folder.files.exists(path));
       if (present) settled.set(path, await itemAt(folder, path, [item]));
-      else if (!item) settled.set(path, undefined);
+      else if (!item && !isOtherProject) settled.set(path, undefined);
       continue;
     }
     if (captures.isFiltered(saved.place.id, path) || isFiltered?.(path)) {

@@ -208,7 +208,7 @@ export function createTreeWrites(options: TreeWritesOptions) {
           return { treeId: saved.treeId, paths: [] };
         }
 
-        const look = { port, captures, folder, saved, target, isMerge, brought };
+        const look = { port, captures, folder, saved, target, isMerge, isOtherProject, brought };
         const ignored = await ignoredAmong(changes, look);
         const files = { checkoutId, head: place.baseRevisionId, tree: saved.tree };
         const kept = await options.earlierFiles.keep(files, target);

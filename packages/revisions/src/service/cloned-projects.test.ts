@@ -124,3 +124,21 @@ test.each<[string, { readonly one?: string; readonly two?: string }]>([
     else expect(git('log', '--format=%s')).toBe('lid\nplate\nPlate');
   }
 });
+
+test('an empty folder that is connected to somebody’s repository adds nothing to it', async () => {
+  const host = openHost({ main: undefined });
+  const files = { [identityPath]: identityOf('new') };
+  const empty = await openWorkedProject(undefined, files, { projectId: 'new' });
+  const { revisions, folder, events } = empty;
+  revisions.send({ type: 'remote', event: { type: 'connect', kind: 'git', url: host.url } });
+  await eventually(() => expect(events.map(({ type }) => type)).toContain('toast.projectArrived'));
+  await empty.close();
+  expect(existsSync(join(folder, identityPath))).toBe(false); // pages open the folder anew by that
+
+  const again = { [identityPath]: identityOf('newer') };
+  const { save, git, read } = await openWorkedProject(folder, again, { projectId: 'newer' });
+  expect(read('plate.scad')).toBe('cube(1);\n');
+  expect(await save()).toEqual({ status: 'nothingToSave' });
+  expect(git('status', '--porcelain')).toBe('');
+  expect(git('log', '--format=%s')).toBe('Plate');
+});
