@@ -200,6 +200,16 @@ test.for<[name: string, files: Readonly<Record<string, string>>, location: objec
   });
 });
 
+test('where edges of a model for KCL 1.0 are missed, its other names are told', async () => {
+  const { evaluate } = await start({
+    'main.kcl': `@settings(kclVersion = 1.0)
+      ${plate.replace('[width, 0])', '[width, 0], tag = $front)')} |> fillet(radius = 50, tags = [front])`,
+  });
+  await expect(evaluate('main.kcl')).rejects.toMatchObject({
+    issues: [{ message: expect.stringContaining('written for KCL 1.0') }],
+  });
+});
+
 test('whoever sketches on one of several copies learns which of them is changed', async () => {
   const copies = `${plate}\ncopies = patternLinear3d(plate, instances = 2, distance = 30, axis = X)\n`;
   const sketchOn = (body: string) =>

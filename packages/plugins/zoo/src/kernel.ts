@@ -111,9 +111,8 @@ export async function evaluate(
     kclUtils.executeProgram({ program, entryPath }, runtime.signal),
   );
   if (errors.length > 0) {
-    throw new KclBuildError(
-      await tellFaults('KCL execution errors', errors, entry, runtime, filenames),
-    );
+    const issues = await tellFaults('KCL execution errors', errors, entry, runtime, filenames);
+    throw new KclBuildError(issues.map((issue) => explainOldNames(issue, entry)));
   }
   const handle = { hasGeometry: true, generation, solidNames: collectSolidNames(variables) };
   if (engineWarnings.length === 0) return { handle };
@@ -122,6 +121,15 @@ export async function evaluate(
     handle,
     issues: await issuesOfDiagnostics(engineWarnings, entry, filenames, readText),
   };
+}
+
+/** KCL 1.0 names the sides of what is swept in another order, so today's library looks for edges elsewhere. */
+function explainOldNames(issue: KernelIssue, { source }: SourceText): KernelIssue {
+  const isAboutEdges = /fit on these edges|common edge/i.test(issue.message);
+  if (!isAboutEdges || !/kclVersion\s*=\s*1(?:\.0)?\b/.test(source)) return issue;
+  const hint =
+    'This model is written for KCL 1.0, whose names of sides differ from those of today.';
+  return { ...issue, message: `${issue.message} ${hint}` };
 }
 
 async function readEntry(entryPath: string, { filesystem }: KernelRuntime): Promise<SourceText> {

@@ -575,6 +575,19 @@ test.for<[what: string, source: string, message: string]>([
   ['a cone beyond its tip', drafted(disc(5), 9, 30), 'draft angle is too large'],
   ['a wall that is too thick', `${body} |> shell(faces = [top], thickness = 6)`, 'too thick'],
   ['a fillet that is too large', `${body} |> fillet(radius = 30, tags = [front])`, 'Try a smaller'],
+  [
+    'a fillet where two sides go on smoothly',
+    `pill = startSketchOn(XY)
+      |> startProfile(at = [0, 0])
+      |> line(end = [20, 0], tag = $front)
+      |> tangentialArc(angle = 180, radius = 5)
+      |> line(end = [-20, 0])
+      |> tangentialArc(angle = 180, radius = 5)
+      |> close()
+      |> extrude(length = 10)
+    fillet(pill, radius = 1, tags = [getNextAdjacentEdge(front)])`,
+    'whatever the size',
+  ],
   ['a fillet without a radius', `${body} |> fillet(radius = 0, tags = [front])`, 'greater than 0'],
   ['an extrusion without a length', `extrude(${rectangle}, length = 0)`, 'zero length'],
   ['a circle without a radius', `x = ${post(0, 0, 0)}`, 'greater than 0'],

@@ -55,7 +55,7 @@ function cutEdges(
 ): void {
   if (edges.length === 0) throw badRequest('The command names no edges.');
   const operation = createCut(oc, solid.shape, edges, cut);
-  const shape = buildCut(oc, operation) ?? throwUnfit(cut);
+  const shape = buildCut(oc, operation) ?? throwUnfit(oc, solid.shape, edges, cut);
   const cutFaces = edges.map((edge) =>
     takeShapes(operation.Generated(edge)).find((made) => made.ShapeType() === 'TopAbs_FACE'),
   );
@@ -123,10 +123,21 @@ function buildCut(oc: OpenCascadeInstance, operation: CutOperation): Shape | und
   }
 }
 
-function throwUnfit(cut: CutType): never {
-  throw badRequest(
-    'fillet' in cut
-      ? `A fillet with a radius of ${cut.fillet.radius} mm doesn't fit on these edges. Try a smaller one.`
-      : "The chamfer doesn't fit on these edges. Try a smaller one.",
-  );
+const TINY = 0.01; // mm: where that doesn't fit, no other size does
+
+function throwUnfit(
+  oc: OpenCascadeInstance,
+  shape: Shape,
+  edges: readonly Edge[],
+  cut: CutType,
+): never {
+  const isFillet = 'fillet' in cut;
+  const tiny: CutType = isFillet
+    ? { fillet: { radius: TINY } }
+    : { chamfer: { distance: TINY, swap: false } };
+  const what = isFillet ? `A fillet with a radius of ${cut.fillet.radius} mm` : 'The chamfer';
+  const advice = buildCut(oc, createCut(oc, shape, edges, tiny))
+    ? 'Try a smaller one.'
+    : `They can't be ${isFillet ? 'rounded' : 'bevelled'}, whatever the size.`;
+  throw badRequest(`${what} doesn't fit on these edges. ${advice}`);
 }
