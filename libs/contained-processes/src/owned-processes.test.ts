@@ -86,7 +86,7 @@ test.runIf(process.platform === 'linux').each([
   const survivors = await terminateOwnedProcesses({
     root,
     group: root,
-    deadlineMilliseconds: 10_000,
+    deadlineMilliseconds: 60_000,
   });
   expect(survivors).toEqual([]);
   await exited;

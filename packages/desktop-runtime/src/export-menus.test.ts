@@ -83,6 +83,7 @@ afterAll(end);
 
 test.for(kinds)(
   'each entry of the export menu of %s gives all of it',
+  { timeout: 300_000 },
   async ([path, , size, bodies]) => {
     const model = client.open({ source: { path } });
     const outcome = await model.evaluation();

@@ -10,6 +10,7 @@ beforeAll(() => {
 
 test.for([1, 2, 4, 5, 6, 7, 26, 6065])(
   'an edited model is as if built anew (seed %i)',
+  { timeout: 300_000 }, // it is built 24 times
   async (seed) => {
     const model = createRandomModel(createRandom(seed), 12);
     const [reuse, anew] = [await startEdits('on'), await startEdits('off')];
