@@ -1,4 +1,4 @@
-import { CodedError } from '@zorlen/core';
+import { CodedError, parentPathOf } from '@zorlen/core';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
 import type { ImmutableRevisionTree } from '../contract/tree.ts';
@@ -167,7 +167,20 @@ async function withFilesOf(
   if (missing !== undefined) {
     throw new RevisionPortError('UNKNOWN_REVISION', `There was no ${missing} at that point.`);
   }
+  for (const path of paths) assertFree(now, path);
   return now.with(new Map(paths.map((path) => [path, then!.item(path)])));
+}
+
+/** Fails where a folder has the name of the file now, or a file that of a folder above it. */
+function assertFree(tree: ImmutableRevisionTree, path: string): void {
+  const inWay = (kind: string, name: string) => {
+    const message = `There is a ${kind} called ${name} now. Rename it first.`;
+    return new RevisionPortError('CHECKOUT_CONFLICT', message);
+  };
+  if (tree.folder(path)) throw inWay('folder', path);
+  for (let folder = parentPathOf(path); folder !== ''; folder = parentPathOf(folder)) {
+    if (tree.item(folder)) throw inWay('file', folder);
+  }
 }
 
 function assertHead({ baseRevisionId }: CheckoutPlace, expected: string | undefined): void {

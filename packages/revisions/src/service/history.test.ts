@@ -67,6 +67,11 @@ test('finds a deleted file by its name, and brings it back alone', async () => {
   expect(() => read('gear.step')).toThrow('ENOENT');
   expect(read('notes.md')).toBe('four');
   expect(git('status', '--porcelain')).toBe('');
+
+  write('gear.step/tooth.scad', ''); // a folder of the same name
+  expect(
+    await project.do({ type: 'restore', revisionId: before, paths: ['gear.step'] }),
+  ).toMatchObject({ message: 'There is a folder called gear.step now. Rename it first.' });
 });
 
 test('shows texts of any encoding, and tells what they don’t show', async () => {
