@@ -1,7 +1,13 @@
 import type { JsonObject } from '@zorlen/core';
-import { metrovaCodes, type ExportAnswer, type ExportRequest } from '@zorlen/metrova';
+import {
+  metrovaCodes,
+  type ExportAnswer,
+  type ExportArtifact,
+  type ExportRequest,
+} from '@zorlen/metrova';
 import { messageOfIssues } from '@zorlen/model-clients';
-import type { RuntimeClient } from '@zorlen/runtime/client';
+import { glbBounds } from '@zorlen/model-clients/container';
+import type { RuntimeClient, RuntimeDocument } from '@zorlen/runtime/client';
 import type { KernelIssue } from '@zorlen/types';
 import { currentSources } from './current-sources.ts';
 import {
@@ -11,11 +17,15 @@ import {
   kernelBrepUnsupported,
 } from './requests.ts';
 
-/** Fine enough for the usual tolerance of a claim. */
-const LINEAR_TOLERANCE = 0.01; // mm
-
-/** How finely exact solids are meshed for tests. The angle is the one with which their kernels export by themselves. */
-export const testTolerances = { linearTolerance: LINEAR_TOLERANCE, angularTolerance: 10 };
+/**
+ * How finely exact solids are meshed for tests, by their longest side in millimetres: fine enough for the usual tolerance
+ * of a claim, but a ring of a metre would take half a minute. The angle is the one with which their kernels export by
+ * themselves.
+ */
+export const testTolerances = (size: number) => ({
+  linearTolerance: Math.max(0.01, size / 20_000),
+  angularTolerance: 10,
+});
 
 /** Has a kernel build and export a model. */
 export async function exportEvidence(
@@ -47,9 +57,15 @@ export async function exportEvidence(
       return kernelBrepUnsupported(kernelId, routes[0]);
     }
     const isMeshed = format === 'glb' && direct !== undefined && hasOption(direct, 'tessellation');
-    const tessellation = isMeshed
-      ? { linearTolerance: LINEAR_TOLERANCE, ...request.tessellation }
-      : undefined;
+    const isSolid = client.capabilities?.routes.some(
+      (route) =>
+        route.kernelId === kernelId &&
+        route.transcoderId === undefined &&
+        route.fidelity === 'brep',
+    );
+    const bounds = isMeshed && isSolid && !region ? await boundsOf(document) : undefined;
+    const { linearTolerance } = testTolerances(bounds ? longestSideOf(bounds) : 0);
+    const tessellation = isMeshed ? { linearTolerance, ...request.tessellation } : undefined;
     const options = {
       ...(tessellation && { tessellation }),
       ...(region && { region }),
@@ -58,11 +74,13 @@ export async function exportEvidence(
     if (!exported.success) return modelFailed(file, exported.issues);
     const [first] = exported.files;
     const { sourceRevision } = exported;
+    const isHeeded = exported.issues.every(({ code }) => code !== 'TESSELLATION_UNSUPPORTED');
     return {
       success: true,
       bytes: first!.bytes,
-      accuracy: tessellation?.linearTolerance ?? 0,
+      accuracy: isHeeded ? (tessellation?.linearTolerance ?? 0) : Infinity,
       consumedSources,
+      ...(bounds && { bounds }),
       ...(sourceRevision && { sourceRevision }),
       ...(format === 'glb' && {
         provenance: canonicalMeshIntent(format, tessellation, options).provenance,
@@ -71,6 +89,18 @@ export async function exportEvidence(
   } finally {
     document.close();
   }
+}
+
+/** The true box of a model, in millimetres with Z up. Views tell that of round parts, and are mostly there already. */
+async function boundsOf(document: RuntimeDocument): Promise<ExportArtifact['bounds']> {
+  const outcome = await document.view().read();
+  if (outcome.superseded || !outcome.rendering.success) return undefined;
+  const { content } = outcome.rendering.artifact;
+  return content instanceof Uint8Array ? glbBounds(content) : undefined;
+}
+
+function longestSideOf({ min, max }: NonNullable<ExportArtifact['bounds']>): number {
+  return Math.max(...max.map((end, axis) => end - min[axis]!));
 }
 
 function modelFailed(

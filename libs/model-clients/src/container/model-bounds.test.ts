@@ -21,3 +21,37 @@ test('a turned part is as large as what it holds, not as its own box', () => {
     expect(max[axis]).toBeCloseTo(half);
   }
 });
+
+test('a round part is as large as its kernel says, and turned, it may be larger than its triangles', () => {
+  const sides = 12;
+  const rim = Array.from({ length: sides }, (_, side) => {
+    const angle = (2 * Math.PI * (side + 0.5)) / sides;
+    return [Math.cos(angle), Math.sin(angle), 0];
+  });
+  const positions = new Float32Array([...rim, ...rim.map(([x, y]) => [x!, y!, 1])].flat());
+  const indices = Uint16Array.from(
+    rim.flatMap((_, at) => [at, (at + 1) % sides, at + sides, (at + 1) % sides, at + sides, at]),
+  );
+  const normals = new Float32Array([...rim, ...rim].flat());
+  const extras = { qivExactBounds: { min: [-1, -1, 0], max: [1, 1, 1] } };
+  const boundsAt = (angle: number) => {
+    const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
+    const primitive = {
+      mode: TRIANGLES,
+      positions,
+      normals,
+      indices,
+      material: {},
+      extras,
+    } as const;
+    const matrix = [cos, sin, 0, 0, -sin, cos, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1];
+    return modelBoundsOf(
+      readGlbChunks(writeGlb({ nodes: [{ name: 'rod', primitives: [primitive], matrix }] }))!,
+    )!;
+  };
+  expect(boundsAt(0)).toEqual({ min: [-1, -1, 0], max: [1, 1, 1], uncertainty: 0 });
+  const { max, uncertainty } = boundsAt(0.1);
+  expect(max[0]).toBeLessThan(1);
+  expect(max[0] + uncertainty).toBeGreaterThanOrEqual(1);
+  expect(uncertainty).toBeLessThan(0.05);
+});

@@ -1,5 +1,5 @@
-import type { PlainRecord } from '@zorlen/core';
-import type { GlbChunks } from '@zorlen/gltf';
+import { isPlainRecord, type PlainRecord } from '@zorlen/core';
+import { readGlbChunks, type GlbChunks } from '@zorlen/gltf';
 import type { Vector } from '@zorlen/kinematics/vectors';
 import { accessorReader } from './accessor-reader.ts';
 import { recordAt, recordsIn } from './glb-records.ts';
@@ -9,12 +9,33 @@ import { walkScene } from './walk-scene.ts';
 export interface ModelBounds {
   readonly min: Vector;
   readonly max: Vector;
+  /** By how much the model may reach further at each end: turned round parts are as large as their triangles here. */
+  readonly uncertainty: number;
+}
+
+/** The box around the model of a GLB as models are written: in millimetres with Z up. */
+export function millimeterBoundsOf(chunks: GlbChunks): ModelBounds | undefined {
+  const bounds = modelBoundsOf(chunks);
+  if (!bounds) return undefined;
+  const { min, max, uncertainty } = bounds;
+  return {
+    min: [min[0] * 1000, -max[2] * 1000, min[1] * 1000],
+    max: [max[0] * 1000, -min[2] * 1000, max[1] * 1000],
+    uncertainty: uncertainty * 1000,
+  };
+}
+
+/** The same of a whole file, or nothing where it can't be read. */
+export function glbBounds(glb: Uint8Array): ModelBounds | undefined {
+  const chunks = readGlbChunks(glb);
+  return chunks && millimeterBoundsOf(chunks);
 }
 
 /** The box around a model in metres with Y up, as glTF has it. */
 export function modelBoundsOf(chunks: GlbChunks): ModelBounds | undefined {
   const { json } = chunks;
   const corners: Vector[] = [];
+  let uncertainty = 0;
   walkScene(chunks, identity, (node, _, parent) => {
     const placement = multiply(parent, localMatrix(node));
     for (const primitive of recordsIn(recordAt(json['meshes'], node['mesh'])?.['primitives'])) {
@@ -22,10 +43,19 @@ export function modelBoundsOf(chunks: GlbChunks): ModelBounds | undefined {
       const accessor = recordAt(json['accessors'], attributes?.['POSITION']);
       if (!accessor) continue;
       // The box of a mesh says enough while it stands straight; turned, it is larger than what it holds.
-      const points =
-        (isStraight(placement) ? undefined : extremesOf(chunks, attributes, placement)) ??
-        positionCorners(accessor).map((corner) => transformed(placement, corner));
-      corners.push(...points);
+      const extremes = isStraight(placement)
+        ? undefined
+        : extremesOf(chunks, attributes, placement);
+      if (extremes) {
+        corners.push(...extremes);
+        const scale = Math.max(
+          ...[0, 4, 8].map((at) => Math.hypot(...placement.slice(at, at + 3))),
+        );
+        uncertainty = Math.max(uncertainty, scale * bulgeOf(chunks, primitive!));
+        continue;
+      }
+      const own = [...positionCorners(accessor), ...exactCorners(primitive!)];
+      corners.push(...own.map((corner) => transformed(placement, corner)));
     }
     return placement;
   });
@@ -35,7 +65,7 @@ export function modelBoundsOf(chunks: GlbChunks): ModelBounds | undefined {
       corners.reduce((value, corner) => choose(value, corner[axis]), corners[0]![axis]);
     return [along(0), along(1), along(2)];
   };
-  return { min: extreme(Math.min), max: extreme(Math.max) };
+  return { min: extreme(Math.min), max: extreme(Math.max), uncertainty };
 }
 
 /** Whether each axis of the mesh still runs along one of the model's. */
@@ -69,6 +99,34 @@ function extremesOf(
     }
   }
   return [low, high] as unknown as Vector[];
+}
+
+/** The corners of the true box, which kernels tell of round parts: their triangles end short of it. */
+function exactCorners({ extras }: PlainRecord): Vector[] {
+  const exact = isPlainRecord(extras) ? extras['qivExactBounds'] : undefined;
+  return isPlainRecord(exact) ? positionCorners({ min: exact['min'], max: exact['max'] }) : [];
+}
+
+/** How far the surface reaches beyond its triangles, in the mesh's own measure, by how its normals turn. */
+function bulgeOf(chunks: GlbChunks, { attributes, indices }: PlainRecord): number {
+  const { POSITION, NORMAL } = attributes as PlainRecord;
+  const positions = accessorReader(chunks, POSITION, 3);
+  const normals = accessorReader(chunks, NORMAL, 3);
+  if (!positions || !normals) return 0;
+  const corners = accessorReader(chunks, indices, 1);
+  const vertexAt = (corner: number) => (corners ? corners.read(corner, 0) : corner);
+  const count = corners?.count ?? positions.count;
+  let bulge = 0;
+  for (let corner = 0; corner < count; corner += 1) {
+    const [from, to] = [vertexAt(corner), vertexAt(corner % 3 === 2 ? corner - 2 : corner + 1)];
+    let bend = 0;
+    for (const axis of [0, 1, 2]) {
+      const turned = normals.read(to, axis) - normals.read(from, axis);
+      bend += turned * (positions.read(to, axis) - positions.read(from, axis));
+    }
+    bulge = Math.max(bulge, bend / 8); // of an arc over its chord
+  }
+  return bulge;
 }
 
 /** The corners of the box around a mesh's positions, in the mesh's own coordinates. */

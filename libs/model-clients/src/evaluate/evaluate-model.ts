@@ -5,7 +5,7 @@ import type { Vector } from '@zorlen/kinematics/vectors';
 import type { RuntimeArtifact, TessellationReport } from '@zorlen/runtime';
 import type { RenderingOutcome, RuntimeClient, RuntimeDocument } from '@zorlen/runtime/client';
 import type { KernelIssue } from '@zorlen/types';
-import { modelBoundsOf } from '../container/model-bounds.ts';
+import { millimeterBoundsOf } from '../container/model-bounds.ts';
 import { reportModelMechanism } from '../mechanism/report-model-mechanism.ts';
 import { resolveRuntime, type RuntimeOptions } from '../runtime-options.ts';
 import { useDocument } from '../use-document.ts';
@@ -15,8 +15,8 @@ import { estimateMesh, type MeshTolerances } from './estimate-mesh.ts';
 export interface EvaluateOptions extends RuntimeOptions {
   /** What the engine of geometric tests takes, if there is one. */
   readonly admissionLimits?: () => Promise<AdmissionLimits | undefined>;
-  /** How finely that engine has exact solids meshed. Views are mostly coarser. */
-  readonly testTolerances?: MeshTolerances;
+  /** How finely that engine has exact solids meshed, by their longest side in millimetres. Views are mostly coarser. */
+  readonly testTolerances?: (size: number) => MeshTolerances;
 }
 
 type Rendering = Extract<RenderingOutcome, { readonly superseded: false }>['rendering'];
@@ -109,10 +109,13 @@ async function geometryOf(
   const mechanism = reportModelMechanism(chunks, issues);
   const mesh = artifact['tessellation'] as TessellationReport | undefined;
   const limits = mesh && (await admissionLimits?.());
+  const size = chunks && sizeOf(chunks, isExact);
   const tested = () =>
-    isExact && chunks && testTolerances ? estimateMesh(chunks, mesh!, testTolerances) : mesh!;
+    isExact && chunks && testTolerances
+      ? estimateMesh(chunks, mesh!, testTolerances(Math.max(0, ...(size?.bounds?.size ?? []))))
+      : mesh!;
   return {
-    ...(chunks && sizeOf(chunks)),
+    ...size,
     ...(mesh && { mesh: { triangles: mesh.triangles, vertices: mesh.vertices } }),
     ...(mechanism && { mechanism }),
     ...(limits && { admission: admissionOf(tested(), limits) }),
@@ -120,18 +123,22 @@ async function geometryOf(
 }
 
 /** The model's size in millimetres with Z up, as models are written. */
-function sizeOf(chunks: GlbChunks) {
-  const bounds = modelBoundsOf(chunks);
+function sizeOf(chunks: GlbChunks, isExact: boolean) {
+  const bounds = millimeterBoundsOf(chunks);
   if (!bounds) return {};
-  const { min, max } = bounds;
+  const { min, max, uncertainty } = bounds;
+  const missing = isExact ? Math.ceil(200 * uncertainty) / 100 : 0; // at both ends together
   // Meshes are some hundred-thousandths off.
-  const rounded = (vector: Vector) => vector.map((meters) => Math.round(meters * 1e6) / 1000 + 0);
+  const rounded = (vector: Vector) => vector.map((length) => Math.round(length * 1000) / 1000 + 0);
   return {
     bounds: {
       unit: 'mm',
-      min: rounded([min[0], -max[2], min[1]]),
-      max: rounded([max[0], -min[2], max[1]]),
-      size: rounded([max[0] - min[0], max[2] - min[2], max[1] - min[1]]),
+      min: rounded(min),
+      max: rounded(max),
+      size: rounded([max[0] - min[0], max[1] - min[1], max[2] - min[2]]),
+      ...(missing > 0 && {
+        note: `Round parts are turned here, so the true size may be up to ${missing} mm larger.`,
+      }),
     },
   };
 }

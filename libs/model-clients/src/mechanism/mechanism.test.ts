@@ -59,13 +59,13 @@ function glbWith(mechanism: unknown): Uint8Array {
 test('moves the parts of a link, wherever they stand in the scene', () => {
   const glb = glbWith(slide);
   const chunks = readGlbChunks(glb)!;
-  expect(modelBoundsOf(chunks)).toEqual({ min: [0, 0, 0], max: [5, 2, 0] });
+  expect(modelBoundsOf(chunks)).toMatchObject({ min: [0, 0, 0], max: [5, 2, 0] });
   const model = mechanismOfGlb(chunks)!;
   const pose = evaluatePoseRequest(model.mechanism, { animation: { id: 'out', time: 1 } });
   if (pose.status !== 'posed') throw new Error(pose.message);
   expect(pose).toMatchObject({ coordinates: { slide: 2000 }, atLimit: [] });
   const posed = readGlbChunks(poseGlb(glb, chunks, model, pose))!;
-  expect(modelBoundsOf(posed)).toEqual({ min: [0, 0, 0], max: [7, 2, 0] });
+  expect(modelBoundsOf(posed)).toMatchObject({ min: [0, 0, 0], max: [7, 2, 0] });
 });
 
 test.for<[what: string, request: object, message: string]>([
