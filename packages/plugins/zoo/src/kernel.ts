@@ -112,7 +112,7 @@ export async function evaluate(
   );
   if (errors.length > 0) {
     const issues = await tellFaults('KCL execution errors', errors, entry, runtime, filenames);
-    throw new KclBuildError(issues.map((issue) => explainOldNames(issue, entry)));
+    throw new KclBuildError(explainOldNames(issues, entry));
   }
   const handle = { hasGeometry: true, generation, solidNames: collectSolidNames(variables) };
   if (engineWarnings.length === 0) return { handle };
@@ -124,12 +124,18 @@ export async function evaluate(
 }
 
 /** KCL 1.0 names the sides of what is swept in another order, so today's library looks for edges elsewhere. */
-function explainOldNames(issue: KernelIssue, { source }: SourceText): KernelIssue {
-  const isAboutEdges = /fit on these edges|common edge/i.test(issue.message);
-  if (!isAboutEdges || !/kclVersion\s*=\s*1(?:\.0)?\b/.test(source)) return issue;
+function explainOldNames(
+  issues: readonly KernelIssue[],
+  entry: SourceText | undefined,
+): readonly KernelIssue[] {
+  if (!entry || !/kclVersion\s*=\s*1(?:\.0)?\b/.test(entry.source)) return issues;
   const hint =
     'This model is written for KCL 1.0, whose names of sides differ from those of today.';
-  return { ...issue, message: `${issue.message} ${hint}` };
+  return issues.map((issue) =>
+    /fit on these edges|common edge/i.test(issue.message)
+      ? { ...issue, message: `${issue.message} ${hint}` }
+      : issue,
+  );
 }
 
 async function readEntry(entryPath: string, { filesystem }: KernelRuntime): Promise<SourceText> {
@@ -161,7 +167,7 @@ async function withIssues<Result>(
   try {
     return await work();
   } catch (error) {
-    const issues = issuesOfFailure(error, entry);
+    const issues = explainOldNames(issuesOfFailure(error, entry), entry);
     logKernelIssues(issues, logger);
     throw new KclBuildError(issues, { cause: error });
   }
