@@ -14,6 +14,7 @@ import { assertNoMarkersLeft } from './conflict-markers.ts';
 import type { Conflicts } from './conflicts.ts';
 import type { Operations } from './operations.ts';
 import { assertNotOpenElsewhere, placeOf } from './places.ts';
+import { withBothSides } from './decided-bases.ts';
 import { provenanceOf, type RevisionIdentity } from './provenance.ts';
 import { changedMeanwhile, treeFrom, type TreeWrites } from './tree-writes.ts';
 
@@ -22,6 +23,7 @@ export interface BranchEffectsOptions {
     RevisionPort,
     | 'conflicts'
     | 'diff'
+    | 'divergence'
     | 'gitOperation'
     | 'listRefs'
     | 'listRemotes'
@@ -219,7 +221,9 @@ export function createMerge({
       ? baseOfAskedMerge(port, ours, theirs)
       : port.mergeBase(ours, theirs));
     if (base === theirs) return { status: 'upToDate' };
-    const { result, recorded } = await mergeRevisions(port, { base, ours, theirs }, mergeOptions);
+    const common = await withBothSides({ port, identity, mergeOptions }, base);
+    const sides = { base: common, ours, theirs };
+    const { result, recorded } = await mergeRevisions(port, sides, mergeOptions);
     if (result.status === 'conflicted') {
       const paths = result.conflicts.map(({ path }) => path);
       const summary = `Merging ${label} needs your decision`;

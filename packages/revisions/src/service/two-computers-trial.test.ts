@@ -5,8 +5,11 @@ import { createRandom } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
 import { openTwoComputers, type Computer } from '../fixtures/two-computers.ts';
 
-/** More are tried by hand, with "TRIALS=100" or, from the 101st on, "TRIALS=101-200". */
-const [end = 2, begin = 1] = (process.env['TRIALS'] ?? '2').split('-').map(Number).toReversed();
+/** The second one has both decide the same conflict. More are tried by hand, with "TRIALS=100" or "TRIALS=101-200". */
+const usualSeeds = [2, 61];
+const [end = 0, begin = 1] = (process.env['TRIALS'] ?? '').split('-').map(Number).toReversed();
+const seeds =
+  end > 0 ? Array.from({ length: end - begin + 1 }, (_, index) => begin + index) : usualSeeds;
 
 /** Each seed does other things, so more of them find more than longer ones. */
 const rounds = 10;
@@ -167,7 +170,7 @@ async function settle(computers: readonly Computer[], hands: ReturnType<typeof c
   }
 }
 
-test.each(Array.from({ length: end - begin + 1 }, (_, index) => begin + index))(
+test.each(seeds)(
   'two computers with one backup lose nothing, and end with the same files (%i)',
   async (seed) => {
     const hands = createHands(seed);
