@@ -1,4 +1,5 @@
 import type { FileChange } from '@zorlen/revisions/channel';
+import { nameOfFile } from '../project/revision-words.ts';
 
 export type ChangedFile = Pick<FileChange, 'path' | 'kind'>;
 
@@ -25,7 +26,7 @@ export function ChangedFiles({ files, words = 'That changes', none }: ChangedFil
       <li>{words}</li>
       {files.slice(0, MAX_SHOWN).map(({ path, kind }) => (
         <li key={path} class={kind}>
-          {signs[kind]} {path}
+          {signs[kind]} {nameOfFile(path)}
         </li>
       ))}
       {rest > 0 && <li>and {rest} more</li>}

@@ -1,4 +1,4 @@
-import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { createRepository } from '@zorlen/revisions/testing';
@@ -41,31 +41,41 @@ test(
 );
 
 test(
-  'what somebody writes of one undecided file is still there after a look at another',
+  'saved values are decided in words, and what somebody writes of a text is still there after a look at them',
   { timeout: 900_000 },
   async () => {
     const { folder, git } = createRepository();
-    const save = (text: string) => {
+    writeFileSync(
+      join(folder, 'bracket.scad'),
+      'height = 20; // [10:100]\ncube([9, 9, height]);\n',
+    );
+    mkdirSync(join(folder, '.qiv/parameters'), { recursive: true });
+    const save = (text: string, height: number) => {
       for (const name of ['a.md', 'b.md']) writeFileSync(join(folder, name), text);
+      const record = { activeGroup: 'default', groups: { default: { values: { height } } } };
+      writeFileSync(join(folder, '.qiv/parameters/bracket.scad.json'), JSON.stringify(record));
       git('add', '.');
       git('commit', '--quiet', '--message=By hand');
     };
-    save('one');
+    save('one', 50);
     git('switch', '--quiet', '--create', 'Wider-foot');
-    save('wide');
+    save('wide', 90);
     git('switch', '--quiet', 'main');
-    save('narrow');
+    save('narrow', 75);
 
     const app = await openDecisions(folder);
     const text = `document.querySelectorAll('#decisions .merge .cm-content')[1]?.textContent`;
+    await app.press('#decisions .paths', 'a.md');
     await app.until(`${text} === 'narrow'`);
     await app.inPage(`(() => {
       document.querySelectorAll('#decisions .merge .cm-content')[1].focus();
       document.execCommand('insertText', false, 'less ');
     })()`);
     await app.until(`${text} === 'less narrow'`);
-    await app.press('#decisions .paths', 'b.md');
-    await app.until(`${text} === 'narrow'`);
+    await app.press('#decisions .paths', 'bracket.scad: height 90 or 75');
+    await app.until(`document.querySelectorAll('#decisions .shape canvas').length === 2`);
+    expect(await app.inPage(`document.querySelector('#decisions .merge') === null`)).toBe(true);
+    expect(await app.inPage(`document.querySelector('#branch-name').textContent`)).toBe('main');
     await app.press('#decisions .paths', 'a.md');
     await app.until(`${text} === 'less narrow'`);
   },

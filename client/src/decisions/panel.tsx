@@ -1,11 +1,13 @@
 import { useSignal } from '@preact/signals';
-import type { ConflictRead } from '@zorlen/revisions/channel';
+import { modelOfRecord, type ConflictRead } from '@zorlen/revisions/channel';
 import { useMemo } from 'preact/hooks';
-import { isSurelyModelName } from '../model/model-names.ts';
+import { isSurelyModelName, isWrittenByProgram } from '../model/model-names.ts';
 import { showNotice } from '../notice/state.ts';
 import type { PanelProps } from '../panels.ts';
 import { wordsOfSides } from '../project/side-words.ts';
+import { ViewerState } from '../viewer/state.ts';
 import type { Workspace } from '../workspace/workspace.ts';
+import { valuesInWords } from './saved-values.ts';
 import { Decisions, type AgentTask } from './state.ts';
 import { TwoShapes } from './two-shapes.tsx';
 import { TwoTexts } from './two-texts.tsx';
@@ -17,6 +19,7 @@ export function Panel({ workspace, scope }: PanelProps) {
     () => new Decisions(history, scope, (task, sides) => void giveToAgent(workspace, task, sides)),
     [history, scope, workspace],
   );
+  const viewers = useMemo(() => [new ViewerState(scope), new ViewerState(scope)] as const, [scope]);
   const chosenPath = useSignal<string | undefined>(undefined);
   const { value: conflict } = decisions.conflict;
   const { resolution } = conflict ?? {};
@@ -25,20 +28,35 @@ export function Panel({ workspace, scope }: PanelProps) {
 
   const { paths, labels, computers, busy, finishing, ready, reason } = resolution;
   const [ours = '', theirs = ''] = labels;
+  const hasBranches = (history.status.value?.branches.length ?? 0) > 1;
   const words = wordsOfSides(resolution);
   const shown = paths.find(({ path }) => path === chosenPath.value) ?? paths[0];
   const read = decisions.sides.value;
   const sides = read?.revisionId === conflict.revisionId ? read : undefined; // not of the one before
+  /** What two records of values have apart. Their units are known once the model is seen. */
+  const valuesOf = (path: string): string | undefined => {
+    const { ours: here, theirs: there } = sides?.files.find((file) => file.path === path) ?? {};
+    if (modelOfRecord(path) === undefined || here === undefined || there === undefined) return;
+    const form = path === shown?.path ? viewers[0].model.value?.parameters.form.value : undefined;
+    return valuesInWords([there, here], form ?? []);
+  };
+  const titleOf = (path: string): string => {
+    const values = valuesOf(path);
+    return values === undefined ? path : `${modelOfRecord(path)}: ${values}`;
+  };
+  const values = shown && valuesOf(shown.path);
+  const model = shown && (modelOfRecord(shown.path) ?? shown.path);
   return (
     <div id="decisions">
       <header>
         <p>
           {computers
-            ? `Two computers changed the same files of ${ours}, each in its way.`
+            ? `Two computers changed the same files${hasBranches ? ` of ${ours}` : ''}, each in its way.`
             : ours === theirs
               ? `You edited files that changed in ${ours} meanwhile.`
               : `${ours} and ${theirs} changed the same files, each in its way.`}{' '}
-          Nothing changes in {conflict.into} until you have decided about all of them.
+          Nothing changes in {hasBranches ? conflict.into : 'your files'} until you have decided
+          about all of them.
         </p>
         <button type="button" disabled={busy} onClick={() => void decisions.askAgent()}>
           Let the agent decide …
@@ -67,7 +85,7 @@ export function Panel({ workspace, scope }: PanelProps) {
                 chosenPath.value = path;
               }}
             >
-              {path}
+              {titleOf(path)}
               <span class="side">
                 {side === 'editor' ? 'as you wrote it' : side ? words[side].as : 'undecided'}
               </span>
@@ -75,10 +93,11 @@ export function Panel({ workspace, scope }: PanelProps) {
           </li>
         ))}
       </ul>
-      {shown && isSurelyModelName(shown.path) && sides && (
+      {model !== undefined && (model !== shown?.path || isSurelyModelName(model)) && sides && (
         <TwoShapes
-          key={shown.path}
-          path={shown.path}
+          key={model}
+          viewers={viewers}
+          path={model}
           words={words}
           sides={sides.sides}
           workspace={workspace}
@@ -88,7 +107,9 @@ export function Panel({ workspace, scope }: PanelProps) {
       {shown && (
         <TwoTexts
           key={`${conflict.revisionId} ${shown.path}`}
+          title={titleOf(shown.path)}
           path={shown.path}
+          isUnread={values !== undefined || isWrittenByProgram(shown.path)}
           keys={shown.keys ?? []}
           words={words}
           sides={sides}

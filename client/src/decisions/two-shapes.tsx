@@ -1,13 +1,17 @@
 import { useSignalEffect } from '@preact/signals';
 import type { ConflictRead } from '@zorlen/revisions/channel';
-import { useMemo, useRef } from 'preact/hooks';
+import { useRef } from 'preact/hooks';
 import { ModelThen } from '../earlier/model-then.tsx';
 import type { PanelProps } from '../panels.ts';
 import type { SideWords } from '../project/side-words.ts';
-import { ViewerState } from '../viewer/state.ts';
+import type { ViewerState } from '../viewer/state.ts';
 import { pairCameras } from './paired-cameras.ts';
 
+/** The places of a model's two sides, the other one's first. */
+export type SideViewers = readonly [ViewerState, ViewerState];
+
 export interface TwoShapesProps extends PanelProps {
+  readonly viewers: SideViewers;
   readonly path: string;
   readonly words: SideWords;
   readonly sides: ConflictRead['sides'];
@@ -17,8 +21,7 @@ export interface TwoShapesProps extends PanelProps {
  * What a model looks like on each side, with all other files as they are there. Both are shown in the same scale, and who
  * turns one of them turns both.
  */
-export function TwoShapes({ path, words, sides, workspace, scope }: TwoShapesProps) {
-  const viewers = useMemo(() => [new ViewerState(scope), new ViewerState(scope)] as const, [scope]);
+export function TwoShapes({ viewers, path, words, sides, workspace, scope }: TwoShapesProps) {
   /** The one that the person has moved last. */
   const leader = useRef<0 | 1>(0);
   useSignalEffect(() => {

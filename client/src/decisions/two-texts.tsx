@@ -10,7 +10,11 @@ import { SideButtons } from './side-buttons.tsx';
 import type { Side } from './state.ts';
 
 export interface TwoTextsProps {
+  /** What the versions are of. */
+  readonly title: string;
   readonly path: string;
+  /** Whether its text tells a person nothing. */
+  readonly isUnread: boolean;
   /** The values of a record that both sides changed. */
   readonly keys: readonly string[];
   readonly words: SideWords;
@@ -21,13 +25,15 @@ export interface TwoTextsProps {
 }
 
 /** Both versions of a file. The person keeps one of them, or makes a third from both where they are texts. */
-export function TwoTexts({ path, keys, words, sides, onChoose, written }: TwoTextsProps) {
+export function TwoTexts(props: TwoTextsProps) {
+  const { title, path, isUnread, keys, words, sides, onChoose, written } = props;
   const place = useRef<HTMLDivElement>(null);
   const view = useRef<MergeView>(undefined);
   const file = sides?.files.find((one) => one.path === path);
   const { ours, theirs, draft = ours, chooseOne = true, lacking } = file ?? {};
   const only = lacking && (theirs ?? ours);
   useEffect(() => {
+    if (isUnread) return undefined;
     const common = [theme, lineNumbers(), EditorView.lineWrapping];
     const readOnly = EditorState.readOnly.of(true);
     if (only !== undefined) {
@@ -55,10 +61,10 @@ export function TwoTexts({ path, keys, words, sides, onChoose, written }: TwoTex
     });
     view.current = merge;
     return () => merge.destroy();
-  }, [only, theirs, draft, chooseOne, written]);
-  const areTexts = theirs !== undefined && ours !== undefined;
+  }, [isUnread, only, theirs, draft, chooseOne, written]);
+  const areTexts = !isUnread && theirs !== undefined && ours !== undefined;
   return (
-    <section class="two-texts" aria-label={`Both versions of ${path}`}>
+    <section class="two-texts" aria-label={`Both versions of ${title}`}>
       <div class="choices">
         {file && <SideButtons lacking={lacking} words={words} onChoose={onChoose} />}
         {areTexts && !chooseOne && (
@@ -70,7 +76,7 @@ export function TwoTexts({ path, keys, words, sides, onChoose, written }: TwoTex
           </button>
         )}
       </div>
-      {keys.length > 0 && <p>Both changed {keys.join(', ')}.</p>}
+      {!isUnread && keys.length > 0 && <p>Both changed {keys.join(', ')}.</p>}
       {areTexts && (
         <div class="texts">
           <h3>{words.theirs.title}</h3>
@@ -81,10 +87,10 @@ export function TwoTexts({ path, keys, words, sides, onChoose, written }: TwoTex
           </h3>
         </div>
       )}
-      {file && !areTexts && only === undefined && (
+      {file && !isUnread && !areTexts && only === undefined && (
         <p class="hint">This file can’t be shown as text. Keep one of its versions.</p>
       )}
-      <div class="merge" ref={place} />
+      {!isUnread && <div class="merge" ref={place} />}
     </section>
   );
 }

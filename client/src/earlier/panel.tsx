@@ -1,11 +1,11 @@
 import { useSignal } from '@preact/signals';
-import type { FileChange, RevisionRow } from '@zorlen/revisions/channel';
+import { modelOfRecord, type FileChange, type RevisionRow } from '@zorlen/revisions/channel';
 import { ReturnHere } from '../branches/return-here.tsx';
 import { useAnswer } from '../branches/use-answer.ts';
-import { isSurelyModelName } from '../model/model-names.ts';
+import { isSurelyModelName, isWrittenByProgram } from '../model/model-names.ts';
 import type { PanelProps } from '../panels.ts';
 import type { ProjectHistory, ShownRevision } from '../project/project-history.ts';
-import { titleOf } from '../project/revision-words.ts';
+import { nameOfFile, titleOf } from '../project/revision-words.ts';
 import { ChangedText } from './changed-text.tsx';
 import { ModelThen } from './model-then.tsx';
 
@@ -18,9 +18,20 @@ export function Panel({ workspace, scope }: PanelProps) {
 
   const { row, changes = [] } = shown;
   const changeOf = (wanted: string | undefined) => changes.find((one) => one.path === wanted);
-  const chosen = changeOf(path.value) ?? changeOf(workspace.chosenModel.value) ?? changes[0];
-  const isModel = chosen && chosen.kind !== 'deleted' && isSurelyModelName(chosen.path);
-  const model = isModel && path.value === chosen.path ? chosen.path : workspace.chosenModel.value;
+  const { value: selected } = workspace.chosenModel;
+  /** The model that the change is about, if it was there then. */
+  const modelIn = ({ path: changed }: FileChange): string | undefined => {
+    const model = modelOfRecord(changed) ?? changed;
+    const isThere = changeOf(model)?.kind !== 'deleted';
+    return isThere && (model !== changed || isSurelyModelName(model)) ? model : undefined;
+  };
+  const chosen =
+    changeOf(path.value) ??
+    changeOf(selected) ??
+    changes.find((change) => selected !== undefined && modelIn(change) === selected) ??
+    changes.find((change) => modelIn(change) !== undefined) ??
+    changes[0];
+  const model = (chosen && modelIn(chosen)) ?? selected;
   return (
     <div id="earlier">
       <div class="model">
@@ -50,14 +61,16 @@ export function Panel({ workspace, scope }: PanelProps) {
                   path.value = change.path;
                 }}
               >
-                {change.path}
+                {nameOfFile(change.path)}
                 <span class="kind">{kinds[change.kind]}</span>
               </button>
               <BringBack change={change} row={row} history={history} />
             </li>
           ))}
         </ul>
-        {chosen && <Text history={history} shown={shown} path={chosen.path} />}
+        {chosen && !isWrittenByProgram(chosen.path) && (
+          <Text history={history} shown={shown} path={chosen.path} />
+        )}
       </aside>
     </div>
   );

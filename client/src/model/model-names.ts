@@ -5,6 +5,7 @@ import { isPrintProgram } from '../program/names.ts';
 /** Scripts with no other ending may be models, or only help them. */
 const scriptExtensions = ['js', 'ts', 'py'];
 const modelExtensions = modelExtensionsOf(qivPage.bootstrap.runtimeKernelIds);
+const writtenExtensions = modelExtensionsOf(['brep', 'assimp']);
 const sureExtensions = modelExtensions.filter((one) => !scriptExtensions.includes(one));
 
 /** Whether some kernel shows files of this name. */
@@ -15,6 +16,11 @@ export function isModelName(path: string): boolean {
 /** Whether the name alone says that the file is a model. */
 export function isSurelyModelName(path: string): boolean {
   return endsWithOneOf(path, sureExtensions);
+}
+
+/** Whether it is a model that a program has written, in a text or not. People read none of it. */
+export function isWrittenByProgram(path: string): boolean {
+  return endsWithOneOf(path, writtenExtensions);
 }
 
 /** Other programs also write "PART.STL". */

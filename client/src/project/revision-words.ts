@@ -1,4 +1,4 @@
-import { wordsOfFiles, type RevisionRow } from '@zorlen/revisions/channel';
+import { modelOfRecord, wordsOfFiles, type RevisionRow } from '@zorlen/revisions/channel';
 
 const times = new Intl.DateTimeFormat(undefined, { timeStyle: 'short' });
 
@@ -8,6 +8,12 @@ export const timeOf = (at: number): string => times.format(at);
 export function titleOf({ isSave, changed, summary }: RevisionRow): string {
   if (!isSave) return summary;
   return changed ? wordsOfFiles(changed) : 'Saved changes';
+}
+
+/** The path, but for the records that people never see. */
+export function nameOfFile(path: string): string {
+  const model = modelOfRecord(path);
+  return model === undefined ? path : `Values of ${model}`;
 }
 
 /** Such as "foot, 9:41". */

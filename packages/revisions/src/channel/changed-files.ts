@@ -35,7 +35,8 @@ export function wordsOfFiles({ names, count }: ChangedFiles): string {
   return count <= MAX_LISTED ? names.join(', ') : `${names[0]} and ${count - 1} more`;
 }
 
-function modelOfRecord(path: string): string | undefined {
+/** The model whose saved values stand in the file, if it is such a record. */
+export function modelOfRecord(path: string): string | undefined {
   const folder = `${parameterRecordsFolder}/`;
   return path.startsWith(folder) ? path.slice(folder.length).replace(/\.json$/, '') : undefined;
 }
