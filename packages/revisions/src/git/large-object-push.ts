@@ -10,7 +10,7 @@ import { readObjects } from './object-batch.ts';
 import type { OfferedRef } from './push-report.ts';
 import { isStorageRefusal, takesNoLargeFiles } from './refusals.ts';
 import { relayedRemote, type RemoteSession } from './relay.ts';
-import { remoteFailureOf, runAtRemote } from './remote-commands.ts';
+import { outputAtRemote, remoteFailureOf, runAtRemote } from './remote-commands.ts';
 import type { GitStore, RunOptions } from './store.ts';
 
 export interface LargeObjectPushOptions {
@@ -52,6 +52,7 @@ export async function pushLargeObjects(options: LargeObjectPushOptions): Promise
   const held: LargeFile[] = [];
   for (const file of files.values()) if (await largeObjects.holds(file)) held.push(file);
   if (held.length === 0) return [];
+  if (session.authorization !== undefined) await assertNotMoved(store, session, signal);
   const { exitCode, stderr } = await runAtRemote(
     store,
     [...transfer.settings, ...fewTries, 'lfs', 'push', '--object-id', '--stdin', relayedRemote],
@@ -71,6 +72,18 @@ export async function pushLargeObjects(options: LargeObjectPushOptions): Promise
     session,
     bySize.map(({ path }) => path),
   );
+}
+
+/** Git LFS follows wherever the host sends it on to. It takes no token along, but the files. */
+async function assertNotMoved(
+  store: GitStore,
+  session: RemoteSession,
+  signal: AbortSignal | undefined,
+): Promise<void> {
+  await outputAtRemote(store, ['ls-remote', '--', session.address.url, 'HEAD'], {
+    remote: session,
+    ...(signal && { signal }),
+  });
 }
 
 /** Most projects have no large files, and needn't look for them with every save. */

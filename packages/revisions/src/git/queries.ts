@@ -11,9 +11,11 @@ import { decodeCommit, type CommitObject } from '../objects/commit.ts';
 import { commitsSince, forkOf } from './commit-lines.ts';
 import { entryOf, isRevisionId, readCommit } from './commits.ts';
 import { readObjects } from './object-batch.ts';
+import { lookUpObjects } from './object-lookup.ts';
 import { recordsOf, textOf } from './output.ts';
 import type { GitStore } from './store.ts';
 import { changesBetweenTrees } from './stored-trees.ts';
+import { findEndlessTree, isEndless } from './tree-sizes.ts';
 import { listWholeTreeOf } from './trees.ts';
 
 type HistoryQueries = Pick<
@@ -74,10 +76,10 @@ export function createHistoryQueries(
     async firstParentChanges(revisionIds) {
       const changes = new Map<string, RevisionChange[]>();
       if (revisionIds.length === 0) return changes;
-      const asked = new Set(revisionIds);
+      const asked = new Set(await listableAmong(store, revisionIds));
       const output = await store.output(
         ['diff-tree', '--stdin', '-r', '-z', '--no-renames', '--name-status'],
-        { input: revisionIds.map((id) => `${id}\n`) },
+        { input: Array.from(asked, (id) => `${id}\n`) },
       );
       const records = Array.from(recordsOf(output), textOf);
       for (let index = 0; index < records.length;) {
@@ -91,6 +93,7 @@ export function createHistoryQueries(
     },
 
     async renames({ from, to }): Promise<RevisionRename[]> {
+      if ((await isEndless(store, from)) || (await isEndless(store, to))) return [];
       const wanted = ['--diff-filter=R', '--find-renames', '--no-rename-empty', '--name-status'];
       const output = await store.output(['diff-tree', '-r', '-z', ...wanted, from, to]);
       const records = Array.from(recordsOf(output), textOf);
@@ -112,6 +115,23 @@ export function createHistoryQueries(
       return changes.map(kindOfChange).toSorted((one, other) => one.path.localeCompare(other.path));
     },
   };
+}
+
+/** Git would compare a billion files one by one, and there is nothing to see in such a change. */
+async function listableAmong(store: GitStore, ids: readonly string[]): Promise<string[]> {
+  const trees = await lookUpObjects(
+    store,
+    'info',
+    ids.flatMap((id) => [`${id}^{tree}`, `${id}^1^{tree}`]),
+  );
+  const known = trees.map((tree) => tree?.id ?? '');
+  const all = new Set(known.filter((id) => id !== ''));
+  if ((await findEndlessTree(store, [...all])) === undefined) return [...ids];
+  const endless = new Set<string>();
+  for (const id of all) if ((await findEndlessTree(store, [id])) !== undefined) endless.add(id);
+  return ids.filter(
+    (_id, index) => !known.slice(2 * index, 2 * index + 2).some((id) => endless.has(id)),
+  );
 }
 
 export function kindOfChange({

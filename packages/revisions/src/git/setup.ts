@@ -10,12 +10,11 @@ import type { InitStoreOptions } from '../contract/port.ts';
 import { attributesFileName } from '../large-objects/attributes.ts';
 import { generatedIgnoreContent, hasGeneratedBlock } from '../large-objects/generated-blocks.ts';
 import { existsAt, realPathOf, textAt } from './files.ts';
-import { lookUpObjects } from './object-lookup.ts';
 import { findOutwardLink, hasLinkedHooks } from './outward-links.ts';
 import { decodePath, recordsOf } from './output.ts';
 import { isRepositorysOwn, settingIn } from './settings.ts';
 import type { GitStore } from './store.ts';
-import { findEndlessTree, tooManyFiles } from './tree-sizes.ts';
+import { isEndless, tooManyFiles } from './tree-sizes.ts';
 
 export interface StoreState {
   /** The folder is the top of its own repository. */
@@ -56,7 +55,9 @@ export function createStoreSetup(
       additionalIgnores = [],
     }: InitStoreOptions = {}): Promise<void> {
       const { owned, adopted, needsFilters } = await openState();
-      if (owned) await assertListableHead(store);
+      if (owned && (await isEndless(store, 'HEAD'))) {
+        throw unusable(`its latest revision has ${tooManyFiles}.`);
+      }
       if (adopted) await assertAdoptable(store);
       if (!owned) {
         if (createSetupFiles) {
@@ -136,14 +137,6 @@ async function whereHistoryIs(pointer: string): Promise<string> {
   return folder === undefined || place === pointer
     ? 'The history of this folder is kept in another one, so Qiv can’t save it here. Open a folder with a repository of its own.'
     : `The history of this folder is kept in ${folder}, so Qiv can’t save it here. Open that folder instead.`;
-}
-
-/** Whatever is done in the project begins with a list of these files. */
-async function assertListableHead(store: GitStore): Promise<void> {
-  const [tree] = await lookUpObjects(store, 'info', ['HEAD^{tree}']);
-  if (tree && (await findEndlessTree(store, [tree.id])) !== undefined) {
-    throw unusable(`its latest revision has ${tooManyFiles}.`);
-  }
 }
 
 /** Git can hold what a revision can't, and what would be lost when it was saved. */

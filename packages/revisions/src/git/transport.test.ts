@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { sha256Hex } from '@zorlen/core';
 import { eventually } from '@zorlen/core/testing';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { RevisionPort } from '../contract/port.ts';
@@ -293,4 +294,47 @@ test('what Git refuses is told in its own words, and nothing of it stays', async
   await expect(fetchLarge).rejects.toMatchObject({ code: 'REMOTE_UNAVAILABLE' });
   const left = readdirSync(join(folder, '.git/objects'), { recursive: true });
   expect(left.filter((name) => String(name).includes('tmp_'))).toEqual([]);
+});
+
+test('large objects that outgrow their pointers are ended, and the others arrive', async () => {
+  const server = await openRemoteServer();
+  const { port, save, folder } = await openDevice(server.urlOf('a.git'));
+  const attributes = { '.gitattributes': '*.bin filter=lfs diff=lfs merge=lfs -text\n' };
+  const names = Array.from({ length: 6 }, (_, index) => `${index}.bin`);
+  await save(treeOf({ ...attributes, ...Object.fromEntries(names.map((name) => [name, name])) }));
+  await push(port, main);
+  const objects = join(folder, '.git/lfs/objects');
+  rmSync(objects, { recursive: true });
+  const pointers = names.map((name) => ({ oid: sha256Hex(Buffer.from(name)), size: name.length }));
+  const path = new RegExp(`objects-of-lfs/${pointers[3]!.oid}`);
+  server.refusal = { path, isEndless: true };
+  const arrived: string[] = [];
+  const onLargeObject = (oid: string) => void arrived.push(oid);
+  await expect(port.fetchLargeObjectsByOid(pointers, { onLargeObject })).rejects.toThrow(
+    'bytes that are not its own',
+  );
+  expect(arrived).toHaveLength(5);
+  expect(readdirSync(join(folder, '.git/lfs/incomplete'))).toEqual([]);
+});
+
+test('a token and what is saved go to no other host, and the person hears that the repository has moved', async () => {
+  const [server, other] = [await openRemoteServer(), await openRemoteServer()];
+  const { port, save } = await openDevice(server.urlOf('a.git'), 'Bearer t');
+  const attributes = { '.gitattributes': '*.bin filter=lfs diff=lfs merge=lfs -text\n' };
+  await save(treeOf({ ...attributes, 'a.bin': '1' }));
+  server.redirect = other.origin;
+  const message = `${new URL(server.origin).host} has this repository at another address now. Connect that one.`;
+  for (const ask of [
+    () => port.listRemoteRefs('backup'),
+    () => port.fetch({ remote: 'backup', refs: [main] }),
+    () => push(port, main),
+  ]) {
+    await expect(ask()).rejects.toThrow(message);
+  }
+  expect(other.requests).toEqual([]);
+  // Git LFS goes there to fetch, and what comes is checked.
+  await expect(
+    port.fetchLargeObjectsByOid([{ oid: 'a'.repeat(64), size: 5 }]),
+  ).rejects.toMatchObject({ code: 'MISSING_LARGE_OBJECT' });
+  expect([...other.authorizations]).toEqual([undefined]);
 });

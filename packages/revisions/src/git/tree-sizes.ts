@@ -23,7 +23,7 @@ interface Folder {
 
 /** How many files there are in folders that were counted before: most of the next revision is the same. */
 const counted = new WeakMap<GitStore, Map<string, number>>();
-const mostRemembered = 100_000;
+const mostRemembered = 300_000; // some 30 MB
 
 /** Returns the first of these trees that has too many files to be listed. Each folder is read once. */
 export async function findEndlessTree(
@@ -48,6 +48,12 @@ export async function findEndlessTree(
   const endless = treeIds.find((id) => countIn(id, 0) > mostFiles);
   if (known.size > mostRemembered) known.clear();
   return endless;
+}
+
+/** Whether a commit or tree has too many files to be listed. */
+export async function isEndless(store: GitStore, id: string): Promise<boolean> {
+  const [tree] = await lookUpObjects(store, 'info', [`${id}^{tree}`]);
+  return tree !== undefined && (await findEndlessTree(store, [tree.id])) !== undefined;
 }
 
 /** Lacks folders that are too large or too deep. */

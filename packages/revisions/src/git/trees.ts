@@ -10,6 +10,7 @@ import { presentObjects } from './object-batch.ts';
 import { decodePath, oddlyNamed, recordsOf } from './output.ts';
 import { sharedObjects } from './shared-objects.ts';
 import type { GitStore } from './store.ts';
+import { isEndless, tooManyFiles } from './tree-sizes.ts';
 
 export type TreeListing = ReadonlyMap<string, TreeListingEntry>;
 
@@ -54,6 +55,10 @@ async function readListing(
   id: string,
   hasSizes: boolean,
 ): Promise<WholeTreeListing> {
+  if (await isEndless(store, id)) {
+    const message = `Revision ${id.slice(0, 10)} has ${tooManyFiles}.`;
+    throw new RevisionPortError('UNSUPPORTED_OPERATION', message);
+  }
   const output = await store.output(['ls-tree', hasSizes ? '-rlz' : '-rz', '--full-tree', id]);
   const files = new Map<string, TreeListingEntry>();
   const links = new Map<string, string>();
