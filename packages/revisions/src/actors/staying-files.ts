@@ -7,7 +7,7 @@
 
 import { mkdir, readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { isAtOrBelow, parentPathOf } from '@zorlen/core';
+import { isAtOrBelow, parentPathOf, sameBytes } from '@zorlen/core';
 import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
 import type { FileSystemProvider } from '@zorlen/types';
 import { ruleForPath, rulesFromTop, ruleWithExceptions } from '../capture/ignore-lines.ts';
@@ -66,8 +66,8 @@ interface Checkout {
   letIn: Map<string, LetIn>;
   /** Kept out by the list of the checkout alone. */
   staying: readonly string[];
-  /** In the history, although a rule names them. */
-  saved: readonly string[];
+  /** In the history, although a rule names them. Absent until somebody has looked. */
+  saved?: readonly string[];
   /** Those among them that the person wants there. */
   readonly wanted: Set<string>;
   /** Those that the next save takes out. */
@@ -96,7 +96,6 @@ export function createStayingFiles({ port, filesOf, recordPathOf }: StayingFiles
       },
       letIn: new Map(),
       staying: [],
-      saved: [],
       wanted: new Set(record?.wanted),
       leaving: new Set(),
     };
@@ -234,10 +233,13 @@ export function createStayingFiles({ port, filesOf, recordPathOf }: StayingFiles
       const hasDropped = await dropRepeated(port, root, ofTree);
       const context = hasDropped ? await port.ignoreContext(root) : look.context;
       const { baseRevisionId: head } = place;
-      checkout.known = { ignored: all, ignoreFiles, context, head, position: look.position };
-      checkout.staying = await stayingAmong(port, root, checkout.known, ignored);
+      const { known: before, leaving } = checkout;
+      const known = { ignored: all, ignoreFiles, context, head, position: look.position };
+      checkout.known = known;
+      checkout.staying = await stayingAmong(port, root, known, ignored);
+      if (checkout.saved && leaving.size === 0 && before && areSameRules(before, known)) return;
       checkout.saved = await port.savedThoughIgnored(root);
-      checkout.leaving = checkout.leaving.intersection(new Set(checkout.saved));
+      checkout.leaving = leaving.intersection(new Set(checkout.saved));
     },
 
     /** The head now is a revision of the last captured files. */
@@ -254,7 +256,7 @@ export function createStayingFiles({ port, filesOf, recordPathOf }: StayingFiles
     statusOf(checkoutId: string | undefined): { readonly ignoredFiles?: IgnoredFilesStatus } {
       const checkout = opened.get(checkoutId ?? '');
       if (!checkout) return {};
-      const { staying, saved, wanted, leaving } = checkout;
+      const { staying, saved = [], wanted, leaving } = checkout;
       const asked = saved.filter((path) => !wanted.has(path) && !leaving.has(path));
       if (staying.length === 0 && asked.length === 0) return {};
       return { ignoredFiles: { staying: few(staying), saved: few(asked) } };
@@ -274,7 +276,7 @@ export function createStayingFiles({ port, filesOf, recordPathOf }: StayingFiles
     /** Whether files that are in the history, although a rule names them, are to stay there. */
     async decide(checkoutId: string, isWanted: boolean, paths?: readonly string[]): Promise<void> {
       const checkout = await checkoutOf(checkoutId);
-      const asked = checkout.saved.filter((path) => !checkout.wanted.has(path));
+      const asked = (checkout.saved ?? []).filter((path) => !checkout.wanted.has(path));
       const decided = asked.filter((path) => paths?.includes(path) ?? true);
       if (isWanted) for (const path of decided) checkout.wanted.add(path);
       else checkout.leaving = checkout.leaving.union(new Set(decided));
@@ -295,6 +297,18 @@ export function createStayingFiles({ port, filesOf, recordPathOf }: StayingFiles
       );
     },
   };
+}
+
+function areSameRules(one: Known, other: Known): boolean {
+  return (
+    one.head === other.head &&
+    one.context === other.context &&
+    one.ignoreFiles.size === other.ignoreFiles.size &&
+    one.ignoreFiles.entries().every(([path, rules]) => {
+      const others = other.ignoreFiles.get(path);
+      return others !== undefined && sameBytes(rules, others);
+    })
+  );
 }
 
 function rootOf({ kind, root }: CheckoutPlace): string | undefined {
