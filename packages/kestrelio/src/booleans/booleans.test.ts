@@ -148,6 +148,15 @@ for (const [what, op, body, message] of wrongBodies) {
   });
 }
 
+test("doesn't hand on a cut that took the whole of a tool that reaches out", () => {
+  const wrong = cube().cut(Box(4, 4, 4));
+  const copy = wrong._copyBrep.bind(wrong);
+  vi.spyOn(Object.getPrototypeOf(cube()) as Part, '_runBoolean').mockImplementation(copy);
+  expect(() => cube().cut(Box(4, 4, 4).translate([5, 0, 0]))).toThrow(
+    'cut as if the tool lay within the part',
+  );
+});
+
 test('tries again with other numbers where the kernel loses a piece', () => {
   const ring = Torus(4, 1).translate([1, 2, -1]);
   const ball = Sphere(1)

@@ -8,7 +8,7 @@ import { _crashOf, _isCrash } from '../kernel/native-failures.ts';
 import { ext, k } from '../kernel/module.ts';
 import { Part } from '../bodies/part.ts';
 import { _typeName } from '../values/text.ts';
-import './problems.ts';
+import { _looksLost } from './problems.ts';
 import './retries.ts';
 import { _combinedBrep } from './steps.ts';
 
@@ -115,6 +115,12 @@ function attempt(
 ): Part | ModelingError {
   try {
     const result = resultOf(part, tools, part._runBoolean(batches, op, name));
+    const looksLost = (one: Part) => _looksLost(one, part, tools, op);
+    if (tools.length === 1 && looksLost(result)) {
+      // With threads, this takes less time than to find out whether it is necessary.
+      const divided = part._threadRetry(tools[0]!, op, name, looksLost);
+      if (divided) return resultOf(part, tools, divided._h);
+    }
     const problem = part._booleanProblem(result, tools, op);
     if (problem === null) return result;
     const hint = [part, ...tools].some(({ _h }) => _h.merged) ? MERGED_HINT : MOVING_HINT;

@@ -33,7 +33,8 @@ attachMethods(Part, {
     const found =
       op === INTERSECTION
         ? _intersectionProblem(result, [this, ...tools])
-        : _unionOrCutProblem(result, this, tools, op);
+        : (_unionOrCutProblem(result, this, tools, op) ??
+          lostPieceProblem(result, this, tools, op));
     if (found === null) result._h.sound = Math.max(result._h.sound, _TRUSTED);
     return found;
   },
@@ -88,6 +89,27 @@ function boundsOf(part: number, tools: readonly number[], op: number) {
   return [part - sum - SLACK * part, part * (1 + SLACK)] as const;
 }
 
+// A body that was cut measures a little differently even where nothing is gone.
+const SAME = 1e-5;
+
+/**
+ * Whether a result has the volume that it would have if the operands lay apart, or one within the other. Then it may be
+ * right or not.
+ */
+export function _looksLost(result: Part, part: Part, tools: readonly Part[], op: number): boolean {
+  if (k.brep_face_count(result._brep) === 0) return true;
+  const volume = result._quickVolume();
+  const own = part._quickVolume();
+  const others = tools.map((tool) => tool._quickVolume());
+  const sum = others.reduce((total, other) => total + other, 0);
+  const isAbout = (expected: number) =>
+    Math.abs(volume - expected) <= SAME * Math.min(own, ...others.map(Math.abs));
+  if (op === UNION) return isAbout(own + sum) || isAbout(Math.max(own, ...others));
+  return op === DIFFERENCE
+    ? isAbout(own) || isAbout(own - sum)
+    : isAbout(own) || others.some(isAbout);
+}
+
 /** Tests a union or a cut by its volume, and looks closer where the kernel may have left an operand alone. */
 export function _unionOrCutProblem(
   result: Part,
@@ -105,19 +127,65 @@ export function _unionOrCutProblem(
   const operands = [part, ...tools];
   const sum = others.reduce((total, other) => total + other, own);
   const isUntouched =
-    volume > (op === UNION ? sum : own) - 1e-6 * Math.min(own, ...others.map(Math.abs));
+    volume > (op === UNION ? sum : own) - SAME * Math.min(own, ...others.map(Math.abs));
   if (isUntouched) {
     const missed = tools.some(
       (tool) => overlapsBox(part, tool) && !_emptyIsRight(part, [tool], INTERSECTION),
     );
     return missed ? 'put together as if the operands did not overlap' : null;
   }
-  if (op !== UNION) return null;
+  if (op === DIFFERENCE) {
+    const isAllGone = volume < 2 * own - sum + SAME * Math.min(own, ...others.map(Math.abs));
+    return isAllGone && tools.some((tool) => reachesOut(tool, part))
+      ? 'cut as if the tool lay within the part'
+      : null;
+  }
   const alone = operands[[own, ...others].indexOf(Math.max(own, ...others))]!;
   const isLost =
     volume < alone._quickVolume() * (1 + 1e-6) &&
     operands.some((operand) => operand !== alone && !_emptyIsRight(operand, [alone], DIFFERENCE));
   return isLost ? 'one of the operands alone' : null;
+}
+
+/** The kernel may lose one of several pieces that stand out of the other operand, which the volume alone doesn't show. */
+function lostPieceProblem(
+  result: Part,
+  part: Part,
+  tools: readonly Part[],
+  op: number,
+): string | null {
+  const near = Math.max(1e-4 * result._extent(), 1e-5);
+  const outsideOf = (body: Part, points: readonly Point[]) =>
+    points.length === 0
+      ? []
+      : body
+          ._classify(points, near)
+          .flatMap(([place], at) => (place === 'outside' ? [points[at]!] : []));
+  const operands = op === UNION ? [part, ...tools] : [part];
+  const lost = operands.some((operand) => {
+    const missing = outsideOf(result, fewOf(k.brep_vertices(operand._brep)).map(placeOf));
+    if (op === UNION) return missing.length > 0;
+    return tools.reduce((left, tool) => outsideOf(tool, left), missing).length > 0;
+  });
+  return lost ? 'without a piece of an operand' : null;
+}
+
+const MAX_CORNERS = 24; // of an operand
+
+const fewOf = <Item>(items: readonly Item[]) =>
+  items.filter((_, at) => at % Math.ceil(items.length / MAX_CORNERS) === 0);
+
+const placeOf = (vertex: Parameters<typeof k.vertex_point>[0]): Point => {
+  const [x, y, z] = k.vertex_point(vertex);
+  return [x, y, z];
+};
+
+function reachesOut(tool: Part, part: Part): boolean {
+  const near = Math.max(1e-4 * tool._extent(), 1e-5);
+  return (
+    part._classify(_surfacePoints(tool), near).some(([place]) => place === 'outside') &&
+    !_emptyIsRight(tool, [part], DIFFERENCE)
+  );
 }
 
 const isCopyOf = (result: _Body, operand: _Body, tolerance = 1e-6 * operand._extent()) =>

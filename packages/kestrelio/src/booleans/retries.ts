@@ -6,12 +6,26 @@ import { ext, k } from '../kernel/module.ts';
 import { BoundBox, _disjoint } from '../values/box.ts';
 import { Rot } from '../values/location.ts';
 import { type Vector, _vec } from '../values/vector.ts';
+import { _dividedWays } from './divided-threads.ts';
 import { _volumeProblem } from './problems.ts';
 import { Part } from '../bodies/part.ts';
 
 declare module '../bodies/part.ts' {
   interface Part {
-    /** The operation again with NURBS copies of tools that stand beside a hole or a boss; null where that doesn't help. */
+    /**
+     * The operation again where one of the parts has a thread, which is divided for it; null where that doesn't help. A
+     * result that `looksLost` is none.
+     */
+    _threadRetry(
+      tool: Part,
+      op: number,
+      name: string,
+      looksLost: (result: Part) => boolean,
+    ): Part | null;
+    /**
+     * The operation again with NURBS copies of tools that stand beside a hole or a boss, or of all tools where none does;
+     * null where that doesn't help.
+     */
     _nurbsRetry(tools: readonly Part[], op: number, name: string): Part | null;
     /**
      * The operation again, turned in space, then with NURBS copies: where a seam touches another operand, the kernel may
@@ -24,13 +38,21 @@ declare module '../bodies/part.ts' {
 }
 
 attachMethods(Part, {
+  _threadRetry(tool, op, name, looksLost) {
+    for (const run of _dividedWays(this, tool, op, name)) {
+      const result = retried(this, [tool], op, run, looksLost);
+      if (result) return result;
+    }
+    return null;
+  },
+
   _nurbsRetry(tools, op, name) {
     const isMarked = tools.map((tool, at) =>
       [this, ...tools.slice(0, at)].some((other) => _parallelRounds(other, tool)),
     );
-    if (!isMarked.includes(true)) return null;
+    const areAllMeant = !isMarked.includes(true);
     return retried(this, tools, op, () => {
-      const copies = tools.map((tool, at) => (isMarked[at] ? tool.toNurbs() : tool));
+      const copies = tools.map((tool, at) => (areAllMeant || isMarked[at] ? tool.toNurbs() : tool));
       return this._runBoolean(copies, op, name);
     });
   },
@@ -64,10 +86,17 @@ attachMethods(Part, {
 const TURNS = [Rot(11, 23, 37), Rot(50, 60, 70), Rot(123, 77, 201)];
 
 /** Tests more strictly than a first attempt is tested. */
-function retried(part: Part, tools: readonly Part[], op: number, run: () => BrepId): Part | null {
+function retried(
+  part: Part,
+  tools: readonly Part[],
+  op: number,
+  run: () => BrepId,
+  looksLost?: (result: Part) => boolean,
+): Part | null {
   const brep = _orElse(null, run);
   if (brep === null) return null;
   const result = part._like(brep);
+  if (looksLost?.(result)) return null;
   const isRight =
     part._booleanProblem(result, tools, op) === null && !_volumeProblem(result, part, tools, op);
   return isRight ? result : null;

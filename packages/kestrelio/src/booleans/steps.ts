@@ -53,3 +53,12 @@ export function _combine(handle: BrepHandle, tool: _Body, op: number): void {
     throw error;
   }
 }
+
+/** What of a body lies in front of a sheet, or behind it, as a new kernel body. */
+export function _slicedBrep(body: _Body, sheet: _Body, behind: boolean, name: string): BrepId {
+  using handle = new BrepHandle(body._copyBrep());
+  using tool = new BrepHandle(sheet._copyBrep());
+  handle.brep = kernelCall(name, () => ext.slice(handle.brep, tool.brep, behind));
+  tool.release(); // the kernel used it up
+  return handle.release();
+}

@@ -2,7 +2,7 @@ import { attachMethods } from '../values/attach-methods.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { ModelingError } from '../kernel/errors.ts';
 import { _orElse } from '../kernel/fallback.ts';
-import { BrepHandle, scope } from '../kernel/handles.ts';
+import { scope } from '../kernel/handles.ts';
 import { ext, k } from '../kernel/module.ts';
 import { Shell } from '../bodies/shell.ts';
 import { _extendedFace } from '../sheets/trimming.ts';
@@ -14,6 +14,7 @@ import type { Shape } from '../topology/shape.ts';
 import type { Location } from '../values/location.ts';
 import { Plane } from '../values/plane.ts';
 import '../booleans/booleans.ts';
+import { _slicedBrep } from '../booleans/steps.ts';
 import { Part } from '../bodies/part.ts';
 import { Box } from './primitives.ts';
 
@@ -97,11 +98,7 @@ function halfOf(part: Part, plane: Plane, side: Side): Part {
 }
 
 function slice(part: Part, sheet: Shell, behind: boolean): Part {
-  using body = new BrepHandle(part._copyBrep());
-  using tool = new BrepHandle(sheet._copyBrep());
-  body.brep = kernelCall('split', () => ext.slice(body.brep, tool.brep, behind));
-  tool.release(); // the kernel used it up
-  const piece = part._like(body.release());
+  const piece = part._like(_slicedBrep(part, sheet, behind, 'split'));
   piece._h.imported = part._h.imported || sheet._h.imported;
   return piece;
 }
