@@ -1,5 +1,5 @@
 export type { KernelEvidence } from './categories/suggestions.ts';
-export { testTolerances } from './exporter/export-evidence.ts';
+export { testTolerances } from './exporter/meshing.ts';
 export { qivClientExporter } from './exporter/qiv-client-exporter.ts';
 export type { TestModelOutput } from './projection/project-run.ts';
 export { createMetrovaConfigSession, testModelConfigSchema } from './run/config-session.ts';

@@ -209,6 +209,21 @@ test('tells how large the mesh becomes that tests get of an exact solid', async 
   expect(admission.triangles.estimated).toBeGreaterThan(2 * mesh.triangles);
 });
 
+test('tells the true size of round parts, or by how much it may be larger', async () => {
+  const disc =
+    'disc = extrude(circle(startSketchOn(XY), center = [0, 0], radius = 45), length = 30)';
+  const { call } = await openProject({
+    'disc.kcl': disc,
+    'turned.kcl': `${disc} |> rotate(roll = 0, pitch = 0, yaw = 7)`,
+  });
+  const { bounds } = await call('evaluate_model', { targetFile: 'disc.kcl' });
+  expect(bounds).toEqual({ unit: 'mm', min: [-45, -45, 0], max: [45, 45, 30], size: [90, 90, 30] });
+  const turned = (await call('evaluate_model', { targetFile: 'turned.kcl' }))['bounds'];
+  const [, most] = /may be up to ([\d.]+) mm larger/.exec(turned.note)!;
+  expect(turned.size[0]).toBeLessThan(90);
+  expect(turned.size[0] + Number(most)).toBeGreaterThanOrEqual(90);
+});
+
 test('what is wrong with a model is told with its place, and the next one works', async () => {
   const { call } = await openProject({ 'broken.js': 'module.exports = {\n', 'plate.js': plate });
   expect(await call('evaluate_model', { targetFile: 'broken.js' })).toMatchObject({

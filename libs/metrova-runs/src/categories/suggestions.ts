@@ -23,7 +23,7 @@ const notDecided =
   'Keep the assertion and the model as designed, and report the claim as not decided at this capacity.';
 
 const accuracySuggestion =
-  "Keep the assertion. The mesh can't decide it: load the model with loadModel({ file, format: 'step' }) where its kernel has exact surfaces, else with a smaller tessellation.linearTolerance.";
+  "Keep the assertion. The mesh can't decide it: load the model with loadModel({ file, format: 'step' }) where its kernel has exact surfaces, else with a smaller tessellation.linearTolerance and angularTolerance.";
 
 /** Tells the agent what to do. It is to change the model only when that is at fault, and never the requirement. */
 export function categorySuggestion({

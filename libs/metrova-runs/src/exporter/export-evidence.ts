@@ -1,31 +1,16 @@
 import type { JsonObject } from '@zorlen/core';
-import {
-  metrovaCodes,
-  type ExportAnswer,
-  type ExportArtifact,
-  type ExportRequest,
-} from '@zorlen/metrova';
+import { metrovaCodes, type ExportAnswer, type ExportRequest } from '@zorlen/metrova';
 import { messageOfIssues } from '@zorlen/model-clients';
-import { glbBounds } from '@zorlen/model-clients/container';
-import type { RuntimeClient, RuntimeDocument } from '@zorlen/runtime/client';
+import type { RuntimeClient } from '@zorlen/runtime/client';
 import type { KernelIssue } from '@zorlen/types';
 import { currentSources } from './current-sources.ts';
+import { meshingOfMeshes, meshingOfSolids, testTolerances, type Meshing } from './meshing.ts';
 import {
   assertRegionRoute,
   canonicalMeshIntent,
   hasOption,
   kernelBrepUnsupported,
 } from './requests.ts';
-
-/**
- * How finely exact solids are meshed for tests, by their longest side in millimetres: fine enough for the usual tolerance
- * of a claim, but a ring of a metre would take half a minute. The angle is the one with which their kernels export by
- * themselves.
- */
-export const testTolerances = (size: number) => ({
-  linearTolerance: Math.max(0.01, size / 20_000),
-  angularTolerance: 10,
-});
 
 /** Has a kernel build and export a model. */
 export async function exportEvidence(
@@ -57,15 +42,18 @@ export async function exportEvidence(
       return kernelBrepUnsupported(kernelId, routes[0]);
     }
     const isMeshed = format === 'glb' && direct !== undefined && hasOption(direct, 'tessellation');
-    const isSolid = client.capabilities?.routes.some(
+    const hasSolids = client.capabilities?.routes.some(
       (route) =>
         route.kernelId === kernelId &&
         route.transcoderId === undefined &&
         route.fidelity === 'brep',
     );
-    const bounds = isMeshed && isSolid && !region ? await boundsOf(document) : undefined;
-    const { linearTolerance } = testTolerances(bounds ? longestSideOf(bounds) : 0);
-    const tessellation = isMeshed ? { linearTolerance, ...request.tessellation } : undefined;
+    const meshingOf = hasSolids ? meshingOfSolids : meshingOfMeshes;
+    const { tessellation, accuracy, bounds }: Meshing = !isMeshed
+      ? { accuracy: 0 }
+      : region // of a model that may be too large to be looked at
+        ? { tessellation: request.tessellation, accuracy: testTolerances(0).linearTolerance }
+        : await meshingOf(document, request.tessellation);
     const options = {
       ...(tessellation && { tessellation }),
       ...(region && { region }),
@@ -78,7 +66,7 @@ export async function exportEvidence(
     return {
       success: true,
       bytes: first!.bytes,
-      accuracy: isHeeded ? (tessellation?.linearTolerance ?? 0) : Infinity,
+      accuracy: isHeeded ? accuracy : Infinity,
       consumedSources,
       ...(bounds && { bounds }),
       ...(sourceRevision && { sourceRevision }),
@@ -89,18 +77,6 @@ export async function exportEvidence(
   } finally {
     document.close();
   }
-}
-
-/** The true box of a model, in millimetres with Z up. Views tell that of round parts, and are mostly there already. */
-async function boundsOf(document: RuntimeDocument): Promise<ExportArtifact['bounds']> {
-  const outcome = await document.view().read();
-  if (outcome.superseded || !outcome.rendering.success) return undefined;
-  const { content } = outcome.rendering.artifact;
-  return content instanceof Uint8Array ? glbBounds(content) : undefined;
-}
-
-function longestSideOf({ min, max }: NonNullable<ExportArtifact['bounds']>): number {
-  return Math.max(...max.map((end, axis) => end - min[axis]!));
 }
 
 function modelFailed(

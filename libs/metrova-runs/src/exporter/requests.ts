@@ -1,13 +1,8 @@
 import { isPlainRecord, type JsonObject } from '@zorlen/core';
-import {
-  MetrovaError,
-  meshMatchers,
-  metrovaCodes,
-  type ExportRequest,
-  type MetrovaDiagnostic,
-} from '@zorlen/metrova';
+import { MetrovaError, meshMatchers, metrovaCodes, type MetrovaDiagnostic } from '@zorlen/metrova';
 import type { CapabilityRoute } from '@zorlen/runtime';
 import type { RuntimeClient } from '@zorlen/runtime/client';
+import type { Meshing } from './meshing.ts';
 
 export interface Region {
   readonly min: readonly number[];
@@ -34,7 +29,7 @@ export function kernelExtensions({ capabilities }: Capable): string[] {
 /** How a mesh was asked for, and what was given: tests always measure millimetres with Z up. */
 export function canonicalMeshIntent(
   format: 'glb',
-  tessellation: ExportRequest['tessellation'],
+  tessellation: Meshing['tessellation'],
   options: JsonObject,
 ) {
   const coarseness = tessellation && { tessellation: { ...tessellation } };
