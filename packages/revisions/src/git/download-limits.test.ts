@@ -11,13 +11,10 @@ const reason = {
   message: 'example.org sends more than this disk has room for.',
 };
 
-test('what leaves a disk nearly full is ended, and only its own remains go', async () => {
+test('what leaves a disk nearly full is ended, and nothing of it stays', async () => {
   const gitFolder = temporaryFolder();
-  const [packs, largeObjects] = [
-    join(gitFolder, 'objects/pack'),
-    join(gitFolder, 'lfs/incomplete'),
-  ];
-  for (const folder of [packs, largeObjects]) {
+  const [objects, unfinished] = ['objects', 'lfs/incomplete'].map((path) => join(gitFolder, path));
+  for (const folder of [objects!, unfinished!]) {
     mkdirSync(folder, { recursive: true });
     writeFileSync(join(folder, 'tmp_of_another'), '');
   }
@@ -25,7 +22,7 @@ test('what leaves a disk nearly full is ended, and only its own remains go', asy
   let room = 0;
   const limits = { gitFolder, remote, roomAt: async () => room };
   /** Takes room as it runs, until it is stopped. */
-  const download = (path: string) => async (signal: AbortSignal) => {
+  const download = async (signal: AbortSignal, path: string) => {
     writeFileSync(path, '');
     room *= 0.4;
     const stopped = Promise.withResolvers<never>();
@@ -34,14 +31,17 @@ test('what leaves a disk nearly full is ended, and only its own remains go', asy
   };
   for (const before of [2 * gigabyte, gigabyte / 10]) {
     room = before;
-    await expect(
-      fetchWithinLimits(limits, download(join(packs, 'tmp_pack_1'))),
-    ).rejects.toMatchObject(reason);
+    const fetching = fetchWithinLimits(limits, (signal, { GIT_OBJECT_DIRECTORY: apart = '' }) =>
+      download(signal, join(apart, 'tmp_pack_1')),
+    );
+    await expect(fetching).rejects.toMatchObject(reason);
     room = before;
-    const fetchObject = download(join(largeObjects, `${pointer.oid}.part`));
-    expect(await fetchObjectsWithinLimits(limits, [pointer], fetchObject)).toMatchObject(reason);
+    const reached = await fetchObjectsWithinLimits(limits, [pointer], (signal) =>
+      download(signal, join(unfinished!, `${pointer.oid}.part`)),
+    );
+    expect(reached).toMatchObject(reason);
   }
-  for (const folder of [packs, largeObjects]) {
+  for (const folder of [objects!, unfinished!]) {
     expect(readdirSync(folder)).toEqual(['tmp_of_another']);
   }
 });

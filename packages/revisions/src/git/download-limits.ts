@@ -1,11 +1,12 @@
 // Servers decide how much they send. Without an end to it, they would fill the disk.
 
-import { readdir, rm, stat, statfs } from 'node:fs/promises';
+import { mkdir, readdir, rename, rm, stat, statfs } from 'node:fs/promises';
 import { join } from 'node:path';
-import { every } from '@zorlen/core';
+import { every, randomUuid } from '@zorlen/core';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { RemoteAddress } from '../contract/port.ts';
 import type { LfsPointer } from '../contract/tree.ts';
+import { existsAt } from './files.ts';
 import { foreignBytes } from './large-object-verdicts.ts';
 import { hostOf } from './transport-values.ts';
 
@@ -22,27 +23,43 @@ export interface DownloadLimits {
 const reserve = 1024 ** 3; // bytes
 const checkingInterval = 250; // milliseconds
 
-/** Runs what fetches revisions. Whatever it leaves behind unfinished is removed: Git begins anew each time. */
+/**
+ * Runs what fetches revisions, with variables that have their objects lie apart until all are here. Nothing stays of a fetch
+ * that fails, and Git would begin anew in any case.
+ */
 export async function fetchWithinLimits<Result>(
   limits: DownloadLimits,
-  run: (signal: AbortSignal) => Promise<Result>,
+  run: (signal: AbortSignal, env: NodeJS.ProcessEnv) => Promise<Result>,
 ): Promise<Result> {
   const objects = join(limits.gitFolder, 'objects');
-  const unfinished = async () => {
-    const folders = [objects, join(objects, 'pack')];
-    const names = await Promise.all(folders.map(namesIn));
-    return folders.flatMap((folder, index) =>
-      names[index]!.filter((name) => name.startsWith('tmp_')).map((name) => join(folder, name)),
-    );
+  const apart = join(objects, `tmp_objdir-${randomUuid()}`); // Git clears away what is called so, if we can't
+  const env = {
+    GIT_OBJECT_DIRECTORY: apart,
+    GIT_ALTERNATE_OBJECT_DIRECTORIES: `"${objects.replaceAll(/["\\]/g, String.raw`\$&`)}"`,
   };
-  const before = new Set(await unfinished());
+  await mkdir(apart);
   try {
-    const outcome = await runWithinLimits(limits, run);
+    const outcome = await runWithinLimits(limits, (signal) => run(signal, env));
     if ('reached' in outcome) throw outcome.reached;
+    await moveObjects(apart, objects);
     return outcome.result;
-  } catch (error) {
-    for (const path of await unfinished()) if (!before.has(path)) await removeIfPossible(path);
-    throw error;
+  } finally {
+    await removeIfPossible(apart);
+  }
+}
+
+async function moveObjects(from: string, to: string): Promise<void> {
+  const folders = (await namesIn(from)).filter((name) => /^(?:[0-9a-f]{2}|pack)$/.test(name));
+  for (const folder of folders) {
+    await mkdir(join(to, folder), { recursive: true });
+    const isIndex = (name: string) => name.endsWith('.idx'); // by which Git finds what lies beside it
+    const names = await namesIn(join(from, folder));
+    for (const name of [...names.filter((one) => !isIndex(one)), ...names.filter(isIndex)]) {
+      const place = join(to, folder, name);
+      await rename(join(from, folder, name), place).catch(async (error: unknown) => {
+        if (!(await existsAt(place))) throw error; // the same one, which another program has open
+      });
+    }
   }
 }
 
@@ -119,4 +136,4 @@ const namesIn = (folder: string): Promise<string[]> => readdir(folder).catch(() 
 
 /** A program may still have it open, and Git removes it some day. */
 const removeIfPossible = (path: string): Promise<void> =>
-  rm(path, { force: true }).catch(() => undefined);
+  rm(path, { recursive: true, force: true, maxRetries: 3 }).catch(() => undefined);

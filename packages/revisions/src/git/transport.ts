@@ -76,9 +76,10 @@ export function createTransport(options: TransportOptions): Transport {
     const session = await sessionWith(remote);
     return store.withRefs(own, async (folder) => {
       const options = { remote: { ...session, folder }, ...(signal && { signal }) };
-      await fetchWithinLimits({ gitFolder: store.gitFolder, remote, signal }, (limited) =>
+      await fetchWithinLimits({ gitFolder: store.gitFolder, remote, signal }, (limited, env) =>
         outputAtRemote(store, [...fetching, remote.url], {
           ...options,
+          env,
           signal: limited,
           input: wanted.map((ref) => `+${ref}:${remoteTrackingRef(remote.name, ref)}\n`),
         }),
