@@ -13,6 +13,7 @@ import { maximumHeldBytes } from '../merge/deferred.ts';
 import { revisionTreeId } from '../objects/tree-ids.ts';
 import { createCaptures } from './captures.ts';
 import { createFilteredFiles } from './filtered-files.ts';
+import { createOwnRepositories } from './own-repositories.ts';
 import { createRecording } from './recording.ts';
 import { createStayingFiles } from './staying-files.ts';
 
@@ -34,6 +35,10 @@ function openCaptures() {
     filteredFiles: createFilteredFiles({
       port,
       recordPathOf: () => join(folder, '.git/filtered.json'),
+    }),
+    ownRepositories: createOwnRepositories({
+      port,
+      recordPathOf: () => join(folder, '.git/left.json'),
     }),
     filesOf,
   });

@@ -27,6 +27,7 @@ import { isSameItem, sameContent } from '../merge/compare.ts';
 import { readPartly } from '../merge/deferred.ts';
 import type { FilteredFiles } from './filtered-files.ts';
 import type { Recording } from './recording.ts';
+import type { OwnRepositories } from './own-repositories.ts';
 import type { IgnoredLook, StayingFiles } from './staying-files.ts';
 
 /** What is known of a checkout since its last capture. */
@@ -57,6 +58,7 @@ export interface CapturesOptions {
     'headSaved' | 'leavingFrom' | 'look' | 'note' | 'noteFurther'
   >;
   readonly filteredFiles: Pick<FilteredFiles, 'headSaved' | 'open'>;
+  readonly ownRepositories: Pick<OwnRepositories, 'asInHead' | 'lyingIn' | 'readBefore'>;
   readonly filesOf: (place: CheckoutPlace) => FileSystemProvider;
 }
 
@@ -67,7 +69,7 @@ export type Captures = ReturnType<typeof createCaptures>;
 
 /** Captures checkouts, each over its last capture. */
 export function createCaptures(options: CapturesOptions) {
-  const { port, recording, stayingFiles, filteredFiles, filesOf } = options;
+  const { port, recording, stayingFiles, filteredFiles, ownRepositories, filesOf } = options;
   const memos = new Map<string, CaptureMemo>();
   /** Files that the first capture needn't read. */
   const beginnings = new Map<string, ImmutableRevisionTree>();
@@ -130,7 +132,9 @@ export function createCaptures(options: CapturesOptions) {
             inheritedMode: (path) => (modes ? modes.get(path) : memo?.tree.mode(path)),
           }),
           ...listingWithout(ignored),
-          previous: memo?.tree ?? beginnings.get(place.id),
+          previous: memo
+            ? ownRepositories.lyingIn(place.id, memo.tree)
+            : await ownRepositories.readBefore(place.id, beginnings.get(place.id)),
           previouslyUnsaved: memo?.unsaved,
           changedPaths: paths,
           largeFiles: recording.largeFilesOver(head, place.id),
@@ -148,7 +152,8 @@ export function createCaptures(options: CapturesOptions) {
             ? foldersAfter(knownFolders, captured.folders, paths)
             : captured.folders;
         const files = modes ? withModes(captured.tree, modes) : captured.tree;
-        const whole = withOthers(files, others, lacksLinks);
+        const present = withOthers(files, others, lacksLinks);
+        const whole = await ownRepositories.asInHead(place.id, head, present);
         const readable = await withUnreadable(port, { ...captured, tree: whole }, odd, head);
         const isFiltered = filtered.filterFor(attributesIn(readable));
         const tree = isFiltered ? await withFiltered(port, readable, isFiltered, head) : readable;

@@ -101,6 +101,7 @@ export function createRestoreEffects(options: RestoreEffectsOptions): RestoreEff
         checkoutId,
         what,
         signal,
+        isAsked: paths !== undefined,
         async build({ place, tree }) {
           assertHead(place, expectHead);
           from = place;

@@ -32,6 +32,7 @@ import type { Fences, HeldFence } from './fences.ts';
 import type { Leases } from './leases.ts';
 import { assertNotOpenElsewhere, placeOf } from './places.ts';
 import { ignoredAmong, type BroughtFiles } from './ignored-files.ts';
+import { inOwnRepositories, type OwnRepositories } from './own-repositories.ts';
 import { provenanceOf, type RevisionIdentity } from './provenance.ts';
 import type { Recording } from './recording.ts';
 
@@ -56,6 +57,7 @@ export interface TreeWritesOptions {
   readonly earlierFiles: Pick<EarlierFiles, 'keep'>;
   readonly conflicts: Pick<Conflicts, 'recordInterruptedEdit'>;
   readonly conflictsChanged: () => void;
+  readonly ownRepositories: Pick<OwnRepositories, 'isLeft' | 'leave' | 'lyingIn'>;
   readonly recording: Recording;
   readonly leases: Leases;
   readonly identity: RevisionIdentity;
@@ -89,6 +91,8 @@ export interface TreeWrite {
   readonly signal?: AbortSignal | undefined;
   /** The folder is to become another project. Otherwise it stays the one that it is, whatever it gets. */
   readonly isOtherProject?: boolean;
+  /** The person has named each of the files. */
+  readonly isAsked?: boolean;
   /** What others have taken out of the history, and rules leave out, stays in the folder. */
   readonly isMerge?: boolean;
 }
@@ -116,7 +120,7 @@ async function sweepBeside({ root }: CheckoutPlace, paths: readonly string[]): P
 
 export function createTreeWrites(options: TreeWritesOptions) {
   const { port, captures, conflicts, recording, leases, identity } = options;
-  const { mergeOptions, withFence, folderOf } = options;
+  const { mergeOptions, withFence, folderOf, ownRepositories } = options;
 
   const brought: BroughtFiles = new Map();
 
@@ -143,6 +147,7 @@ export function createTreeWrites(options: TreeWritesOptions) {
       folder: folderOf(place),
       place: { branch, head },
       withLineEnds: recording.withLineEnds,
+      leftAlone: (paths) => inOwnRepositories(place.root, paths),
       ...keepingFor(place),
     });
     if (replaced) await sweepBeside(place, replaced);
@@ -186,14 +191,26 @@ export function createTreeWrites(options: TreeWritesOptions) {
     /** Returns the tree that the files make now, and the paths that changed. */
     write: ({ checkoutId, build, record, publish, what, signal, ...kind }: TreeWrite) =>
       withFence(checkoutId, async (fence) => {
-        const { isOtherProject = false, isMerge = false } = kind;
+        const { isOtherProject = false, isMerge = false, isAsked = false } = kind;
         const place = await placeOf(port, checkoutId);
         const folder = folderOf(place);
         void folder.writer.changeFilesChecked([]); // it gets ready while the files are looked through
         await repair(fence, place);
         const saved = await savedFilesOf(place, what);
         const built = await build(saved);
-        const target = isOtherProject ? built.tree : prepareTarget(place.projectId, built.tree);
+        const wanted = isOtherProject ? built.tree : prepareTarget(place.projectId, built.tree);
+        const paths = [...changesBetween(saved.tree, wanted).keys()];
+        // What others have changed in a library has to arrive, or the next save would take it back.
+        const apart =
+          isMerge || isAsked || isOtherProject
+            ? new Set<string>()
+            : inOwnRepositories(place.root, paths);
+        for (const path of paths) if (ownRepositories.isLeft(checkoutId, path)) apart.add(path);
+        if (isAsked && apart.size > 0) throw inLibrary([...apart][0]!);
+        const target =
+          record && apart.size > 0
+            ? wanted.with(new Map(Array.from(apart, (path) => [path, saved.tree.item(path)])))
+            : wanted;
         const exact = target === built.tree ? built.revisionId : undefined;
         const { ignoreCase } = await port.describe();
         assertMaterializableRevisionTree(target, { present: saved.tree, ignoreCase });
@@ -213,10 +230,12 @@ export function createTreeWrites(options: TreeWritesOptions) {
         const files = { checkoutId, head: place.baseRevisionId, tree: saved.tree };
         const kept = await options.earlierFiles.keep(files, target);
         const landing = await recording.withLineEnds(kept, changes.keys());
+        if (!record) await ownRepositories.leave(checkoutId, saved.tree, apart);
+        const staying = new Map(Array.from(apart, (path) => [path, landing.item(path)]));
 
         const { branch, baseRevisionId: head } = place;
         const parents = head === undefined ? [] : [head];
-        const paths = await materializeTree({
+        const changed = await materializeTree({
           folder,
           port,
           ...keepingFor(place),
@@ -227,7 +246,7 @@ export function createTreeWrites(options: TreeWritesOptions) {
             before: head ?? (await snapshotOf(new ImmutableRevisionTree(), [])),
             target: (await record?.(target)) ?? exact ?? (await snapshotOf(target, parents)),
           },
-          before: saved.tree.with(ignored),
+          before: saved.tree.with(ignored).with(staying),
           target: landing,
           async verify() {
             const [bytes, identityBytes] = await Promise.all(
@@ -254,7 +273,7 @@ export function createTreeWrites(options: TreeWritesOptions) {
         const { treeId } = exact
           ? (await port.readRevision(exact))!
           : await recording.recordable(target, head);
-        return { treeId, paths };
+        return { treeId, paths: changed };
       }),
 
     /**
@@ -297,6 +316,11 @@ export function createTreeWrites(options: TreeWritesOptions) {
 
 export function changedMeanwhile(what: string): FilesBusyError {
   return new FilesBusyError(`These files changed while ${what} was being prepared. Try again.`);
+}
+
+function inLibrary(path: string): RevisionPortError {
+  const message = `${path} belongs to a folder with a Git of its own, which has other files here.`;
+  return new RevisionPortError('CHECKOUT_CONFLICT', message);
 }
 
 const obstacles: Readonly<Record<string, string>> = {

@@ -10,6 +10,7 @@ import { mergeRevisions } from '../merge/terms.ts';
 import type { MergeOptions } from '../merge/trees.ts';
 import type { OpsEntry } from '../records/operation-log.ts';
 import type { Operations } from './operations.ts';
+import { inOwnRepositories } from './own-repositories.ts';
 import { rowOnLine, type RowPort } from './rows.ts';
 
 /** A change that can't be taken back, with its place on the branch. */
@@ -44,7 +45,7 @@ export interface UndoOptions {
 
 export async function planUndo(
   { port, operations, mergeOptions }: UndoOptions,
-  { branch, baseRevisionId: head }: CheckoutPlace,
+  { root, branch, baseRevisionId: head }: CheckoutPlace,
   skip?: string,
 ): Promise<UndoPlan> {
   const entries = branch === undefined ? [] : await operations.entries();
@@ -72,8 +73,9 @@ export async function planUndo(
         'A later change touched the same lines, so this one can’t be undone. Restore an earlier point instead.';
       throw new UndoRefusal('UNDO_CONFLICT', message, revisionNumber);
     }
-    const undone = changesBetween(recorded.ours, result.tree);
-    if (undone.size === 0) continue; // somebody has taken it back by hand
+    const undone = new Map(changesBetween(recorded.ours, result.tree));
+    for (const path of inOwnRepositories(root, undone.keys())) undone.delete(path);
+    if (undone.size === 0) continue; // somebody has taken it back by hand, or has to do that in a library
     return { revisionId: to, revisionNumber, head, changes: undone };
   }
   throw new UndoRefusal('NOTHING_TO_UNDO', 'Nothing you did on this branch is left to undo.');

@@ -98,6 +98,7 @@ export async function repairTornCheckout({
   port,
   place,
   withLineEnds = async (tree) => tree,
+  leftAlone = () => new Set(),
   ...keeping
 }: EditKeeping &
   Pick<Materialization, 'folder' | 'record'> & {
@@ -112,6 +113,8 @@ export async function repairTornCheckout({
       | 'readTree'
     >;
     readonly place: Pick<TreeReplacement, 'branch' | 'head'>;
+    /** Those of the paths that no replacement changes. */
+    readonly leftAlone?: (paths: readonly string[]) => ReadonlySet<string>;
     /** The files with the line ends that they get on the disk. */
     readonly withLineEnds?: (
       tree: ImmutableRevisionTree,
@@ -130,7 +133,8 @@ export async function repairTornCheckout({
   const differing = changes.map(({ path }) => path);
   if (isUnfinished) {
     const isFiltered = await filteredIn(port, [from, to]); // such files were left alone
-    const paths = differing.filter((path) => !isFiltered(path));
+    const apart = leftAlone(differing);
+    const paths = differing.filter((path) => !isFiltered(path) && !apart.has(path));
     const trees = [from, to].map(async (id) => {
       const tree = await readPartly(port, id, paths);
       return tree && withLineEnds(tree, paths, await attributesAt(port, id));

@@ -6,6 +6,7 @@ import type { FileSystemProvider, ParameterRecord } from '@zorlen/types';
 import { createAgentSteps } from '../actors/agent-steps.ts';
 import { createAdoption } from '../actors/adoption.ts';
 import { createCaptures } from '../actors/captures.ts';
+import { createOwnRepositories } from '../actors/own-repositories.ts';
 import { createChats } from '../actors/chats.ts';
 import { createComparisons } from '../actors/comparisons.ts';
 import { createConflicts } from '../actors/conflicts.ts';
@@ -90,7 +91,18 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
     port,
     recordPathOf: (checkoutId) => recordOf(`filtered/${encodeURIComponent(checkoutId)}.json`),
   });
-  const captures = createCaptures({ port, recording, stayingFiles, filteredFiles, filesOf });
+  const ownRepositories = createOwnRepositories({
+    port,
+    recordPathOf: (checkoutId) => recordOf(`left/${encodeURIComponent(checkoutId)}.json`),
+  });
+  const captures = createCaptures({
+    port,
+    recording,
+    stayingFiles,
+    filteredFiles,
+    ownRepositories,
+    filesOf,
+  });
   const leases = createLeases(recordOf('leases'));
   const withFence = createFences();
   const devices = openControlRecord(recordOf('devices.json'), recordDevicesOf);
@@ -135,6 +147,7 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
       ...shared,
       conflicts,
       conflictsChanged,
+      ownRepositories,
       mergeOptions,
       folderOf: (place) => ({ ...folderOf(place), links: linksOf(place), lacksModes }),
       recordsFolder,
