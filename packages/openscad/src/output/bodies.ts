@@ -1,6 +1,7 @@
 import type { Mesh } from 'manifold-3d';
 import type { Owner } from '../geometry/owners.ts';
 import type { Origin } from '../geometry/traced-builder.ts';
+import { withHollows } from './hollows.ts';
 
 /** A connected solid, or many of them that come from one module. */
 export interface Body {
@@ -21,9 +22,13 @@ const MOST_BODIES = 200; // the letters of a long text would be a list that nobo
 /** Takes a mesh apart into what isn't connected, and each of these by where its triangles come from. */
 export function splitBodies(mesh: Mesh, originOf: (mark: number) => Origin): Body[] {
   const parts = splitTriangles(mesh, originOf);
-  const bodies = [...Map.groupBy(parts, ({ root }) => root).values()].map((parts) => ({
-    owner: commonOwner(parts.map(({ origin }) => origin.owner)),
-    parts,
+  const connected = [...Map.groupBy(parts, ({ root }) => root).values()];
+  const whole = withHollows(mesh, connected, (pieces) =>
+    pieces.flatMap(({ triangles }) => triangles),
+  );
+  const bodies = whole.map((shells) => ({
+    owner: commonOwner(shells.flat().map(({ origin }) => origin.owner)),
+    parts: shells.flat(),
   }));
   const compact = createCompactor(mesh);
   return (bodies.length > MOST_BODIES ? joinByOwner(bodies) : bodies).map(({ owner, parts }) => ({
