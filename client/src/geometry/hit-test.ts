@@ -2,14 +2,17 @@ import {
   Line,
   Raycaster,
   Vector2,
+  Mesh,
   type Intersection,
+  type LineSegments,
   type Material,
-  type Mesh,
   type Object3D,
 } from 'three';
+import { hitCutFace, type CutFaceHit } from './cut-face-hit.ts';
 import { isCutAway, type Cut } from './cuts.ts';
 import { JOINED_LAYER } from './join-shapes.ts';
 import type { OrbitCamera } from './orbit-camera.ts';
+import type { SectionLinesData } from './section-lines.ts';
 
 const LINE_PIXELS = 4; // lines have no surface to point at
 
@@ -18,22 +21,50 @@ export interface HitTestOptions {
   readonly orbit: OrbitCamera;
   readonly model: Object3D;
   readonly cuts: readonly Cut[];
+  /** The outlines of what the cuts have opened. */
+  readonly sectionLines: readonly LineSegments[];
 }
 
-/** Gives what is under the pointer, the nearest first, but nothing that can't be seen. */
+export interface Hits {
+  /** The nearest first. */
+  readonly hits: Intersection[];
+  /** The material that a cut has opened there, which hides what is behind it. */
+  readonly cutFace: CutFaceHit | undefined;
+}
+
+const ON_CUT_FACE = 1e-4; // of the distance: the outlines of a cut face lie in it
+
+/** Gives what is under the pointer, but nothing that can't be seen. */
 export function hitTest(
   { offsetX, offsetY }: MouseEvent,
-  { canvas, orbit, model, cuts }: HitTestOptions,
-): Intersection[] {
+  { canvas, orbit, model, cuts, sectionLines }: HitTestOptions,
+): Hits {
   const { clientWidth, clientHeight } = canvas;
   const place = new Vector2((offsetX / clientWidth) * 2 - 1, 1 - (offsetY / clientHeight) * 2);
   const raycaster = new Raycaster();
   raycaster.layers.enable(JOINED_LAYER);
   raycaster.setFromCamera(place, orbit.camera);
   raycaster.params.Line.threshold = (orbit.pose.verticalSpan / clientHeight) * LINE_PIXELS;
-  return raycaster
+  const hits = raycaster
     .intersectObject(model)
     .filter(({ object, point }) => isSeen(object) && !isCutAway(point, cuts));
+  if (cuts.length === 0) return { hits, cutFace: undefined };
+  const surfaces: Mesh[] = [];
+  model.traverseVisible((node) => {
+    if (node instanceof Mesh && isSeen(node)) surfaces.push(node);
+  });
+  const cutFace = hitCutFace(raycaster, surfaces, cuts);
+  const lines = raycaster.intersectObjects([...sectionLines], false).filter(({ object, point }) => {
+    const { others } = object.userData as SectionLinesData;
+    return !isCutAway(point, others);
+  });
+  const farthest = cutFace ? cutFace.distance * (1 + ON_CUT_FACE) : Infinity;
+  return {
+    hits: [...hits, ...lines]
+      .filter(({ distance }) => distance <= farthest)
+      .toSorted((one, other) => one.distance - other.distance),
+    cutFace,
+  };
 }
 
 function isSeen(object: Object3D): boolean {

@@ -3,18 +3,18 @@ import {
   DirectionalLight,
   Group,
   HemisphereLight,
+  LineSegments,
   Scene,
   Sphere,
   Vector3,
   WebGLRenderer,
   type Intersection,
-  type LineSegments,
   type Matrix4,
 } from 'three';
 import type { Scope } from '../scope.ts';
 import type { Cut } from './cuts.ts';
 import { createAxes, createGrid } from './ground.ts';
-import { hitTest } from './hit-test.ts';
+import { hitTest, type Hits } from './hit-test.ts';
 import { OrbitCamera } from './orbit-camera.ts';
 import { createSectionCaps, disposeSectionCaps } from './section-caps.ts';
 import { ShownModel } from './shown-model.ts';
@@ -156,7 +156,7 @@ export class ModelView {
     this.#displacements = displacements;
     if (!this.#model) return;
     this.#model.pose(displacements);
-    this.orbit.include(this.#model.bounds);
+    this.orbit.include(this.#model.reach);
     if (this.#cuts.length > 0) this.#dress();
     else this.draw();
   }
@@ -185,14 +185,19 @@ export class ModelView {
     return { x: ((x + 1) / 2) * clientWidth, y: ((1 - y) / 2) * clientHeight };
   }
 
-  hit(event: MouseEvent): Intersection | undefined {
-    return this.hits(event)[0];
+  /** The nearest point of the model. */
+  hit(event: MouseEvent): Pick<Intersection, 'object' | 'point'> | undefined {
+    const { hits, cutFace } = this.hits(event);
+    const nearest = hits.find(({ object }) => !this.#caps.children.includes(object));
+    return cutFace && !(nearest && nearest.distance < cutFace.distance) ? cutFace : nearest;
   }
 
-  hits(event: MouseEvent): Intersection[] {
+  hits(event: MouseEvent): Hits {
     const { canvas, orbit } = this;
     const model = this.#model?.pointable;
-    return model ? hitTest(event, { canvas, orbit, model, cuts: this.#cuts }) : [];
+    if (!model) return { hits: [], cutFace: undefined };
+    const sectionLines = this.#caps.children.filter((shape) => shape instanceof LineSegments);
+    return hitTest(event, { canvas, orbit, model, cuts: this.#cuts, sectionLines });
   }
 
   #drawNow(): void {
@@ -225,7 +230,7 @@ export class ModelView {
         matcap: settings['display.matcap'],
       });
       model.cut(this.#cuts);
-      const bounds = model.bounds.getBoundingSphere(new Sphere());
+      const bounds = model.reach.getBoundingSphere(new Sphere());
       const surfaces = settings['display.surfaces'] ? model.drawnSurfaces : [];
       this.#caps = createSectionCaps(surfaces, this.#cuts, bounds);
       this.#ground = createGround(bounds, settings);

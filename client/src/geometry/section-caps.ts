@@ -51,7 +51,7 @@ export function createSectionCaps(
 }
 
 /** A wedge opens each of its planes only as far as the other one. */
-function facesOf(cut: Cut, cuts: readonly Cut[]): CutFace[] {
+export function facesOf(cut: Cut, cuts: readonly Cut[]): CutFace[] {
   const others = cuts.filter((other) => other !== cut);
   const [one, other] = cut;
   if (!other) return [{ plane: one, others }];

@@ -17,6 +17,12 @@ export interface CutFace {
   readonly others: readonly Cut[];
 }
 
+/** What the pointer needs to know of the lines. */
+export interface SectionLinesData {
+  /** The cuts that may take parts of the lines away. */
+  readonly others: readonly Cut[];
+}
+
 /** The outline of what is cut open. */
 export function createSectionLines(
   surfaces: readonly Mesh[],
@@ -31,7 +37,9 @@ export function createSectionLines(
     color: '#000',
     clippingPlanes: clippingPlanesOf(others),
   });
-  return new LineSegments(geometry, material);
+  const lines = new LineSegments(geometry, material);
+  lines.userData = { others } satisfies SectionLinesData;
+  return lines;
 }
 
 function addOutline({ geometry, matrixWorld }: Mesh, plane: Plane, ends: number[]): void {

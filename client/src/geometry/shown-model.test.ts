@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { exactBoundsExtras, TRIANGLES, writeGlb } from '@zorlen/gltf';
-import { Vector3 } from 'three';
+import { Matrix4, Vector3 } from 'three';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { ShownModel } from './shown-model.ts';
 
@@ -47,4 +47,27 @@ test('a round part is as large as its kernel says, not as its triangles', async 
   );
   const millimetres = bounds.getSize(new Vector3()).multiplyScalar(1000).toArray();
   expect(millimetres.map((length) => Number(length.toFixed(3)))).toEqual([90, 40, 30]);
+});
+
+test('a part that is turned is as large as it lies there, not as a box around its box', async () => {
+  vi.stubGlobal('ProgressEvent', Event);
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const disc = Array.from({ length: 360 }, (_, degrees) => (degrees * Math.PI) / 180);
+  const positions = Float32Array.from(
+    disc
+      .flatMap((angle, index) => [
+        [0, 0, 0],
+        [0.01 * Math.cos(angle), 0.01 * Math.sin(angle), 0],
+        [0.01 * Math.cos(disc[(index + 1) % 360]!), 0.01 * Math.sin(disc[(index + 1) % 360]!), 0],
+      ])
+      .flat(),
+  );
+  const primitive = { mode: TRIANGLES, positions, material: {} } as const;
+  const model = await ShownModel.load(
+    writeGlb({ nodes: [{ name: 'Disc', primitives: [primitive] }] }),
+  );
+  const [part] = model.parts;
+  model.pose(new Map([[part!.id, new Matrix4().makeRotationZ(Math.PI / 4)]]));
+  const millimetres = model.boundsOf(part!).getSize(new Vector3()).multiplyScalar(1000);
+  expect(millimetres.x).toBeCloseTo(20, 2);
 });

@@ -124,6 +124,21 @@ export class ShownModel {
     return boundsOf(node);
   }
 
+  /** A box that holds all that is seen. It is found at once, but turned parts may be smaller than it says. */
+  get reach(): Box3 {
+    const reach = new Box3();
+    for (const shape of seenShapesIn(this.#content)) reach.union(turnedBoxOf(shape));
+    return reach;
+  }
+
+  /** Whether the bounds may be a little short: those of round parts that are turned come from triangles. */
+  hasRoughBounds(part?: Part): boolean {
+    return seenShapesIn(part?.node ?? this.#content).some(
+      ({ geometry, matrixWorld }) =>
+        geometry.userData['qivExactBounds'] !== undefined && !keepsAxes(matrixWorld),
+    );
+  }
+
   /** What is drawn: the parts that are seen, several joined into one where there are many. */
   get drawnSurfaces(): readonly Mesh[] {
     const surfaces: Mesh[] = [];
@@ -255,13 +270,48 @@ function partsIn(node: Object3D, depth: number): Part[] {
 
 function boundsOf(node: Object3D): Box3 {
   const bounds = new Box3();
-  node.traverseVisible((shape) => {
-    if (!(shape instanceof Mesh || shape instanceof LineSegments)) return;
-    const { geometry } = shape;
-    if (!geometry.boundingBox) geometry.computeBoundingBox();
-    bounds.union(geometry.boundingBox!.clone().applyMatrix4(shape.matrixWorld));
-  });
+  for (const shape of seenShapesIn(node)) bounds.union(placedBoxOf(shape));
   return bounds;
+}
+
+function seenShapesIn(node: Object3D): (Mesh | LineSegments)[] {
+  const shapes: (Mesh | LineSegments)[] = [];
+  node.traverseVisible((shape) => {
+    if (shape instanceof Mesh || shape instanceof LineSegments) shapes.push(shape);
+  });
+  return shapes;
+}
+
+interface PlacedBox {
+  readonly matrix: Matrix4;
+  readonly box: Box3;
+}
+
+const placedBoxes = new WeakMap<Mesh | LineSegments, PlacedBox>();
+
+/** A turned box would need a larger one around it, so what is turned is measured by its points. */
+function placedBoxOf(shape: Mesh | LineSegments): Box3 {
+  const { matrixWorld } = shape;
+  if (keepsAxes(matrixWorld)) return turnedBoxOf(shape);
+  const known = placedBoxes.get(shape);
+  if (known?.matrix.equals(matrixWorld)) return known.box;
+  const box = new Box3().setFromArray(placedPositionsOf(shape));
+  placedBoxes.set(shape, { matrix: matrixWorld.clone(), box });
+  return box;
+}
+
+function turnedBoxOf({ geometry, matrixWorld }: Mesh | LineSegments): Box3 {
+  if (!geometry.boundingBox) geometry.computeBoundingBox();
+  return geometry.boundingBox!.clone().applyMatrix4(matrixWorld);
+}
+
+/** Whether each axis stays one, in whatever order and direction. */
+function keepsAxes({ elements }: Matrix4): boolean {
+  return [0, 4, 8].every((column) => {
+    const lengths = elements.slice(column, column + 3).map(Math.abs);
+    const longest = Math.max(...lengths);
+    return lengths.filter((length) => length > longest * 1e-9).length <= 1;
+  });
 }
 
 function disposeShapes(group: Group): void {

@@ -24,7 +24,7 @@ export type Feature =
   | { readonly kind: 'surface'; readonly at: Vector3 };
 
 const STRAIGHT = 1e-4; // of its length: how far a straight edge may bend
-const ROUND = 0.01; // of the radius: curves are drawn as short lines, whose ends are exact
+const ROUND = 0.001; // of the radius: curves are drawn as short lines, whose ends are exact
 const SAME_DIRECTION = 1e-3;
 const MOST_GAP = (75 * Math.PI) / 180; // the coarsest circles have five corners
 
@@ -44,15 +44,24 @@ export function describeEdge(points: readonly Vector3[]): Feature {
   return { kind: 'curve', length: whole, at: points[points.length >> 1]! };
 }
 
-/** A face as triangles: three corners each. */
-export function describeFace(corners: readonly Vector3[], at: Vector3): Feature {
-  const normals = normalsOf(corners);
+/**
+ * A face as triangles: three corners each. The surface's own normals at the corners tell a cylinder also where its rims
+ * aren't level, as around a hole across it; those of the triangles lean there.
+ */
+export function describeFace(
+  corners: readonly Vector3[],
+  at: Vector3,
+  ownNormals: readonly Vector3[] = [],
+): Feature {
+  const normals = ownNormals.length > 0 ? ownNormals : normalsOf(corners);
   const [first] = normals;
   if (!first) return { kind: 'surface', at };
-  const other = normals.find((normal) => normal.clone().cross(first).length() > SAME_DIRECTION);
-  if (!other) return { kind: 'plane', at, normal: first };
+  const other = farthestFromParallel(first, normals);
+  if (other.clone().cross(first).length() <= SAME_DIRECTION) {
+    return { kind: 'plane', at, normal: first };
+  }
   // All normals of a cylinder stand across its axis.
-  const axis = first.clone().cross(other).normalize();
+  const axis = other.clone().cross(farthestFromParallel(other, normals)).normalize();
   if (normals.some((normal) => Math.abs(normal.dot(axis)) > ROUND)) return { kind: 'surface', at };
   const flat = corners.map((corner) => corner.clone().addScaledVector(axis, -corner.dot(axis)));
   const circle = circleThrough(distinct(flat));
@@ -60,6 +69,15 @@ export function describeFace(corners: readonly Vector3[], at: Vector3): Feature 
   const { radius, isWhole } = circle;
   const center = circle.center.addScaledVector(axis, at.dot(axis));
   return { kind: 'cylinder', at: center, axis, radius, isWhole };
+}
+
+function farthestFromParallel(direction: Vector3, normals: readonly Vector3[]): Vector3 {
+  let [farthest, sine] = [direction, 0];
+  for (const normal of normals) {
+    const apart = normal.clone().cross(direction).length();
+    if (apart > sine) [farthest, sine] = [normal, apart];
+  }
+  return farthest;
 }
 
 interface Circle {
@@ -85,11 +103,13 @@ function circleThrough(points: readonly Vector3[]): Circle | undefined {
     .divideScalar(2 * size);
   const center = toCenter.clone().add(a);
   const radius = toCenter.length();
-  const isRound = points.every(
-    (point) => Math.abs(point.distanceTo(center) - radius) <= radius * ROUND,
-  );
-  if (!isRound) return undefined;
   normal.normalize();
+  const isRound = points.every((point) => {
+    const arm = point.clone().sub(center);
+    const isInPlane = Math.abs(arm.dot(normal)) <= radius * ROUND;
+    return isInPlane && Math.abs(arm.length() - radius) <= radius * ROUND;
+  });
+  if (!isRound) return undefined;
   return { center, normal, radius, isWhole: goRound(points, center, normal) };
 }
 

@@ -5,11 +5,13 @@ import type { Feature } from './features.ts';
 export interface Finding {
   readonly kind: 'length' | 'radius' | 'diameter' | 'distance' | 'clearance' | 'angle';
   readonly value: number;
+  /** Whether it was taken along short lines in place of the true curve, and may be a little short. */
+  readonly isAbout?: boolean;
   /** The two points between which the measurement is shown. */
   readonly points: readonly [Vector3, Vector3];
 }
 
-const PARALLEL = 1e-4;
+const PARALLEL = 1e-3; // the sine of the angle: about a twentieth of a degree
 
 /** What one feature tells by itself, or two of them together. */
 export function measure(one: Feature, other?: Feature): Finding[] {
@@ -23,7 +25,9 @@ function ownOf(feature: Feature): Finding[] {
       return [{ kind: 'length', value: from.distanceTo(to), points: [from, to] }];
     }
     case 'curve':
-      return [{ kind: 'length', value: feature.length, points: [feature.at, feature.at] }];
+      return [
+        { kind: 'length', value: feature.length, isAbout: true, points: [feature.at, feature.at] },
+      ];
     case 'arc':
     case 'cylinder': {
       const { radius, isWhole } = feature;
@@ -76,8 +80,9 @@ function between(one: Feature, other: Feature): Finding[] {
   if (a.kind === 'point') return [distance(a.at, foot)];
 
   const cosine = MathUtils.clamp(a.direction.dot(b.direction), -1, 1);
-  const isParallel =
-    a.kind === b.kind ? 1 - Math.abs(cosine) < PARALLEL : Math.abs(cosine) < PARALLEL;
+  // Cosines hardly change at small angles, which are the drafts of moulded parts.
+  const sine = a.direction.clone().cross(b.direction).length();
+  const isParallel = (a.kind === b.kind ? sine : Math.abs(cosine)) < PARALLEL;
   if (isParallel) return [distance(a.at, foot)];
   const angle = MathUtils.radToDeg(Math.acos(a.kind === 'plane' ? -cosine : Math.abs(cosine)));
   const value = a.kind === b.kind ? angle : 90 - angle;

@@ -19,6 +19,28 @@ const face = (normal: Vector3, through = at(0, 0, 0)): Feature => ({
   normal: normal.normalize(),
 });
 
+const oval = (width: number, height: number) =>
+  describeEdge(
+    Array.from({ length: 73 }, (_, index) => {
+      const angle = (index * Math.PI) / 36;
+      return at(width * Math.cos(angle), height * Math.sin(angle), 0);
+    }),
+  );
+
+/** The outside of a tube, whose triangles lean around the hole. */
+function crossed(radius: number, holeRadius: number): Feature {
+  const corners: Vector3[] = [];
+  for (let index = 0; index < 36; index += 1) {
+    const [one, next] = [index, index + 1].map((step) => (step * Math.PI) / 18);
+    const onWall = (angle: number, height: number) =>
+      at(radius * Math.cos(angle), radius * Math.sin(angle), height);
+    const bent = Math.max(0, holeRadius - Math.abs(index - 9)); // the rim isn't level there
+    corners.push(onWall(one!, 0), onWall(next!, bent), onWall(one!, 20 - bent));
+  }
+  const normals = corners.map(({ x, y }) => at(x, y, 0).normalize());
+  return describeFace(corners, corners[0]!, normals);
+}
+
 /** The triangles of a group of the geometry, as kernels tell the faces of a solid. */
 function faceOf(geometry: BufferGeometry, group: number): Feature {
   const { start, count } = geometry.groups[group]!;
@@ -48,6 +70,14 @@ test.each<[name: string, one: Feature, other: Feature | undefined, told: string]
   ['opposite faces', face(at(0, 0, -1)), face(at(0, 0, 1), at(1, 1, 4)), 'distance 4'],
   ['faces of a box', face(at(1, 0, 0)), face(at(0, 0, 1)), 'angle 90'],
   ['a face and its chamfer', face(at(0, 0, 1)), face(at(1, 0, 1)), 'angle 135'],
+  [
+    'faces of which one leans a little',
+    face(at(0, 0, 1)),
+    face(at(Math.sin(0.012), 0, Math.cos(0.012))),
+    'angle 179.312',
+  ],
+  ['the rim of an oval', oval(10, 10.15), undefined, 'length 63.284'],
+  ['a tube with a hole across', crossed(10, 3), undefined, 'diameter 20'],
   ['an edge and a face', edge(at(0, 0, 0), at(1, 0, 1)), face(at(0, 0, 1)), 'angle 45'],
   ['an edge above a face', edge(at(0, 0, 2), at(1, 0, 2)), face(at(0, 0, 1)), 'distance 2'],
   [

@@ -1,5 +1,5 @@
 import type { EdgeGroup, FaceGroup } from '@zorlen/gltf/topology';
-import { Vector3, type BufferGeometry, type LineSegments, type Mesh } from 'three';
+import { Matrix3, Vector3, type BufferGeometry, type LineSegments, type Mesh } from 'three';
 import { growEdge } from './edges-of-lines.ts';
 
 /** An edge as the points that it goes through, or a face as three corners for each triangle; in the model's frame. */
@@ -8,6 +8,8 @@ export interface Outline {
   /** The kernel knows it by that id, also in the next build. */
   readonly isNamed: boolean;
   readonly points: readonly Vector3[];
+  /** Of a face: the normals of its surface at these points, as far as the model tells them. */
+  readonly normals?: readonly Vector3[];
 }
 
 const SCALARS_PER_LINE = 6;
@@ -70,7 +72,24 @@ export function faceWithId(shape: Mesh, id: number): Outline | undefined {
 
 function namedFace(shape: Mesh, { start, count, faceId }: FaceGroup): Outline {
   const corners = Array.from({ length: count }, (_, index) => start + index);
-  return { id: faceId, isNamed: true, points: cornersOf(shape, corners) };
+  return {
+    id: faceId,
+    isNamed: true,
+    points: cornersOf(shape, corners),
+    normals: normalsAt(shape, corners),
+  };
+}
+
+function normalsAt({ geometry, matrixWorld }: Mesh, corners: readonly number[]): Vector3[] {
+  const { index, attributes } = geometry;
+  const { normal: normals } = attributes;
+  if (!normals) return [];
+  const turn = new Matrix3().getNormalMatrix(matrixWorld);
+  return corners.map((corner) =>
+    new Vector3()
+      .fromBufferAttribute(normals, index ? index.getX(corner) : corner)
+      .applyNormalMatrix(turn),
+  );
 }
 
 function trianglesInPlane(shape: Mesh, triangle: number): Vector3[] {

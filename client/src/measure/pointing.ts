@@ -1,5 +1,6 @@
 import type { ViewPick } from '@zorlen/workbench';
 import { LineSegments, Mesh, Vector3, type Object3D } from 'three';
+import type { CutFaceHit } from '../geometry/cut-face-hit.ts';
 import type { ModelView } from '../geometry/model-view.ts';
 import type { ShownModel } from '../geometry/shown-model.ts';
 import { describeEdge, describeFace, type Feature } from './features.ts';
@@ -19,9 +20,10 @@ const BEHIND = 0.004; // of the distance: how far an edge may lie behind the fac
 
 /** Finds what the pointer means: a corner rather than an edge, and an edge rather than a face. */
 export function pointAt(view: ModelView, event: MouseEvent): Pointed | undefined {
-  const hits = view.hits(event);
+  const { hits, cutFace } = view.hits(event);
   const surface = hits.find(({ object }) => object instanceof Mesh);
-  const depth = surface ? surface.distance * (1 + BEHIND) : Infinity;
+  const nearest = Math.min(surface?.distance ?? Infinity, cutFace?.distance ?? Infinity);
+  const depth = nearest * (1 + BEHIND);
   const line = hits.find(
     ({ object, distance }) => object instanceof LineSegments && distance <= depth,
   );
@@ -39,9 +41,16 @@ export function pointAt(view: ModelView, event: MouseEvent): Pointed | undefined
       end,
     );
   }
+  if (cutFace?.distance === nearest) return cutFaceAt(cutFace);
   if (!surface) return undefined;
   const outline = faceAt(surface.object as Mesh, surface.faceIndex!);
   return toPointed(partOf(surface.object), outline, 'face');
+}
+
+/** What a cut has opened belongs to no part, and isn't found again in another build. */
+function cutFaceAt({ plane, point }: CutFaceHit): Pointed {
+  const pick: ViewPick = { part: '', kind: 'face', index: 0, at: point.toArray() };
+  return { pick, feature: { kind: 'plane', at: point, normal: plane.normal.clone() }, outline: [] };
 }
 
 /** Finds the same place in another build of the model, if it is there for sure. */
@@ -66,7 +75,7 @@ export function findAgain(model: ShownModel, pick: ViewPick): Pointed | undefine
 
 function toPointed(
   part: string,
-  { id, points }: Outline,
+  { id, points, normals }: Outline,
   kind: ViewPick['kind'],
   end?: number,
 ): Pointed {
@@ -79,7 +88,7 @@ function toPointed(
     ...(kind === 'corner' && { end }),
   };
   if (kind === 'corner') return { pick, feature: { kind: 'corner', at }, outline: [at] };
-  const feature = kind === 'edge' ? describeEdge(points) : describeFace(points, at);
+  const feature = kind === 'edge' ? describeEdge(points) : describeFace(points, at, normals);
   return { pick, feature, outline: points };
 }
 

@@ -4,8 +4,9 @@ import type { ModelView } from '../geometry/model-view.ts';
 import type { Finding } from '../measure/findings.ts';
 import { showAngle, showLength } from './lengths.ts';
 
-export function showFinding({ kind, value }: Finding, unit: LengthUnit): string {
-  return kind === 'angle' ? showAngle(value) : showLength(unit, value);
+export function showFinding({ kind, value, isAbout }: Finding, unit: LengthUnit): string {
+  if (kind === 'angle') return showAngle(value);
+  return `${isAbout ? 'about ' : ''}${showLength(unit, value)}`;
 }
 
 const prefixes: Partial<Record<Finding['kind'], string>> = { radius: 'R ', diameter: 'Ø ' };

@@ -57,7 +57,8 @@ export function MeasureTool({ state, solids }: ToolProps) {
   const own = useMemo(() => (one ? measure(one.feature, other?.feature) : []), [one, other]);
   const clearance = exact?.of === picked ? exact.finding : undefined;
   const findings = clearance ? [...own, clearance] : own;
-  const areOnTwoParts = one && other && one.pick.part !== other.pick.part;
+  const areOnTwoParts =
+    one && other && one.pick.part !== other.pick.part && one.pick.part && other.pick.part;
   // Faces that are flush have no distance, though their parts may be far from each other.
   const isOfPlanes = areOnTwoParts && [one, other].every(({ feature }) => feature.kind === 'plane');
   useEffect(() => {
@@ -96,7 +97,7 @@ export function MeasureTool({ state, solids }: ToolProps) {
           onFound={(finding) => setExact({ of: picked, finding })}
         />
       )}
-      {own.length > 0 && !clearance && (
+      {own.length > 0 && !clearance && picked.every(({ pick: { part } }) => part !== '') && (
         <button
           type="button"
           onClick={() => {

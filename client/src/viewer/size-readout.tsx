@@ -1,3 +1,5 @@
+import type { ReadonlySignal } from '@preact/signals';
+import { useEffect, useState } from 'preact/hooks';
 import { Vector3 } from 'three';
 import { Gizmo } from './gizmo.tsx';
 import { lengthIn } from './lengths.ts';
@@ -9,12 +11,14 @@ export function SizeReadout({ state }: { readonly state: ViewerState }) {
   const { value: selected } = state.selected;
   void state.options.hidden.value; // the size is that of what is seen
   const { value: view } = state.view;
+  useRest(state.options.coordinates); // moving parts of a large model are measured once they stand still
   if (!view || !solids || solids.isEmpty) return null;
   const part = solids.parts.find(({ id }) => id === selected);
   const { x, y, z } = (part ? solids.boundsOf(part) : solids.bounds).getSize(new Vector3());
   const { value: settings } = state.options.settings;
   const unit = settings['grid.unit'];
-  const size = [x, y, z].map((length) => lengthIn(unit, length)).join(' × ');
+  const lengths = [x, y, z].map((length) => lengthIn(unit, length)).join(' × ');
+  const size = solids.hasRoughBounds(part) ? `about ${lengths}` : lengths;
   return (
     <div class="corner">
       {settings['display.gizmo'] && <Gizmo view={view} />}
@@ -23,4 +27,22 @@ export function SizeReadout({ state }: { readonly state: ViewerState }) {
       </p>
     </div>
   );
+}
+
+const REST_MILLISECONDS = 150;
+
+/** Draws the component anew once the value has stayed the same for a moment. */
+function useRest(signal: ReadonlySignal<unknown>): void {
+  const [, drawAnew] = useState({});
+  useEffect(() => {
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const unsubscribe = signal.subscribe(() => {
+      clearTimeout(timer);
+      timer = setTimeout(() => drawAnew({}), REST_MILLISECONDS);
+    });
+    return () => {
+      unsubscribe();
+      clearTimeout(timer);
+    };
+  }, [signal]);
 }
