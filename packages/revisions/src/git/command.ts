@@ -83,6 +83,9 @@ export async function runGitCommand(command: GitCommand): Promise<GitResult> {
   }
 }
 
+/** Servers can talk without an end. The reason of a failure comes last. */
+const longestComplaint = 1024 * 1024; // bytes
+
 async function run(command: GitCommand): Promise<GitResult> {
   const { deadline, signal, patience, hasGoneOn = async () => false } = command;
   let stopped: CommandAbortedError | undefined;
@@ -92,6 +95,7 @@ async function run(command: GitCommand): Promise<GitResult> {
   };
   const stdout = collect(command, stop);
   const stderr: Buffer[] = [];
+  let said = 0;
   const hear = () => void (quiet && quiet.refresh());
   const started = start(command, {
     onOutput(piece) {
@@ -101,6 +105,8 @@ async function run(command: GitCommand): Promise<GitResult> {
     onError(piece) {
       hear();
       stderr.push(piece);
+      said += piece.length;
+      while (said > longestComplaint && stderr.length > 1) said -= stderr.shift()!.length;
     },
   });
   const outwait = async () => {

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { createRepository, gitIn, temporaryFolder } from '../fixtures/git-folder.ts';
 import { openProject, treeOf } from '../fixtures/revisions.ts';
+import { runGitCommand } from './command.ts';
 import { receivingWithoutPrograms } from './folder-remotes.ts';
 import { openGitStore } from './store.ts';
 
@@ -82,4 +83,14 @@ test('the history is packed, unless a program of the repository would be asked a
   git('config', '--unset', 'gc.recentObjectsHook');
   await port.tidyStore();
   expect(packs()).toBe('1');
+});
+
+test('of a program that complains without an end, the last words are kept', async () => {
+  const folder = temporaryFolder();
+  const program = join(folder, 'talks');
+  const script = '#!/bin/sh\nhead -c 20000000 /dev/zero >&2\necho "fatal: enough" >&2\n';
+  writeFileSync(program, script, { mode: 0o755 });
+  const { stderr } = await runGitCommand({ gitExecutable: program, cwd: folder, args: [] });
+  expect(stderr.toString().endsWith('fatal: enough\n')).toBe(true);
+  expect(stderr.length).toBeLessThan(2_000_000);
 });

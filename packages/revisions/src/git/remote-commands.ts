@@ -14,6 +14,9 @@ export interface RemoteRunOptions extends Omit<RunOptions, 'remote' | 'patience'
 /** Commands that can take longer tell how far they are, as long as something moves. */
 const longestSilence = 120_000; // milliseconds
 
+/** Half a million refs. */
+const longestAnswer = 64 * 1024 * 1024; // bytes
+
 /** An exit status other than 0 is an answer. */
 export async function runAtRemote(
   store: Pick<GitStore, 'run'>,
@@ -22,8 +25,9 @@ export async function runAtRemote(
 ): Promise<StoreResult> {
   // A large file that goes to a slow disk is copied without a word, and no connection can be lost there.
   const isFolder = options.remote.address.url.startsWith('file:');
+  const limits = { patience: longestSilence, maxBuffer: longestAnswer };
   try {
-    return await store.run(args, { ...options, ...(!isFolder && { patience: longestSilence }) });
+    return await store.run(args, { ...options, ...(!isFolder && limits) });
   } catch (error) {
     const { cause } = error as RevisionPortError;
     if (!(cause instanceof CommandAbortedError) || cause.reason !== silence) throw error;

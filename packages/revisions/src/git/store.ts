@@ -16,7 +16,14 @@ import { hostOf } from './transport-values.ts';
 
 export interface RunOptions extends Pick<
   GitCommand,
-  'input' | 'signal' | 'deadline' | 'patience' | 'hasGoneOn' | 'onOutput' | 'endsWithHost'
+  | 'input'
+  | 'signal'
+  | 'deadline'
+  | 'patience'
+  | 'maxBuffer'
+  | 'hasGoneOn'
+  | 'onOutput'
+  | 'endsWithHost'
 > {
   /** Variables that are laid over those of every command. */
   readonly env?: NodeJS.ProcessEnv;

@@ -97,15 +97,21 @@ export async function assertNothingRuns(
     const lying = await namesIn(folder);
     const hook = arriving.find(({ name }) => isLookingHook(name))?.name;
     if (hook !== undefined && !lying.some(({ name }) => isLookingHook(name))) {
-      throw refused(`Git would run ${prefix}${hook} whenever somebody looks at the project.`);
+      throw refused(
+        `Git would run ${prefix}${hook} whenever somebody looks at the project. ${wayOut}`,
+      );
     }
     // In the project's own folder, Git finds ".git" first.
     if (folder === '' || isRepositoryWith(lying)) continue;
     if (isRepositoryWith([...lying, ...arriving])) {
-      throw refused(`${folder} would be a repository, and Git runs what its settings name.`);
+      throw refused(
+        `${folder} would be a repository, and Git runs what its settings name. ${wayOut}`,
+      );
     }
   }
 }
+
+const wayOut = 'If you know these files, get them with your own Git.';
 
 /** What makes a folder a repository, and the hook. With "u", since some disks take "ſ" for "s". */
 const nameForGit =
