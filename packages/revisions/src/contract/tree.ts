@@ -173,9 +173,9 @@ function folderIn(root: TreeFolder, path: string): TreeFolder | undefined {
   return folder;
 }
 
-/** Whether other programs could make such a name, but no path can hold it. */
+/** Whether other programs could make such a name, but no path can hold it. Some are in another encoding (`nameFrom`). */
 export function isUnnameable(path: string): boolean {
-  return /[\\\u0001-\u001f\u007f]/.test(path);
+  return /[\\\u0001-\u001f\u007f\udc80-\udcff]/u.test(path);
 }
 
 /** What lies on the disk where a captured tree has the file. */

@@ -1,5 +1,6 @@
 // What goes into an index: lines for "update-index".
 
+import { nameBytes } from '../objects/names.ts';
 import { zeroObjectId } from '../objects/object-format.ts';
 import { recordsOf } from './output.ts';
 import type { GitStore } from './store.ts';
@@ -18,7 +19,7 @@ export async function changedEntries(
   const changes = writtenChanges(store, from, to) ?? (await storedChanges(store, from, to));
   const none = { mode: '0', oid: zeroObjectId(await store.format()) };
   return changes?.map(({ path, after: { mode, oid } = none }) =>
-    lineOf(mode, oid, Buffer.from(path)),
+    lineOf(mode, oid, nameBytes(path)),
   );
 }
 

@@ -11,7 +11,7 @@ import { attributesFileName } from '../large-objects/attributes.ts';
 import { generatedIgnoreContent, hasGeneratedBlock } from '../large-objects/generated-blocks.ts';
 import { existsAt, realPathOf, textAt } from './files.ts';
 import { findOutwardLink, hasLinkedHooks } from './outward-links.ts';
-import { decodePath, recordsOf } from './output.ts';
+import { recordsOf, textOf } from './output.ts';
 import { isRepositorysOwn, settingIn } from './settings.ts';
 import type { GitStore } from './store.ts';
 import { isEndless, tooManyFiles } from './tree-sizes.ts';
@@ -144,8 +144,7 @@ async function assertAdoptable(store: GitStore): Promise<void> {
   if (!(await store.textIfAny(['rev-parse', '--verify', '--quiet', 'HEAD^{commit}']))) return;
   const listing = await store.output(['ls-tree', '-r', '-z', '--full-tree', 'HEAD']);
   for (const record of recordsOf(listing)) {
-    const path = decodePath(record.subarray(record.indexOf('\t') + 1));
-    if (path === undefined) throw unusable('it has a file whose name is not UTF-8.');
+    const path = textOf(record.subarray(record.indexOf('\t') + 1));
     if (!qivPathPolicy.classify(path).versioned) {
       throw unusable(`${path} is a path Qiv reserves for its own records.`);
     }

@@ -34,14 +34,14 @@ export async function sharedObjects(
     );
     const below: Pair[] = [];
     for (const { folder, stored, written } of pairs) {
-      const before = written
-        ? new Map(written.entries.map((entry) => [entry.name, entry]))
-        : read(stored);
+      const entries = written && new Map(written.entries.map((entry) => [entry.name, entry]));
+      const before = entries ?? read(stored);
       for (const entry of folder.entries) {
         const known = before.get(entry.name);
         if (known?.oid === entry.oid) shared.add(entry.oid);
         else if (entry.type === 'tree' && known?.mode === '40000') {
-          const writtenBelow = 'tree' in known ? known.tree : undefined;
+          const same = entries?.get(entry.name);
+          const writtenBelow = same?.type === 'tree' ? same.tree : undefined;
           below.push({ folder: entry.tree, stored: known.oid, written: writtenBelow });
         }
       }

@@ -2,14 +2,12 @@ import type { TreeListingEntry } from '../contract/port.ts';
 import type { KeptEntry } from '../contract/tree.ts';
 import { unreadableObject } from './object-answers.ts';
 import { readObjects } from './object-batch.ts';
-import { decodePath, textOf } from './output.ts';
+import { textOf } from './output.ts';
 import type { GitStore } from './store.ts';
 
 export interface StoredEntry {
   readonly mode: TreeListingEntry['mode'] | KeptEntry['mode'] | '120000' | '40000';
   readonly oid: string;
-  /** Absent where it is UTF-8. */
-  readonly isOddName?: true;
 }
 
 export type StoredFolder = ReadonlyMap<string, StoredEntry>;
@@ -41,9 +39,7 @@ function decodeTree(body: Uint8Array, idLength: number): StoredFolder {
     start = end + 1 + idLength;
     const oid = bytes.toString('hex', end + 1, start);
     const text = name.toString('latin1');
-    const path = /^[\0-\x7f]*$/.test(text) ? text : decodePath(name);
-    if (path === undefined) entries.set(textOf(name), { mode, oid, isOddName: true });
-    else entries.set(path, { mode, oid });
+    entries.set(/^[\0-\x7f]*$/.test(text) ? text : textOf(name), { mode, oid });
   }
   return entries;
 }

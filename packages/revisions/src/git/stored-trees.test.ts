@@ -55,16 +55,19 @@ test('what differs, and what lies at some paths, is what Git itself lists', asyn
   }
 });
 
-test('a file whose name is no text is never taken for a missing one', async () => {
-  const { port, folder, git } = openProject();
+test('a file whose name is in another encoding stays in each revision', async () => {
+  const { port, folder, git, save } = openProject();
   await port.initStore();
   const input = Buffer.from(
-    'commit refs/heads/main\ncommitter a <a@b.c> 1 +0000\ndata 1\nx\nM 644 inline a/\xff\ndata 1\nx\n',
+    'commit refs/heads/main\ncommitter a <a@b.c> 1 +0000\ndata 1\nx\nM 644 inline a/\xe9\xc3\xa9\ndata 1\nx\n',
     'latin1',
   );
   execFileSync('git', ['fast-import', '--quiet'], { cwd: folder, input });
   const head = git('rev-parse', 'main');
-  await expect(port.readTree(head, { paths: ['a/b'] })).rejects.toThrow('is not UTF-8: a/\ufffd.');
+  const tree = (await port.readTree(head))!;
+  const saved = await save(tree.with(new Map([['a/b', { content: Buffer.from('new') }]])));
+  expect(git('ls-tree', '-r', '--name-only', saved)).toBe('a/b\n"a/\\351\\303\\251"');
+  expect(await port.diff({ from: head, to: saved })).toEqual([{ path: 'a/b', kind: 'added' }]);
 });
 
 test('links and submodules are found wherever they are, and however often trees come again', async () => {

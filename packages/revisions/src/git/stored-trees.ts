@@ -5,7 +5,6 @@ import type { TreeListingEntry } from '../contract/port.ts';
 import { isUnnameable, type KeptEntry } from '../contract/tree.ts';
 import { readCommit } from './commits.ts';
 import { lookUpObjects } from './object-lookup.ts';
-import { oddlyNamed } from './output.ts';
 import type { GitStore } from './store.ts';
 import { readFolders, type StoredEntry } from './stored-folders.ts';
 import type { WholeTreeListing } from './trees.ts';
@@ -17,15 +16,14 @@ export interface StoredChange {
   readonly after: StoredEntry | undefined;
 }
 
-/** What differs between two revisions. Nothing where the store lacks one, or where a name is no text. */
+/** What differs between two revisions. Nothing where the store lacks one. */
 export async function storedChanges(
   store: GitStore,
   from: string,
   to: string,
 ): Promise<StoredChange[] | undefined> {
   const [before, after] = await Promise.all([from, to].map((id) => readCommit(store, id)));
-  const changes = before && after && (await changesBetweenTrees(store, before.tree, after.tree));
-  return changes?.some(({ path }) => path.includes('\ufffd')) ? undefined : changes;
+  return before && after && changesBetweenTrees(store, before.tree, after.tree);
 }
 
 /** What differs between two trees, by their ids. */
@@ -125,7 +123,6 @@ async function entriesAt(
     for (const { prefix, oid } of folders) {
       for (const [name, entry] of read(oid)) {
         const path = prefix + name;
-        if (entry.isOddName) throw oddlyNamed(path);
         if (wanted.has(path)) found.set(path, entry);
         if (entry.mode === '40000' && onTheWay.has(path)) {
           below.push({ prefix: `${path}/`, oid: entry.oid });

@@ -1,5 +1,4 @@
 import { isUnnameable, type KeptEntry } from '../contract/tree.ts';
-import { oddlyNamed } from './output.ts';
 import type { GitStore } from './store.ts';
 import { readFolders, type StoredFolder } from './stored-folders.ts';
 import type { WholeTreeListing } from './trees.ts';
@@ -30,9 +29,8 @@ export async function othersInTree(
       const folder = read(id);
       looked.delete(id); // it goes behind all that have it
       looked.set(id, folder);
-      for (const [name, { mode, oid, isOddName }] of folder) {
+      for (const [name, { mode, oid }] of folder) {
         const path = prefix + name;
-        if (isOddName) throw oddlyNamed(path);
         if (mode === '40000') {
           if (!plain.has(oid) || isUnnameable(path)) below.push({ prefix: `${path}/`, id: oid });
           continue;

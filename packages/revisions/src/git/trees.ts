@@ -2,12 +2,13 @@ import { mapInLanes } from '@zorlen/core';
 import { MissingContentsError, RevisionPortError } from '../contract/errors.ts';
 import type { TreeListingEntry } from '../contract/port.ts';
 import { isUnnameable, type KeptEntry } from '../contract/tree.ts';
+import { nameBytes } from '../objects/names.ts';
 import { createPace } from '../objects/pace.ts';
 import { treeBody, type TreeObjectNode } from '../objects/tree-ids.ts';
 import { isRevisionId } from './commits.ts';
 import { hasLooseObject, looseObjects, writeLooseObject } from './loose-objects.ts';
 import { presentObjects } from './object-batch.ts';
-import { decodePath, oddlyNamed, recordsOf } from './output.ts';
+import { recordsOf, textOf } from './output.ts';
 import { sharedObjects } from './shared-objects.ts';
 import type { GitStore } from './store.ts';
 import { isEndless, tooManyFiles } from './tree-sizes.ts';
@@ -71,8 +72,7 @@ async function readListing(
       string,
       string,
     ];
-    const path = decodePath(record.subarray(tab + 1));
-    if (path === undefined) throw oddlyNamed(record.toString('utf8', tab + 1));
+    const path = textOf(record.subarray(tab + 1));
     if (mode === '160000' || isUnnameable(path)) kept.set(path, { mode, oid });
     else if (mode === '120000') links.set(path, oid);
     else files.set(path, { path, oid, mode, size: Number(size) });
@@ -133,7 +133,7 @@ export function createTreeWriter(store: GitStore) {
     }
     const trees = missing.filter((object) => 'entries' in object);
     if (trees.length === 0) return;
-    const recorded = await store.text(['mktree', '-z', '--batch'], { input: trees.map(textOf) });
+    const recorded = await store.text(['mktree', '-z', '--batch'], { input: trees.map(linesOf) });
     if (recorded !== trees.map(({ oid }) => oid).join('\n')) {
       throw new RevisionPortError(
         'ENGINE_FAILED',
@@ -204,10 +204,10 @@ function* importOf(blobs: readonly { readonly content: Uint8Array }[]): Generato
 const sentAtOnce = 256 * 1024; // bytes; each write costs more than to copy some small files
 const lineBreak = Buffer.from('\n');
 
-function textOf({ entries }: TreeObjectNode): string {
+function linesOf({ entries }: TreeObjectNode): Buffer {
   const lines = entries.map(({ mode, oid, name }) => {
     const type = mode === '40000' ? 'tree' : mode === '160000' ? 'commit' : 'blob';
     return `${mode.padStart(6, '0')} ${type} ${oid}\t${name}\0`;
   });
-  return `${lines.join('')}\0`;
+  return nameBytes(`${lines.join('')}\0`);
 }

@@ -2,6 +2,7 @@ import type { FileMode } from '@zorlen/types';
 import type { ObjectFormat } from '../contract/port.ts';
 import type { ImmutableRevisionTree, KeptEntry, TreeFolder } from '../contract/tree.ts';
 import { blobOid, createBlobHashing } from './blob-ids.ts';
+import { nameBytes } from './names.ts';
 import { encodeObject } from './object-format.ts';
 
 /** A folder as Git stores it. */
@@ -101,7 +102,7 @@ function objectOf(folder: TreeFolder, format: ObjectFormat): TreeObjectNode {
 export function treeBody(entries: readonly TreeObjectEntry[]): Buffer {
   return Buffer.concat(
     entries.flatMap(({ mode, name, oid }) => [
-      Buffer.from(`${mode} ${name}\0`),
+      nameBytes(`${mode} ${name}\0`),
       Buffer.from(oid, 'hex'),
     ]),
   );
@@ -118,7 +119,7 @@ function inGitOrder(entries: readonly TreeObjectEntry[]): TreeObjectEntry[] {
     .map(({ entry }) => entry);
 }
 
-/** A text that sorts as the UTF-8 bytes of the name do: one character for each of them. */
+/** A text that sorts as the bytes of the name do: one character for each of them. */
 export function bytesOf(name: string): string {
-  return /^[\0-\x7f]*$/.test(name) ? name : Buffer.from(name).toString('latin1');
+  return /^[\0-\x7f]*$/.test(name) ? name : nameBytes(name).toString('latin1');
 }

@@ -35,7 +35,8 @@ function contentsOf(folder: string, path = ''): Record<string, string> {
   for (const name of readdirSync(join(folder, path))) {
     const below = path === '' ? name : `${path}/${name}`;
     const whole = join(folder, below);
-    const stats = lstatSync(whole);
+    const stats = lstatSync(whole, { throwIfNoEntry: false });
+    if (!stats) continue; // its name is in another encoding
     if (below === '.git' || below === '.qiv') continue;
     if (stats.isSymbolicLink()) found[below] = `→ ${readlinkSync(whole)}`;
     else if (stats.isFile()) found[below] = readFileSync(whole, 'utf8');
@@ -152,6 +153,15 @@ const folders: readonly RealFolder[] = [
       git('commit', '--quiet', '--message=Odd');
     },
     recorded: ['100644 a\\b.scad'],
+  },
+  {
+    what: 'a file whose name is in Latin-1, in the person’s own history',
+    prepare(folder, git) {
+      writeFileSync(Buffer.from(`${folder}/caf\xe9.scad`, 'latin1'), 'cube();');
+      git('add', '.');
+      git('commit', '--quiet', '--message=Odd');
+    },
+    recorded: ['100644 caf\ufffd.scad'],
   },
 ];
 
