@@ -1,19 +1,8 @@
 import { inspect } from 'node:util';
-import { contentDigestOf } from '@zorlen/core';
 import { expect, test, vi } from 'vitest';
-import {
-  Box,
-  Cylinder,
-  fromSmb,
-  Part,
-  Rectangle,
-  Rot,
-  Sphere,
-  toSmb,
-  Z,
-  setWarningHandler,
-} from '../index.ts';
+import { Box, Cylinder, Part, Rectangle, Rot, Sphere, Z, setWarningHandler } from '../index.ts';
 import { ext, k } from '../kernel/module.ts';
+import { brokenCylinder } from './fixtures/broken-cylinder.ts';
 
 const near = (...numbers: number[]) => numbers.map((one) => expect.closeTo(one, 9));
 
@@ -131,14 +120,7 @@ test('cuts with stretched solids as exactly as with plain ones', () => {
 });
 
 test("tells which face can't be measured since its rim crosses the seam", () => {
-  const [title, about, ...content] = new TextDecoder()
-    .decode(toSmb(Cylinder(5, 10), { ascii: true }))
-    .split('\n');
-  // The upper rim lies a whole turn beside the seam that should lead to it.
-  const text = content.join('\n').replace('\n1 0 10 1 0 \n', `\n1 ${2 * Math.PI} 10 1 0 \n`);
-  const digest = contentDigestOf(new TextEncoder().encode(text));
-  const header = JSON.stringify({ ...JSON.parse(about!), length: text.length, digest });
-  const broken = fromSmb(new TextEncoder().encode([title, header, text].join('\n'))) as Part;
+  const broken = brokenCylinder();
   expect(() => broken.volume).toThrow(
     /^mass properties: face 0 of the body crosses the seam of its surface \(along u\), [^;]*; rebuild the step that made it, or heal\(\) it$/,
   );

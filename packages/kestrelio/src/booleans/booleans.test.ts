@@ -12,6 +12,7 @@ import {
   fromSmb,
   toSmb,
 } from '../index.ts';
+import { brokenCylinder } from '../bodies/fixtures/broken-cylinder.ts';
 import { ext, k } from '../kernel/module.ts';
 
 afterEach(() => vi.restoreAllMocks());
@@ -134,6 +135,7 @@ const wrongBodies: readonly (readonly [
   ['nothing', 'cut', () => cube().cut(Sphere(20)), 'empty'],
   ['one part alone', 'fuse', cube, 'one of the operands alone'],
   ['something smaller', 'fuse', () => Box(1, 1, 1), 'of volume 1, less than the operands leave'],
+  ["what can't be measured", 'cut', brokenCylinder, 'broken; move one of the bodies a little'],
   ['the other part whole', 'intersect', half, 'partly outside an operand'],
 ];
 for (const [what, op, body, message] of wrongBodies) {

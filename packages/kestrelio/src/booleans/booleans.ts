@@ -3,6 +3,7 @@ import { type BodySelection, _bodies, _disjointBatches } from '../bodies/operand
 import type { _Body } from '../topology/body.ts';
 import { attachMethods } from '../values/attach-methods.ts';
 import { KernelError, ModelingError } from '../kernel/errors.ts';
+import { _orElse } from '../kernel/fallback.ts';
 import { type BrepHandle, scope } from '../kernel/handles.ts';
 import { _crashOf, _isCrash } from '../kernel/native-failures.ts';
 import { ext, k } from '../kernel/module.ts';
@@ -115,13 +116,14 @@ function attempt(
 ): Part | ModelingError {
   try {
     const result = resultOf(part, tools, part._runBoolean(batches, op, name));
-    const looksLost = (one: Part) => _looksLost(one, part, tools, op);
+    const looksLost = (one: Part) => _orElse(true, () => _looksLost(one, part, tools, op));
     if (tools.length === 1 && looksLost(result)) {
       // With threads, this takes less time than to find out whether it is necessary.
       const divided = part._threadRetry(tools[0]!, op, name, looksLost);
       if (divided) return resultOf(part, tools, divided._h);
     }
-    const problem = part._booleanProblem(result, tools, op);
+    // The parts can be measured, so it is the result that can't.
+    const problem = _orElse('broken', () => part._booleanProblem(result, tools, op));
     if (problem === null) return result;
     const hint = [part, ...tools].some(({ _h }) => _h.merged) ? MERGED_HINT : MOVING_HINT;
     return new ModelingError(`${name}: the kernel gave a body that is ${problem}; ${hint}`);

@@ -97,8 +97,11 @@ function retried(
   if (brep === null) return null;
   const result = part._like(brep);
   if (looksLost?.(result)) return null;
-  const isRight =
-    part._booleanProblem(result, tools, op) === null && !_volumeProblem(result, part, tools, op);
+  const isRight = _orElse(
+    false,
+    () =>
+      part._booleanProblem(result, tools, op) === null && !_volumeProblem(result, part, tools, op),
+  );
   return isRight ? result : null;
 }
 

@@ -130,7 +130,8 @@ const near = 1e-6;
 
 /**
  * The most that rounds can take away from convex edges or add to concave ones, or null where that can't be told: for
- * edges that aren't lines or circles, or that run on into edges that stay as they are.
+ * edges that aren't lines or circles, that run on into edges that stay as they are, or across which a face bends: a round
+ * then reaches further than between flat faces.
  */
 export function _roundVolumeBound(
   edges: readonly Edge[],
@@ -142,7 +143,7 @@ export function _roundVolumeBound(
   let sum = 0;
   for (const [at, edge] of edges.entries()) {
     const { geomType: kind } = edge;
-    if (kind !== 'line' && kind !== 'circle') return null;
+    if ((kind !== 'line' && kind !== 'circle') || bendsAcross(edge)) return null;
     const angle = angleAtCenter(edge);
     if (angle === null || _runsOnAt(edge, rounded).length > 0) return null;
     const theta = Math.min(Math.max(angle, near), Math.PI - near);
@@ -167,6 +168,13 @@ export function _roundVolumeBound(
     .reduce((total, { setback }) => total + 0.1 * setback ** 3, 0);
   return 1.1 * sum + atCorners;
 }
+
+/** Cylinders and cones are straight across the circles on them, and bend across their lines. */
+const bendsAcross = (edge: Edge): boolean =>
+  edge.faces().some(({ geomType }) => {
+    if (geomType === 'plane') return false;
+    return edge.geomType === 'line' || (geomType !== 'cylinder' && geomType !== 'cone');
+  });
 
 /** Radians between the normals of an edge's two faces. */
 function angleAtCenter(edge: Edge): number | null {

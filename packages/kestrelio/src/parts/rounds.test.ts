@@ -1,5 +1,7 @@
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { bend, Box, Cylinder, type Edge, fromSmb, type Part, toSmb, Vector } from '../index.ts';
+import { brokenCylinder } from '../bodies/fixtures/broken-cylinder.ts';
+import { ext } from '../kernel/module.ts';
 import { _radiusLaw } from './radius-laws.ts';
 
 const { PI } = Math;
@@ -408,4 +410,20 @@ describe('fillet and chamfer', () => {
       );
     }
   });
+});
+
+test('rounds edges beside a curved face', () => {
+  const bar = Cylinder(10, 40).intersect(Box(40, 40, 40).translate([0, 20, 0]));
+  const long = bar.edges().filter((edge) => edge.geomType === 'line' && edge.length > 30);
+  const lead = Math.asin(1 / 9);
+  const lost = 50 * lead - Math.sqrt(80) / 2 - (lead + Math.PI / 2) / 2;
+  expect(bar.volume - bar.fillet(long, 1).volume).toBeCloseTo(2 * 40 * lost, 6);
+});
+
+test("names the round, and not the part, where the kernel's result can't be measured", () => {
+  const box = Box(10, 10, 10);
+  vi.spyOn(ext, 'round_edges').mockReturnValue({ status: null });
+  vi.spyOn(box, '_like').mockImplementation(brokenCylinder);
+  expect(() => box.fillet(box.edges(), 1)).toThrow(/^fillet: kernel result is broken/);
+  vi.restoreAllMocks();
 });

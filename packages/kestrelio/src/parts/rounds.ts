@@ -4,6 +4,7 @@ import { _bodyBytes, _carried } from '../guard/bundle.ts';
 import { _isolatedValue } from '../guard/guard.ts';
 import { attachMethods } from '../values/attach-methods.ts';
 import { KernelError } from '../kernel/errors.ts';
+import { _orElse } from '../kernel/fallback.ts';
 import { BrepHandle, scope } from '../kernel/handles.ts';
 import { _isCrash } from '../kernel/native-failures.ts';
 import { ext, k } from '../kernel/module.ts';
@@ -461,7 +462,9 @@ function findProblem(before: Part, after: Part, attempt: RoundAttempt): string |
   const { operation, edges, sizes, request, isTight } = attempt;
   const flaw = after._shapeProblem();
   if (flaw !== null) return flaw;
-  const [old, now] = [before._props(ACCURACY), after._props(ACCURACY)];
+  const old = before._props(ACCURACY);
+  const now = _orElse(null, () => after._props(ACCURACY));
+  if (!now) return 'broken';
   const problem = after._solidProblem(null, request.law !== undefined);
   if (problem !== null) return problem;
   const uncertain = (record: typeof old) =>

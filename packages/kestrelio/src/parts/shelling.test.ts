@@ -4,6 +4,8 @@ import { Box, Cone, Cylinder, type Face, type Part } from '../index.ts';
 const { PI } = Math;
 const topOf = (part: Part): Face =>
   part.faces().find((face) => Math.abs(face.interiorPoint().z - part.bbox().max.z) < 1e-9)!;
+const bottomOf = (part: Part): Face =>
+  part.faces().find((face) => Math.abs(face.interiorPoint().z - part.bbox().min.z) < 1e-9)!;
 const block = () => Box(20, 20, 10);
 const rounded = () => block().fillet(block().edges(), 2);
 const housing = () => {
@@ -12,6 +14,8 @@ const housing = () => {
   return box.fillet(upright, 2);
 };
 const pair = () => Box(10, 10, 10).fuse(Box(10, 10, 10).translate([30, 0, 0]));
+const lug = () => Box(40, 30, 12).fuse(Box(20, 8, 8).translate([0, 11, 4]));
+const notched = () => Box(40, 30, 12).cut(Box(10, 10, 4).translate([0, 10, 4]));
 const drilled = () => Box(30, 30, 5).cut(Cylinder(2, 10));
 
 /** A box with rounded edges: a smaller one, grown by the radius. */
@@ -56,6 +60,16 @@ describe('shell', () => {
       'opens a face whose rim runs smoothly into rounds',
       () => rounded().shell(1, topOf(rounded())),
       roundedVolume(20, 20, 10, 2) - roundedVolume(18, 18, 8, 1) - 16 * 16,
+    ],
+    [
+      'hollows a part with a lug that is flush with one side',
+      () => lug().shell(1, bottomOf(lug())),
+      40 * 30 * 12 + 20 * 8 * 2 - 38 * 28 * 11 - 18 * 6 * 2,
+    ],
+    [
+      'hollows a part with a notch in an edge',
+      () => notched().shell(1, bottomOf(notched())),
+      40 * 30 * 12 - 10 * 10 * 4 - (38 * 28 * 11 - 12 * 10 * 4),
     ],
     ['hollows each piece', () => pair().shell(1), 2 * (1000 - 8 ** 3)],
     [

@@ -4,6 +4,7 @@ import { _isolated } from '../guard/guard.ts';
 import '../booleans/booleans.ts';
 import { attachMethods } from '../values/attach-methods.ts';
 import { KernelError, ModelingError } from '../kernel/errors.ts';
+import { _orElse } from '../kernel/fallback.ts';
 import { scope } from '../kernel/handles.ts';
 import { _crashOf, _isCrash } from '../kernel/native-failures.ts';
 import { ext, k } from '../kernel/module.ts';
@@ -90,8 +91,16 @@ attachMethods(Part, {
       const left = openings.filter((item) => !cutAfterwards.some(({ _f }) => _f === item));
       const isSharp = corners === 'sharp';
       const hint = () => _shellHint(this, left, thickness, rays);
-      const hollow = hollowed(this, { openings: left, thickness, outward, sharp: isSharp }, hint);
-      const shelled = _cutOpenings(hollow, cutAfterwards, thickness, outward);
+      let shelled: Part;
+      try {
+        const hollow = hollowed(this, { openings: left, thickness, outward, sharp: isSharp }, hint);
+        shelled = _cutOpenings(hollow, cutAfterwards, thickness, outward);
+      } catch (error) {
+        if (!(error instanceof KernelError) || _isCrash(error)) throw error;
+        const other = outward ? null : withoutInside(this, openings, thickness);
+        if (!other) throw error;
+        shelled = other;
+      }
       const closed = openings.length === 0;
       const result =
         ownWalls.length === 0
@@ -152,6 +161,29 @@ function withoutTightRounds(
     throw _crashOf(error);
   }
 }
+
+/**
+ * The part without its inside, which is the part with its walls pushed in. This helps where the kernel doesn't find how
+ * walls meet, as at a lug that is flush with one side. It is null where faces vanish on the way.
+ */
+function withoutInside(
+  part: Part,
+  openings: readonly KernelFace[],
+  thickness: number,
+): Part | null {
+  const faces = k.brep_faces(part._brep);
+  const ways = faces.map((face) => (openings.includes(face) ? 0 : -thickness));
+  return _orElse(null, () => {
+    const { brep } = ext.edit_faces(part._brep, faces, null, ways, false, SMOOTH);
+    if (brep === null) return null;
+    const inside = Part._wrap(brep);
+    const shell = part.cut(inside);
+    const expected = part.volume - inside.volume;
+    return Math.abs(shell.volume - expected) <= 1e-6 * part.volume ? shell : null;
+  });
+}
+
+const SMOOTH = 0.1; // degrees
 
 interface Walls {
   readonly openings: ReturnType<Part['_ownFaces']>;

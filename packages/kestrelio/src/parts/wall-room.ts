@@ -139,7 +139,10 @@ export function _shellHint(
     const walls = wallsAt(tightest) === 1 ? 'a wall' : 'two walls';
     return `the part is ${_formatG(tightest.depth, 4)} thick across the face at ${placeText(tightest.point)}, room for ${walls} of ${wall} and little more; use a thinner wall`;
   }
-  return 'the wall may be thicker than the part allows';
+  if (part.faces().some(({ geomType }) => geomType === 'bspline')) {
+    return 'the kernel cannot hollow these curved faces; make the inside as a body of its own, such as a smaller loft, and cut it out';
+  }
+  return 'the kernel cannot hollow this shape; make the inside as a body of its own and cut it out, or hollow the part in pieces';
 }
 
 interface Round {
