@@ -32,35 +32,37 @@ export async function meshingOfSolids(document: RuntimeDocument, asked?: Asked):
   return { tessellation, accuracy: tessellation.linearTolerance, bounds };
 }
 
-/** Circles that a model leaves to the kernel: fine enough for the usual tolerance of a volume. */
-const circles = { linearTolerance: 0.05, angularTolerance: 3 };
-
 /** For kernels that mesh while the model runs. Their models decide about some of it, and are no finer than that. */
 export async function meshingOfMeshes(document: RuntimeDocument, asked?: Asked): Promise<Meshing> {
   const { size, report } = await lookAt(document);
   if (report?.voxelSize !== undefined) {
     return { tessellation: asked, accuracy: report.voxelSize / 8 };
   }
-  const segments = asked ? undefined : affordableSegments(report);
-  const { linearTolerance, angularTolerance } = { ...circles, ...asked };
-  const angle = segments === undefined ? angularTolerance : 360 / segments;
-  const onLarge = (size / 2) * (1 - Math.cos((angle * Math.PI) / 360));
-  const onSmall = segments === undefined ? 0.15 * linearTolerance : 0; // their sides have that length, and are five at least
+  const quarter = Math.ceil(90 / affordableAngle(report)); // whole sides: circles reach their full size along the axes
+  const { linearTolerance = SHORTEST_SIDE, angularTolerance = 90 / quarter } = asked ?? {};
+  const onLarge = (size / 2) * (1 - Math.cos((angularTolerance * Math.PI) / 360));
+  const onSmall = 0.15 * linearTolerance; // circles have five sides at least
   return {
-    tessellation: segments === undefined ? { linearTolerance, angularTolerance } : { segments },
+    tessellation: {
+      linearTolerance,
+      angularTolerance,
+      ...(report?.segments !== undefined && { segments: Math.round(360 / angularTolerance) }),
+    },
     accuracy: Math.max(onLarge, onSmall),
   };
 }
 
+const SHORTEST_SIDE = 0.05; // mm, of the circles that a model leaves to its kernel
+const FINEST_ANGLE = 3; // degrees, with which the volume of a rod is as accurate as claims mostly ask for
+
 /**
- * Kernels that count segments run the model again for others, and combine solids slowly. The triangles of a ball grow with
- * the square of its segments, so only models of few triangles get as many segments as one would like.
+ * The triangles of a ball grow with the square of its sides, so only models of few triangles get as many sides as one
+ * would like. Kernels that count segments by themselves also combine solids slowly.
  */
-function affordableSegments(report: TessellationReport | undefined): number | undefined {
-  if (report?.segments === undefined) return undefined;
-  const affordable = report.segments * Math.sqrt(10_000 / Math.max(1, report.triangles));
-  const wanted = Math.min(360 / circles.angularTolerance, affordable);
-  return Math.max(report.segments, 4 * Math.floor(wanted / 4)); // in fours, circles reach their full size along the axes
+function affordableAngle(report: TessellationReport | undefined): number {
+  const { segments, triangles = 0 } = report ?? {};
+  const [usual, affordable] = segments === undefined ? [12, 50_000] : [360 / segments, 10_000];
+  return Math.min(usual, Math.max(FINEST_ANGLE, usual * Math.sqrt(triangles / affordable)));
 }
 
 /** Reads the model's view, which is mostly there already. It also tells the true box of round parts. */

@@ -91,7 +91,7 @@ function offersOf(
   };
 }
 
-/** Other kernels mesh while they build, and hand tests the mesh that they show. */
+/** Other kernels mesh while they build, and tests get hardly more triangles of large models than are shown. */
 function hasExactSolids({ capabilities }: RuntimeClient, kernelId: string | undefined): boolean {
   return (capabilities?.routes ?? []).some(
     (route) =>
