@@ -91,6 +91,7 @@ test.each([
 test.each<[string, { readonly one?: string; readonly two?: string }]>([
   ['without an id', {}],
   ['which each have saved an id of their own', { one: 'b2', two: 'a1' }],
+  ['of which one has saved its id', { one: 'b2' }],
 ])('two clones %s share one backup, and nobody is asked anything', async (_what, saved) => {
   const host = openHost({ main: undefined });
   const clones = [await host.open('one', saved.one), await host.open('two', saved.two)] as const;
@@ -120,7 +121,8 @@ test.each<[string, { readonly one?: string; readonly two?: string }]>([
     expect(await save()).toEqual({ status: 'nothingToSave' });
     expect(git('status', '--porcelain')).toBe('');
     expect(revisions.status.conflicts).toEqual([]);
-    if (saved.two) expect(read(identityPath)).toBe(identityOf(saved.two));
+    const shared = saved.two ?? saved.one;
+    if (shared) expect(read(identityPath)).toBe(identityOf(shared));
     else expect(git('log', '--format=%s')).toBe('lid\nplate\nPlate');
   }
 });
