@@ -1,4 +1,3 @@
-import type { FillRule } from 'manifold-3d';
 import type { Point2 } from '../geometry/kernel.ts';
 import { loadDxfLibrary, readDxf } from './dxf.ts';
 import { loadSvgLibraries, readSvg } from './svg.ts';
@@ -16,13 +15,14 @@ export interface DrawingOptions {
 
 interface DrawingFormat {
   load(): Promise<void>;
-  /** Closed paths in millimetres. */
-  read(bytes: Uint8Array, options: DrawingOptions): Point2[][];
-  readonly fillRule: FillRule;
+  /**
+   * Areas in millimetres, which are joined. Each has closed paths, of which those within an odd number of others are holes.
+   */
+  read(bytes: Uint8Array, options: DrawingOptions): Point2[][][];
 }
 
 /** Files with flat shapes, by what their names end in. */
 export const drawingFormats: Readonly<Record<string, DrawingFormat>> = {
-  svg: { load: loadSvgLibraries, read: readSvg, fillRule: 'NonZero' },
-  dxf: { load: loadDxfLibrary, read: readDxf, fillRule: 'EvenOdd' },
+  svg: { load: loadSvgLibraries, read: readSvg },
+  dxf: { load: loadDxfLibrary, read: (bytes, options) => [readDxf(bytes, options)] },
 };

@@ -180,10 +180,10 @@ function insertedPaths(
   );
 }
 
-const GRID = 1e5; // ends that are less than a hundred-thousandth apart meet
+const GRID = 1e3; // ends that are up to a thousandth apart meet, as OpenSCAD joins them
 
 function joinEnds(paths: readonly Point2[][]): Point2[][] {
-  const keyOf = ([x, y]: Point2) => `${Math.round(x * GRID)} ${Math.round(y * GRID)}`;
+  const keyOf = createMeetingPoints();
   const open = new Set<Point2[]>();
   const atEnd = new Map<string, Set<Point2[]>>();
   const closed: Point2[][] = [];
@@ -209,4 +209,22 @@ function joinEnds(paths: readonly Point2[][]): Point2[][] {
     if (joined.length > 2) closed.push(joined);
   }
   return closed;
+}
+
+/** Names the place of an end as the first one near it was named: ends in neighbouring cells of the grid are one, too. */
+function createMeetingPoints(): (end: Point2) => string {
+  const named = new Map<string, string>();
+  const offsets = [0, -1, 1];
+  return ([x, y]) => {
+    const [column, row] = [Math.round(x * GRID), Math.round(y * GRID)];
+    const own = `${column} ${row}`;
+    const known = named.get(own);
+    if (known !== undefined) return known;
+    const near = offsets
+      .flatMap((right) => offsets.map((up) => named.get(`${column + right} ${row + up}`)))
+      .find((name) => name !== undefined);
+    const name = near ?? own;
+    named.set(own, name);
+    return name;
+  };
 }

@@ -42,7 +42,7 @@ const drawing = [
   '0 SECTION 2 ENTITIES',
   '0 LINE 8 a 10 0 20 0 11 10 21 0',
   '0 LINE 8 a 10 10 20 10 11 10 21 0', // the other way round
-  '0 LINE 8 a 10 10 20 10 11 0 21 0',
+  '0 LINE 8 a 10 10.0001 20 10 11 0 21 0.0006', // its ends are a hair beside the others
   '0 LWPOLYLINE 8 b 90 2 70 1 10 20 20 0 42 1 10 24 20 0 42 1', // a circle
   '0 ENDSEC 0 EOF ',
 ]
@@ -87,6 +87,24 @@ test.for<[name: string, file: string | Uint8Array, volume: number, call?: string
     ),
     200,
   ],
+  ...(
+    [
+      ['<path fill="none" stroke="black" d="M10 10 H50 V40 H10 Z M20 20 H30 V30 H20 Z"/>', 1100],
+      ['<path d="M10 10 H50 V40 H10 V10.05"/>', 1200], // its ends nearly meet
+      ['<path d="M10 10 H50 V40"/>', 70], // an open line is as wide as its own stroke
+      ['<path stroke-width="2mm" d="M10 10 H50 V40"/>', 70],
+      ['<g stroke-width="3"><path d="M10 10 L50 10"/></g>', 40],
+      ['<g transform="scale(2)"><path stroke-width="2" d="M5 5 L20 5"/></g>', 120],
+      [
+        '<rect x="10" y="10" width="20" height="20"/><path d="M15 15 h30 v10 h-30 z M20 18 h5 v5 h-5 z"/>',
+        550,
+      ],
+    ] as const
+  ).map(([shapes, area]): [string, string, number] => [
+    'a.svg',
+    svg('width="60mm" height="50mm" viewBox="0 0 60 50"', shapes),
+    area,
+  ]),
 ])('%s is imported with its size: %#', async ([name, file, volume, call]) => {
   const text = typeof file === 'string' ? file : undefined;
   const binaryFiles = new Map(text === undefined ? [[name, file as Uint8Array]] : []);

@@ -33,20 +33,18 @@ interface XmlElement {
   readonly children: readonly XmlElement[];
 }
 
-/** Reads the filled shapes, and lines by their width where nothing is filled. */
-export function readSvg(bytes: Uint8Array, options: DrawingOptions): Point2[][] {
+/**
+ * Reads areas and lines as OpenSCAD does: not by what is filled, since drawings for laser cutters have outlines only, but
+ * by what is closed.
+ */
+export function readSvg(bytes: Uint8Array, options: DrawingOptions): Point2[][][] {
   const nodes = libraries!.parser.parse(new TextDecoder().decode(bytes)) as XmlNode[];
   const root = elementsOf(nodes).find(({ name }) => name === 'svg');
   if (root === undefined) throw new TypeError('it is no SVG drawing.');
-  const paths: Point2[][] = [];
-  collectShapes(
-    root,
-    { transform: '', isWanted: options.id === undefined, style: {} },
-    options,
-    paths,
-  );
+  const areas: Point2[][][] = [];
+  collectShapes(root, { transform: '', isWanted: options.id === undefined }, options, areas);
   const place = placementOf(root.attributes, options.dpi);
-  return paths.map((path) => path.map(place));
+  return areas.map((area) => area.map((path) => path.map(place)));
 }
 
 type XmlNode = Readonly<Record<string, unknown>>;
@@ -63,41 +61,51 @@ function elementsOf(nodes: readonly XmlNode[]): XmlElement[] {
 interface Context {
   readonly transform: string;
   readonly isWanted: boolean;
-  readonly style: Attributes;
 }
 
 function collectShapes(
   { name, attributes, children }: XmlElement,
   outer: Context,
   options: DrawingOptions,
-  into: Point2[][],
+  into: Point2[][][],
 ): void {
-  const style = { ...outer.style, ...styleOf(attributes) };
   if (/^(?:defs|symbol|clipPath|mask|pattern|marker)$/.test(name)) return;
-  if (style['display'] === 'none') return;
+  if (styleOf(attributes, 'display') === 'none') return;
   const context: Context = {
     transform: `${outer.transform} ${attributes['transform'] ?? ''}`,
     isWanted: outer.isWanted || attributes['id'] === options.id,
-    style,
   };
   const data = context.isWanted ? pathData(name, attributes) : undefined;
-  if (data !== undefined) into.push(...drawPath(data, context, options));
+  if (data !== undefined) {
+    const lines = flatten(data, context.transform, options);
+    const areas = name === 'polyline' ? [] : lines.filter(isClosed);
+    if (areas.length > 0) into.push(areas);
+    const width = strokeWidthOf(attributes) * scaleOf(context.transform);
+    for (const line of lines) {
+      if (!areas.includes(line)) into.push(...strokesOf(line, width).map((stroke) => [stroke]));
+    }
+  }
   for (const child of children) collectShapes(child, context, options, into);
 }
 
-const inheritedStyles = ['fill', 'stroke', 'stroke-width', 'display'];
-
-function styleOf(attributes: Attributes): Attributes {
+function styleOf(attributes: Attributes, name: string): string | undefined {
   const declared = (attributes['style'] ?? '')
     .split(';')
-    .map((part) => part.split(':').map((side) => side.trim()) as [string, string]);
-  const own = Object.fromEntries(declared) as Attributes;
-  return Object.fromEntries(
-    inheritedStyles.flatMap((name) => {
-      const value = own[name] ?? attributes[name];
-      return value === undefined ? [] : [[name, value]];
-    }),
-  );
+    .map((part) => part.split(':').map((side) => side.trim()));
+  return declared.findLast(([key]) => key === name)?.[1] ?? attributes[name];
+}
+
+/** Only the element's own width counts, and only without a unit. */
+function strokeWidthOf(attributes: Attributes): number {
+  const width = Number(styleOf(attributes, 'stroke-width') || Number.NaN);
+  return Number.isFinite(width) ? width : 1;
+}
+
+const SAME_POINT = 0.1;
+
+function isClosed(line: readonly Point2[]): boolean {
+  const [[x, y], [u, v]] = [line[0]!, line.at(-1)!];
+  return line.length > 2 && Math.hypot(u - x, v - y) < SAME_POINT;
 }
 
 /** Any shape as the data of a path. */
@@ -137,11 +145,7 @@ function ellipseData(cx: number, cy: number, rx: number, ry: number): string {
   return `M ${cx - rx} ${cy} ${half(1)} ${half(-1)} Z`;
 }
 
-function drawPath(
-  data: string,
-  { transform, style }: Context,
-  { sidesOf }: DrawingOptions,
-): Point2[][] {
+function flatten(data: string, transform: string, { sidesOf }: DrawingOptions): Point2[][] {
   const lines: Point2[][] = [];
   const add = (...points: Point2[]) => void lines.at(-1)?.push(...points);
   const path = libraries!.svgpath(data).transform(transform).abs().unshort().unarc();
@@ -162,32 +166,60 @@ function drawPath(
       add(...(command === 'L' ? points : curvePoints([[x, y], ...points], steps)));
     }
   });
-  if (style['fill'] !== 'none') return lines.filter((line) => line.length > 2);
-  const width = Number.parseFloat(style['stroke-width'] ?? '1');
-  return style['stroke'] === undefined || style['stroke'] === 'none'
-    ? []
-    : lines.flatMap((line) => strokesOf(line, width));
+  return lines.filter((line) => line.length > 1);
 }
 
-/** Each straight part as a rectangle, all of them turned the same way so that none cancels another one. */
+/** By how much a transformation makes lines wider, on the whole. */
+function scaleOf(transform: string): number {
+  const ends: number[] = [];
+  const axes = libraries!.svgpath('M0 0L1 0L0 1').transform(transform).abs();
+  axes.iterate((segment) => void ends.push(...(segment.slice(1) as number[])));
+  const [x, y, a, b, c, d] = ends as [number, number, number, number, number, number];
+  return Math.sqrt(Math.abs((a - x) * (d - y) - (b - y) * (c - x)));
+}
+
+/** Each straight part as a rectangle, and the corners between them. */
 function strokesOf(line: readonly Point2[], width: number): Point2[][] {
-  return line.slice(1).flatMap(([u, v], index): Point2[][] => {
-    const [x, y] = line[index]!;
-    const length = Math.hypot(u - x, v - y);
+  const parts = line.slice(1).flatMap((end, index) => {
+    const start = line[index]!;
+    const length = Math.hypot(end[0] - start[0], end[1] - start[1]);
     if (length === 0) return [];
-    const [across, along] = [((v - y) * width) / 2 / length, ((u - x) * width) / 2 / length];
-    return [
-      [
-        [x + across, y - along],
-        [u + across, v - along],
-        [u - across, v + along],
-        [x - across, y + along],
-      ],
-    ];
+    const half = width / 2 / length;
+    const side: Point2 = [(end[1] - start[1]) * half, (start[0] - end[0]) * half];
+    return [{ start, end, side }];
   });
+  const rectangles = parts.map(({ start, end, side }): Point2[] => [
+    moved(start, side, 1),
+    moved(end, side, 1),
+    moved(end, side, -1),
+    moved(start, side, -1),
+  ]);
+  const corners = parts.slice(1).map(({ start, side }, index) => {
+    return cornerAt(start, parts[index]!.side, side);
+  });
+  return [...rectangles, ...corners];
+}
+
+const MITER_LIMIT = 2; // times the width: sharper corners are cut off
+
+/** What two parts of a line leave open on the outer side of their corner, given their sides to the right. */
+function cornerAt(corner: Point2, before: Point2, after: Point2): Point2[] {
+  const turn = before[0] * after[1] - before[1] * after[0];
+  const outer = turn < 0 ? -1 : 1;
+  const [from, to] = [moved(corner, before, outer), moved(corner, after, outer)];
+  const size = before[0] ** 2 + before[1] ** 2;
+  const spread = 1 + (before[0] * after[0] + before[1] * after[1]) / size;
+  if (spread < 2 / MITER_LIMIT ** 2) return [corner, from, to];
+  const tip: Point2 = [(before[0] + after[0]) / spread, (before[1] + after[1]) / spread];
+  return [corner, from, moved(corner, tip, outer), to];
+}
+
+function moved([x, y]: Point2, [u, v]: Point2, times: number): Point2 {
+  return [x + u * times, y + v * times];
 }
 
 const unitsInMillimetres: Readonly<Record<string, number>> = {
+  px: 25.4 / 96,
   mm: 1,
   cm: 10,
   in: 25.4,
@@ -195,9 +227,12 @@ const unitsInMillimetres: Readonly<Record<string, number>> = {
   pc: 25.4 / 6,
 };
 
+/** How much of the free room lies before a drawing that is narrower or lower than its place. */
+const shares: Readonly<Record<string, number>> = { Min: 0, Mid: 0.5, Max: 1 };
+
 /** From the drawing's own units, y downwards, to millimetres above its lower edge. */
 function placementOf(
-  { width, height, viewBox }: Attributes,
+  { width, height, viewBox, preserveAspectRatio = '' }: Attributes,
   dpi: number,
 ): (point: Point2) => Point2 {
   const pixel = 25.4 / dpi;
@@ -218,8 +253,12 @@ function placementOf(
   const [left, top, boxWidth, boxHeight] = box as [number, number, number, number];
   const wide = lengthOf(width) ?? boxWidth * pixel;
   const high = lengthOf(height) ?? boxHeight * pixel;
-  const scale = Math.min(wide / boxWidth, high / boxHeight);
-  const marginX = (wide - boxWidth * scale) / 2;
-  const marginY = (high - boxHeight * scale) / 2;
-  return ([x, y]) => [marginX + (x - left) * scale, high - marginY - (y - top) * scale];
+  const scales = [wide / boxWidth, high / boxHeight] as const;
+  const [, alignX = 'Mid', alignY = 'Mid'] = /x(M\w\w)Y(M\w\w)/.exec(preserveAspectRatio) ?? [];
+  const one = preserveAspectRatio.includes('slice') ? Math.max(...scales) : Math.min(...scales);
+  const [scaleX, scaleY] = preserveAspectRatio.trim() === 'none' ? scales : [one, one];
+  const marginX = (wide - boxWidth * scaleX) * (shares[alignX] ?? 0.5);
+  const marginY = (high - boxHeight * scaleY) * (shares[alignY] ?? 0.5);
+  // The upper end counts the other way than the left one: that is odd, but published models are placed by it.
+  return ([x, y]) => [marginX + (x - left) * scaleX, high - marginY - (y + top) * scaleY];
 }

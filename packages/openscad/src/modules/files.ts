@@ -89,11 +89,22 @@ function makeImport(request: ModuleRequest): Shape | undefined {
   const scale = numberAt(request, 'scale') ?? 1;
   const parameters = JSON.stringify([options, resolution, x, y, scale, isCentered]);
   return makeFromFile(request, file, { dimension: 2, parameters }, (kernel) => {
-    const paths = format
-      .read(bytes, options)
-      .map((path) => path.map(([px, py]): Point2 => [(px - x) * scale, (py - y) * scale]));
-    return outlineFrom(kernel, isCentered ? centerPaths(paths) : paths, format.fillRule);
+    const areas = format.read(bytes, options);
+    const place = ([px, py]: Point2): Point2 => [(px - x) * scale, (py - y) * scale];
+    const paths = areas
+      .flatMap((area) => (areas.length === 1 ? area : withoutOverlaps(kernel, area)))
+      .map((path) => path.map(place));
+    const rule = areas.length === 1 ? 'EvenOdd' : 'NonZero';
+    return outlineFrom(kernel, isCentered ? centerPaths(paths) : paths, rule);
   });
+}
+
+/** The same area with its outlines turned one way and its holes the other, so that areas can lie over each other. */
+function withoutOverlaps({ CrossSection }: GeometryKernel, area: Point2[][]): Point2[][] {
+  const outline = new CrossSection(area, 'EvenOdd');
+  const polygons = outline.toPolygons();
+  outline.delete();
+  return polygons as Point2[][];
 }
 
 function centerPaths(paths: readonly Point2[][]): Point2[][] {
