@@ -124,6 +124,11 @@ export class Workspace {
   /** Shows a file's text, and its picture if it is a model. */
   openFile(path: string, options: OpenFileOptions = {}): void {
     this.#openText(path, options);
+    if (/\.(?:svg|dxf)$/i.test(path)) {
+      showNotice(
+        `A drawing has no shape by itself. For a plate from it, write linear_extrude(3) import("${path}"); in a .scad file.`,
+      );
+    }
     void this.#showIfModel(path);
   }
 
