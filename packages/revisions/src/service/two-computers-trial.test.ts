@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { createRandom } from '@zorlen/core/testing';
+import { createRandom, eventually } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
 import { openTwoComputers, type Computer } from '../fixtures/two-computers.ts';
 
@@ -69,7 +69,12 @@ function createHands(seed: number) {
     takeOut(lines.splice(random(lines.length + 1), random(2), line()).join(''));
     write(computer, path, lines.join(''));
   };
-  const move = (computer: Computer, path: string, content: Buffer) => {
+  const move = async (computer: Computer, path: string) => {
+    // A file that is replaced in the very moment in which it is moved away is there under both names.
+    const { revisions } = computer;
+    await eventually(() => expect(revisions.status.sync.pullPhase).toBe('idle'));
+    const content = filesIn(computer).get(path);
+    if (!content) return;
     const target = join(computer.folder, `${pick(['', 'parts/', 'moved/'])}${random(10_000)}.scad`);
     mkdirSync(dirname(target), { recursive: true });
     const lines = moved.getOrInsertComputed(computer, () => new Set<string>());
@@ -119,7 +124,7 @@ function createHands(seed: number) {
       else if (kind === 6 && texts.length > 2) {
         takeOut(content);
         rmSync(join(computer.folder, path));
-      } else if (kind === 7 && path) move(computer, path, content);
+      } else if (kind === 7 && path) await move(computer, path);
       else if (kind < 10) scan(computer);
       else if (kind === 10) await computer.restart();
       else if (kind === 11) await computer.revisions.save();
