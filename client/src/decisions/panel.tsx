@@ -53,7 +53,7 @@ export function Panel({ workspace, scope }: PanelProps) {
           {computers
             ? `Two computers changed the same files${hasBranches ? ` of ${ours}` : ''}, each in its way.`
             : ours === theirs
-              ? `You edited files that changed in ${ours} meanwhile.`
+              ? `You edited files that changed${hasBranches ? ` in ${ours}` : ''} meanwhile.`
               : `${ours} and ${theirs} changed the same files, each in its way.`}{' '}
           Nothing changes in {hasBranches ? conflict.into : 'your files'} until you have decided
           about all of them.

@@ -1,3 +1,4 @@
+import type { JsonObject } from '@zorlen/core';
 import { requireParameterRecord, serializeParameterRecord } from '@zorlen/parameters';
 import { expect, test } from 'vitest';
 import { ImmutableRevisionTree } from '../contract/tree.ts';
@@ -219,4 +220,26 @@ test('a recorded conflict is read as each device sees it, also after its branch 
     mine: recorder,
     theirs: later,
   });
+});
+
+test('merges the first values that two computers have set for a model', () => {
+  const codec = { read: requireParameterRecord, serialize: serializeParameterRecord } as never;
+  const path = '.qiv/parameters/bracket.scad.json';
+  const first = (values: JsonObject) => {
+    const content = serializeParameterRecord({
+      activeGroup: 'default',
+      groups: { default: { values } },
+    });
+    return new ImmutableRevisionTree([{ path, content }]);
+  };
+  const none = new ImmutableRevisionTree();
+  const merged = mergeRevisionTrees(none, first({ height: 90 }), first({ width: 5 }), {
+    parameters: codec,
+  });
+  expect(merged.status === 'merged' && merged.tree.get(path)).toEqual(
+    first({ height: 90, width: 5 }).get(path),
+  );
+  expect(
+    mergeRevisionTrees(none, first({ height: 90 }), first({ height: 75 }), { parameters: codec }),
+  ).toMatchObject({ conflicts: [{ path, pointers: ['/groups/default/values/height'] }] });
 });

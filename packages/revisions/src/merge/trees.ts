@@ -2,7 +2,11 @@
 // no file ever gets marks of a conflict.
 
 import { isAtOrBelow } from '@zorlen/core';
-import { parameterRecordsFolder } from '@zorlen/parameters';
+import {
+  defaultParameterRecord,
+  parameterRecordsFolder,
+  serializeParameterRecord,
+} from '@zorlen/parameters';
 import { parseProjectIdentityBytes, projectIdentityPath } from '@zorlen/project';
 import type { FileMode } from '@zorlen/types';
 import {
@@ -126,7 +130,8 @@ type MergedFile =
   | { readonly status: 'merged'; readonly file: MaybeFile }
   | { readonly status: 'conflicted'; readonly conflict: MergeConflict };
 
-function mergeFile(path: string, sides: Sides<MaybeFile>, options: MergeOptions): MergedFile {
+function mergeFile(path: string, given: Sides<MaybeFile>, options: MergeOptions): MergedFile {
+  const sides = withFirstRecord(path, given);
   const structural = resolveStructuralMerge({ path, ...sides });
   if (path === attributesFileName && structural.status !== 'resolved') {
     const { base, ours, theirs } = sides;
@@ -152,6 +157,14 @@ function mergeFile(path: string, sides: Sides<MaybeFile>, options: MergeOptions)
   return merge.status === 'conflicted'
     ? merge
     : withMode(path, { content: merge.content, mode: ours.mode }, sides);
+}
+
+/** Two computers may each have set the first value of a model. Both began with its own values, and no record. */
+function withFirstRecord(path: string, sides: Sides<MaybeFile>): Sides<MaybeFile> {
+  const { base, ours, theirs } = sides;
+  if (base || !ours || !theirs || !isAtOrBelow(path, parameterRecordsFolder)) return sides;
+  const content = serializeParameterRecord(defaultParameterRecord);
+  return { ...sides, base: { content, mode: ours.mode } };
 }
 
 /** An id means nothing to the person. All computers take the same one of two, whoever merges them. */
