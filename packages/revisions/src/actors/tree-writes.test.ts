@@ -53,4 +53,22 @@ test('what is to come to a branch doesn’t come to one that was just begun ther
   });
   await expect(advanced).rejects.toThrow('These files changed while the merge was being prepared');
   expect(readFileSync(join(folder, 'a.scad'), 'utf8')).toBe('1\n');
+
+  // So it is where Git takes the folder to another branch while files are replaced.
+  git('reset', '--quiet', '--hard', 'next');
+  begin = () => undefined;
+  const written = treeWrites.write({
+    checkoutId: 'live',
+    what: 'the restore',
+    build: async (saved) => ({
+      tree: saved.tree.with(new Map([['a.scad', changed.file('a.scad')]])),
+    }),
+    async record() {
+      git('switch', '--quiet', 'main');
+      return theirs;
+    },
+    publish: async () => expect.fail('It came to the wrong branch.'),
+  });
+  await expect(written).rejects.toThrow('These files changed while the restore was being prepared');
+  expect(readFileSync(join(folder, 'a.scad'), 'utf8')).toBe('1\n');
 });

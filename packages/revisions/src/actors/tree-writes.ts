@@ -2,6 +2,7 @@
 // files saved first, and is refused when there is something new by then.
 
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { after, CodedError, parentPathOf } from '@zorlen/core';
 import {
   orphanedTemporaryMilliseconds,
@@ -118,6 +119,10 @@ async function sweepBeside({ root }: CheckoutPlace, paths: readonly string[]): P
   after(orphanedTemporaryMilliseconds, () => void sweep()); // some may be too fresh to be told from others
 }
 
+/** Git holds its lock while it changes files. One that a killed Git has left is there for minutes. */
+const LOOKS_AT_LOCK = 100;
+const LOCKED_MILLISECONDS = 30;
+
 export function createTreeWrites(options: TreeWritesOptions) {
   const { port, captures, conflicts, recording, leases, identity } = options;
   const { mergeOptions, withFence, folderOf, ownRepositories } = options;
@@ -166,6 +171,24 @@ export function createTreeWrites(options: TreeWritesOptions) {
       throw new CodedError('LEASE_UNAVAILABLE', 'An agent is working in this project’s files.');
     }
     return { place, tree, treeId };
+  };
+
+  const operationAt = ({ kind, root }: CheckoutPlace) =>
+    port.gitOperation(kind === 'live' ? undefined : root);
+
+  /** In a terminal, Git may have taken the folder to another revision while its files were being replaced. */
+  const filesAfterGit = async (
+    place: CheckoutPlace,
+    before: ImmutableRevisionTree,
+  ): Promise<ImmutableRevisionTree | undefined> => {
+    for (let looks = 0; looks < LOOKS_AT_LOCK; looks += 1) {
+      if ((await operationAt(place))?.kind !== 'locked') break;
+      await wait(LOCKED_MILLISECONDS);
+    }
+    await wait(LOCKED_MILLISECONDS); // Git frees its lock before it tells where the folder stands
+    const { baseRevisionId: from } = place;
+    const { baseRevisionId: to } = await placeOf(port, place.id);
+    return to === undefined || to === from ? undefined : treeFrom(port, from, to, before);
   };
 
   /** A revision that no branch has, for the record alone. */
@@ -235,6 +258,7 @@ export function createTreeWrites(options: TreeWritesOptions) {
 
         const { branch, baseRevisionId: head } = place;
         const parents = head === undefined ? [] : [head];
+        const before = saved.tree.with(ignored).with(staying);
         const changed = await materializeTree({
           folder,
           port,
@@ -246,9 +270,13 @@ export function createTreeWrites(options: TreeWritesOptions) {
             before: head ?? (await snapshotOf(new ImmutableRevisionTree(), [])),
             target: (await record?.(target)) ?? exact ?? (await snapshotOf(target, parents)),
           },
-          before: saved.tree.with(ignored).with(staying),
+          before,
+          beforeNow: () => filesAfterGit(place, before),
           target: landing,
           async verify() {
+            const now = await placeOf(port, checkoutId);
+            const isMoved = now.branch !== branch || now.baseRevisionId !== head;
+            if (isMoved || (await operationAt(place))) throw changedMeanwhile(what);
             const [bytes, identityBytes] = await Promise.all(
               [projectManifestPath, projectIdentityPath].map(async (path) => {
                 const file = (changes.has(path) ? landing : saved.tree).file(path);

@@ -58,6 +58,8 @@ export interface Materialization extends EditKeeping {
   readonly port: Landing['port'];
   /** Looks at the files once all are in place. When it fails, they are put back. */
   readonly verify?: (() => Promise<void>) | undefined;
+  /** What has to lie there when it fails, if that isn't the same any more: the person's own Git may have moved on. */
+  readonly beforeNow?: () => Promise<ImmutableRevisionTree | undefined>;
   /** Moves the branch or the checkout then. When it fails, the files are put back. */
   readonly publish?: (() => Promise<void>) | undefined;
   readonly signal?: AbortSignal | undefined;
@@ -78,7 +80,8 @@ export async function materializeTree(options: Materialization): Promise<string[
     await (publish ? cleared.catch(() => undefined) : cleared);
     return paths;
   } catch (error) {
-    const second = await putBack(options)
+    const second = await Promise.resolve(options.beforeNow?.())
+      .then((now = before) => putBack({ ...options, before: now }))
       .then(() => record.write(null))
       .catch((failure: unknown) => [failure]);
     if (!second) throw error;
