@@ -18,6 +18,7 @@ import { _isPositive } from '../values/checks.ts';
 import { _fmtPoint, _formatG, _reprValue } from '../values/text.ts';
 import { _appliedBevels, _orNull, _prismBevel } from './bevels.ts';
 import { _conicalBevel } from './conical-bevels.ts';
+import { _rimBevels } from './rim-bevels.ts';
 import { Part } from '../bodies/part.ts';
 import { _mitredRounds } from './mitred-rounds.ts';
 import { type RadiiByPlace, _checkRadiusLaw, _radiusLaw } from './radius-laws.ts';
@@ -220,7 +221,9 @@ attachMethods(Part, {
         const tools = edges.map(
           (edge, at) => _prismBevel(edges, at, setbacks[at]!) ?? _conicalBevel(edge, setbacks[at]!),
         );
-        const bevelled = tools.every((tool) => tool !== null) && _appliedBevels(this, tools);
+        const areAll = tools.every((tool) => tool !== null);
+        const rims = areAll ? tools : _rimBevels(edges, setbacks);
+        const bevelled = rims && _appliedBevels(this, rims);
         return bevelled || orSmaller(this, attempt, used, error);
       }
     });
@@ -310,7 +313,8 @@ const STRIP = 1e-6;
 /** The attempt again, a trace smaller, where the failed one left nothing of a face. */
 function orSmaller(part: Part, attempt: RoundAttempt, used: number, failure: unknown): Part {
   const isFull = used > 1 - STRIP;
-  if (!isFull || !(failure instanceof KernelError) || _isCrash(failure)) throw failure;
+  if (!(failure instanceof KernelError) || _isCrash(failure)) throw failure;
+  if (!isFull) throw haveSlightCorners(attempt.edges) ? _withHint(failure, SHORT_SIDES) : failure;
   const smaller = (sizes: readonly number[]) => sizes.map((size) => size * (1 - STRIP));
   const { radii, radii2, law } = attempt.request;
   const request: RoundRequest = {
@@ -322,6 +326,29 @@ function orSmaller(part: Part, attempt: RoundAttempt, used: number, failure: unk
   const result = _orNull(() => part._rounded({ ...attempt, request }));
   if (!result) throw failure;
   return result;
+}
+
+const SHORT_SIDES =
+  'the outline has short sides that meet at small angles, which the kernel cannot round at any size; draw it with arcs or as a spline';
+
+const SLIGHT = 10; // degrees; the kernel fails at 4.5 and manages 15
+
+/** Whether selected edges run on into each other all but straight. */
+function haveSlightCorners(edges: readonly Edge[]): boolean {
+  const ways = edges.flatMap((edge) => [
+    { point: edge.start, way: edge.tangentAt(0) },
+    { point: edge.end, way: edge.tangentAt(1).neg() },
+  ]);
+  const meetings = Map.groupBy(ways, ({ point }) =>
+    point
+      .toArray()
+      .map((at) => at.toFixed(6))
+      .join(),
+  );
+  return meetings.values().some(([one, other]) => {
+    const turn = one && other ? 180 - one.way.angleTo(other.way) : 0;
+    return turn > 0.01 && turn < SLIGHT;
+  });
 }
 
 /** The sharp edges among the selected ones, with those that continue them, and a size for each. */

@@ -201,6 +201,7 @@ test('tells how far a taper reaches', () => {
   expect(() => Rectangle(20, 10).extrude(50, { taper: 10 })).toThrow(
     'extrude: the taper of 10 degrees closes the profile after 28.36 of 50; use a smaller taper or a shorter extrusion',
   );
+  expect(() => Circle(5).extrude(6, { taper: 45 })).toThrow('closes the profile after');
   expect(Rectangle(20, 10).extrude(5, { taper: 10, corners: 'round' }).isValid()).toBe(true);
   expect(() => Rectangle(20, 10).extrude(5, { taper: -10, corners: 'round' })).toThrow(
     "a taper can't round the corners that it pulls apart",

@@ -1,5 +1,6 @@
 import type { OpenCascadeInstance, TopoDS_Shape } from '@zorlen/opencascade';
 import { createBody, type Body } from '../bodies/body.ts';
+import { uvBoxOf } from '../bodies/boxes.ts';
 import { buildBody } from '../bodies/build.ts';
 import { bodyOfPieces } from '../bodies/descent.ts';
 import { descentThrough } from '../bodies/history.ts';
@@ -251,12 +252,20 @@ function leanWalls(oc: OpenCascadeInstance, prism: Body, along: Point, taper: nu
   if (!maker.IsDone()) throw noResult('a wall would vanish on the way');
   const shape = maker.Shape();
   const solid = createBody(oc, shape);
-  if (!isSound(oc, shape)) {
+  if (!isSound(oc, shape) || solid.data.faces.some(passesTip)) {
     solid.release();
     throw noResult('a wall would vanish on the way');
   }
   solid.marks = descentThrough(maker, [prism], solid);
   return solid;
+}
+
+/** Whether a cone goes on beyond its tip, where it is wide again. */
+function passesTip(face: FaceData): boolean {
+  const { surface } = face;
+  if (surface.kind !== 'cone') return false;
+  const [one, other] = uvBoxOf(face).v.map((v) => surface.radius + v * Math.sin(surface.halfAngle));
+  return one! * other! < 0;
 }
 
 function revolve(
