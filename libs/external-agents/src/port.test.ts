@@ -194,3 +194,15 @@ test('ends an agent with all that it has started', async () => {
   await chat.port.close();
   expect(await isRunning()).toBe(false);
 });
+
+test('a command that Codex has left running ends with the turn that is stopped, and the chat goes on', async () => {
+  const chat = await openChat();
+  await chat.start('r1', 'leave something running, and wait');
+  await eventually(async () => expect(await chat.said()).toContain('Waiting.'));
+  const pid = Number(/Started (\d+)/.exec(await chat.said())![1]);
+  await chat.send('cancel', { runId: 'r1' });
+  expect(await chat.ended('r1')).toMatchObject({ state: 'cancelled' });
+  expect((await readProcessTable()).some((row) => row.pid === pid && !row.zombie)).toBe(false);
+  await chat.start('r2', 'Hello');
+  expect(await chat.ended('r2')).toMatchObject({ state: 'completed' });
+});

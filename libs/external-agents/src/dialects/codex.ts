@@ -11,6 +11,7 @@ export const openCodexDialect = (adapter: AcpAdapter): Dialect => new CodexDiale
 class CodexDialect implements Dialect {
   readonly greeting = { [permissionPersistence]: { version: 1 } };
   readonly metadataKey = 'codex';
+  readonly leavesCommands = true;
   /** The adapter calls every folder trusted, so that Codex can't be kept from them. */
   readonly projectSettings = { files: ['.codex'] };
   readonly #adapter: AcpAdapter;

@@ -19,6 +19,8 @@ export interface Dialect {
 
   /** Whether the agent reads and writes files by itself, and mustn't ask Qiv for them. */
   readonly hasOwnFiles?: boolean;
+  /** Whether commands work on when a turn is stopped, so that only the end of the program ends them. */
+  readonly leavesCommands?: boolean;
   /** Metadata of the greeting. */
   readonly greeting?: JsonObject;
   greeted?(answer: InitializeResponse): void;

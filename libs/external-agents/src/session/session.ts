@@ -45,6 +45,8 @@ class AcpSession implements SessionActor {
   /** Stops the turn that runs. */
   #stopTurn: AbortController | undefined;
   #callback: TurnCallback | undefined;
+  /** Whether the person has stopped the latest turn. */
+  #wasStopped = false;
   #isPrompting = false;
   #next: PromiseWithResolvers<LentTurn | undefined>;
 
@@ -90,12 +92,14 @@ class AcpSession implements SessionActor {
         if (this.#closing.signal.aborted) this.#next.resolve(undefined);
         const { requestId } = lent;
         const outcome = await this.#serveTurn(lent);
+        const leavesWork = this.#wasStopped && this.#dialect.leavesCommands === true;
         const resting =
+          !leavesWork &&
           this.#sessionId !== undefined &&
           !this.#connection!.closed.aborted &&
           !this.#closing.signal.aborted;
-        // What a dead agent has left running must not work on beside the next turn.
-        if (this.#connection?.closed.aborted) await this.#end();
+        // What a dead or a stopped agent has left running must not work on beside the next turn.
+        if (this.#connection?.closed.aborted || leavesWork) await this.#end();
         tell({ type: 'turnEnded', requestId, outcome, resting });
         if (!resting) break;
       }
@@ -146,6 +150,7 @@ class AcpSession implements SessionActor {
       outcome = signal.aborted ? cancelled : { ok: false, failure: this.#failureOf(error) };
     }
     this.#isPrompting = false;
+    this.#wasStopped = signal.aborted;
     stopWaiting();
     const ended = await this.#endTurn(lent, report, outcome);
     this.#stopTurn = undefined;
