@@ -5,13 +5,16 @@ import type { RuntimeDocument } from '@zorlen/runtime/client';
 
 /**
  * How finely exact solids are meshed for tests, by their longest side in millimetres: fine enough for the usual tolerance
- * of a claim, but a ring of a metre would take half a minute. The angle is the one with which their kernels export by
- * themselves.
+ * of a claim. But a ring of a metre would take half a minute, and tiny parts would be hardly more than their tolerance. With
+ * the angle, the volume of a rod is right to a thousandth.
  */
-export const testTolerances = (size: number) => ({
-  linearTolerance: Math.max(0.01, size / 20_000),
-  angularTolerance: 10,
-});
+export function testTolerances(size: number) {
+  const ofSmall = size > 0 ? Math.max(0.001, size / 1000) : Infinity;
+  return {
+    linearTolerance: Math.max(Math.min(0.01, ofSmall), size / 20_000),
+    angularTolerance: 8,
+  };
+}
 
 /** How the mesh of a model is asked for, and how far it may lie off the model's surfaces. */
 export interface Meshing {
@@ -27,8 +30,7 @@ type Asked = NonNullable<ExportRequest['tessellation']>;
 /** For kernels with exact solids, which are meshed as finely as one likes. */
 export async function meshingOfSolids(document: RuntimeDocument, asked?: Asked): Promise<Meshing> {
   const { bounds, size } = await lookAt(document);
-  const { linearTolerance } = testTolerances(size);
-  const tessellation = { linearTolerance, ...asked };
+  const tessellation = { ...testTolerances(size), ...asked };
   return { tessellation, accuracy: tessellation.linearTolerance, bounds };
 }
 

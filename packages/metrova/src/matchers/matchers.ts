@@ -44,10 +44,12 @@ export const matchers: { readonly [Name in MatcherName]: Matcher<Name> } = {
     judge(subject, { tolerance, ...sides }) {
       const { min, max } = subject.bounds.value;
       const size = minus(max, min);
+      const { accuracy, rounding, isCoarse } = subject;
+      const bothEnds = { accuracy: 2 * accuracy, rounding, isCoarse }; // the mesh may be short at each
       const findings = axes.flatMap((axis, index) =>
         sides[axis] === undefined
           ? []
-          : compareLength(subject, `The size along ${axis}`, size[index]!, {
+          : compareLength(bothEnds, `The size along ${axis}`, size[index]!, {
               value: sides[axis],
               tolerance,
             }),
