@@ -561,14 +561,51 @@ test('the faces and edges of a clone have their own names', async () => {
   expect(solids).toMatchObject([{ volume: 2000 }, { volume: expect.closeTo(2000 - FILLET * 10) }]);
 });
 
-test('a body is split where another one crosses it', async () => {
+test('a body is split where another one crosses it, also a hidden one', async () => {
   const solids = await run(`${body}
-    split([body], tools = [${post(0, 0, 5)}])`);
+    split([hide(body)], tools = [${post(0, 0, 5)}])`);
   const quarter = (Math.PI * 250) / 4;
   expect(solids).toMatchObject([
     { volume: expect.closeTo(quarter), isSound: true },
     { volume: expect.closeTo(2000 - quarter), isSound: true },
   ]);
+});
+
+const corners = ['front', 'right', 'back', 'left'].map((side) => `getNextAdjacentEdge(${side})`);
+const rim = 'getCommonEdge(faces = [front, top])';
+
+test.for<[what: string, source: string, volume: number]>([
+  [
+    'a wall as thick as the corners are round',
+    `fillet(radius = 1, tags = [${corners}]) |> shell(faces = [top], thickness = 1)`,
+    2000 - 4 * FILLET * 10 - 18 * 8 * 9,
+  ],
+  [
+    'two fillets that make half a circle',
+    `fillet(radius = 5, tags = [${corners.slice(0, 2)}])`,
+    2000 - 2 * FILLET * 25 * 10,
+  ],
+  [
+    'a chamfer over the whole rim of a wall',
+    `shell(faces = [top], thickness = 1) |> chamfer(length = 1, tags = [${rim}])`,
+    2000 - 18 * 8 * 9 - 20 / 2,
+  ],
+])(
+  'edges are cut and bodies hollowed where nothing is left beside: %s',
+  async ([, steps, volume]) => {
+    const [solid] = await run(`${body} |> ${steps}`);
+    expect(solid!.isSound).toBe(true);
+    expect(Math.abs(solid!.volume / volume - 1)).toBeLessThan(2e-3); // walls may be a little thicker
+  },
+);
+
+test('a body is rounded by its tags after it was copied', async () => {
+  const solids = await run(`${body}
+    copies = patternLinear3d(body, instances = 3, distance = 30, axis = X)
+    fillet(copies[0], radius = 1, tags = [getNextAdjacentEdge(front)])
+    fillet(copies[1], radius = 1, tags = [${rim}])`);
+  const volumes = [2000 - FILLET * 10, 2000 - FILLET * 20, 2000];
+  expect(solids).toMatchObject(volumes.map((volume) => ({ volume: expect.closeTo(volume) })));
 });
 
 test.for<[what: string, source: string, message: string]>([

@@ -54,8 +54,12 @@ function cutEdges(
   faceIds: readonly string[],
 ): void {
   if (edges.length === 0) throw badRequest('The command names no edges.');
-  const operation = createCut(oc, solid.shape, edges, cut);
-  const shape = buildCut(oc, operation) ?? throwUnfit(oc, solid.shape, edges, cut);
+  let operation = createCut(oc, solid.shape, edges, cut);
+  let shape = buildCut(oc, operation);
+  if (!shape) {
+    operation = createCut(oc, solid.shape, edges, slightlySmaller(cut));
+    shape = buildCut(oc, operation) ?? throwUnfit(oc, solid.shape, edges, cut);
+  }
   const cutFaces = edges.map((edge) =>
     takeShapes(operation.Generated(edge)).find((made) => made.ShapeType() === 'TopAbs_FACE'),
   );
@@ -65,6 +69,21 @@ function cutEdges(
     if (face && id !== undefined) solid.faces.set(id, oc.TopoDS.Face(face));
   }
   scene.claim(solid);
+}
+
+/** OpenCascade fails where nothing is left of a face, as where two fillets make a whole half circle. */
+function slightlySmaller(cut: CutType): CutType {
+  const reduced = (size: number) => size * (1 - 1e-5);
+  if ('fillet' in cut) return { fillet: { ...cut.fillet, radius: reduced(cut.fillet.radius) } };
+  if (!('chamfer' in cut)) return cut;
+  const { distance, second_distance: second } = cut.chamfer;
+  return {
+    chamfer: {
+      ...cut.chamfer,
+      distance: reduced(distance),
+      ...(second && { second_distance: reduced(second) }),
+    },
+  };
 }
 
 type CutOperation = Native<'BRepFilletAPI_MakeFillet'> | Native<'BRepFilletAPI_MakeChamfer'>;

@@ -23,6 +23,7 @@ function imprint(
   const [first, ...others] = command.body_ids.map((id) => scene.getSolid(id));
   const tools = (command.tool_ids ?? []).map((id) => scene.getSolid(id));
   if (!first) throw badRequest('The command names no solids.');
+  first.hidden = false; // as with what is cut out of a hidden blank
 
   const splitter = new oc.BRepAlgoAPI_Splitter();
   splitter.SetArguments(shapeList(oc, [first, ...others]));

@@ -1,5 +1,5 @@
 import type { OfflineEngine } from '../engine.ts';
-import type { EntityKind } from '../entities.ts';
+import type { EntityKind, SolidEntity } from '../entities.ts';
 import { badRequest } from '../errors.ts';
 import { fromVector, toVector, type OfflineFrame } from '../frames.ts';
 import {
@@ -13,11 +13,11 @@ import {
   warnOfCopies,
 } from '../lookups.ts';
 import { helpersFor } from '../native-helpers.ts';
-import type { Shape } from '../native-types.ts';
+import type { Edge, Shape } from '../native-types.ts';
 import { makeCompound, toPoint } from '../native-values.ts';
-import { exploredShapes, subShapes } from '../subshapes.ts';
+import { exploredShapes, idLookupFor, subShapes } from '../subshapes.ts';
 import { planarFaceFrame } from '../topology/frames.ts';
-import { adjacentEdge, edgesBetween, oppositeEdge } from '../topology/lookups.ts';
+import { adjacentEdge, edgesBetween, facesOfEdge, oppositeEdge } from '../topology/lookups.ts';
 import { perMillimetre } from '../units.ts';
 import type { Command, CommandHandlers } from './command-types.ts';
 
@@ -32,14 +32,14 @@ export function queryCommands(engine: OfflineEngine): CommandHandlers {
     const solid = solidFor(engine, command.object_id, command.edge_id);
     const face = requireFace(solid, command.face_id);
     const edge = adjacentEdge(oc, face, requireEdge(solid, command.edge_id), which);
-    return edge ? { edge: idOf(engine, solid.edges, edge) } : {};
+    return edge ? { edge: edgeIdOf(engine, solid, edge) } : {};
   };
 
   return {
     solid3d_get_opposite_edge(_id, { object_id: objectId, edge_id: id, face_id: faceId }) {
       const solid = solidFor(engine, objectId, id);
       const edge = oppositeEdge(oc, requireFace(solid, faceId), requireEdge(solid, id));
-      return { edge: idOf(engine, solid.edges, edge) };
+      return { edge: edgeIdOf(engine, solid, edge) };
     },
     solid3d_get_next_adjacent_edge: (_id, command) => adjacent(command, 'next'),
     solid3d_get_prev_adjacent_edge: (_id, command) => adjacent(command, 'previous'),
@@ -50,7 +50,7 @@ export function queryCommands(engine: OfflineEngine): CommandHandlers {
         faceIds.map((faceId) => requireFace(solid, faceId)),
         [],
       );
-      return edge ? { edge: idOf(engine, solid.edges, edge) } : {};
+      return edge ? { edge: edgeIdOf(engine, solid, edge) } : {};
     },
     solid3d_get_edge_uuid: (_id, { object_id: objectId, edge_index: index }) => ({
       edge_id: nthId(engine, objectId, 'edges', index),
@@ -111,6 +111,29 @@ export function queryCommands(engine: OfflineEngine): CommandHandlers {
       };
     },
   };
+}
+
+/**
+ * Copies of a body have its faces' ids, so the library asks about any of them and then cuts the others. Edges between the
+ * same faces therefore have one id in all copies.
+ */
+function edgeIdOf(engine: OfflineEngine, solid: SolidEntity, edge: Edge): string {
+  const { oc, scene } = engine;
+  const id = idOf(engine, solid.edges, edge);
+  const copies = scene.solids().filter(({ edges }) => !edges.has(id));
+  if (copies.length === 0) return id;
+  const faceIdOf = idLookupFor(oc, solid.faces);
+  const sideIds = facesOfEdge(oc, solid.shape, edge).map((face) => faceIdOf(face) ?? '');
+  const edgesIn = ({ faces }: SolidEntity) => {
+    const sides = sideIds.flatMap((sideId) => faces.get(sideId) ?? []);
+    return sides.length === sideIds.length ? edgesBetween(oc, sides, []) : [];
+  };
+  const at = edgesIn(solid).findIndex((other) => other.IsSame(edge));
+  for (const copy of copies) {
+    const image = edgesIn(copy)[at];
+    if (image) copy.edges.set(id, image);
+  }
+  return id;
 }
 
 /** The id of a solid's face or edge by its number within the shape. */

@@ -22,8 +22,11 @@ export function shellCommands(engine: OfflineEngine): CommandHandlers {
       const solid = scene.getSolid(objectId);
       if (!(thickness > 0)) throw badRequest('The thickness of a wall must be greater than 0.');
       const openings = command.hollow ? [] : faceIds.map((faceId) => requireFace(solid, faceId));
-      const wall: Wall = { solid, openings, thickness };
-      const shelled = (openings.length > 0 && thicken(oc, wall)) || cutOutInside(oc, wall);
+      let shelled: Shelled | undefined;
+      for (const addition of ADDITIONS) {
+        const wall: Wall = { solid, openings, thickness: thickness + addition };
+        shelled ??= (openings.length > 0 && thicken(oc, wall)) || cutOutInside(oc, wall);
+      }
       if (!shelled) {
         const message = `Shell failed. A wall of ${thickness} mm may be too thick for this solid.`;
         throw new OfflineEngineError(message, 'internal_engine');
@@ -47,6 +50,12 @@ interface Shelled {
 }
 
 const TOLERANCE = 1e-3;
+
+/**
+ * In millimetres. OpenCascade fails where a round corner would have a radius of nothing on the inside, as with a wall as
+ * thick as the corner is round. A wall that is a little thicker has a sharp corner there.
+ */
+const ADDITIONS = [0, 1.5 * TOLERANCE, 4 * TOLERANCE];
 
 function thicken(
   oc: OpenCascadeInstance,
