@@ -14,6 +14,7 @@ export function checksFor(
   const checks: MachineCheck[] = [
     ...carveraChecks(mill),
     idleCheck(mill),
+    dialectCheck(program),
     travelCheck(mill, program, workOffset),
   ];
   const missing = program.tools.filter((tool) => tool < 0 || tool > rackTools);
@@ -47,6 +48,16 @@ export function checksFor(
     });
   }
   return checks;
+}
+
+function dialectCheck({ misread }: CarveraProgram): MachineCheck {
+  const check = {
+    id: 'dialect',
+    label: 'The Carvera runs every line',
+    source: 'computed',
+  } as const;
+  if (!misread) return { ...check, state: 'passed' };
+  return { ...check, state: 'blocked', detail: `Line ${misread.line}: ${misread.reason}` };
 }
 
 function idleCheck({ status, facts }: CarveraMill): MachineCheck {

@@ -7,6 +7,7 @@ import {
   type Extents,
 } from '@zorlen/runtime/machines/gcode';
 import { highestFeed } from '../device-values.ts';
+import { readCarveraLine } from './dialect.ts';
 
 export interface CarveraProgram {
   /** All lines of the file, as the mill counts them; none when nothing is in them. */
@@ -26,6 +27,8 @@ export interface CarveraProgram {
   readonly workOffsets: readonly string[];
   /** What runs besides the spindle: "air", "vacuum", "probe". */
   readonly uses: readonly string[];
+  /** The first line that the mill reads otherwise than it is meant. */
+  readonly misread?: { readonly line: number; readonly reason: string };
   /** Milliseconds, without what starting and stopping costs. */
   readonly estimatedDuration: number;
 }
@@ -34,7 +37,6 @@ const TOOL_CHANGE_MILLISECONDS = 7000;
 const LINES_IN_A_ROW = 5000; // some 20 ms
 const usedBy = new Map([
   [7, 'air'],
-  [8, 'air'],
   [801, 'vacuum'],
 ]);
 
@@ -53,10 +55,16 @@ export async function summarizeCarveraProgram(text: string): Promise<CarveraProg
   let maximumFeed = 0;
   let minutes = 0;
   let changes = 0;
+  let misread: CarveraProgram['misread'];
   for (let at = 0; at < text.length; lines += 1) {
     if (lines % LINES_IN_A_ROW === LINES_IN_A_ROW - 1) await nextTurn();
     const end = text.indexOf('\n', at);
-    const words = gcodeWords(cleanGcodeLine(text.slice(at, end < 0 ? undefined : end)));
+    const raw = text.slice(at, end < 0 ? undefined : end);
+    if (!misread) {
+      const reading = readCarveraLine(raw);
+      if (reading.kind === 'misread') misread = { line: lines + 1, reason: reading.reason };
+    }
+    const words = gcodeWords(cleanGcodeLine(raw));
     at = end < 0 ? text.length : end + 1;
     if (words.length === 0) continue;
     hasWords = true;
@@ -95,6 +103,7 @@ export async function summarizeCarveraProgram(text: string): Promise<CarveraProg
     ...(maximumFeed > 0 && { maximumFeed }),
     workOffsets: [...workOffsets],
     uses: [...uses],
+    ...(misread && { misread }),
     estimatedDuration: Math.round(minutes * 60_000 + changes * TOOL_CHANGE_MILLISECONDS),
   };
 }

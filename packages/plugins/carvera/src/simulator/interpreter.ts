@@ -17,6 +17,23 @@ import type { SimulatedController, Task, TaskSource } from './controller.ts';
 
 const instant = { duration: 0 } as const;
 
+/** The firmware refuses nothing that it doesn't know: it passes over it, or takes it for something else. */
+function asFirmwareReads(text: string): string {
+  const code = text.replace(/[;(].*$/, ''); // what follows a comment doesn't count
+  if (/^\s*[N/a-z]/.test(code)) return '';
+  const words = cleanGcodeLine(code.replaceAll(/[a-z]\S*/g, ''))
+    .replaceAll(/G9([01])\.1/g, 'G9$1')
+    .match(/[A-Z][-+.\d]*/g);
+  let command = ''; // the axes belong to the last one before them
+  const counted = (words ?? []).filter((word) => {
+    if (/^[GM]/.test(word) && !/^G9[01]$/.test(word)) command = word;
+    return !/^[XYZ]/.test(word) || !/^(?:M|G(?:4[039]|5[4-9]|6[14]|8\d|9[34])(?!\d))/.test(command);
+  });
+  const isByRadius =
+    counted.some((word) => /^G0?[23]$/.test(word)) && counted.some((word) => word.startsWith('R'));
+  return isByRadius ? counted.filter((word) => !/^[XYZ]/.test(word)).join('') : counted.join('');
+}
+
 /** Turns lines of G-code into tasks, with the modes that earlier lines have set. */
 export class InterpretedProgram {
   readonly #mill: SimulatedController;
@@ -33,7 +50,7 @@ export class InterpretedProgram {
   }
 
   execute(text: string, source: TaskSource): Task[] {
-    const cleaned = cleanGcodeLine(text);
+    const cleaned = asFirmwareReads(text);
     const feedRate = /^M220S(\d+)$/.exec(cleaned)?.[1]; // its "S" is no speed of the spindle
     if (feedRate !== undefined) {
       this.#mill.feedOverride = Number(feedRate);
@@ -82,20 +99,17 @@ export class InterpretedProgram {
     const flip = (name: keyof typeof mill.switches, on: boolean) =>
       task(name, () => void (mill.switches[name] = on));
     switch (code) {
-      case 0:
-      case 1:
+      case 600:
         return task('pause', () => {
           if (mill.player) mill.player.suspend = 'wait';
         }).map((pause) => ({ ...pause, isPause: true }));
       case 3:
-      case 4:
         return task('spindle', turn(this.#speed));
       case 5:
         return task('spindle', turn(0));
       case 6:
         return mill.changeTool(this.#tool ?? mill.tool, source);
       case 7:
-      case 8:
         return flip('air', true);
       case 9:
         return flip('air', false);

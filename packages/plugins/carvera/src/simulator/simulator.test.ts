@@ -60,7 +60,7 @@ test('a line that comes while a program plays takes its turn', () => {
 
 test('a program’s pause comes before all that stands behind it', () => {
   const mill = new SimulatedController();
-  mill.play('G1 X-1 F600\nM0\nG1 X-2\nG1 X-3', 1);
+  mill.play('G1 X-1 F600\nM600\nG1 X-2\nG1 X-3', 1);
   for (let steps = 0; mill.state !== 'Pause' && steps < 100; steps += 1) mill.step(100);
   assert.deepEqual([mill.state, mill.position.x, mill.player?.line], ['Pause', -1, 2]);
   mill.player!.suspend = 'none';
