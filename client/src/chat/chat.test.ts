@@ -8,10 +8,11 @@ import {
   createNodeChatStore,
   type AgentLauncherOptions,
 } from '@zorlen/agent-host';
-import { createPlayedEngine } from '@zorlen/agent-host/testing';
+import { createPlayedEngine, type PlayedTurn } from '@zorlen/agent-host/testing';
 import { eventually } from '@zorlen/core/testing';
 import { agentProtocol } from '@zorlen/desktop-services-host/agent-channel';
 import { createChannelClient, wrapMessagePort } from '@zorlen/rpc';
+import type { TurnKey } from '@zorlen/types';
 import { expect, onTestFinished, test } from 'vitest';
 import { serveAgentChannel } from '../../../libs/desktop-services-host/src/project-host/channel.ts';
 import { Scope } from '../scope.ts';
@@ -102,6 +103,52 @@ test('an answer is seen while it comes, and once when it is whole', async () => 
   await answer('Done.');
   await is('over');
   expect(said()).toEqual(['Thicker.', 'text']);
+  expect(chat.live.value).toBeUndefined();
+});
+
+test('what comes late of an answer neither brings it back nor hides it', async () => {
+  const { chat, turn, is } = await openChat();
+  const write = (key: TurnKey, delta: string) => ({
+    type: 'text-delta' as const,
+    chatId: 'c1',
+    runId: key.runId,
+    messageId: `answer of ${key.runId}:${key.attempt}`,
+    contentIndex: 0,
+    delta,
+  });
+  const isHeard = ({ key, publishLive }: PlayedTurn) =>
+    eventually(() => {
+      publishLive(write(key, 'More'));
+      expect(chat.live.value?.messageId).toBe(write(key, '').messageId);
+    });
+  await chat.say('Thicker.', model);
+  const first = await turn(0);
+  await first.commit();
+  await isHeard(first);
+  await chat.stop();
+  await is('over');
+  const wait = { until: 1, reason: 'late' };
+  const late = async () => {
+    first.publishLive(write(first.key, 'late'));
+    // Events come in their order.
+    first.publishLive({ type: 'model-wait', chatId: 'c1', runId: first.key.runId, wait });
+    await eventually(() => expect(chat.wait.value).toEqual(wait));
+    chat.wait.value = undefined;
+  };
+  await late();
+  expect(chat.live.value).toBeUndefined();
+
+  await chat.say('And wider.', model);
+  const second = await turn(1);
+  await second.commit();
+  await is('working');
+  await late();
+  expect(chat.live.value).toBeUndefined();
+  await isHeard(second);
+  await late();
+  expect(chat.live.value?.messageId).toBe(write(second.key, '').messageId);
+  await second.answer('Done.');
+  await is('over');
   expect(chat.live.value).toBeUndefined();
 });
 

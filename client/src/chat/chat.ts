@@ -351,11 +351,18 @@ export class Chat {
       this.results.value = new Map(results);
       this.session.value = session;
       const { value: live } = this.live;
-      if (!live) return;
-      const stored = entries.find(({ id }) => id === live.messageId);
-      const isWhole = stored?.kind === 'answer' && isWholeAnswer(stored.message);
-      if (isWhole || this.run.value.name === 'over') this.live.value = undefined;
+      if (live && this.#hasEnded(live)) this.live.value = undefined;
     });
+  }
+
+  /** Whether the log has all that will come of an answer. */
+  #hasEnded({ messageId, runId }: Pick<LiveAnswer, 'messageId' | 'runId'>): boolean {
+    const stored = this.entries.value?.findLast(({ id }) => id === messageId);
+    if (stored?.kind === 'answer' && isWholeAnswer(stored.message)) return true;
+    const { value: run } = this.run;
+    if (run.name !== 'none' && run.runId === runId) return run.name === 'over';
+    const lifecycle = this.#ledger.value.runs.get(runId)?.lifecycle;
+    return lifecycle !== undefined && endsRun(lifecycle);
   }
 
   /** A run may stand in the log as running when its host was killed. */
@@ -380,8 +387,8 @@ export class Chat {
     } else if (event.type === 'tool-output-update') {
       const { toolCallId, output } = event;
       this.progress.value = new Map(this.progress.value).set(toolCallId, output);
-    } else {
-      this.live.value = liveAnswerAfter(this.live.value, event);
+    } else if (!this.#hasEnded(event)) {
+      this.live.value = liveAnswerAfter(this.live.value, event); // events may come later than the log
     }
   }
 }

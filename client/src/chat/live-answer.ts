@@ -3,12 +3,13 @@ import type { AnswerEvent, AssistantBlock, AssistantMessage } from '@zorlen/agen
 /** The answer that the model is writing: its blocks, by their places. */
 export interface LiveAnswer {
   readonly messageId: string;
+  readonly runId: string;
   readonly blocks: readonly AssistantBlock[];
 }
 
 /** The answer after one more event. An event of another message begins that one. */
 export function liveAnswerAfter(answer: LiveAnswer | undefined, event: AnswerEvent): LiveAnswer {
-  const { messageId, contentIndex } = event;
+  const { messageId, runId, contentIndex } = event;
   const blocks = answer?.messageId === messageId ? [...answer.blocks] : [];
   const block = blockAfter(blocks[contentIndex], event);
   if (block) {
@@ -16,7 +17,7 @@ export function liveAnswerAfter(answer: LiveAnswer | undefined, event: AnswerEve
     while (blocks.length < contentIndex) blocks.push({ type: 'text', text: '' });
     blocks[contentIndex] = block;
   }
-  return { messageId, blocks };
+  return { messageId, runId, blocks };
 }
 
 /** What is known of an answer that is in the log in part, or not at all. */
