@@ -27,7 +27,7 @@ import { isSameItem, sameContent } from '../merge/compare.ts';
 import { readPartly } from '../merge/deferred.ts';
 import type { FilteredFiles } from './filtered-files.ts';
 import type { Recording } from './recording.ts';
-import type { OwnRepositories } from './own-repositories.ts';
+import { inOwnRepositories, type OwnRepositories } from './own-repositories.ts';
 import type { IgnoredLook, StayingFiles } from './staying-files.ts';
 
 /** What is known of a checkout since its last capture. */
@@ -43,6 +43,7 @@ export interface CapturesOptions {
   readonly port: Pick<
     RevisionPort,
     | 'describe'
+    | 'ignoredInRepositories'
     | 'ignoredPaths'
     | 'ignoreContext'
     | 'isSubmodule'
@@ -109,6 +110,18 @@ export function createCaptures(options: CapturesOptions) {
           signal,
         };
       };
+      /** Where somebody has just cloned a library, Git doesn't tell which of its files the rules leave out. */
+      const ignoredInOwn = async (files: readonly ListedEntry[]): Promise<readonly string[]> => {
+        const fresh = files.flatMap(({ path }) => (memo?.tree.has(path) ? [] : path));
+        const paths = [...inOwnRepositories(place.root, fresh)];
+        if (paths.length === 0) return paths;
+        const ignored = await port.ignoredInRepositories(root, paths);
+        if (ignored.length === 0 || head === undefined) return ignored;
+        const saved = new Set(
+          (await port.listTree(head, { paths: ignored })).map((file) => file.path),
+        );
+        return ignored.filter((path) => !saved.has(path));
+      };
       const take = async (
         { found, odd, look, askedAt }: LeftOut,
         paths?: readonly string[],
@@ -123,11 +136,16 @@ export function createCaptures(options: CapturesOptions) {
           ignoreCase = false,
         } = await port.describe();
         const filtered = await filteredFiles.open(place);
+        const inOwn = new Set<string>();
         const isOtherHead = memo?.head !== head;
         const modes = lacksModes && isOtherHead ? await modesIn(port, head) : undefined;
         const captured = await captureFolder(filesOf(place), {
           filterFor: filtered.filterFor,
-          beforeReading: (files) => assertRulesHold(files, askedAt),
+          async beforeReading(files) {
+            assertRulesHold(files, askedAt);
+            for (const path of await ignoredInOwn(files)) inOwn.add(path);
+            return inOwn;
+          },
           ...(lacksModes && {
             inheritedMode: (path) => (modes ? modes.get(path) : memo?.tree.mode(path)),
           }),
@@ -161,6 +179,8 @@ export function createCaptures(options: CapturesOptions) {
         const unsaved = new Map(captured.unsaved);
         for (const path of odd) unsaved.set(path, 'rules');
         if (look) await stayingFiles.note(place, look, tree);
+        await stayingFiles.noteFurther(place, [...inOwn]);
+        for (const path of inOwn) ignored.add(path);
         for (const folder of captured.submodules) ignored.add(`${folder}/`);
         beginnings.delete(place.id);
         const rules = look?.context ?? context;

@@ -127,7 +127,7 @@ export function createStayingFiles({ port, filesOf, recordPathOf }: StayingFiles
     if (!hasMoved && known.ignored.isSubsetOf(new Set(listed.paths))) return staying;
 
     const letIn = new Map<string, LetIn>();
-    const fresh = (await port.newPaths(rootOf(place))).filter((path) => !path.endsWith('/')); // others are repositories
+    const fresh = await port.newPaths(rootOf(place));
     if (fresh.length > 0) {
       const inNoRevision = [...known.ignoreFiles].filter(([path]) =>
         coversPath(known.ignored, path),

@@ -41,8 +41,8 @@ export interface CaptureOptions extends ListingOptions {
   /** What the earlier capture couldn't have. */
   readonly previouslyUnsaved?: ReadonlyMap<string, UnsavedReason> | undefined;
   readonly largeFiles?: LargeFileCapture | undefined;
-  /** Hears which files are to be read, before any of them is. When it fails, none is. */
-  readonly beforeReading?: (files: readonly ListedEntry[]) => void;
+  /** Hears which files are to be read, before any of them is, and returns those to leave out. When it fails, none is read. */
+  readonly beforeReading?: (files: readonly ListedEntry[]) => Promise<ReadonlySet<string>>;
   /** Tells by the attributes of the folder which files aren't to be read. */
   readonly filterFor?: (attributes: AttributesFiles) => ((path: string) => boolean) | undefined;
   /** Without it, files are stored as they lie there. */
@@ -112,7 +112,7 @@ export async function captureFolder(
   const readAt = Date.now();
   const listing = createListing(files, options);
   const changes = new Map<string, TreeItem | undefined>();
-  const toRead: ListedEntry[] = [];
+  const found: ListedEntry[] = [];
   /** Whether the file would be stored today as it was last time. */
   const isStored = async (known: RevisionFile, path: string): Promise<boolean> => {
     const { storedOver } = readingOf(lyingOf(known)) ?? {};
@@ -140,11 +140,12 @@ export async function captureFolder(
         (await isStored(known, entry.path))
       ) {
         changes.delete(entry.path);
-      } else toRead.push(entry);
+      } else found.push(entry);
     }
   }
 
-  options.beforeReading?.(toRead);
+  const leftOut = await options.beforeReading?.(found);
+  const toRead = leftOut?.size ? found.filter(({ path }) => !leftOut.has(path)) : found;
   const unsaved = new Map<string, UnsavedReason>();
   const refuse = (path: string, reason: UnsavedReason) => {
     unsaved.set(path, reason);

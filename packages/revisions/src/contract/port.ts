@@ -141,6 +141,8 @@ export interface RevisionPort {
   removeIndexLock(since: number, root?: string): Promise<void>;
   /** Which paths the rules leave out; folders end in "/". Without paths, all of them. */
   ignoredPaths(root?: string, paths?: readonly string[]): Promise<IgnoredPaths>;
+  /** Which of these new files the rules leave out where `ignoredPaths` doesn't look: below folders with a Git of their own. */
+  ignoredInRepositories(root: string | undefined, paths: readonly string[]): Promise<string[]>;
   /** Files that neither the head has nor the rules leave out. */
   newPaths(root?: string): Promise<readonly string[]>;
   /** Files that the head has although the rules leave them out. */

@@ -5,9 +5,16 @@ import { after, parentPathOf } from '@zorlen/core';
 import { projectIdentityPath } from '@zorlen/project';
 import { rulesFromTop } from '../capture/ignore-lines.ts';
 import type { IgnoredPaths, IgnoreRule, RevisionPort } from '../contract/port.ts';
+import { blobOid } from '../objects/blob-ids.ts';
 import { createIgnoreLists } from './ignore-lists.ts';
 import { textAt } from './files.ts';
-import { findIgnoreFiles, findOddIgnoreFiles, isOddIgnoreFile } from './odd-ignore-files.ts';
+import { lineOf } from './index-entries.ts';
+import {
+  findFiles,
+  findIgnoreFiles,
+  findOddIgnoreFiles,
+  isOddIgnoreFile,
+} from './odd-ignore-files.ts';
 import { recordsOf } from './output.ts';
 import { engineFailure, type GitStore } from './store.ts';
 import { placeOf } from './worktrees.ts';
@@ -24,6 +31,7 @@ const longestMilliseconds = 15 * 60 * 1000;
 type IgnoreListing = Pick<
   RevisionPort,
   | 'ignoredPaths'
+  | 'ignoredInRepositories'
   | 'newPaths'
   | 'savedThoughIgnored'
   | 'ignoredWith'
@@ -97,11 +105,13 @@ export function createIgnoreListing(
     root: string | undefined,
     kinds: readonly string[],
     paths: readonly string[] = [],
+    env?: NodeJS.ProcessEnv,
   ): Promise<IgnoredPaths> => {
     const { setting, rules: usual } = await lists.optionsFor(root);
     const command = [...placeOf(root), '--literal-pathspecs', ...(await settingsWith(setting))];
     const { output, odd } = await pastOddFiles(root, (rules = usual, signal) =>
       store.output([...command, 'ls-files', '-z', ...kinds, ...rules, '--', ...paths], {
+        ...(env && { env }),
         signal,
         deadline: longestMilliseconds,
         endsWithHost: true,
@@ -111,6 +121,22 @@ export function createIgnoreListing(
     // A folder is also listed where all files that it has now are left out. Others may come.
     const above = new Set(listed.flatMap(foldersAbove));
     return { paths: listed.filter((path) => !above.has(path)), odd };
+  };
+
+  /** Git looks into a repository below the folder only for what the index has, so these files stand in one of their own. */
+  const ignoredInRepositories = async (root: string | undefined, paths: readonly string[]) => {
+    if (paths.length === 0) return [];
+    const draft = await mkdtemp(join(tmpdir(), 'qiv-ignored-'));
+    try {
+      const env = { GIT_INDEX_FILE: join(draft, 'index') };
+      const empty = blobOid(new Uint8Array(), await store.format());
+      const input = paths.map((path) => lineOf('100644', empty, Buffer.from(path)));
+      const command = [...placeOf(root), 'update-index', '-z', '--index-info'];
+      await store.output(command, { env, input });
+      return [...(await list(root, ['--cached', '--ignored'], [], env)).paths];
+    } finally {
+      await rm(draft, { recursive: true, force: true });
+    }
   };
 
   /** Asks Git about a folder that has these ignore files and nothing else. */
@@ -163,7 +189,17 @@ export function createIgnoreListing(
       return { paths: [...found].toSorted(), odd: [...odd] };
     },
 
-    newPaths: async (root) => (await list(root, ['--others'])).paths,
+    ignoredInRepositories,
+
+    async newPaths(root) {
+      const { paths } = await list(root, ['--others']);
+      const repositories = paths.filter((path) => path.endsWith('/'));
+      if (repositories.length === 0) return paths;
+      const folders = repositories.map((path) => path.slice(0, -1));
+      const below = await findFiles(root ?? store.repositoryPath, folders);
+      const ignored = new Set(await ignoredInRepositories(root, below));
+      return [...paths, ...below].filter((path) => !path.endsWith('/') && !ignored.has(path));
+    },
     async savedThoughIgnored(root) {
       const { paths } = await list(root, ['--cached', '--ignored']);
       return paths.filter((path) => path !== projectIdentityPath); // revisions that have it keep it

@@ -15,16 +15,25 @@ export async function isOddIgnoreFile(path: string): Promise<boolean> {
 }
 
 /** The ignore files in a folder and all below it, the outer ones first. */
-export async function findIgnoreFiles(root: string): Promise<string[]> {
+export const findIgnoreFiles = (root: string): Promise<string[]> =>
+  findFiles(root, [''], (name) => name === '.gitignore');
+
+/** What lies in these folders and below them. */
+export async function findFiles(
+  root: string,
+  folders: readonly string[],
+  isWanted: (name: string) => boolean = () => true,
+): Promise<string[]> {
   const found: string[] = [];
-  for (let level = ['']; level.length > 0;) {
+  for (let level = folders; level.length > 0;) {
     const next: string[] = [];
     await mapInLanes(level, lookingLanes, async (folder) => {
       const entries = await readdir(join(root, folder), { withFileTypes: true }).catch(() => []);
       for (const entry of entries) {
         const path = joinRootedPath(folder, entry.name);
-        if (entry.name === '.gitignore') found.push(path);
-        else if (entry.isDirectory() && entry.name !== '.git') next.push(path);
+        if (entry.name === '.git') continue;
+        if (entry.isDirectory()) next.push(path);
+        else if (isWanted(entry.name)) found.push(path);
       }
     });
     level = next;

@@ -124,6 +124,30 @@ test.each(ways)('ignored keys stay here after %s', async (_what, go) => {
   expect(project.read('.env')).toBe('secret');
 });
 
+test.each([ways[0]!, ways[1]!, ways[4]!])(
+  'and so do those in folders with a Git of their own after %s',
+  async (_what, go) => {
+    const opened = await openWithKeys();
+    const { project, git } = opened;
+    const { write, save } = project;
+    write('.gitignore', '.env*\nprivate/\n');
+    for (const folder of ['private', 'library']) git('init', '--quiet', folder);
+    write('private/notes.txt', 'secret');
+    write('library/.gitignore', '*.key\n');
+    for (const key of ['.env', 'my.key']) write(`library/${key}`, 'secret');
+    write('library/a.scad', 'cube(1);\n');
+    await save();
+    await go(opened);
+    await save();
+    write('library/b.scad', 'cube(2);\n');
+    await save();
+    const saved = git('log', '--all', '--format=', '--name-only');
+    expect(saved).toContain('library/a.scad');
+    expect(saved).toContain('library/b.scad');
+    expect(saved).not.toMatch(/\.env|my\.key|private/);
+  },
+);
+
 test('the history names what stays out, and saves it when it is asked to', async () => {
   const { project, git } = await openWithKeys();
   const { revisions, save, write } = project;
