@@ -103,6 +103,7 @@ test('of tools, programs and what these read are opened, but not what people kee
     ['.nvm/versions/v26/bin', ['.nvm/versions/v26']],
     ['.tool', ['.tool/program']],
     ['.pyenv/shims', ['.pyenv']],
+    ['.volta/bin', ['.volta']],
     ['.local/share/pnpm', ['.local/share/pnpm']],
     ['p/node_modules/.bin', ['p/node_modules']],
     ['work/bin', ['work/bin']],

@@ -13,7 +13,8 @@ const ofAny = [...ofPrograms, ...ofPython, ...ofHomebrew];
 const ofDotnet = ['host', 'packs', 'sdk', 'sdk-manifests', 'shared'];
 
 /** Managers of versions and packages, which need all of their folder and keep nothing else there. */
-const isManager = /^\.?(?:(?:cr|ex|go|j|lua|nod|php|pl|py|rb|swift|tf)env|bun|pixi|pnpm)$/;
+const isManager =
+  /^\.?(?:(?:cr|ex|go|j|lua|nod|php|pl|py|rb|swift|tf)env|asdf|bun|elan|mise|pixi|pnpm|proto|rvm|volta)$/;
 
 /** Everything there can be read anyway, and has many links. */
 const isOfSystem = /^\/(?:usr|bin|sbin|opt|nix)\//;
