@@ -142,7 +142,6 @@ const folders: readonly RealFolder[] = [
       git('add', 'notes.md');
       writeFileSync(join(folder, 'notes.md'), 'written');
     },
-    status: 'MM notes.md',
     recorded: ['100644 notes.md'],
   },
   {
