@@ -39,6 +39,24 @@ const END = 5 - 2 * Math.tan(Math.PI / 6);
 const lens = (half: number) =>
   1250.5 ** 2 * Math.asin(half / 1250.5) + half * Math.sqrt(1250.5 ** 2 - half ** 2) - 2499 * half;
 
+/** A plate with a gently curved top, and a window of which one side almost follows it. */
+const curvedPlate = `plate = startSketchOn(XZ)
+    |> startProfile(at = [-50, -5])
+    |> line(endAbsolute = [50, -5])
+    |> line(endAbsolute = [50, 5])
+    |> arc(interiorAbsolute = [0, 6], endAbsolute = [-50, 5])
+    |> close()
+    |> extrude(length = 100, symmetric = true)
+  window = startSketchOn(XY)
+    |> startProfile(at = [-30, 0])
+    |> line(endAbsolute = [30, 0])
+    |> line(endAbsolute = [30.001, 10])
+    |> line(endAbsolute = [-30, 10])
+    |> close()
+    |> extrude(length = 60, symmetric = true)`;
+/** What the window takes out of the plate. */
+const WINDOW = 10 * (600 + lens(30)) + 0.005 * (10 + 0.64);
+
 /** What a fillet of 1 mm takes from each millimetre of a right-angled edge. */
 const FILLET = 1 - Math.PI / 4;
 
@@ -287,22 +305,9 @@ test.for<[what: string, source: string, volume: number, box?: number[][]]>([
   ],
   [
     'a curved plate with a window of which one side almost follows it',
-    `plate = startSketchOn(XZ)
-      |> startProfile(at = [-50, -5])
-      |> line(endAbsolute = [50, -5])
-      |> line(endAbsolute = [50, 5])
-      |> arc(interiorAbsolute = [0, 6], endAbsolute = [-50, 5])
-      |> close()
-      |> extrude(length = 100, symmetric = true)
-    window = startSketchOn(XY)
-      |> startProfile(at = [-30, 0])
-      |> line(endAbsolute = [30, 0])
-      |> line(endAbsolute = [30.001, 10])
-      |> line(endAbsolute = [-30, 10])
-      |> close()
-      |> extrude(length = 60, symmetric = true)
+    `${curvedPlate}
     subtract([plate], tools = [window])`,
-    100 * (1000 + lens(50)) - 10 * (600 + lens(30)) - 0.005 * (10 + 0.64),
+    100 * (1000 + lens(50)) - WINDOW,
   ],
 ])('%s is as large as it should be', async ([, source, volume, box]) => {
   const solids = await run(source);
@@ -569,6 +574,13 @@ test('a body is split where another one crosses it, also a hidden one', async ()
     { volume: expect.closeTo(quarter), isSound: true },
     { volume: expect.closeTo(2000 - quarter), isSound: true },
   ]);
+});
+
+test('a plate is split by a window of which one side almost follows it', async () => {
+  const solids = await run(`${curvedPlate}
+    split([plate], tools = [window])`);
+  const volumes = [100 * (1000 + lens(50)) - WINDOW, WINDOW];
+  expect(solids).toMatchObject(volumes.map((volume) => ({ volume: expect.closeTo(volume) })));
 });
 
 const corners = ['front', 'right', 'back', 'left'].map((side) => `getNextAdjacentEdge(${side})`);

@@ -1,3 +1,4 @@
+import { combineSolids } from '@zorlen/opencascade';
 import type { OfflineEngine } from '../engine.ts';
 import type { SolidEntity } from '../entities.ts';
 import { badRequest, OfflineEngineError } from '../errors.ts';
@@ -33,8 +34,11 @@ function imprint(
     throw new OfflineEngineError('Split failed', 'internal_engine');
   }
   const whole = splitter.Shape();
-  const history = algoHistory(splitter);
-  const pieces = inOrderOfPlace(oc, topLevelPieces(oc, whole));
+  const found = topLevelPieces(oc, whole);
+  const isWhole = found.length === 1 && command.separate_bodies;
+  const parted = isWhole ? cutApart(oc, first, tools) : undefined;
+  const history = parted?.history ?? algoHistory(splitter);
+  const pieces = inOrderOfPlace(oc, parted?.pieces ?? found);
 
   const extraIds: string[] = [];
   if (command.separate_bodies && pieces.length > 1) {
@@ -59,6 +63,30 @@ function imprint(
   if (!command.keep_tools) for (const { id } of tools) scene.remove(id);
   scene.makeKnownAs(first.id, commandId);
   return { extra_solid_ids: extraIds };
+}
+
+/**
+ * Makes what tools leave of a solid, and what they take away. OpenCascade may leave a solid whole that a thread or a gently
+ * curved tool divides. Gives nothing where the solid is rightly whole.
+ */
+function cutApart(
+  oc: OpenCascadeInstance,
+  { shape }: SolidEntity,
+  tools: readonly SolidEntity[],
+): { readonly pieces: readonly Shape[]; readonly history: ShapeHistory } | undefined {
+  const toolShapes = tools.map((tool) => tool.shape);
+  const areSolid = [shape, ...toolShapes].every(
+    (body) => exploredShapes(oc, body, 'TopAbs_SOLID').length > 0,
+  );
+  if (tools.length === 0 || !areSolid) return undefined;
+  const sides = (['cut', 'common'] as const).map((kind) =>
+    combineSolids(oc, kind, shape, toolShapes),
+  );
+  if (sides.some((side) => helpersFor(oc).isEmpty(side.shape))) return undefined;
+  return {
+    pieces: sides.flatMap((side) => topLevelPieces(oc, side.shape as Shape)),
+    history: { modified: (part) => sides.flatMap(({ imagesOf }) => imagesOf(part)) },
+  };
 }
 
 /** Programs name pieces by their number, so that mustn't hang on how the cut was computed: the first lies lowest in x. */
