@@ -63,8 +63,9 @@ export interface OpenInput extends WaitOptions {
   /** Further files that the host writes first. */
   readonly stage?: Readonly<Record<string, FileContent>>;
   /**
-   * Values by the names of parameters, or by pointers such as "/width". A model isn't built with what it doesn't take;
-   * where `watch` has it follow edits, that is left out instead, since the values may be older than the last edit.
+   * Values by the names of parameters. A model isn't built with what it doesn't take; where `watch` has it follow edits,
+   * that is left out instead, since the values may be older than the last edit. Without `watch`, pointers such as "/width"
+   * do as well as names.
    */
   readonly parameters?: JsonObject;
   readonly evaluateOptions?: JsonObject;
