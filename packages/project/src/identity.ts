@@ -1,7 +1,7 @@
 import { messageOf } from '@zorlen/core';
 import * as z from 'zod';
 
-/** The file that holds the project's id. It stands beside the manifest and travels with the project. */
+/** The file that holds the project's id. It stands beside the manifest, and travels with projects that began in Qiv. */
 export const projectIdentityPath = 'qiv.identity.json';
 export const projectIdentityMaxBytes = 1024;
 
