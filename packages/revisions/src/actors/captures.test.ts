@@ -1,4 +1,12 @@
-import { chmodSync, mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  mkdirSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { dirname, join } from 'node:path';
 import { createRandom } from '@zorlen/core/testing';
 import { NodeFsProvider } from '@zorlen/filesystem';
@@ -216,4 +224,13 @@ test('a key that comes right after its ignore rule is left out, also when Git ha
   });
   expect(textsOf(await capture())).toEqual({ '.gitignore': '.env\n', 'a.scad': '' });
   expect(git('cat-file', '--batch-all-objects', '--batch')).not.toContain('secret');
+});
+
+test('an ignore file from the future, as archives have them, keeps nothing from being saved', async () => {
+  const { folder, capture } = openCaptures();
+  writeFileSync(join(folder, 'a.scad'), '');
+  writeFileSync(join(folder, '.gitignore'), '.env\n');
+  const later = new Date(Date.now() + 3_600_000);
+  utimesSync(join(folder, '.gitignore'), later, later);
+  expect(textsOf(await capture())).toEqual({ '.gitignore': '.env\n', 'a.scad': '' });
 });

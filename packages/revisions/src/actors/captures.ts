@@ -92,6 +92,7 @@ export function createCaptures(options: CapturesOptions) {
       place: CheckoutPlace,
       reported?: readonly string[],
       signal?: AbortSignal,
+      earlierRules?: ReadonlySet<string>,
     ): Promise<ImmutableRevisionTree> {
       const changedPaths = reported?.includes('') ? undefined : reported;
       const root = place.kind === 'live' ? undefined : place.root;
@@ -142,7 +143,7 @@ export function createCaptures(options: CapturesOptions) {
         const captured = await captureFolder(filesOf(place), {
           filterFor: filtered.filterFor,
           async beforeReading(files) {
-            assertRulesHold(files, askedAt);
+            assertRulesHold(files, askedAt, earlierRules);
             for (const path of await ignoredInOwn(files)) inOwn.add(path);
             return inOwn;
           },
@@ -227,7 +228,7 @@ export function createCaptures(options: CapturesOptions) {
         return await take(leftOut);
       } catch (error) {
         if (!(error instanceof NewRulesError)) throw error;
-        return captures.capture(place, reported, signal);
+        return captures.capture(place, reported, signal, error.rules);
       }
     },
 
@@ -300,12 +301,30 @@ export function createCaptures(options: CapturesOptions) {
 }
 
 /** Somebody has written an ignore file since Git was asked, and maybe also what that leaves out, such as a key. */
-class NewRulesError extends ChangeSetMismatchError {}
+class NewRulesError extends ChangeSetMismatchError {
+  /** The ignore files as they were found then. */
+  readonly rules: ReadonlySet<string>;
 
-function assertRulesHold(files: readonly ListedEntry[], askedAt = Infinity): void {
+  constructor(rules: ReadonlySet<string>) {
+    super();
+    this.rules = rules;
+  }
+}
+
+/** Archives and other computers' drives have files from the future. They hold once they were there before Git was asked. */
+function assertRulesHold(
+  files: readonly ListedEntry[],
+  askedAt = Infinity,
+  earlier: ReadonlySet<string> = new Set(),
+): void {
   const isNew = ({ mtimeMs, ctimeMs = mtimeMs }: ListedEntry) =>
     Math.max(mtimeMs, ctimeMs) > askedAt - clockTick;
-  if (files.some((file) => isIgnoreRules(file.path) && isNew(file))) throw new NewRulesError();
+  const markOf = ({ path, size, mtimeMs, ctimeMs }: ListedEntry) =>
+    JSON.stringify([path, size, mtimeMs, ctimeMs]);
+  const rules = new Set(
+    files.filter((file) => isIgnoreRules(file.path) && isNew(file)).map(markOf),
+  );
+  if (!rules.isSubsetOf(earlier)) throw new NewRulesError(rules);
 }
 
 /** The times of files are behind by so much. */
