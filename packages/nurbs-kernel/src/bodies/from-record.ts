@@ -10,6 +10,7 @@ import { curveOnSurface } from './curve-on-surface.ts';
 import { loopAreas } from './loop-areas.ts';
 import type { BodyRecord, CurveData, FaceData, FileUnits, SurfaceData } from './record.ts';
 import { curveBetween, surfaceOf } from './record-geometry.ts';
+import { holesInRing } from './ring-rims.ts';
 import { aroundFlatFace, type Rim, tipWithoutSeam } from './rims.ts';
 import { enclose } from './sew.ts';
 import type { BodyPlan, FacePlan } from './text/write-shape.ts';
@@ -124,6 +125,10 @@ function planFace(
       // A point beside other loops stands for the border that a closed surface doesn't have.
       const mayBePierced = loops.some((loop) => 'vertex' in loop);
       return { ...face, mayBePierced };
+    }
+    case 'torus': {
+      const holes = isWhole ? null : holesInRing(surface, rims, edges);
+      return holes ? { ...face, loops: holes, mayBePierced: true } : face;
     }
     default:
       return face;

@@ -33,7 +33,11 @@ export function loopAreas(record: BodyRecord): readonly LoopAreas[] {
       );
     });
     const span = Math.max(0, ...spans);
-    const areas = loops.map((places) => places && areaOf(places));
+    const areas = loops.map((places, at) => {
+      const around =
+        surface.kind === 'torus' ? areaAroundHoles(face.loops[at]!, record, surface) : null;
+      return around ?? (places && areaOf(places));
+    });
     return { areas, span };
   });
 }
@@ -44,6 +48,34 @@ const isRoundWithoutPoles = ({ kind }: Surface): boolean =>
 
 const hasSeam = (loop: FaceData['loops'][number]): boolean =>
   'edges' in loop && new Set(loop.edges.map(([edge]) => edge)).size < loop.edges.length;
+
+/**
+ * What a loop with seams leaves of a ring, whose holes it leads to; null where it has none. Files tell seams in any order,
+ * so that the way along them encloses the holes as well as the rest.
+ */
+function areaAroundHoles(
+  loop: FaceData['loops'][number],
+  record: BodyRecord,
+  surface: Surface,
+): number | null {
+  if (!('edges' in loop) || !hasSeam(loop)) return null;
+  const counts = new Map<number, number>();
+  for (const [edge] of loop.edges) counts.set(edge, (counts.get(edge) ?? 0) + 1);
+  let [area, start] = [0, -1];
+  let rim: (typeof loop.edges)[number][] = [];
+  for (const use of loop.edges.filter(([edge]) => counts.get(edge) === 1)) {
+    const { v0, v1 } = record.edges[use[0]]!;
+    const [from, to] = use[1] ? [v0, v1] : [v1, v0];
+    if (rim.length === 0) start = from;
+    rim.push(use);
+    if (to !== start) continue;
+    const places = placesAlong({ ...loop, edges: rim }, record, surface);
+    if (!places) return null; // it leads around the ring
+    area += areaOf(places);
+    rim = [];
+  }
+  return rim.length > 0 || area === 0 ? null : area - Math.sign(area) * (2 * Math.PI) ** 2;
+}
 
 type Place = readonly [u: number, v: number];
 

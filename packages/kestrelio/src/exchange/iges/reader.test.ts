@@ -37,6 +37,7 @@ for (const [name, what] of [
 for (const [name, wanted] of [
   ['elliptic-bar', 1200 * Math.PI],
   ['elliptic-ring', 720 * Math.PI ** 2], // its border consists of seams alone, which don't follow each other
+  ['notched-ring', 1696.1216005], // the seams lead to the notch and back, which is not the face
   ['hollow-ball', (28000 * Math.PI) / 3],
 ] as const) {
   test(`round faces close around a volume: ${name}`, () => {
