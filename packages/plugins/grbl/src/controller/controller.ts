@@ -316,6 +316,7 @@ export class GrblController extends GrblReadings {
       case 'stopFeeding':
         return this.run?.stopFeeding();
       case 'endRun':
+        if (this.run?.isLive) this.run.endedHeight = this.machine?.z;
         return this.run?.end(effect.as, effect.why);
       case 'endActivity':
         return this.activity?.finish(effect.as, effect.why);

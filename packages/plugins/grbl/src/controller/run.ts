@@ -23,6 +23,8 @@ export class GrblRun {
   paused: Pause | undefined;
   /** The refused line that paused it, until somebody lets it go on. */
   streamError: { readonly code: number; readonly line: number } | undefined;
+  /** How high the machine stood when the run ended, in its own coordinates. */
+  endedHeight: number | undefined;
   startedAt: string | undefined;
   endedAt: string | undefined;
   readonly #now: () => string;

@@ -18,6 +18,8 @@ export interface GrblProgram {
   readonly workOffsets: readonly { readonly line: number; readonly name: string }[];
   readonly summary: MachineProgramSummary;
   readonly machineExtents: Extents;
+  /** It moves X or Y before it has lifted Z to a height of its own. */
+  readonly beginsSideways: boolean;
 }
 
 const LONGEST_LINE = 79; // characters that Grbl 1.1 takes, blanks and comments not counted
@@ -32,6 +34,7 @@ export function readGrblProgram(text: string, name: string): GrblProgram {
   const tools = new Set<number>();
   let selected: number | undefined;
   let hasMoved = false;
+  let beginsSideways = false;
   /** A bit change has left Z elsewhere than the program did. */
   let isLifted = false;
   for (const { number: line, text: words } of lines) {
@@ -41,6 +44,7 @@ export function readGrblProgram(text: string, name: string): GrblProgram {
       toolChanges.push({ line, tool: selected });
       isLifted = true;
     }
+    if (!hasMoved && movesAxes(words)) beginsSideways = /[XY]/.test(words);
     hasMoved ||= movesAxes(words);
     const read = readGcodeLine(withoutBitChange(words));
     const isTooLong = words.length > LONGEST_LINE;
@@ -71,6 +75,7 @@ export function readGrblProgram(text: string, name: string): GrblProgram {
     workOffsets,
     summary: { name, facts },
     machineExtents: path.machine.value,
+    beginsSideways,
   };
 }
 

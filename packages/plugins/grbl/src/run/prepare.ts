@@ -1,10 +1,11 @@
 import { fileNameOf } from '@zorlen/core';
 import type { JobInput, JobPreparation, MachineCheck } from '@zorlen/runtime/machines';
-import { type Position, positionOf } from '@zorlen/runtime/machines/gcode';
+import type { Position } from '@zorlen/runtime/machines/gcode';
 import type { GrblController } from '../controller/controller.ts';
 import { grblProgramChecks } from '../program/checks.ts';
-import { readGrblProgram } from '../program/read-program.ts';
+import { readGrblProgram, type GrblProgram } from '../program/read-program.ts';
 import { grblChecks } from '../report.ts';
+import { bitInTheWay, originOf, shifted } from './bit-in-the-way.ts';
 import { readProgram, submissionOf } from './start.ts';
 
 /** Reads a program and tells what stands against running it now. */
@@ -28,6 +29,7 @@ export async function prepareJob(
       canHome: controller.isHomingEnabled,
       travel: controller.travel,
     }),
+    ...bitCheck(controller, program, origin && shifted(controller, origin)),
     idleCheck(controller),
   ];
   return {
@@ -46,18 +48,23 @@ export async function prepareJob(
   };
 }
 
-function originOf({ offsets }: GrblController, workOffset: string): Position | undefined {
-  const [x, y, z] = offsets.get(workOffset) ?? [];
-  if (x === undefined || y === undefined || z === undefined) return undefined;
-  const place = { x, y, z };
-  return positionOf((axis) => place[axis]);
-}
-
-/** What an earlier program has set with G92 or as a tool length lies upon every work zero. */
-function shifted({ offsets }: GrblController, { x, y, z }: Position): Position {
-  const [shiftX = 0, shiftY = 0, shiftZ = 0] = offsets.get('G92') ?? [];
-  const [toolLength = 0] = offsets.get('TLO') ?? [];
-  return { x: x + shiftX, y: y + shiftY, z: z + shiftZ + toolLength };
+function bitCheck(
+  controller: GrblController,
+  program: GrblProgram,
+  zero: Position | undefined,
+): MachineCheck[] {
+  const detail = bitInTheWay(controller, program, zero);
+  if (detail === undefined) return [];
+  return [
+    {
+      id: 'bit',
+      label: 'The bit is clear of the stock',
+      source: 'observed',
+      state: 'blocked',
+      detail,
+      remedy: { type: 'action', componentId: 'motion', action: 'motion.step' },
+    },
+  ];
 }
 
 function idleCheck({ run, isRouterTimed }: GrblController): MachineCheck {

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { eventually } from '@zorlen/core/testing';
 import type { MachineSnapshot } from '@zorlen/runtime/machines';
 import type { Position } from '@zorlen/runtime/machines/gcode';
 import { onTestFinished, test, vi } from 'vitest';
@@ -289,7 +290,7 @@ test('an alarm in the middle of a bit change ends the run, and the next one move
 
   await use('controller:controller.unlock');
   await shop.until(({ state }) => state.status === 'ready');
-  await shop.load('X30');
+  await shop.load('Z10\nX30');
   await shop.until(({ state }) => state.status === 'held');
   await use(play);
   await shop.untilRun('completed');
@@ -326,4 +327,29 @@ test('a job is prepared with what stands against it', async () => {
   shop.grbl.g92 = { x: 900, y: 0, z: 0 }; // an earlier program has left it
   await shop.use('motion:offset.select', { workOffset: 'G54' });
   assert.ok((await states('G0X1Y1')).includes('travel blocked'));
+});
+
+test('after a stop in the cut, a program that begins sideways waits until the bit is raised', async () => {
+  const shop = await openReadyWorkshop(); // its bit stands 40 mm above the zero
+  await shop.use('motion:offset.select', { workOffset: 'G54' }); // Qiv hears where that is
+  const program = 'G90G21\nG0X60Y20\nZ10\nG1Z-2F3000\nX0F600\nG0Z10\nM30';
+  assert.equal((await shop.load(program)).status, 'accepted');
+  await shop.until(({ state }) => state.status === 'held');
+  await shop.use(play);
+  await eventually(() =>
+    assert.ok(shop.grbl.machine.x < zero.x + 59 && shop.grbl.machine.z < zero.z),
+  );
+  assert.equal((await shop.use('controller:run.cancel')).status, 'accepted');
+  await shop.untilRun('cancelled');
+
+  const prepared = await shop.prepare(program);
+  assert(prepared.status !== 'refused');
+  const check = prepared.checks.find(({ id }) => id === 'bit');
+  assert.match(check?.detail ?? '', /^The bit is 2 mm below the zero, .*Raise it first\.$/);
+  assert.equal((await shop.load(program)).status, 'rejected');
+  await eventually(async () => {
+    const parameters = { axis: 'z', distance: 10, feed: 600 };
+    assert.equal((await shop.use('motion:motion.step', parameters)).status, 'accepted');
+  });
+  await eventually(async () => assert.equal((await shop.load(program)).status, 'accepted'));
 });

@@ -6,6 +6,8 @@ import { grblErrorSentence } from '../protocol/codes.ts';
 import { pollInterval } from '../protocol/realtime.ts';
 import { knownModes } from '../state/hearing.ts';
 import { isStopping } from '../state/state.ts';
+import { readGrblProgram } from '../program/read-program.ts';
+import { bitInTheWay, originOf, shifted } from './bit-in-the-way.ts';
 import { feed } from './feed.ts';
 import { GrblRun } from '../controller/run.ts';
 
@@ -26,14 +28,25 @@ export async function startJob(
   const refusal = refusalNow(controller);
   if (refusal) return refusal;
   const text = await readProgram(controller, artifact, signal);
+  const name = fileNameOf(artifact.path);
+  const chosen = submissionOf(submission);
+  const zero = originOf(controller, chosen.workOffset);
+  const inTheWay = bitInTheWay(
+    controller,
+    readGrblProgram(text, name),
+    zero && shifted(controller, zero),
+  );
   // Meanwhile another job may have been started, or an axis jogged.
   return (
     refusalNow(controller) ??
+    (inTheWay === undefined
+      ? undefined
+      : controller.rejected('MACHINE_ACTION_PRECONDITION_FAILED', inTheWay)) ??
     startGrblRun(controller, {
       runId: `run-${operationId}`,
-      name: fileNameOf(artifact.path),
+      name,
       text,
-      submission: submissionOf(submission),
+      submission: chosen,
     })
   );
 }
