@@ -168,11 +168,21 @@ export function idOf<Part extends Shape>(
   return id;
 }
 
-/** The solid of that name, or the one that owns the edge. */
-export function solidFor({ scene }: OfflineEngine, objectId: string, edgeId: string): SolidEntity {
+/**
+ * The solid of that name, or the one that has the faces or edges: of a body that was split, the library knows one piece by
+ * the name of the whole.
+ */
+export function solidWith(
+  { scene }: OfflineEngine,
+  objectId: string,
+  partIds: readonly string[],
+): SolidEntity {
+  const hasParts = ({ faces, edges }: SolidEntity) =>
+    partIds.every((id) => faces.has(id) || edges.has(id));
   const entity = scene.find(objectId);
-  const solid = entity?.kind === 'solid' ? entity : scene.ownerOf(edgeId);
-  if (!solid) throw badRequest(`Neither ${objectId} nor the edge ${edgeId} belongs to a solid.`);
+  const named = entity?.kind === 'solid' ? entity : undefined;
+  const solid = named && hasParts(named) ? named : (scene.solids().find(hasParts) ?? named);
+  if (!solid) throw badRequest(`Neither ${objectId} nor what it should have belongs to a solid.`);
   return solid;
 }
 

@@ -576,6 +576,15 @@ test('a body is split where another one crosses it, also a hidden one', async ()
   ]);
 });
 
+test('a piece of a body is rounded by the tags of the whole', async () => {
+  const solids = await run(`${body}
+    pieces = split([body], tools = [${post(20, 0, 5)}])
+    fillet(pieces[0], radius = 1, tags = [getCommonEdge(faces = [right, back])])`);
+  const quarter = (Math.PI * 250) / 4;
+  const volumes = [2000 - quarter - FILLET * 10, quarter];
+  expect(solids).toMatchObject(volumes.map((volume) => ({ volume: expect.closeTo(volume) })));
+});
+
 test('a plate is split by a window of which one side almost follows it', async () => {
   const solids = await run(`${curvedPlate}
     split([plate], tools = [window])`);

@@ -34,11 +34,20 @@ function imprint(
     throw new OfflineEngineError('Split failed', 'internal_engine');
   }
   const whole = splitter.Shape();
-  const found = topLevelPieces(oc, whole);
-  const isWhole = found.length === 1 && command.separate_bodies;
-  const parted = isWhole ? cutApart(oc, first, tools) : undefined;
-  const history = parted?.history ?? algoHistory(splitter);
-  const pieces = inOrderOfPlace(oc, parted?.pieces ?? found);
+  let found: PartedSolid = {
+    pieces: topLevelPieces(oc, whole),
+    history: algoHistory(splitter),
+  };
+  const toolShapes = tools.map(({ shape }) => shape);
+  const areSolid = [first.shape, ...toolShapes].every(
+    (shape) => exploredShapes(oc, shape, 'TopAbs_SOLID').length > 0,
+  );
+  if (command.separate_bodies && found.pieces.length === 1 && areSolid) {
+    const parted = cutApart(oc, first.shape, toolShapes);
+    if (parted.pieces.length > 1) found = parted;
+  }
+  const { history } = found;
+  const pieces = inOrderOfPlace(oc, found.pieces);
 
   const extraIds: string[] = [];
   if (command.separate_bodies && pieces.length > 1) {
@@ -65,27 +74,40 @@ function imprint(
   return { extra_solid_ids: extraIds };
 }
 
+interface PartedSolid {
+  readonly pieces: readonly Shape[];
+  readonly history: ShapeHistory;
+}
+
 /**
  * Makes what tools leave of a solid, and what they take away. OpenCascade may leave a solid whole that a thread or a gently
- * curved tool divides. Gives nothing where the solid is rightly whole.
+ * curved tool divides.
  */
 function cutApart(
   oc: OpenCascadeInstance,
-  { shape }: SolidEntity,
-  tools: readonly SolidEntity[],
-): { readonly pieces: readonly Shape[]; readonly history: ShapeHistory } | undefined {
-  const toolShapes = tools.map((tool) => tool.shape);
-  const areSolid = [shape, ...toolShapes].every(
-    (body) => exploredShapes(oc, body, 'TopAbs_SOLID').length > 0,
+  solid: Shape,
+  [tool, ...others]: readonly Shape[],
+): PartedSolid {
+  if (!tool) {
+    return { pieces: topLevelPieces(oc, solid), history: { modified: (part) => [part] } };
+  }
+  const [left, taken] = (['cut', 'common'] as const).map((kind) =>
+    combineSolids(oc, kind, solid, [tool]),
   );
-  if (tools.length === 0 || !areSolid) return undefined;
-  const sides = (['cut', 'common'] as const).map((kind) =>
-    combineSolids(oc, kind, shape, toolShapes),
-  );
-  if (sides.some((side) => helpersFor(oc).isEmpty(side.shape))) return undefined;
+  const { isEmpty } = helpersFor(oc);
+  if (isEmpty(left!.shape) || isEmpty(taken!.shape)) return cutApart(oc, solid, others);
+  const rest = cutApart(oc, left!.shape as Shape, others);
   return {
-    pieces: sides.flatMap((side) => topLevelPieces(oc, side.shape as Shape)),
-    history: { modified: (part) => sides.flatMap(({ imagesOf }) => imagesOf(part)) },
+    pieces: [...rest.pieces, ...topLevelPieces(oc, taken!.shape as Shape)],
+    history: {
+      modified(part) {
+        const images = left!.imagesOf(part);
+        return [
+          ...(images.length > 0 ? images : [part]).flatMap((image) => rest.history.modified(image)),
+          ...taken!.imagesOf(part),
+        ];
+      },
+    },
   };
 }
 

@@ -9,7 +9,7 @@ import {
   requireEdge,
   requireFace,
   shapesOf,
-  solidFor,
+  solidWith,
   warnOfCopies,
 } from '../lookups.ts';
 import { helpersFor } from '../native-helpers.ts';
@@ -29,7 +29,7 @@ export function queryCommands(engine: OfflineEngine): CommandHandlers {
     command: { readonly object_id: string; readonly edge_id: string; readonly face_id: string },
     which: 'next' | 'previous',
   ) => {
-    const solid = solidFor(engine, command.object_id, command.edge_id);
+    const solid = solidWith(engine, command.object_id, [command.edge_id, command.face_id]);
     const face = requireFace(solid, command.face_id);
     const edge = adjacentEdge(oc, face, requireEdge(solid, command.edge_id), which);
     return edge ? { edge: edgeIdOf(engine, solid, edge) } : {};
@@ -37,14 +37,14 @@ export function queryCommands(engine: OfflineEngine): CommandHandlers {
 
   return {
     solid3d_get_opposite_edge(_id, { object_id: objectId, edge_id: id, face_id: faceId }) {
-      const solid = solidFor(engine, objectId, id);
+      const solid = solidWith(engine, objectId, [id, faceId]);
       const edge = oppositeEdge(oc, requireFace(solid, faceId), requireEdge(solid, id));
       return { edge: edgeIdOf(engine, solid, edge) };
     },
     solid3d_get_next_adjacent_edge: (_id, command) => adjacent(command, 'next'),
     solid3d_get_prev_adjacent_edge: (_id, command) => adjacent(command, 'previous'),
     solid3d_get_common_edge(_id, { object_id: objectId, face_ids: faceIds }) {
-      const solid = scene.getSolid(objectId);
+      const solid = solidWith(engine, objectId, faceIds);
       const [edge] = edgesBetween(
         oc,
         faceIds.map((faceId) => requireFace(solid, faceId)),
