@@ -8,7 +8,9 @@ import {
 
 const MAX_RELAYED_CHARACTERS = 64 * 1024; // the gateway's own failure stands at the end of a stream
 const MAX_ANSWER_BYTES = 64 * 1024 * 1024; // about twice what 128,000 tokens take with an event for each
-/** Brackets that open in one event of the stream while none closes. Providers' clients need kilobytes for each. */
+/** Providers' clients read an event of the stream at once, and a list of millions of numbers takes gigabytes. */
+const MAX_EVENT_BYTES = 8 * 1024 * 1024;
+/** Brackets within each other in one event. Providers' clients need kilobytes for each. */
 const MAX_OPEN_BRACKETS = 20_000;
 const MAX_REDIRECTS = 5;
 const MAX_REFUSAL_BYTES = 64 * 1024; // a sentence with details, or the beginning of a web page
@@ -100,18 +102,14 @@ export class AnswerWatch {
   #reading(): TransformStream<Uint8Array, Uint8Array> {
     const decoder = new TextDecoder();
     let received = 0;
-    let openBrackets = 0;
+    const events = new EventWatch();
     return new TransformStream({
       transform: (chunk, controller) => {
         received += chunk.byteLength;
-        if (received > MAX_ANSWER_BYTES) {
-          this.#refusal = endlessAnswer();
-          return controller.error(this.#refusal);
-        }
-        openBrackets = openBracketsAfter(openBrackets, chunk);
-        if (openBrackets > MAX_OPEN_BRACKETS) {
-          this.#refusal = tangledAnswer();
-          return controller.error(this.#refusal);
+        const refusal = received > MAX_ANSWER_BYTES ? endlessAnswer() : events.refusalOf(chunk);
+        if (refusal) {
+          this.#refusal = refusal;
+          return controller.error(refusal);
         }
         controller.enqueue(chunk); // first, so that nobody waits for us
         this.#relayed = (this.#relayed + decoder.decode(chunk, { stream: true })).slice(
@@ -128,20 +126,39 @@ function endlessAnswer(): GatewayModelTransportError {
   return new GatewayModelTransportError({ code: 'MALFORMED_RESPONSE', message });
 }
 
-function tangledAnswer(): GatewayModelTransportError {
-  const message =
-    'The model’s answer has lists within lists without an end, so Qiv ended the call. Try again, or choose another model.';
+function unreadableAnswer(what: string): GatewayModelTransportError {
+  const message = `The model’s answer has ${what}, so Qiv ended the call. Try again, or choose another model.`;
   return new GatewayModelTransportError({ code: 'INVALID_REQUEST', message });
 }
 
-/** How many brackets have opened since the last one closed. */
-function openBracketsAfter(before: number, chunk: Uint8Array): number {
-  let open = before;
-  for (const byte of chunk) {
-    if (byte === 0x5b || byte === 0x7b) open += 1;
-    else if (byte === 0x5d || byte === 0x7d) open = 0;
+/** Looks for events that would keep their reader busy for minutes. An empty line ends an event. */
+class EventWatch {
+  #bytes = 0;
+  /** Those in texts count too: there they are the input of a call. */
+  #openBrackets = 0;
+  #isLineEmpty = true;
+
+  refusalOf(chunk: Uint8Array): GatewayModelTransportError | undefined {
+    for (const byte of chunk) {
+      this.#bytes += 1;
+      if (byte === 0x0a) {
+        if (this.#isLineEmpty) this.#bytes = this.#openBrackets = 0;
+        this.#isLineEmpty = true;
+      } else if (byte !== 0x0d) {
+        this.#isLineEmpty = false;
+        if (byte === 0x5b || byte === 0x7b) this.#openBrackets += 1;
+        else if ((byte === 0x5d || byte === 0x7d) && this.#openBrackets > 0)
+          this.#openBrackets -= 1;
+      }
+      if (this.#bytes > MAX_EVENT_BYTES) {
+        return unreadableAnswer(`more than ${MAX_EVENT_BYTES / 1024 / 1024} MB in one piece`);
+      }
+      if (this.#openBrackets > MAX_OPEN_BRACKETS) {
+        return unreadableAnswer('lists within lists without an end');
+      }
+    }
+    return undefined;
   }
-  return open;
 }
 
 function redirectOf({ status, headers }: Response, from: URL): URL | undefined {

@@ -118,12 +118,15 @@ describe.each(providerKinds)('with the wire form of %s', (providerKind) => {
 
 test('an answer or a refusal that doesn’t end is cut off', async () => {
   const answers: (Reply | Refusal)[] = [
-    { text: 'One', fault: { after: 1, type: { event: 'x'.repeat(65 * 2 ** 20) } } },
+    { text: 'One', fault: { after: 1, type: { event: `:${'x'.repeat(2 ** 20)}\n\n`.repeat(65) } } },
+    { text: 'One', fault: { after: 1, type: { event: 'x'.repeat(9 * 2 ** 20) } } },
     { status: 500, body: 'x'.repeat(2 ** 20) },
   ];
   const { ask } = await startGateway(() => answers.shift()!);
-  const { message } = await ask(asked());
-  expect(message.errorMessage).toMatch(/^The model went on answering past 64 MB/);
+  for (const reason of [/^The model went on answering past 64 MB/, /more than 8 MB in one piece/]) {
+    const { message } = await ask(asked());
+    expect(message.errorMessage).toMatch(reason);
+  }
   expect(JSON.stringify(await ask(asked())).length).toBeLessThan(100_000);
 });
 

@@ -90,6 +90,11 @@ const unusable: readonly [string, Reply, RegExp][] = [
     /deeper than 200 levels/,
   ],
   ['with a deep input in one piece', { calls: [{ name: 'readFile', input: endless }] }, /lists/],
+  [
+    'with a deep input in which lists end, too',
+    { calls: [{ name: 'readFile', input: `{"a":${'[[],'.repeat(100_000)}` }] },
+    /lists/,
+  ],
 ];
 test.each(providerKinds)(
   'an answer that no model means is ended, from %s',
