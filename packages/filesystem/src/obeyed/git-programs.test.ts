@@ -177,7 +177,8 @@ test('settings that raise no question run nothing, whatever they say', async () 
     color.ui color.pager advice.x column.ui gitflow.branch.master gui.geometry pull.rebase push.default
     push.recurseSubmodules status.showUntrackedFiles merge.tool merge.conflictStyle fetch.prune
     remote.origin.url remote.origin.pushUrl remote.origin.fetch remote.origin.qivConnected
-    remote.origin.gh-resolved blame.ignoreRevsFile commit.template log.date tag.sort diff.orderFile
+    remote.origin.gh-resolved remote.pushDefault checkout.defaultRemote gc.pruneExpire
+    blame.ignoreRevsFile commit.template log.date tag.sort diff.orderFile
     diff.tool gpg.format credential.username credential.https://x.provider url.x.insteadOf lfs.url lfs.https://x.access submodule.lib.url`;
   for (const name of names.split(/\s+/)) {
     // Git takes some of these only if they make sense.
@@ -192,6 +193,8 @@ test('settings that raise no question run nothing, whatever they say', async () 
     }
   }
   expect(git('config', '--local', '--list').split(program).length).toBeGreaterThan(20);
+  git('config', 'core.checkStat', 'minimal');
+  git('config', 'core.sharedRepository', 'group');
   for (const name of ['core.fsmonitor', 'diff.external', 'gpg.program', 'core.untrackedCache']) {
     git('config', name, 'false');
   }

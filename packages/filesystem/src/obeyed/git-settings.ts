@@ -19,15 +19,16 @@ const namesPlace = /^(?:include|includeif\..*)\.path$/s;
 /** Formats, line ends, addresses, branches, names of people, and how things are shown. All others count. */
 const runsNothing = new RegExp(
   [
-    /core\.(?:autocrlf|eol|safecrlf|whitespace|excludesfile|attributesfile)/,
+    /core\.(?:abbrev|autocrlf|checkstat|eol|safecrlf|sharedrepository|whitespace|excludesfile|attributesfile)/,
     /(?:extensions|branch|user|author|committer|advice|color|column|gitflow|gui|i18n|maintenance)\..*/,
     // No others of these: by a proxy, say, the person's passwords would pass.
     /http\.(?:.*\.)?(?:extraheader|version)/,
-    /(?:blame|commit|fetch|log|merge|pull|push|rebase|status|tag)\.[^.]*/,
+    /(?:blame|checkout|commit|fetch|log|merge|pull|push|rebase|status|tag)\.[^.]*/,
     /diff\.(?!external)[^.]*/,
     /gpg\.format/,
     /credential\.(?:.*\.)?(?:provider|username)/,
     /remote\..*\.(?:url|pushurl|fetch|push|tagopt|partialclonefilter|gh-resolved|qiv[a-z]*)/,
+    /remote\.pushdefault|gc\.[a-z]*expire/,
     /url\..*\.(?:pushinsteadof|insteadof)/,
     /lfs\.(?:.*\.)?(?:url|pushurl|access)/,
     /submodule\..*/,
