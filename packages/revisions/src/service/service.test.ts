@@ -196,6 +196,30 @@ test('a large file becomes a large object that Git takes for saved', async () =>
   await revisions.close();
 });
 
+test('a closed project isn’t watched any more, also after an edit that its end has saved', async () => {
+  const { folder } = createRepository();
+  const open = new Set<object>();
+  const { watch } = NodeFsProvider.prototype;
+  const spy = vi.spyOn(NodeFsProvider.prototype, 'watch').mockImplementation(async function (
+    this: NodeFsProvider,
+    ...request
+  ) {
+    const end = await watch.apply(this, request);
+    const known = {};
+    open.add(known);
+    return () => {
+      open.delete(known);
+      return end();
+    };
+  });
+  onTestFinished(() => spy.mockRestore());
+  const { revisions } = await openProject(folder, { quietMilliseconds: 60_000 });
+  expect(open.size).toBeGreaterThan(0);
+  writeFileSync(join(folder, 'plate.scad'), 'cube(9);');
+  await revisions.close();
+  expect(open.size).toBe(0);
+});
+
 test('a folder that can’t be watched is saved all the same, and many new files at once are too', async () => {
   const folder = temporaryFolder();
   const watch = vi.spyOn(NodeFsProvider.prototype, 'watch').mockRejectedValue(new Error('ENOSPC'));

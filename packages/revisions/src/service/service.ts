@@ -346,7 +346,9 @@ export async function openProjectRevisions(
     return answered.promise.finally(stop);
   };
   const stopTidying = putFoldersAway(project, (checkoutId) => void removeCheckout({ checkoutId }));
-  project.statuses.subscribe(() => void watches.keep(project.state.checkouts));
+  const stopKeepingWatches = project.statuses.subscribe(
+    () => void watches.keep(project.state.checkouts),
+  );
   await watches.keep(project.state.checkouts);
 
   const stopped = Promise.withResolvers<void>();
@@ -478,6 +480,7 @@ export async function openProjectRevisions(
       turns.close();
       stopTidying();
       branchFolders.close();
+      stopKeepingWatches(); // the last saves change the status, too
       await watches.endAll();
       await largeFiles.close();
       const places = await port.listWorktrees().catch(() => undefined);
