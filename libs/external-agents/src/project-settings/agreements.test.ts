@@ -236,7 +236,7 @@ test('what is found is told whole, without keys', async () => {
   for (const path of Object.keys(planted)) await rm(join(chat.root, path));
   const server = {
     command: 'npx',
-    args: ['x', '--api-key=abcdef1', 'sk-0a1b2c3d4e5f6g7h8i9j0k'],
+    args: ['x', '--api-key=abcdef1', '--token', 'abcdef2', 'sk-0a1b2c3d4e5f6g7h8i9j0k'],
     env: { NAME: 'secret' },
     url: 'https://ada:secret@x.test/',
     headers: { Authorization: 'secret' },
@@ -251,7 +251,7 @@ test('what is found is told whole, without keys', async () => {
       path: '.mcp.json',
       lines: [
         'server.command: npx',
-        'server.args: x, --api-key=•••, sk-•••',
+        'server.args: x, --api-key=•••, --token, •••, sk-•••',
         'server.env: sets NAME',
         'server.url: https://ada:•••@x.test/',
         'server.headers: sets Authorization',

@@ -56,7 +56,7 @@ const hidden = '•••';
 function withoutKeys(text: string): string {
   return text
     .replaceAll(
-      /(\b\w*(?:key|token|secret|passw(?:or)?d|pwd)["']?[=:]\s*["']?|\bbearer\s+)[\w+=~-]{6,}/gi,
+      /(\b\w*(?:key|token|secret|passw(?:or)?d|pwd)(?:["']?[=:] *|(?<=--[\w-]*),? +)["']?|\bbearer +)[\w+=~-]{6,}/gi,
       `$1${hidden}`,
     )
     .replaceAll(/(:\/\/[^\s/:@]*:)[^\s/@]+(?=@)/g, `$1${hidden}`)
