@@ -38,6 +38,8 @@ interface Work {
   isUnknown: boolean;
   /** What was typed since the last save, in its order. A step may have overwritten it. */
   typed: readonly TypedEdit[];
+  /** Those among them that a save has taken. What is typed from now on is an edit of its own. */
+  taken: readonly TypedEdit[];
   /** Files that somebody is about to replace: they are saved whole. */
   replaced: readonly string[];
 }
@@ -48,6 +50,7 @@ const newWork = (isUnknown: boolean): Work => ({
   count: 0,
   isUnknown,
   typed: [],
+  taken: [],
   replaced: [],
 });
 
@@ -208,7 +211,7 @@ export function createAgentSteps(options: AgentStepsOptions) {
     typed(checkoutId: string, edit: TypedEdit): void {
       const work = works.getOrInsertComputed(checkoutId, () => newWork(true));
       const last = work.typed.findLast(({ path }) => path === edit.path);
-      const isNext = last?.after === edit.before;
+      const isNext = last?.after === edit.before && !work.taken.includes(last);
       const before = isNext ? work.typed.filter((one) => one !== last) : work.typed;
       work.typed = [...before, isNext ? { ...edit, before: last.before } : edit];
     },
@@ -243,6 +246,7 @@ export function createAgentSteps(options: AgentStepsOptions) {
       const work = works.get(checkoutId);
       if (!work) return undefined;
       const { typed, replaced } = work;
+      work.taken = typed;
       const saved = await filesOf(head);
       let tree = saved;
       for (const edit of typed) tree = await withTyped(tree, edit);

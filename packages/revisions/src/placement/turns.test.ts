@@ -212,6 +212,31 @@ test.each([
   await revisions.close();
 });
 
+test('what the person types while the same file is saved beside an agent is saved once', async () => {
+  const { folder, git, write } = createProject();
+  write('part', lines);
+  git('commit', '--quiet', '--all', '--message=Lines');
+  const { revisions, admit, command } = await open(folder);
+  const key = keyOf('r1');
+  await admit(key);
+  const type = (before: string, after: string) => {
+    write('part', after);
+    revisions.noteTyped({ path: 'part', before, after });
+  };
+  const [one, two] = [lines.replace('1', '1\none'), lines.replace('1', '1\ntwo\none')];
+  const { updateRef } = revisions.port;
+  vi.spyOn(revisions.port, 'updateRef').mockImplementationOnce((move) => {
+    type(one, two);
+    return updateRef(move);
+  });
+  type(lines, one);
+  await command(key, () => undefined);
+  await revisions.save();
+  expect(git('show', 'HEAD~:part')).toBe(one.trimEnd());
+  expect(git('show', 'HEAD:part')).toBe(two.trimEnd());
+  await revisions.close();
+});
+
 test('a text that the person replaces while an agent works is kept, whoever has written it', async () => {
   const { folder, git, write } = createProject();
   const { revisions, port, admit, command } = await open(folder);
