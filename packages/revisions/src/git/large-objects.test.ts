@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { rmSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -75,6 +75,10 @@ test('an object comes from the backup, and from elsewhere once the person wants 
   for (const { url, askers } of [lying, lacking, good]) {
     expect(askers.at(-1)).toBe(`Bearer ${url}`);
   }
+  // Git LFS has noted each failure with all variables that it was given.
+  const logs = join(git('rev-parse', '--absolute-git-dir'), 'lfs', 'logs');
+  const noted = readdirSync(logs).map((name) => readFileSync(join(logs, name), 'utf8'));
+  expect(noted.join('\n')).not.toContain('Bearer');
 });
 
 test('where nobody can sign in to the backup, the next remote is asked', async () => {

@@ -1,5 +1,7 @@
 // Runs the commands that talk to remotes. A connection can be lost without a word, and Git would wait on it for ever.
 
+import { readdir, readFile, rm } from 'node:fs/promises';
+import { join } from 'node:path';
 import { RevisionPortError } from '../contract/errors.ts';
 import { CommandAbortedError, silence } from './command.ts';
 import { connectionFailureOf, remoteRefusalOf } from './refusals.ts';
@@ -19,7 +21,7 @@ const longestAnswer = 64 * 1024 * 1024; // bytes
 
 /** An exit status other than 0 is an answer. */
 export async function runAtRemote(
-  store: Pick<GitStore, 'run'>,
+  store: Pick<GitStore, 'run' | 'gitFolder'>,
   args: readonly string[],
   options: RemoteRunOptions,
 ): Promise<StoreResult> {
@@ -33,12 +35,24 @@ export async function runAtRemote(
     if (!(cause instanceof CommandAbortedError) || cause.reason !== silence) throw error;
     const message = 'Backup is taking too long. Qiv will try again.';
     throw new RevisionPortError('REMOTE_UNAVAILABLE', message, { cause });
+  } finally {
+    const mayTell = options.remote.authorization !== undefined && args.includes('lfs');
+    if (mayTell) await removeTellingLogs(join(store.gitFolder, 'lfs', 'logs'));
+  }
+}
+
+/** Git LFS notes its failures in the project with all variables that it was given, also the one that signs the person in. */
+async function removeTellingLogs(folder: string): Promise<void> {
+  for (const name of await readdir(folder).catch(() => [])) {
+    const path = join(folder, name);
+    const text = await readFile(path, 'utf8').catch(() => '');
+    if (text.includes('=Authorization: ')) await rm(path, { force: true });
   }
 }
 
 /** Returns what the command prints. Its failures tell what is wrong with the remote, or with the way there. */
 export async function outputAtRemote(
-  store: Pick<GitStore, 'run'>,
+  store: Pick<GitStore, 'run' | 'gitFolder'>,
   args: readonly string[],
   options: RemoteRunOptions,
 ): Promise<Buffer> {
