@@ -27,6 +27,7 @@ export interface StayingFilesOptions {
     | 'listTree'
     | 'listWorktrees'
     | 'newPaths'
+    | 'readRevision'
     | 'readTree'
     | 'savedThoughIgnored'
     | 'setStayingRules'
@@ -144,6 +145,7 @@ export function createStayingFiles({ port, filesOf, recordPathOf }: StayingFiles
       const before = await rulesIn(known.ignoreFiles);
       // Git may have put the files of several revisions here since, one after the other.
       for (const revisionId of [...between].slice(-MAX_HEADS_BETWEEN)) {
+        if (!(await port.readRevision(revisionId))) continue; // it was cleaned up
         for (const [path, rules] of await rulesAt(revisionId)) {
           if (!before.has(path)) before.set(path, rules);
         }

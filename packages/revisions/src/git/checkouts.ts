@@ -123,8 +123,9 @@ export function createCheckouts(
     async headsSince(position: number, root?: string) {
       const admin = await adminFolderOf(store, root);
       const log = (admin && (await textIn(admin, 'logs/HEAD'))) ?? '';
-      const heads = Array.from(log.slice(position).matchAll(/^[0-9a-f]+ ([0-9a-f]+) /gm));
-      return { heads: heads.map(([, head]) => head!), position: log.length };
+      // Git may have shortened the log, so it can begin within a line. A renamed branch has a line to no commit at all.
+      const lines = log.slice(position).matchAll(/^[0-9a-f]{40,} (?!0+ )([0-9a-f]{40,}) /gm);
+      return { heads: Array.from(lines, ([, head]) => head!), position: log.length };
     },
 
     async personsFolderOf(branch: string): Promise<string | undefined> {

@@ -334,3 +334,18 @@ test.each(oddities)(
     expect(revisions.status.unsaved).toBeUndefined();
   },
 );
+
+test('saves go on after a branch was renamed, and where Git has cleaned up what was checked out', async () => {
+  const project = await openWorkedProject(undefined, { 'a.scad': 'cube(1);' });
+  const { git, write, save, folder } = project;
+  git('branch', '--move', 'main', 'trunk');
+  write('b.scad', 'cube(2);');
+  expect(await save()).toMatchObject({ status: 'saved' });
+  const gone = git('commit-tree', '-m', 'Gone', 'HEAD^{tree}');
+  git('checkout', '--quiet', gone);
+  git('checkout', '--quiet', 'trunk');
+  rmSync(join(folder, '.git/objects', gone.slice(0, 2), gone.slice(2)), { force: true });
+  write('c.scad', 'cube(3);');
+  expect(await save()).toMatchObject({ status: 'saved' });
+  expect(git('ls-files', '*.scad').split('\n')).toEqual(['a.scad', 'b.scad', 'c.scad']);
+});
