@@ -1,13 +1,13 @@
 import assert from 'node:assert/strict';
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { globSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { Worker } from 'node:worker_threads';
 import { eventually } from '@zorlen/core/testing';
-import { afterAll, test } from 'vitest';
+import { afterAll, onTestFinished, test, vi } from 'vitest';
 import type { PortEvents, Utility } from './contract.ts';
 import type { UtilityTask } from './fixtures/play-utility.ts';
 import { utilityEntry } from './fixtures/stages.ts';
@@ -47,6 +47,22 @@ test('a busy utility sees its shared word change, but only from what the word re
   utility.kill();
   await once(utility as never, 'exit');
   utility.exchangeWord(0, 1);
+  await shell.close();
+});
+
+test('a utility that was killed leaves no socket behind', async () => {
+  vi.stubEnv('TMPDIR', folder);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const shell = openShell({ dataFolder: folder, headless: true });
+  const sockets = () => globSync('qiv-sockets-*/*', { cwd: folder }).map((path) => basename(path));
+  const before = sockets();
+  const utility = shell.forkUtility(utilityEntry, { serviceName: 'busy' });
+  utility.port.postMessage({ do: 'hang', untilWord: -2 } satisfies UtilityTask, []);
+  utility.port.start();
+  await once(utility.port as never, 'message'); // it is connected
+  assert.equal(sockets().length, before.length + 1);
+  utility.kill();
+  await eventually(() => assert.deepEqual(sockets(), before));
   await shell.close();
 });
 

@@ -97,7 +97,10 @@ export class MainPorts {
         if (address === undefined) this.registry.report(guest, readReport(data));
         else guest.listening(address);
       },
-      closed: () => this.registry.holderGone(guest),
+      closed: () => {
+        this.registry.holderGone(guest);
+        rmSync(address, { force: true }); // a process that was killed leaves its socket
+      },
     });
     guest.joined(link, address);
   }
