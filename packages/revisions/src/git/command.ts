@@ -1,4 +1,5 @@
 import { messageOf, onAbort } from '@zorlen/core';
+import { LastWords } from './last-words.ts';
 import { startProgram, type ProgramListener, type StartedProgram } from './started-program.ts';
 import { readyStarter } from './starter.ts';
 
@@ -83,9 +84,6 @@ export async function runGitCommand(command: GitCommand): Promise<GitResult> {
   }
 }
 
-/** Servers can talk without an end. The reason of a failure comes last. */
-const longestComplaint = 1024 * 1024; // bytes
-
 async function run(command: GitCommand): Promise<GitResult> {
   const { deadline, signal, patience, hasGoneOn = async () => false } = command;
   let stopped: CommandAbortedError | undefined;
@@ -94,8 +92,7 @@ async function run(command: GitCommand): Promise<GitResult> {
     started.stop();
   };
   const stdout = collect(command, stop);
-  const stderr: Buffer[] = [];
-  let said = 0;
+  const stderr = new LastWords();
   const hear = () => void (quiet && quiet.refresh());
   const started = start(command, {
     onOutput(piece) {
@@ -104,9 +101,7 @@ async function run(command: GitCommand): Promise<GitResult> {
     },
     onError(piece) {
       hear();
-      stderr.push(piece);
-      said += piece.length;
-      while (said > longestComplaint && stderr.length > 1) said -= stderr.shift()!.length;
+      stderr.add(piece);
     },
   });
   const outwait = async () => {
@@ -120,7 +115,7 @@ async function run(command: GitCommand): Promise<GitResult> {
     const exitCode = await started.ended;
     if (stopped) throw stopped;
     if (exitCode === null) throw new CommandAbortedError('it was ended from outside');
-    return { exitCode, stdout: stdout.bytes(), stderr: Buffer.concat(stderr) };
+    return { exitCode, stdout: stdout.bytes(), stderr: stderr.bytes() };
   } finally {
     clearTimeout(timer);
     clearTimeout(quiet);

@@ -1,4 +1,5 @@
 // The small process that starts programs for a large one. It loads little, since each start copies what it has in memory.
+import { LastWords } from './last-words.ts';
 import type { StarterAnswer, StarterRequest } from './starter.ts';
 import { startProgram, type Program, type StartedProgram } from './started-program.ts';
 
@@ -16,16 +17,16 @@ answer({ type: 'ready' });
 
 async function run(id: number, program: Program): Promise<void> {
   const stdout: Buffer[] = [];
-  const stderr: Buffer[] = [];
+  const stderr = new LastWords();
   try {
     const started = startProgram(program, {
       onOutput: (piece) => stdout.push(piece),
-      onError: (piece) => stderr.push(piece),
+      onError: (piece) => stderr.add(piece),
     });
     running.set(id, started);
     if (started.pid !== undefined) answer({ type: 'started', id, pid: started.pid });
     const exitCode = await started.ended;
-    const output = { stdout: Buffer.concat(stdout), stderr: Buffer.concat(stderr) };
+    const output = { stdout: Buffer.concat(stdout), stderr: stderr.bytes() };
     answer({ type: 'ended', id, exitCode, ...output });
   } catch (error) {
     const { message } = error as Error;
