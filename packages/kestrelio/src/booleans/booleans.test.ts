@@ -150,6 +150,12 @@ for (const [what, op, body, message] of wrongBodies) {
   });
 }
 
+test('names the operand that is broken, and not the operation', () => {
+  expect(() => brokenCylinder().cut(Box(4, 4, 40))).toThrow(
+    /face 0 of the body crosses .* heal\(\) it/,
+  );
+});
+
 test("doesn't hand on a cut that took the whole of a tool that reaches out", () => {
   const wrong = cube().cut(Box(4, 4, 4));
   const copy = wrong._copyBrep.bind(wrong);

@@ -122,9 +122,10 @@ function attempt(
       const divided = part._threadRetry(tools[0]!, op, name, looksLost);
       if (divided) return resultOf(part, tools, divided._h);
     }
-    // The parts can be measured, so it is the result that can't.
     const problem = _orElse('broken', () => part._booleanProblem(result, tools, op));
     if (problem === null) return result;
+    // Where an operand is broken itself, this fails and says how to mend it.
+    for (const operand of [part, ...tools]) operand._quickVolume();
     const hint = [part, ...tools].some(({ _h }) => _h.merged) ? MERGED_HINT : MOVING_HINT;
     return new ModelingError(`${name}: the kernel gave a body that is ${problem}; ${hint}`);
   } catch (error) {

@@ -162,12 +162,17 @@ function lostPieceProblem(
           ._classify(points, near)
           .flatMap(([place], at) => (place === 'outside' ? [points[at]!] : []));
   const operands = op === UNION ? [part, ...tools] : [part];
-  const lost = operands.some((operand) => {
-    const missing = outsideOf(result, fewOf(k.brep_vertices(operand._brep)).map(placeOf));
-    if (op === UNION) return missing.length > 0;
-    return tools.reduce((left, tool) => outsideOf(tool, left), missing).length > 0;
-  });
-  return lost ? 'without a piece of an operand' : null;
+  const corners = operands.flatMap(({ _brep }) => fewOf(k.brep_vertices(_brep)).map(placeOf));
+  const missing = outsideOf(result, corners);
+  const lost =
+    op === UNION ? missing : tools.reduce((left, tool) => outsideOf(tool, left), missing);
+  if (lost.length > 0) return 'without a piece of an operand';
+  // Beside a tool that was lost, others may have taken their part away.
+  if (op === UNION || tools.length === 1) return null;
+  const isLeft = result
+    ._classify(tools.flatMap(middlesOf), near)
+    .some(([place]) => place === 'inside');
+  return isLeft ? 'cut as if a tool were not there' : null;
 }
 
 const MAX_CORNERS = 24; // of an operand
@@ -225,10 +230,6 @@ export function _intersectionProblem(result: Part, operands: readonly Part[]): s
 /** Each vertex, the middle of each edge, and a place on each face. */
 export function _surfacePoints(body: _Body): Point[] {
   const vertices = k.brep_vertices(body._brep).map((vertex) => k.vertex_point(vertex));
-  const middles = k.brep_edges(body._brep).map((edge) => {
-    const [from, to] = k.edge_parameter_range(edge);
-    return k.curve_evaluate(k.edge_curve(edge), (from + to) / 2);
-  });
   const places = k.brep_faces(body._brep).flatMap((face) => {
     const [[u0, v0], [u1, v1]] = k.face_uv_domain(face);
     const [u, v] = [(u0 + u1) / 2, (v0 + v1) / 2];
@@ -237,8 +238,16 @@ export function _surfacePoints(body: _Body): Point[] {
       isInside ? k.face_point_at_uv(face, u, v) : k.face_interior_point(face),
     ]);
   });
-  return [...vertices, ...middles, ...places].map(([x, y, z]) => [x, y, z]);
+  return [...vertices, ...middlesOf(body), ...places].map(([x, y, z]) => [x, y, z]);
 }
+
+/** The middle of each edge. */
+const middlesOf = (body: _Body): Point[] =>
+  k.brep_edges(body._brep).map((edge) => {
+    const [from, to] = k.edge_parameter_range(edge);
+    const [x, y, z] = k.curve_evaluate(k.edge_curve(edge), (from + to) / 2);
+    return [x, y, z];
+  });
 
 /**
  * Whether two bodies have their vertices in the same places, or with `among` those of the first one among the second

@@ -49,12 +49,17 @@ test('an M8 bolt has its thread', { timeout: 60_000 }, () => {
   expect(removed / volumeBetween(-depth, 0)).toBeCloseTo(1, 3);
 });
 
-test('a plate tapped with M10 has its thread', { timeout: 60_000 }, () => {
-  const { groove, reach, volumeBetween } = grooveOf(5, 1.5, 5);
-  const plate = Box(20, 20, 5, standing).cut(Cylinder(4.7, 20));
-  const removed = plate.volume - plate.cut(groove).volume;
-  expect(removed / volumeBetween(-0.3, reach)).toBeCloseTo(1, 3);
-});
+test(
+  'a plate tapped with M10 has its thread, also where a slot is cut with it',
+  { timeout: 60_000 },
+  () => {
+    const { groove, reach, volumeBetween } = grooveOf(5, 1.5, 5);
+    const plate = Box(20, 20, 5, standing).cut(Cylinder(4.7, 20));
+    const slot = Box(2, 20, 5, standing).translate([9, 0, 0]);
+    const removed = plate.volume - plate.cut(groove, slot).volume - 2 * 20 * 5;
+    expect(removed / volumeBetween(-0.3, reach)).toBeCloseTo(1, 3);
+  },
+);
 
 test('a plane that almost follows a curved plate divides it', () => {
   const bend = ThreePointArc([50, 5], [0, 6], [-50, 5]);
