@@ -1,15 +1,18 @@
 import '../sketches/solids.ts';
 import '../sketches/tapers.ts';
-import type { Edge } from '../topology/edge.ts';
+import { k } from '../kernel/module.ts';
+import { _fromWires } from '../sketches/regions.ts';
+import { Edge } from '../topology/edge.ts';
 import type { Face } from '../topology/face.ts';
+import type { Wire } from '../topology/wire.ts';
 import { type BevelTool, _orNull } from './bevels.ts';
 import { type SetBack, _setBackOn } from './round-room.ts';
 import { _straightWall } from './wall-openings.ts';
 
 /**
- * What bevels all edges around flat faces whose walls stand upright: the layer below such a face, less what a leaning
- * extrusion leaves of it. Null where other edges are to be bevelled too. The kernel itself fails at outlines of many short
- * sides.
+ * What bevels whole rims of flat faces whose walls stand upright, outlines as well as holes: the difference between an
+ * upright and a leaning extrusion of the rim. Null where other edges are to be bevelled too. The kernel itself fails at
+ * outlines of many short sides.
  */
 export function _rimBevels(
   edges: readonly Edge[],
@@ -20,20 +23,45 @@ export function _rimBevels(
   const tools: BevelTool[] = [];
   for (const edge of edges) {
     if (!left.has(edge._identity())) continue;
-    const face = edge
+    const rim = edge
       .faces()
-      .find((one) => one.isPlanar && one.edges().every((rim) => left.has(rim._identity())));
-    const tool = face && bevelAround(face, sizes);
+      .filter((face) => face.isPlanar)
+      .flatMap(rimsOf)
+      .find((one) => {
+        const ids = one.edges.map((part) => part._identity());
+        return ids.includes(edge._identity()) && ids.every((id) => left.has(id));
+      });
+    const tool = rim && bevelAlong(rim, sizes);
     if (!tool) return null;
     tools.push(tool);
-    for (const rim of face.edges()) left.delete(rim._identity());
+    for (const part of rim.edges) left.delete(part._identity());
   }
   return tools;
 }
 
-function bevelAround(face: Face, sizes: ReadonlyMap<string, SetBack>): BevelTool | null {
+interface FaceRim {
+  readonly face: Face;
+  readonly wire: Wire;
+  readonly edges: readonly Edge[];
+  readonly isHole: boolean;
+}
+
+const rimsOf = (face: Face): FaceRim[] => {
+  const wires = face.wires();
+  return k.face_boundary_loops(face._f).map((loop, at) => ({
+    face,
+    wire: wires[at]!,
+    edges: loop.map(([item]) => Edge._of(face._owner, item)),
+    isHole: at > 0,
+  }));
+};
+
+function bevelAlong(
+  { face, wire, edges, isHole }: FaceRim,
+  sizes: ReadonlyMap<string, SetBack>,
+): BevelTool | null {
   const normal = face.normalAt();
-  const rim = [...face.edges()].map((edge) => {
+  const sides = edges.map((edge) => {
     const wall = edge.faces().find(({ _f }) => _f !== face._f);
     const setback = sizes.get(edge._identity())!;
     return {
@@ -43,8 +71,8 @@ function bevelAround(face: Face, sizes: ReadonlyMap<string, SetBack>): BevelTool
       down: wall && _setBackOn(wall, setback),
     };
   });
-  const { inward, down } = rim[0]!;
-  const isEven = rim.every(
+  const { inward, down } = sides[0]!;
+  const isEven = sides.every(
     (one) =>
       one.wall &&
       one.inward === inward &&
@@ -54,11 +82,12 @@ function bevelAround(face: Face, sizes: ReadonlyMap<string, SetBack>): BevelTool
   );
   if (!isEven || !down) return null;
   return _orNull(() => {
-    const outline = face.toSketch();
+    const outline = _fromWires([wire], face.plane);
     const side = outline.plane.zDir.dot(normal) > 0 ? 1 : -1;
-    const taper = (Math.atan2(inward, down) * 180) / Math.PI;
-    const kept = outline.translate(normal.mul(-down)).extrude(side * down, { taper });
-    const tool = outline.extrude(-side * down).cut(kept);
+    const taper = ((isHole ? -1 : 1) * Math.atan2(inward, down) * 180) / Math.PI;
+    const leaning = outline.translate(normal.mul(-down)).extrude(side * down, { taper });
+    const upright = outline.extrude(-side * down);
+    const tool = isHole ? leaning.cut(upright) : upright.cut(leaning);
     return { tool, volume: tool.volume, fills: false };
   });
 }

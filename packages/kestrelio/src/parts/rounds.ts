@@ -221,9 +221,10 @@ attachMethods(Part, {
         const tools = edges.map(
           (edge, at) => _prismBevel(edges, at, setbacks[at]!) ?? _conicalBevel(edge, setbacks[at]!),
         );
-        const areAll = tools.every((tool) => tool !== null);
-        const rims = areAll ? tools : _rimBevels(edges, setbacks);
-        const bevelled = rims && _appliedBevels(this, rims);
+        const isLeft = (_: unknown, at: number) => tools[at] === null;
+        const rims = _rimBevels(edges.filter(isLeft), setbacks.filter(isLeft));
+        const bevelled =
+          rims && _appliedBevels(this, [...tools.filter((tool) => tool !== null), ...rims]);
         return bevelled || orSmaller(this, attempt, used, error);
       }
     });
@@ -314,7 +315,10 @@ const STRIP = 1e-6;
 function orSmaller(part: Part, attempt: RoundAttempt, used: number, failure: unknown): Part {
   const isFull = used > 1 - STRIP;
   if (!(failure instanceof KernelError) || _isCrash(failure)) throw failure;
-  if (!isFull) throw haveSlightCorners(attempt.edges) ? _withHint(failure, SHORT_SIDES) : failure;
+  if (!isFull) {
+    const hint = SHORT_SIDES[attempt.operation];
+    throw haveSlightCorners(attempt.edges) ? _withHint(failure, hint) : failure;
+  }
   const smaller = (sizes: readonly number[]) => sizes.map((size) => size * (1 - STRIP));
   const { radii, radii2, law } = attempt.request;
   const request: RoundRequest = {
@@ -328,8 +332,12 @@ function orSmaller(part: Part, attempt: RoundAttempt, used: number, failure: unk
   return result;
 }
 
-const SHORT_SIDES =
-  'the outline has short sides that meet at small angles, which the kernel cannot round at any size; draw it with arcs or as a spline';
+const SHORT_SIDES = {
+  fillet:
+    'the outline has short sides that meet at small angles, which the kernel cannot round at any size; draw it with arcs or as a spline',
+  chamfer:
+    'the outline has short sides that meet at small angles, which can only be bevelled together: select the whole rim of a flat face whose walls stand square to it, with one length',
+};
 
 const SLIGHT = 10; // degrees; the kernel fails at 4.5 and manages 15
 
