@@ -106,7 +106,10 @@ export class AnswerWatch {
     return new TransformStream({
       transform: (chunk, controller) => {
         received += chunk.byteLength;
-        const refusal = received > MAX_ANSWER_BYTES ? endlessAnswer() : events.refusalOf(chunk);
+        const refusal =
+          received > MAX_ANSWER_BYTES
+            ? unusableAnswer(megabytes(MAX_ANSWER_BYTES))
+            : events.refusalOf(chunk);
         if (refusal) {
           this.#refusal = refusal;
           return controller.error(refusal);
@@ -120,16 +123,13 @@ export class AnswerWatch {
   }
 }
 
-function endlessAnswer(): GatewayModelTransportError {
-  const limit = `${MAX_ANSWER_BYTES / 1024 / 1024} MB`;
-  const message = `The model went on answering past ${limit}, so Qiv ended the call. Try again, or choose another model.`;
-  return new GatewayModelTransportError({ code: 'MALFORMED_RESPONSE', message });
-}
-
-function unreadableAnswer(what: string): GatewayModelTransportError {
+/** People are told this, and nobody asks for such an answer again. */
+function unusableAnswer(what: string): GatewayModelTransportError {
   const message = `The model’s answer has ${what}, so Qiv ended the call. Try again, or choose another model.`;
   return new GatewayModelTransportError({ code: 'INVALID_REQUEST', message });
 }
+
+const megabytes = (bytes: number) => `more than ${bytes / 1024 / 1024} MB`;
 
 /** Looks for events that would keep their reader busy for minutes. An empty line ends an event. */
 class EventWatch {
@@ -151,10 +151,10 @@ class EventWatch {
           this.#openBrackets -= 1;
       }
       if (this.#bytes > MAX_EVENT_BYTES) {
-        return unreadableAnswer(`more than ${MAX_EVENT_BYTES / 1024 / 1024} MB in one piece`);
+        return unusableAnswer(`${megabytes(MAX_EVENT_BYTES)} in one piece`);
       }
       if (this.#openBrackets > MAX_OPEN_BRACKETS) {
-        return unreadableAnswer('lists within lists without an end');
+        return unusableAnswer('lists within lists without an end');
       }
     }
     return undefined;

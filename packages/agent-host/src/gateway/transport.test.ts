@@ -123,7 +123,7 @@ test('an answer or a refusal that doesn’t end is cut off', async () => {
     { status: 500, body: 'x'.repeat(2 ** 20) },
   ];
   const { ask } = await startGateway(() => answers.shift()!);
-  for (const reason of [/^The model went on answering past 64 MB/, /more than 8 MB in one piece/]) {
+  for (const reason of [/more than 64 MB, so/, /more than 8 MB in one piece/]) {
     const { message } = await ask(asked());
     expect(message.errorMessage).toMatch(reason);
   }
