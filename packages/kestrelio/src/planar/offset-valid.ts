@@ -26,7 +26,8 @@ export function _offsetValid(
   const toBorder = distanceTo(border);
   const isInside = insideOf(source);
   const isKept = _allSegs(result).every((s) =>
-    placesOn(s).every((point) => {
+    [0.25, 0.5, 0.75].every((share) => {
+      const point = s.at(s.length * share);
       const away = toBorder(point);
       if (away < least - tol || away > most) return false;
       return away <= tol || isInside(point) === d < 0;
@@ -38,18 +39,15 @@ export function _offsetValid(
   const isInResult = insideOf(result);
   return border.every((s) => {
     if (s.length <= tol) return true;
+    if (isInResult(middleOf(s)) !== d > 0) return false;
     const beyond = s.offset(-Math.sign(d) * reach);
-    return (
-      placesOn(s).every((point) => isInResult(point) === d > 0) &&
-      (!beyond ||
-        placesOn(beyond).every(
-          (point) => toBorder(point) < reach - tol || isInResult(point) === d < 0,
-        ))
-    );
+    if (!beyond) return true;
+    const point = middleOf(beyond);
+    return isInResult(point) === d < 0 || toBorder(point) < reach - tol;
   });
 }
 
-const placesOn = (s: Seg) => [0.25, 0.5, 0.75].map((share) => s.at(s.length * share));
+const middleOf = (s: Seg) => s.at(s.length / 2);
 
 /** The widest turn among the corners that an offset by `e` to the left pulls apart. */
 function widestTurn(region: Region, e: number): number {
