@@ -171,6 +171,17 @@ test('each claim tells right from wrong models, by what each kernel writes', asy
     'toHaveSize({ x: 1050, y: 1050 })',
     'toHaveSize({ x: 1050.2 })',
   ]);
+  const tinyVolume = Math.PI * 0.05 ** 2 * 0.2;
+  await writeFile(join(root, 'tiny.manifold.ts'), manifold('Manifold.cylinder(0.2, 0.05)'));
+  await claimAll('glb', { tiny: 'tiny.manifold.ts' }, [
+    `toHaveVolume({ value: ${tinyVolume} })`,
+    `toHaveVolume({ atMost: ${tinyVolume * 0.98} })`,
+  ]);
+  await writeFile(join(root, 'grain.ts'), replicad('makeCylinder(0.005, 0.01)'));
+  await claimAll('step', { grain: 'grain.ts' }, [
+    'toHaveVolume({ atLeast: 7.8e-7 })',
+    'toHaveVolume({ atLeast: 8e-7 })',
+  ]);
 
   const exporter = await qivClientExporter({ client: startKernelHost(authority, root) });
   const vm = createBundlerModuleVm({ filesystem: adaptInlineFileSystem(tests) });

@@ -41,7 +41,8 @@ export async function meshingOfMeshes(document: RuntimeDocument, asked?: Asked):
     return { tessellation: asked, accuracy: report.voxelSize / 8 };
   }
   const quarter = Math.ceil(90 / affordableAngle(report)); // whole sides: circles reach their full size along the axes
-  const { linearTolerance = SHORTEST_SIDE, angularTolerance = 90 / quarter } = asked ?? {};
+  const shortestSide = size > 0 ? Math.min(SHORTEST_SIDE, size / 1000) : SHORTEST_SIDE;
+  const { linearTolerance = shortestSide, angularTolerance = 90 / quarter } = asked ?? {};
   const onLarge = (size / 2) * (1 - Math.cos((angularTolerance * Math.PI) / 360));
   const onSmall = 0.15 * linearTolerance; // circles have five sides at least
   return {
@@ -54,7 +55,7 @@ export async function meshingOfMeshes(document: RuntimeDocument, asked?: Asked):
   };
 }
 
-const SHORTEST_SIDE = 0.05; // mm, of the circles that a model leaves to its kernel
+const SHORTEST_SIDE = 0.05; // mm, of the circles that a model leaves to its kernel; tiny models need shorter ones
 const FINEST_ANGLE = 3; // degrees, with which the volume of a rod is as accurate as claims mostly ask for
 
 /**

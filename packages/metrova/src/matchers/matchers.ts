@@ -155,7 +155,8 @@ export const matchers: { readonly [Name in MatcherName]: Matcher<Name> } = {
       const isNear = isCoarse && value === 0 && apart() < subject.accuracy + other.accuracy;
       const surface = isNear ? Math.min(subject.area.value, other.area.value) : area;
       const accuracy = surface && surface * Math.max(subject.accuracy, other.accuracy);
-      return compareSum('The overlap', ' mm³', { value, accuracy, isCoarse }, expected);
+      const least = Math.min(subject.volume.value, other.volume.value);
+      return compareSum('The overlap', ' mm³', { value, accuracy, isCoarse }, expected, least);
     },
   },
   toHaveMaterial: {
@@ -252,9 +253,10 @@ function compareSum(
   unit: string,
   { value: actual, accuracy, isCoarse }: Measured<number> & Pick<Evidence, 'isCoarse'>,
   expected: Amount,
+  whole = Math.abs(actual),
 ): Finding {
   const tolerance = Math.abs(expected.value ?? 0) * RELATIVE_TOLERANCE;
-  const rounding = Math.max(1e-6, Math.abs(actual) * 1e-6);
+  const rounding = 1e-6 * Math.max(Math.min(1, whole), Math.abs(actual)); // parts may be tiny themselves
   return compare({ what, unit, actual, expected, tolerance, accuracy, rounding, isCoarse });
 }
 
