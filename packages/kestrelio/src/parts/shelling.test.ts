@@ -1,5 +1,5 @@
-import { describe, expect, test } from 'vitest';
-import { Box, Cone, Cylinder, type Face, type Part } from '../index.ts';
+import { describe, expect, test, vi } from 'vitest';
+import { Box, Cone, Cylinder, type Face, ModelingError, type Part } from '../index.ts';
 
 const { PI } = Math;
 const topOf = (part: Part): Face =>
@@ -155,4 +155,12 @@ describe('shell', () => {
   test.each([0, -1, Number.NaN, '1', null])('refuses a thickness of %j', (thickness) => {
     expect(() => block().shell(thickness as number)).toThrow('the thickness must be positive');
   });
+});
+
+test('tells of the walls where no other way to hollow a part helps either', () => {
+  const part = lug();
+  vi.spyOn(part, 'cut').mockImplementation(() => {
+    throw new ModelingError('cut: no result');
+  });
+  expect(() => part.shell(1, bottomOf(part))).toThrow(/^shell: .*make the inside as a body/);
 });

@@ -3,8 +3,8 @@ import { _bodyBytes, _carried } from '../guard/bundle.ts';
 import { _isolated } from '../guard/guard.ts';
 import '../booleans/booleans.ts';
 import { attachMethods } from '../values/attach-methods.ts';
+import { kernelCall } from '../kernel/calls.ts';
 import { KernelError, ModelingError } from '../kernel/errors.ts';
-import { _orElse } from '../kernel/fallback.ts';
 import { scope } from '../kernel/handles.ts';
 import { _crashOf, _isCrash } from '../kernel/native-failures.ts';
 import { ext, k } from '../kernel/module.ts';
@@ -14,6 +14,7 @@ import { Face } from '../topology/face.ts';
 import { BoundBox } from '../values/box.ts';
 import { _isPositive } from '../values/checks.ts';
 import { Part } from '../bodies/part.ts';
+import { _orNull } from './bevels.ts';
 import { _withHint } from './round-executive.ts';
 import type { FaceSelection } from '../bodies/selection.ts';
 import { _cutOpenings, _openingsToCut } from './wall-openings.ts';
@@ -173,8 +174,10 @@ function withoutInside(
 ): Part | null {
   const faces = k.brep_faces(part._brep);
   const ways = faces.map((face) => (openings.includes(face) ? 0 : -thickness));
-  return _orElse(null, () => {
-    const { brep } = ext.edit_faces(part._brep, faces, null, ways, false, SMOOTH);
+  return _orNull(() => {
+    const { brep } = kernelCall('shell', () =>
+      ext.edit_faces(part._brep, faces, null, ways, false, SMOOTH),
+    );
     if (brep === null) return null;
     const inside = Part._wrap(brep);
     const shell = part.cut(inside);
