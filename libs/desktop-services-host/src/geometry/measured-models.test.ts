@@ -182,6 +182,16 @@ test('each claim tells right from wrong models, by what each kernel writes', asy
     'toHaveVolume({ atLeast: 7.8e-7 })',
     'toHaveVolume({ atLeast: 8e-7 })',
   ]);
+  // The bore cuts the seam of the ball, where its surface begins and ends.
+  await writeFile(
+    join(root, 'ball.ts'),
+    `import { makeCylinder, makeSphere } from 'replicad';
+    export default () => makeSphere(10).cut(makeCylinder(1, 40, [5, 0, -20]));`,
+  );
+  await claimAll('step', { ball: 'ball.ts' }, [
+    'toHaveVolume({ value: 4134.59 })',
+    'toHaveVolume({ atMost: 4100 })',
+  ]);
 
   const exporter = await qivClientExporter({ client: startKernelHost(authority, root) });
   const vm = createBundlerModuleVm({ filesystem: adaptInlineFileSystem(tests) });
