@@ -124,7 +124,7 @@ export class Part extends _Body {
         problem = this.#volumeProblem(record?.volume ?? volume ?? this._quickVolume(), record);
       } catch (error) {
         if (_isCrash(error)) throw _crashOf(error);
-        if (error instanceof KernelError) return 'a body whose volume cannot be integrated';
+        if (error instanceof KernelError) return 'broken (its volume cannot be integrated)';
         throw error;
       }
     }
