@@ -212,6 +212,7 @@ export async function readStepEvidence(bytes: Uint8Array): Promise<BrepEvidence 
     oc.FS.writeFile(path, bytes);
     using reader = new oc.STEPControl_Reader(); // an instance has no settings before its first one
     // Files also tell how curves run on their surfaces. With that, a ball with a bore across its seam becomes the bore's core.
+    // FIXME: one that was turned about X or Y as well still does.
     if (!oc.Interface_Static.SetIVal('read.surfacecurve.mode', ONLY_CURVES_IN_SPACE)) {
       throw new Error('OpenCascade refused a setting for STEP files.');
     }
