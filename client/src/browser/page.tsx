@@ -115,7 +115,11 @@ function List({ list, onChoose, onEnd, onLeave }: ListProps) {
   const field = useRef<HTMLSelectElement>(null);
   useEffect(() => {
     field.current!.focus({ preventScroll: true });
-    field.current!.showPicker();
+    try {
+      field.current!.showPicker();
+    } catch {
+      // Browsers open lists only right after a click or a key. It has the focus, so that the next one opens it.
+    }
   }, [list]);
   const { x, y, width, height, options, chosen } = list;
   const groups = Map.groupBy(options.entries(), ([, { group }]) => group);

@@ -69,7 +69,8 @@ test('the end of a long chat stays in view unless the person reads further up, a
   }`);
 
   await say('Read again');
-  await app.until(`[...${list}.querySelectorAll('.words')].at(-1).textContent === 'Read again'`);
+  // With the first step, what the own words have brought into view stays there.
+  await app.until(`${list}.textContent.split('Read again').at(-1).includes('notes.txt')`);
   // As the wheel does it, to what would leave next.
   await app.inPage(`{
     ${list}.dispatchEvent(new WheelEvent('wheel', { deltaY: -9000, bubbles: true }));
@@ -89,6 +90,7 @@ test('the end of a long chat stays in view unless the person reads further up, a
   );
   // Over a long piece of code, the wheel moves that and not the list.
   await app.inPage(`${list}.dispatchEvent(new WheelEvent('wheel', { deltaY: -50 }))`);
+  await app.until(`${list}.style.overflowAnchor === 'none'`); // the end is kept in view again
   scrolled['Read on'].resolve();
   await app.until(`${list}.textContent.includes('Done: Read on.') && ${isAtEnd}`);
 });
