@@ -57,6 +57,7 @@ export type { BooleanKind } from './booleans/contradictions.ts';
 export { createEmptyShapeIssue, createModelWarning, findShapeIssue } from './shape-issues.ts';
 export { startOcctForKernel, type KernelOcctBuild } from './start-for-kernel.ts';
 export { withPlainRings } from './step/plain-rings.ts';
+export { withSeamlessBalls } from './step/seamless-balls.ts';
 export type { ResolvedInterface, StepSolid } from './step/step-solid.ts';
 export { writeStep } from './step/write-step.ts';
 export {

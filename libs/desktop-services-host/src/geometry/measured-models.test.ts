@@ -186,7 +186,7 @@ test('each claim tells right from wrong models, by what each kernel writes', asy
   await writeFile(
     join(root, 'ball.ts'),
     `import { makeCylinder, makeSphere } from 'replicad';
-    export default () => makeSphere(10).cut(makeCylinder(1, 40, [5, 0, -20]));`,
+    export default () => makeSphere(10).cut(makeCylinder(1, 40, [5, 0, -20])).rotate(30, [0, 0, 0], [1, 0, 0]);`,
   );
   await claimAll('step', { ball: 'ball.ts' }, [
     'toHaveVolume({ value: 4134.59 })',

@@ -203,19 +203,12 @@ export class BrepEvidence implements Evidence {
   }
 }
 
-const ONLY_CURVES_IN_SPACE = 3;
-
 /** Answers nothing when the file holds no shape. */
 export async function readStepEvidence(bytes: Uint8Array): Promise<BrepEvidence | undefined> {
   const oc = await startOpenCascade();
   const shape = withScratchFile(oc, (path) => {
     oc.FS.writeFile(path, bytes);
-    using reader = new oc.STEPControl_Reader(); // an instance has no settings before its first one
-    // Files also tell how curves run on their surfaces. With that, a ball with a bore across its seam becomes the bore's core.
-    // FIXME: one that was turned about X or Y as well still does.
-    if (!oc.Interface_Static.SetIVal('read.surfacecurve.mode', ONLY_CURVES_IN_SPACE)) {
-      throw new Error('OpenCascade refused a setting for STEP files.');
-    }
+    using reader = new oc.STEPControl_Reader();
     if (reader.ReadFile(path) !== 'IFSelect_RetDone') return undefined;
     for (let root = 1; root <= reader.NbRootsForTransfer(); root += 1) reader.TransferRoot(root);
     return reader.NbShapes() > 0 ? reader.OneShape() : undefined;

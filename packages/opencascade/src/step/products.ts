@@ -4,6 +4,7 @@ import type { TopLoc_Location, TopoDS_Shape } from 'replicad-opencascadejs';
 import type { OpenCascadeInstance } from '../instance.ts';
 import { readLocationMatrix } from '../location-matrix.ts';
 import { withPlainRings } from './plain-rings.ts';
+import { withSeamlessBalls } from './seamless-balls.ts';
 import type { ResolvedInterface, StepSolid } from './step-solid.ts';
 
 /** A solid that a file holds once, however often it is placed. */
@@ -49,7 +50,7 @@ export function prepareStepProducts(
 /** Writing notes curves on the edges of some solids, such as mirrored ones, which would grow with each export. */
 function copySolid(oc: OpenCascadeInstance, shape: TopoDS_Shape): TopoDS_Shape {
   const copy = new oc.BRepBuilderAPI_Transform(shape, new oc.gp_Trsf(), true, false).Shape();
-  return withPlainRings(oc, copy);
+  return withSeamlessBalls(oc, withPlainRings(oc, copy));
 }
 
 /** OpenCascade names no point, and no face that is a whole product. */

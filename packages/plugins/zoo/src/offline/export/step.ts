@@ -1,4 +1,4 @@
-import { withPlainRings, withScratchFile } from '@zorlen/opencascade';
+import { withPlainRings, withScratchFile, withSeamlessBalls } from '@zorlen/opencascade';
 import { OfflineEngineError } from '../errors.ts';
 import type { OpenCascadeInstance } from '../native-types.ts';
 import type { ExportSolid } from './coordinates.ts';
@@ -11,7 +11,8 @@ export function exportStep(oc: OpenCascadeInstance, solids: readonly ExportSolid
   oc.Interface_Static.SetCVal('write.step.unit', 'MM');
   const range = new oc.Message_ProgressRange();
   for (const { shape } of solids) {
-    writer.Transfer(withPlainRings(oc, shape), 'STEPControl_AsIs', true, range);
+    const writable = withSeamlessBalls(oc, withPlainRings(oc, shape));
+    writer.Transfer(writable, 'STEPControl_AsIs', true, range);
   }
   return withScratchFile(oc, (path) => {
     if (writer.Write(path) !== 'IFSelect_RetDone') {
