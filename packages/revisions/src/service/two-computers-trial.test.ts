@@ -41,8 +41,8 @@ function createHands(seed: number) {
   const written = new Set<string>();
   const takenOut = new Set<string>();
   const scans: Buffer[] = [];
-  /** By their computers, lines that were moved with their files. */
-  const moved = new Map<Computer, Set<string>>();
+  /** Lines that were moved with their files. */
+  const moved = new Set<string>();
   /** Lines that a return has brought back, maybe beside a copy under another name. */
   const returned = new Set<string>();
   const log: string[] = [];
@@ -69,16 +69,12 @@ function createHands(seed: number) {
     takeOut(lines.splice(random(lines.length + 1), random(2), line()).join(''));
     write(computer, path, lines.join(''));
   };
-  const move = async (computer: Computer, path: string) => {
-    // A file that is replaced in the very moment in which it is moved away is there under both names.
-    const { revisions } = computer;
-    await eventually(() => expect(revisions.status.sync.pullPhase).toBe('idle'));
+  const move = (computer: Computer, path: string) => {
     const content = filesIn(computer).get(path);
     if (!content) return;
     const target = join(computer.folder, `${pick(['', 'parts/', 'moved/'])}${random(10_000)}.scad`);
     mkdirSync(dirname(target), { recursive: true });
-    const lines = moved.getOrInsertComputed(computer, () => new Set<string>());
-    for (const token of tokensIn(content)) lines.add(token);
+    for (const token of tokensIn(content)) moved.add(token);
     renameSync(join(computer.folder, path), target);
   };
   const scan = (computer: Computer) => {
@@ -109,10 +105,7 @@ function createHands(seed: number) {
     scans,
     returned,
     log,
-    movedByAll: (computers: readonly Computer[]) =>
-      computers
-        .map((computer) => moved.get(computer) ?? new Set<string>())
-        .reduce((one, other) => one.intersection(other)),
+    moved,
 
     async act(computer: Computer): Promise<void> {
       const texts = textsOf(filesIn(computer));
@@ -124,7 +117,7 @@ function createHands(seed: number) {
       else if (kind === 6 && texts.length > 2) {
         takeOut(content);
         rmSync(join(computer.folder, path));
-      } else if (kind === 7 && path) await move(computer, path);
+      } else if (kind === 7 && path) move(computer, path);
       else if (kind < 10) scan(computer);
       else if (kind === 10) await computer.restart();
       else if (kind === 11) await computer.revisions.save();
@@ -207,8 +200,8 @@ test.each(seeds)(
     const lines = linesOf(one);
     const lost = hands.written.difference(new Set([...lines, ...hands.takenOut]));
     expect([...lost], said).toEqual([]);
-    // A file that got two new names is there under both.
-    const mayBeTwice = hands.movedByAll(computers).union(hands.returned);
+    // A file that got two new names is there under both, and so is one that is replaced just while it is moved away.
+    const mayBeTwice = hands.moved.union(hands.returned);
     const twice = lines.filter((token, index) => lines.indexOf(token) < index);
     expect([...new Set(twice).difference(mayBeTwice)], said).toEqual([]);
     const torn = [...here].filter(
