@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { createRandom, eventually } from '@zorlen/core/testing';
+import { createRandom } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
 import { openTwoComputers, type Computer } from '../fixtures/two-computers.ts';
 
