@@ -123,6 +123,17 @@ export function createCaptures(options: CapturesOptions) {
         );
         return ignored.filter((path) => !saved.has(path));
       };
+      /** What has come since Git was asked for all ignored files: a key that was written just then would be saved. */
+      const ignoredSince = async (files: readonly ListedEntry[]): Promise<readonly string[]> => {
+        const fresh = files.flatMap(({ path }) => (memo?.tree.has(path) ? [] : path));
+        if (fresh.length === 0) return [];
+        const { paths } = await port.ignoredPaths(
+          root,
+          fresh.length <= mostAskedPaths ? fresh : undefined,
+        );
+        const isIgnored = coverOf(new Set(paths));
+        return fresh.filter(isIgnored);
+      };
       const take = async (
         { found, odd, look, askedAt }: LeftOut,
         paths?: readonly string[],
@@ -137,15 +148,16 @@ export function createCaptures(options: CapturesOptions) {
           ignoreCase = false,
         } = await port.describe();
         const filtered = await filteredFiles.open(place);
-        const inOwn = new Set<string>();
+        const ignoredLate = new Set<string>();
         const isOtherHead = memo?.head !== head;
         const modes = lacksModes && isOtherHead ? await modesIn(port, head) : undefined;
         const captured = await captureFolder(filesOf(place), {
           filterFor: filtered.filterFor,
           async beforeReading(files) {
             assertRulesHold(files, askedAt, earlierRules);
-            for (const path of await ignoredInOwn(files)) inOwn.add(path);
-            return inOwn;
+            const late = await Promise.all([ignoredSince(files), ignoredInOwn(files)]);
+            for (const path of late.flat()) ignoredLate.add(path);
+            return ignoredLate;
           },
           ...(lacksModes && {
             inheritedMode: (path) => (modes ? modes.get(path) : memo?.tree.mode(path)),
@@ -180,8 +192,8 @@ export function createCaptures(options: CapturesOptions) {
         const unsaved = new Map(captured.unsaved);
         for (const path of odd) unsaved.set(path, 'rules');
         if (look) await stayingFiles.note(place, look, tree);
-        await stayingFiles.noteFurther(place, [...inOwn]);
-        for (const path of inOwn) ignored.add(path);
+        await stayingFiles.noteFurther(place, [...ignoredLate]);
+        for (const path of ignoredLate) ignored.add(path);
         for (const folder of captured.submodules) ignored.add(`${folder}/`);
         beginnings.delete(place.id);
         const rules = look?.context ?? context;
