@@ -7,6 +7,7 @@ import sys
 
 sys.path.insert(0, os.path.dirname(os.path.abspath(__file__)))
 
+import build123d_meshes as meshes
 import build123d_shapes as shapes
 from qiv_analysis import analyze
 from qiv_arrays import write_arrays
@@ -34,14 +35,14 @@ class Worker:
         return {"handleId": handle_id, "opened": opened, "partCount": len(parts), "mechanism": mechanism, "version": shapes.version()}
 
     def measure(self, handleId):
-        return {"diagonal": shapes.diagonal_of(self._models[handleId])}
+        return {"diagonal": meshes.diagonal_of(self._models[handleId])}
 
     def mesh(self, handleId, linearTolerance, angularTolerance, includeEdges):
         """Angles are in radians, lengths in millimetres."""
         described, arrays = [], []
         for part in self._models[handleId]:
-            faces = shapes.mesh_faces(part, linearTolerance, angularTolerance)
-            lines = shapes.draw_edges(part, linearTolerance) if includeEdges or not faces.triangles else shapes.Lines()
+            faces = meshes.mesh_faces(part, linearTolerance, angularTolerance)
+            lines = meshes.draw_edges(part, linearTolerance) if includeEdges or not faces.triangles else meshes.Lines()
             described.append({
                 "name": part.name,
                 "color": part.color,
