@@ -2,7 +2,14 @@ import { type Matrix, productOf } from '../../values/matrices.ts';
 import { Location } from '../../values/location.ts';
 import { _vec } from '../../values/vector.ts';
 import type { _Interp } from './interpreter.ts';
-import { type StepFile, Ref, type Value, _at, _int, _real } from './structure.ts';
+import {
+  type StepText,
+  Ref,
+  type Value,
+  itemAt,
+  integerOf,
+  realOf,
+} from '@zorlen/opencascade/step-text';
 
 const IDENTITY: Matrix = [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1];
 
@@ -73,13 +80,13 @@ export class Assembly {
     this.#placings.getOrInsertComputed(this.#groupOf(parent), () => []).push(placing);
   }
 
-  #findPlacings(file: StepFile): void {
+  #findPlacings(file: StepText): void {
     const components = componentsOf(file);
     for (const [id, parts] of file.complex) {
       const relation = parts.get('REPRESENTATION_RELATIONSHIP');
       const transformation = parts.get('REPRESENTATION_RELATIONSHIP_WITH_TRANSFORMATION')?.[0];
       if (!relation || !transformation) continue;
-      const pair = [_int(_at(relation, 2)), _int(_at(relation, 3))] as const;
+      const pair = [integerOf(itemAt(relation, 2)), integerOf(itemAt(relation, 3))] as const;
       // The first representation is the component, as the standard has it, unless the assembly's structure says otherwise.
       const component = components.get(id);
       const isTurned =
@@ -91,25 +98,25 @@ export class Assembly {
       const parent = this.ownerOf(id);
       if (parent === null) continue;
       const [, values] = file.get(id);
-      const [, [origin, mapped]] = file.get(_at(values, 1));
-      const child = _int(mapped);
-      this.#place(parent, child, this.#between(_at(values, 2), parent, origin!, child));
+      const [, [origin, mapped]] = file.get(itemAt(values, 1));
+      const child = integerOf(mapped);
+      this.#place(parent, child, this.#between(itemAt(values, 2), parent, origin!, child));
     }
   }
 
   /** Where the child stands in its parent; null where the file doesn't say so soundly. */
   #itemTransform(transformation: Value, child: number, parent: number): Matrix | null {
     const { file } = this.#interp;
-    const id = _int(transformation);
+    const id = integerOf(transformation);
     const operator = file.complex.get(id)?.has('CARTESIAN_TRANSFORMATION_OPERATOR_3D');
     const [type, values] = file.get(transformation);
     if (operator || type === 'CARTESIAN_TRANSFORMATION_OPERATOR_3D') {
       return this.#inUnits(parent, () => placementMatrix(this.#interp, transformation));
     }
     if (type !== 'ITEM_DEFINED_TRANSFORMATION') return null;
-    const [first, second] = [_at(values, 2), _at(values, 3)];
+    const [first, second] = [itemAt(values, 2), itemAt(values, 3)];
     const holds = (representation: number, item: Value) =>
-      this.#items.get(representation)?.includes(_int(item)) ?? false;
+      this.#items.get(representation)?.includes(integerOf(item)) ?? false;
     const isStandard = holds(parent, second) && holds(child, first);
     const isTurned = !isStandard && (holds(parent, first) || holds(child, second));
     const [ofParent, ofChild] = isTurned ? [first, second] : [second, first];
@@ -157,7 +164,7 @@ export class Assembly {
 export function placementMatrix(interp: _Interp, ref: Value): Matrix {
   const { file } = interp;
   const [type, values] = file.get(ref);
-  const parts = file.complex.get(_int(ref));
+  const parts = file.complex.get(integerOf(ref));
   const operator =
     parts?.get('CARTESIAN_TRANSFORMATION_OPERATOR_3D') !== undefined ||
     type === 'CARTESIAN_TRANSFORMATION_OPERATOR_3D';
@@ -176,7 +183,7 @@ export function placementMatrix(interp: _Interp, ref: Value): Matrix {
   const x = wanted.sub(z.mul(wanted.dot(z))).normalized();
   const upright = z.cross(x);
   const y = axis2 && interp.direction(axis2).dot(upright) < 0 ? upright.neg() : upright;
-  const factor = scale ? _real(scale) : 1;
+  const factor = scale ? realOf(scale) : 1;
   const columns = [x, y, z].map((axis) => axis.mul(factor).toArray());
   return matrixOf(columns, interp.point(origin!));
 }
@@ -187,7 +194,7 @@ function matrixOf(columns: readonly (readonly number[])[], origin: readonly numb
 }
 
 /** The items of each representation. */
-export function _repItems(file: StepFile): ReadonlyMap<number, readonly number[]> {
+export function _repItems(file: StepText): ReadonlyMap<number, readonly number[]> {
   const found = new Map<number, readonly number[]>();
   const enter = (id: number, name: string, items: Value | undefined) => {
     if (!name.endsWith('REPRESENTATION') || !Array.isArray(items)) return;
@@ -204,7 +211,7 @@ export function _repItems(file: StepFile): ReadonlyMap<number, readonly number[]
 }
 
 /** The names of products by the representations that show them. */
-export function _representationProductNames(file: StepFile): Map<number, string> {
+export function _representationProductNames(file: StepText): Map<number, string> {
   const names = new Map<number, string>();
   for (const [definition, representation] of definitionsOf(file)) {
     try {
@@ -221,14 +228,14 @@ export function _representationProductNames(file: StepFile): Map<number, string>
 }
 
 /** Product definitions, each with the representation of its shape. */
-function definitionsOf(file: StepFile): (readonly [definition: number, representation: number])[] {
+function definitionsOf(file: StepText): (readonly [definition: number, representation: number])[] {
   return file.ofType('SHAPE_DEFINITION_REPRESENTATION').flatMap((id) => {
     try {
       const [, [shape, representation]] = file.get(id);
       const [, [, , definition]] = file.get(shape!);
       const type = file.typeOf(definition!);
       if (!type.includes('PRODUCT_DEFINITION') || type.includes('SHAPE')) return [];
-      return [[_int(definition), _int(representation)] as const];
+      return [[integerOf(definition), integerOf(representation)] as const];
     } catch {
       return [];
     }
@@ -236,7 +243,7 @@ function definitionsOf(file: StepFile): (readonly [definition: number, represent
 }
 
 /** The component's representation, for relationships between representations that place one. */
-function componentsOf(file: StepFile): ReadonlyMap<number, number> {
+function componentsOf(file: StepText): ReadonlyMap<number, number> {
   const representations = new Map(definitionsOf(file));
   const found = new Map<number, number>();
   for (const id of file.ofType('CONTEXT_DEPENDENT_SHAPE_REPRESENTATION')) {
@@ -244,8 +251,8 @@ function componentsOf(file: StepFile): ReadonlyMap<number, number> {
       const [, [relationship, shape]] = file.get(id);
       const [, [, , occurrence]] = file.get(shape!);
       const [, values] = file.get(occurrence!);
-      const component = representations.get(_int(_at(values, 4)));
-      if (component !== undefined) found.set(_int(relationship), component);
+      const component = representations.get(integerOf(itemAt(values, 4)));
+      if (component !== undefined) found.set(integerOf(relationship), component);
     } catch {
       continue;
     }
@@ -254,7 +261,7 @@ function componentsOf(file: StepFile): ReadonlyMap<number, number> {
 }
 
 /** Representations that show the same thing at the same place. */
-function plainRelations(file: StepFile): (readonly [number, number])[] {
+function plainRelations(file: StepText): (readonly [number, number])[] {
   const types = ['SHAPE_REPRESENTATION_RELATIONSHIP', 'REPRESENTATION_RELATIONSHIP'];
   return file.ofType(...types).flatMap((id) => {
     const [, , a, b] = file.get(id)[1];

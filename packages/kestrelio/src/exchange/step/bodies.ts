@@ -10,7 +10,7 @@ import type {
 } from '@zorlen/nurbs-kernel';
 import type { BodyData } from '../body/record.ts';
 import { type _Interp, _isTrue } from './interpreter.ts';
-import { type Value, _at, _int, _listOf } from './structure.ts';
+import { type Value, itemAt, integerOf, itemsOf } from '@zorlen/opencascade/step-text';
 
 /** How files call what is a body. */
 export const BODY_TYPES = [
@@ -60,11 +60,11 @@ class BodyReader {
     const [type, values] = this.#interp.file.get(id);
     const isSheet = type === 'SHELL_BASED_SURFACE_MODEL';
     const shells = isSheet
-      ? _listOf(_at(values, 1))
-      : [_at(values, 1), ...(type === 'BREP_WITH_VOIDS' ? _listOf(_at(values, 2)) : [])];
+      ? itemsOf(itemAt(values, 1))
+      : [itemAt(values, 1), ...(type === 'BREP_WITH_VOIDS' ? itemsOf(itemAt(values, 2)) : [])];
     for (const shell of shells) this.#shell(shell, false);
     const { colors, product, isAlone, uncertainty } = this.#context;
-    const told = _at(values, 0);
+    const told = itemAt(values, 0);
     const own = typeof told === 'string' && !NAMELESS.test(told) ? told : '';
     return {
       kind: isSheet ? 'sheet' : 'solid',
@@ -75,7 +75,7 @@ class BodyReader {
       surfaces: this.#surfaces,
       faces: this.#faces,
       shells: this.#shells,
-      color: [id, ...shells.map(_int)].map((item) => colors.get(item)).find(Boolean) ?? null,
+      color: [id, ...shells.map(integerOf)].map((item) => colors.get(item)).find(Boolean) ?? null,
       product,
       entity: `#${id}`,
       uncertainty,
@@ -85,25 +85,26 @@ class BodyReader {
   #shell(ref: Value, reversed: boolean): void {
     const [type, values] = this.#interp.file.get(ref);
     if (type.startsWith('ORIENTED_')) {
-      const inner = _at(values, 2);
-      if (_int(inner) === _int(ref)) throw new RangeError(`#${_int(ref)} refers to itself`);
+      const inner = itemAt(values, 2);
+      if (integerOf(inner) === integerOf(ref))
+        throw new RangeError(`#${integerOf(ref)} refers to itself`);
       this.#shell(inner, reversed !== !_isTrue(values[3]));
       return;
     }
-    const faces = _listOf(_at(values, 1)).map((face) => this.#face(face));
+    const faces = itemsOf(itemAt(values, 1)).map((face) => this.#face(face));
     this.#shells.push({ faces, reversed, closed: type !== 'OPEN_SHELL' });
   }
 
   #face(ref: Value): number {
     const [, [name, bounds, surface, sense]] = this.#interp.file.get(ref);
-    const loops = _listOf(bounds ?? null).flatMap((bound) => this.#loop(bound));
+    const loops = itemsOf(bounds ?? null).flatMap((bound) => this.#loop(bound));
     return (
       this.#faces.push({
         surface: this.#surfaces.push(this.#interp.surface(surface!)) - 1,
         same_sense: _isTrue(sense),
         loops,
         name: typeof name === 'string' ? name : '',
-        color: this.#context.colors.get(_int(ref)) ?? null,
+        color: this.#context.colors.get(integerOf(ref)) ?? null,
       }) - 1
     );
   }
@@ -112,11 +113,11 @@ class BodyReader {
     const { file } = this.#interp;
     const [boundType, [, loop, orientation]] = file.get(bound);
     const [type, values] = file.get(loop!);
-    if (type === 'VERTEX_LOOP') return [{ vertex: this.#vertex(_at(values, 1)), outer: false }];
+    if (type === 'VERTEX_LOOP') return [{ vertex: this.#vertex(itemAt(values, 1)), outer: false }];
     const edges =
       type === 'POLY_LOOP'
-        ? this.#polygon(_listOf(_at(values, 1)))
-        : _listOf(_at(values, 1)).map((edge) => this.#orientedEdge(edge));
+        ? this.#polygon(itemsOf(itemAt(values, 1)))
+        : itemsOf(itemAt(values, 1)).map((edge) => this.#orientedEdge(edge));
     const turned = edges.toReversed().map(([edge, forward]) => [edge, !forward] as const);
     const outer = boundType === 'FACE_OUTER_BOUND';
     return [{ edges: _isTrue(orientation) ? edges : turned, outer }];
@@ -124,11 +125,11 @@ class BodyReader {
 
   #orientedEdge(ref: Value): readonly [number, boolean] {
     const [, values] = this.#interp.file.get(ref);
-    return [this.#edge(_at(values, 3)), _isTrue(values[4])];
+    return [this.#edge(itemAt(values, 3)), _isTrue(values[4])];
   }
 
   #edge(ref: Value): number {
-    return this.#edgeNumbers.getOrInsertComputed(_int(ref), () => {
+    return this.#edgeNumbers.getOrInsertComputed(integerOf(ref), () => {
       const [, [, start, end, curve, sense]] = this.#interp.file.get(ref);
       return (
         this.#edges.push({
@@ -142,9 +143,9 @@ class BodyReader {
   }
 
   #vertex(ref: Value): number {
-    return this.#vertexNumbers.getOrInsertComputed(_int(ref), () => {
+    return this.#vertexNumbers.getOrInsertComputed(integerOf(ref), () => {
       const [type, values] = this.#interp.file.get(ref);
-      const point = type === 'CARTESIAN_POINT' ? ref : _at(values, 1);
+      const point = type === 'CARTESIAN_POINT' ? ref : itemAt(values, 1);
       return this.#vertices.push(this.#interp.point(point)) - 1;
     });
   }

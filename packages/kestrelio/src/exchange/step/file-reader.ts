@@ -1,3 +1,4 @@
+import { decodeStep, findColors, findHiddenItems, parseStep } from '@zorlen/opencascade/step-text';
 import type { _Body } from '../../topology/body.ts';
 import { ModelingError } from '../../kernel/errors.ts';
 import { scope } from '../../kernel/handles.ts';
@@ -13,10 +14,8 @@ import type { BodyData } from '../body/record.ts';
 import { Assembly } from './assembly.ts';
 import { BODY_TYPES, readBody } from './bodies.ts';
 import { _Interp } from './interpreter.ts';
-import { _findColors, _hiddenItems } from './presentation.ts';
 import { readLooseItems } from './loose-items.ts';
 import { StepCurve, StepFrame, StepModel, StepPoint } from './model.ts';
-import { parse } from './structure.ts';
 
 const WHAT = 'import STEP';
 
@@ -68,11 +67,11 @@ export function readStep(path: string, options?: ReadStepOptions | null): StepMo
 
 /** Each body is built once, however often the assembly has it. */
 export function _bodies(text: string, { heal = true, strict = false }: ReadStepOptions = {}) {
-  const interp = new _Interp(parse(text));
+  const interp = new _Interp(parseStep(text));
   const { file, units } = interp;
   const assembly = new Assembly(interp);
-  const colors = _findColors(file);
-  const hidden = _hiddenItems(file);
+  const colors = findColors(file);
+  const hidden = findHiddenItems(file);
   const bodies: _Body[] = [];
   const skipped: string[] = [];
   const leaveOut = (note: string) => {
@@ -118,22 +117,13 @@ function isOfOneBody(failure: unknown): failure is Error {
   return [ModelingError, RangeError, TypeError].some((kind) => failure instanceof kind);
 }
 
-/** Files are written in ASCII, but some programs write names as UTF-8, and old ones as Latin 1. */
 export function _text(contents: unknown, caller = 'fromStep'): string {
-  const text = typeof contents === 'string' ? contents : decode(_asBytes(contents));
-  if (text === null) {
+  const bytes = typeof contents === 'string' ? null : _asBytes(contents);
+  const text = bytes ? decodeStep(bytes) : contents;
+  if (typeof text !== 'string') {
     throw new TypeError(
       `${caller} takes the file's contents: a string or bytes (Uint8Array or ArrayBuffer)`,
     );
   }
   return text.includes('\r') ? text.replaceAll(/\r\n?/g, '\n') : text;
-}
-
-function decode(bytes: Uint8Array | null): string | null {
-  if (!bytes) return null;
-  try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
-  } catch {
-    return new TextDecoder('latin1').decode(bytes);
-  }
 }

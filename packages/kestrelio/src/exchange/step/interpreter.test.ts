@@ -2,13 +2,13 @@ import { expect, test } from 'vitest';
 import type { CurveData, Point } from '@zorlen/nurbs-kernel';
 import { _offsetCurve } from '../body/offset-curve.ts';
 import { _defaultKnots, _Interp } from './interpreter.ts';
-import { parse, Ref } from './structure.ts';
+import { parseStep, Ref } from '@zorlen/opencascade/step-text';
 import { _curveShape, _trimmedEdge } from './wire-frame.ts';
 
 /** What `#1` is in a file in centimetres and degrees. */
 function curveIn(instances: string): CurveData {
   const interp = new _Interp(
-    parse(`DATA;
+    parseStep(`DATA;
       #90=(GEOMETRIC_REPRESENTATION_CONTEXT(3) GLOBAL_UNIT_ASSIGNED_CONTEXT((#91,#92)) REPRESENTATION_CONTEXT('',''));
       #91=(LENGTH_UNIT() NAMED_UNIT(*) SI_UNIT(.CENTI.,.METRE.));
       #92=(CONVERSION_BASED_UNIT('DEGREE',#93) NAMED_UNIT(*) PLANE_ANGLE_UNIT());

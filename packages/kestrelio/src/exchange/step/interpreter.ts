@@ -4,20 +4,29 @@ import { ext } from '../../kernel/module.ts';
 import { type Vector, _vec } from '../../values/vector.ts';
 import { _offsetCurve } from '../body/offset-curve.ts';
 import { _inReach } from '../body/reach.ts';
-import { type StepFile, Enum, Ref, type Value, _at, _int, _listOf, _real } from './structure.ts';
+import {
+  type StepText,
+  Enum,
+  Ref,
+  type Value,
+  itemAt,
+  integerOf,
+  itemsOf,
+  realOf,
+} from '@zorlen/opencascade/step-text';
 import { type Units, UnitTable } from './units.ts';
 
 type Placement = readonly [origin: Point, z: Point, x: Point];
 
 /** Reads curves and surfaces in millimetres and radians. */
 export class _Interp {
-  readonly file: StepFile;
+  readonly file: StepText;
   readonly units: UnitTable;
   #scale: Units;
   /** What is being read: a broken file may have instances that refer to themselves. */
   readonly #open = new Set<number>();
 
-  constructor(file: StepFile) {
+  constructor(file: StepText) {
     this.file = file;
     this.units = new UnitTable(file);
     this.#scale = this.units.usual;
@@ -33,17 +42,17 @@ export class _Interp {
   }
 
   length(value: Value): number {
-    return _inReach(_real(value) * this.#scale.length);
+    return _inReach(realOf(value) * this.#scale.length);
   }
 
   point(ref: Value): Point {
-    const coordinates = _listOf(_at(this.#values(ref), 1));
+    const coordinates = itemsOf(itemAt(this.#values(ref), 1));
     const [x = 0, y = 0, z = 0] = coordinates.map((value) => this.length(value));
     return [x, y, z];
   }
 
   direction(ref: Value): Vector {
-    const [x = 0, y = 0, z = 0] = _listOf(_at(this.#values(ref), 1)).map(_real);
+    const [x = 0, y = 0, z = 0] = itemsOf(itemAt(this.#values(ref), 1)).map(realOf);
     return _vec([x, y, z]);
   }
 
@@ -51,7 +60,7 @@ export class _Interp {
     const [type, values] = this.file.get(ref);
     if (type === 'AXIS2_PLACEMENT_2D') {
       const x = values[2] ? this.direction(values[2]).normalized().toArray() : ([1, 0, 0] as const);
-      return [this.point(_at(values, 1)), [0, 0, 1], x];
+      return [this.point(itemAt(values, 1)), [0, 0, 1], x];
     }
     const axis = values[2] ?? null;
     const reference = values[3] ?? null;
@@ -59,7 +68,7 @@ export class _Interp {
     const wanted = reference === null ? crossingOf(z) : this.direction(reference);
     const across = wanted.sub(z.mul(wanted.dot(z)));
     const x = across.length > 1e-12 ? across : squared(crossingOf(z), z);
-    return [this.point(_at(values, 1)), z.toArray(), x.normalized().toArray()];
+    return [this.point(itemAt(values, 1)), z.toArray(), x.normalized().toArray()];
   }
 
   /** A curve in the u and v of a surface, in numbers of the file. */
@@ -76,7 +85,7 @@ export class _Interp {
   /** The curve in space that a PCURVE tells. */
   pcurve(surface: Value, representation: Value, id: number): CurveData {
     const basis = this.surface(surface);
-    const items = _listOf(this.#values(representation)[1] ?? null);
+    const items = itemsOf(this.#values(representation)[1] ?? null);
     const flat = items.find((item) => item instanceof Ref);
     if (!flat) throw new RangeError(`#${id}: the PCURVE holds no curve`);
     const curve = this.curve2d(flat);
@@ -86,16 +95,16 @@ export class _Interp {
   curve(ref: Value): CurveData {
     return this.#guarded(ref, (type, values) => {
       const conic = () => {
-        const [origin, z, x] = this.axis2(_at(values, 1));
+        const [origin, z, x] = this.axis2(itemAt(values, 1));
         return { origin, z, x };
       };
-      const size = (at: number) => this.length(_at(values, at));
+      const size = (at: number) => this.length(itemAt(values, at));
       switch (type) {
         case 'LINE':
           return {
             kind: 'line',
-            origin: this.point(_at(values, 1)),
-            direction: this.#vector(_at(values, 2)),
+            origin: this.point(itemAt(values, 1)),
+            direction: this.#vector(itemAt(values, 2)),
           };
         case 'CIRCLE':
           return { kind: 'circle', ...conic(), radius: size(2) };
@@ -106,7 +115,7 @@ export class _Interp {
         case 'PARABOLA':
           return { kind: 'parabola', ...conic(), focal: size(2) };
         case 'POLYLINE': {
-          const poles = _listOf(_at(values, 1)).map((point) => this.point(point));
+          const poles = itemsOf(itemAt(values, 1)).map((point) => this.point(point));
           const knots = _defaultKnots(poles.length, 1, 'quasi-uniform');
           return { kind: 'bspline', degree: 1, poles, knots, weights: null };
         }
@@ -115,13 +124,13 @@ export class _Interp {
         case 'SEAM_CURVE':
         case 'INTERSECTION_CURVE':
         case 'TRIMMED_CURVE':
-          return this.curve(_at(values, 1));
+          return this.curve(itemAt(values, 1));
         case 'PCURVE':
-          return this.pcurve(_at(values, 1), _at(values, 2), _int(ref));
+          return this.pcurve(itemAt(values, 1), itemAt(values, 2), integerOf(ref));
         case 'OFFSET_CURVE_3D': {
           // The standard moves points along reference × tangent.
-          const reference = this.direction(_at(values, 4)).toArray();
-          return _offsetCurve(this.curve(_at(values, 1)), -size(2), reference, _int(ref));
+          const reference = this.direction(itemAt(values, 4)).toArray();
+          return _offsetCurve(this.curve(itemAt(values, 1)), -size(2), reference, integerOf(ref));
         }
         default:
           return this.#splineCurve(ref, type, values);
@@ -132,10 +141,10 @@ export class _Interp {
   surface(ref: Value): SurfaceData {
     return this.#guarded(ref, (type, values) => {
       const placed = () => {
-        const [origin, z, x] = this.axis2(_at(values, 1));
+        const [origin, z, x] = this.axis2(itemAt(values, 1));
         return { origin, z, x };
       };
-      const size = (at: number) => this.length(_at(values, at));
+      const size = (at: number) => this.length(itemAt(values, at));
       switch (type) {
         case 'PLANE':
           return { kind: 'plane', ...placed() };
@@ -144,7 +153,7 @@ export class _Interp {
         case 'SPHERICAL_SURFACE':
           return { kind: 'sphere', ...placed(), radius: size(2) };
         case 'CONICAL_SURFACE': {
-          const semi_angle = _real(_at(values, 3)) * this.#scale.angle;
+          const semi_angle = realOf(itemAt(values, 3)) * this.#scale.angle;
           return { kind: 'cone', ...placed(), radius: size(2), semi_angle };
         }
         case 'TOROIDAL_SURFACE':
@@ -153,25 +162,25 @@ export class _Interp {
         case 'OFFSET_SURFACE': {
           const offset = {
             kind: 'offset',
-            basis: this.surface(_at(values, 1)),
+            basis: this.surface(itemAt(values, 1)),
             distance: size(2),
           } as const;
           return analyticOffset(offset) ?? offset;
         }
         case 'SURFACE_OF_LINEAR_EXTRUSION': {
-          const [curve, vector] = [this.curve(_at(values, 1)), this.#vector(_at(values, 2))];
+          const [curve, vector] = [this.curve(itemAt(values, 1)), this.#vector(itemAt(values, 2))];
           return { kind: 'extrusion', curve, vector };
         }
         case 'SURFACE_OF_REVOLUTION': {
-          const curve = this.curve(_at(values, 1));
-          const [, origin, axis = null] = this.#values(_at(values, 2));
+          const curve = this.curve(itemAt(values, 1));
+          const [, origin, axis = null] = this.#values(itemAt(values, 2));
           const direction = axis === null ? _vec([0, 0, 1]) : this.direction(axis);
           const along = direction.normalized().toArray();
           return { kind: 'revolution', curve, origin: this.point(origin!), axis: along };
         }
         case 'RECTANGULAR_TRIMMED_SURFACE':
         case 'CURVE_BOUNDED_SURFACE':
-          return this.surface(_at(values, 1));
+          return this.surface(itemAt(values, 1));
         default:
           return this.#splineSurface(ref, type, values);
       }
@@ -179,13 +188,13 @@ export class _Interp {
   }
 
   #splineCurve(ref: Value, type: string, values: readonly Value[]): BSplineCurveData {
-    const parts = this.file.complex.get(_int(ref));
+    const parts = this.file.complex.get(integerOf(ref));
     const basic = parts ? parts.get('B_SPLINE_CURVE') : values.slice(1);
     const knotted = parts ? parts.get('B_SPLINE_CURVE_WITH_KNOTS') : values.slice(6);
     const form = formOf(type, parts);
     if (!basic || form === null) throw unknownGeometry(ref, type);
-    const degree = _int(_at(basic, 0));
-    const poles = _listOf(_at(basic, 1)).map((point) => this.point(point));
+    const degree = integerOf(itemAt(basic, 0));
+    const poles = itemsOf(itemAt(basic, 1)).map((point) => this.point(point));
     const weights = parts?.get('RATIONAL_B_SPLINE_CURVE');
     return {
       kind: 'bspline',
@@ -193,25 +202,25 @@ export class _Interp {
       poles,
       knots:
         form === 'given'
-          ? fullKnots(_at(knotted, 0), _at(knotted, 1))
+          ? fullKnots(itemAt(knotted, 0), itemAt(knotted, 1))
           : _defaultKnots(poles.length, degree, form),
-      weights: weights ? _listOf(_at(weights, 0)).map(_real) : null,
+      weights: weights ? itemsOf(itemAt(weights, 0)).map(realOf) : null,
     };
   }
 
   #splineSurface(ref: Value, type: string, values: readonly Value[]): SurfaceData {
-    const parts = this.file.complex.get(_int(ref));
+    const parts = this.file.complex.get(integerOf(ref));
     const basic = parts ? parts.get('B_SPLINE_SURFACE') : values.slice(1);
     const knotted = parts ? parts.get('B_SPLINE_SURFACE_WITH_KNOTS') : values.slice(8);
     const form = formOf(type, parts);
     if (!basic || form === null) throw unknownGeometry(ref, type);
-    const [u_degree, v_degree] = [_int(_at(basic, 0)), _int(_at(basic, 1))];
-    const grid = _listOf(_at(basic, 2)).map(_listOf);
+    const [u_degree, v_degree] = [integerOf(itemAt(basic, 0)), integerOf(itemAt(basic, 1))];
+    const grid = itemsOf(itemAt(basic, 2)).map(itemsOf);
     const [nu, nv] = [grid.length, grid[0]?.length ?? 0];
     const weights = parts?.get('RATIONAL_B_SPLINE_SURFACE');
     const knots = (at: number, count: number, degree: number) =>
       form === 'given'
-        ? fullKnots(_at(knotted, at), _at(knotted, at + 2))
+        ? fullKnots(itemAt(knotted, at), itemAt(knotted, at + 2))
         : _defaultKnots(count, degree, form);
     return {
       kind: 'bspline',
@@ -222,14 +231,16 @@ export class _Interp {
       poles: grid.flatMap((row) => row.map((point) => this.point(point))),
       u_knots: knots(0, nu, u_degree),
       v_knots: knots(1, nv, v_degree),
-      weights: weights ? _listOf(_at(weights, 0)).flatMap((row) => _listOf(row).map(_real)) : null,
+      weights: weights
+        ? itemsOf(itemAt(weights, 0)).flatMap((row) => itemsOf(row).map(realOf))
+        : null,
     };
   }
 
   #vector(ref: Value): Point {
     const values = this.#values(ref);
-    const direction = this.direction(_at(values, 1)).normalized();
-    return direction.mul(this.length(_at(values, 2))).toArray();
+    const direction = this.direction(itemAt(values, 1)).normalized();
+    return direction.mul(this.length(itemAt(values, 2))).toArray();
   }
 
   #values(ref: Value): readonly Value[] {
@@ -237,7 +248,7 @@ export class _Interp {
   }
 
   #guarded<Result>(ref: Value, read: (type: string, values: readonly Value[]) => Result): Result {
-    const id = _int(ref);
+    const id = integerOf(ref);
     if (this.#open.has(id)) throw new RangeError(`#${id} refers to itself`);
     this.#open.add(id);
     try {
@@ -260,11 +271,11 @@ function formOf(type: string, parts: ReadonlyMap<string, unknown> | undefined): 
 }
 
 const unknownGeometry = (ref: Value, type: string) =>
-  new RangeError(`#${_int(ref)} is a ${type}, which can't be read`);
+  new RangeError(`#${integerOf(ref)} is a ${type}, which can't be read`);
 
 function fullKnots(multiplicities: Value, knots: Value): number[] {
-  const times = _listOf(multiplicities).map(_int);
-  const values = _listOf(knots).map(_real);
+  const times = itemsOf(multiplicities).map(integerOf);
+  const values = itemsOf(knots).map(realOf);
   // The kernel would crash.
   if (values.some((knot, at) => knot < values[at - 1]!))
     throw new RangeError('the knots of a B-spline decrease');

@@ -8,7 +8,7 @@ import { _vec } from '../../values/vector.ts';
 import type { Assembly } from './assembly.ts';
 import type { _Interp } from './interpreter.ts';
 import { StepCurve, StepFrame, StepPoint } from './model.ts';
-import { Ref, _at, _listOf } from './structure.ts';
+import { Ref, itemAt, itemsOf } from '@zorlen/opencascade/step-text';
 import { _curveShape, wireCurve } from './wire-frame.ts';
 
 const CURVES =
@@ -33,7 +33,9 @@ export function readLooseItems({
     const name = typeof named[0] === 'string' ? named[0] : '';
     const about = [assembly.productNames.get(owner) ?? '', colors.get(id) ?? null] as const;
     if (type === 'GEOMETRIC_CURVE_SET' || type === 'GEOMETRIC_SET') {
-      const members = _listOf(_at(values, 1)).flatMap((one) => (one instanceof Ref ? one.id : []));
+      const members = itemsOf(itemAt(values, 1)).flatMap((one) =>
+        one instanceof Ref ? one.id : [],
+      );
       return members.flatMap((member) => (member === id ? [] : read(member, owner, placement)));
     }
     if (type === 'AXIS2_PLACEMENT_3D') {

@@ -28,7 +28,6 @@ import {
 } from '../../index.ts';
 import type { _Body } from '../../topology/body.ts';
 import { _defaultKnots } from './interpreter.ts';
-import { _at, _int, Enum, parse, Ref, Typed } from './structure.ts';
 
 let warnings: string[] = [];
 beforeEach(() => {
@@ -43,32 +42,6 @@ const boxesOf = (text: string) =>
     const { min, max } = body.bbox();
     return [...min, ...max].map((coordinate) => Math.round(coordinate * 1e3) / 1e3 + 0).join(' ');
   });
-
-test('the text of a file becomes instances', () => {
-  const { entities, complex, schema } = parse(`ISO-10303-21;
-    FILE_SCHEMA (( 'AP214' )); DATA;
-    #5=CARTESIAN_POINT('it''s /* no comment',(0.,1.5,/* a comment */-2.));
-    #7=(LENGTH_UNIT()NAMED_UNIT(*)SI_UNIT(.MILLI.,$));
-    #3= /* here too */ trimmed_curve('caf\\X2\\00E9\\X0\\ \\X4\\0001F600\\X0\\',#2,(PARAMETER_VALUE(0.),#9));
-    ENDSEC;`);
-  expect(schema).toBe('AP214');
-  expect([...entities]).toEqual([
-    [5, ['CARTESIAN_POINT', ["it's /* no comment", [0, 1.5, -2]]]],
-    [7, ['COMPLEX:LENGTH_UNIT', []]],
-    [
-      3,
-      [
-        'TRIMMED_CURVE',
-        ['café \u{1f600}', new Ref(2), [new Typed('PARAMETER_VALUE', [0]), new Ref(9)]],
-      ],
-    ],
-  ]);
-  expect([...complex.get(7)!]).toEqual([
-    ['LENGTH_UNIT', []],
-    ['NAMED_UNIT', ['*']],
-    ['SI_UNIT', [new Enum('MILLI'), null]],
-  ]);
-});
 
 test('files that are broken are refused, wherever they were cut off', () => {
   const faults = {
@@ -86,8 +59,6 @@ test('files that are broken are refused, wherever they were cut off', () => {
     expect(() => fromStep(whole.slice(0, length)), String(length)).toThrow(RangeError);
   }
   expect(() => fromStep(5)).toThrow("fromStep takes the file's contents");
-  expect(() => _at([1], 1)).toThrow('list index out of range');
-  expect(() => _int('a')).toThrow("invalid literal for int() with base 10: 'a'");
 });
 
 test('bodies come back with their names, colours, kinds and sizes', () => {

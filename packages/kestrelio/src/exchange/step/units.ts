@@ -1,4 +1,13 @@
-import { type StepFile, Enum, Ref, Typed, type Value, _at, _listOf, _real } from './structure.ts';
+import {
+  type StepText,
+  Enum,
+  Ref,
+  Typed,
+  type Value,
+  itemAt,
+  itemsOf,
+  realOf,
+} from '@zorlen/opencascade/step-text';
 
 export interface Units {
   /** Millimetres in a unit of length. */
@@ -15,7 +24,7 @@ export class UnitTable {
   readonly usual: Units;
   readonly #contexts: ReadonlyMap<number, number>;
 
-  constructor(file: StepFile) {
+  constructor(file: StepText) {
     for (const [id, parts] of file.complex) {
       const assigned = parts.get('GLOBAL_UNIT_ASSIGNED_CONTEXT');
       if (!assigned || assigned.length === 0) continue;
@@ -45,7 +54,7 @@ export class UnitTable {
   }
 }
 
-function contextsOf(file: StepFile): ReadonlyMap<number, number> {
+function contextsOf(file: StepText): ReadonlyMap<number, number> {
   const contexts = new Map<number, number>();
   const enter = (id: number, name: string, [, , context]: readonly Value[]) => {
     if (name.endsWith('REPRESENTATION') && context instanceof Ref) contexts.set(id, context.id);
@@ -56,9 +65,9 @@ function contextsOf(file: StepFile): ReadonlyMap<number, number> {
   return contexts;
 }
 
-function readUnits(file: StepFile, assigned: readonly Value[]): Units {
+function readUnits(file: StepText, assigned: readonly Value[]): Units {
   let [length, angle] = [1, 1];
-  for (const unit of _listOf(_at(assigned, 0))) {
+  for (const unit of itemsOf(itemAt(assigned, 0))) {
     const parts = unit instanceof Ref ? file.complex.get(unit.id) : undefined;
     if (parts?.has('LENGTH_UNIT')) length = _unitValue(file, unit, LENGTHS);
     if (parts?.has('PLANE_ANGLE_UNIT')) angle = _unitValue(file, unit, ANGLES);
@@ -91,7 +100,7 @@ const ANGLES: Readonly<Record<string, number>> = { '': 1 };
 const MAX_CONVERSIONS = 8;
 
 export function _unitValue(
-  file: StepFile,
+  file: StepText,
   unit: Value,
   table: Readonly<Record<string, number>>,
   depth = 0,
@@ -110,7 +119,7 @@ export function _unitValue(
   const [name, measure] = conversion;
   try {
     const [, values] = file.get(measure!);
-    return measureOf(_at(values, 0)) * _unitValue(file, _at(values, 1), table, depth + 1);
+    return measureOf(itemAt(values, 0)) * _unitValue(file, itemAt(values, 1), table, depth + 1);
   } catch {
     const word = String(name).toUpperCase();
     if (word.startsWith('DEG')) return Math.PI / 180;
@@ -119,22 +128,22 @@ export function _unitValue(
 }
 
 const measureOf = (value: Value): number =>
-  _real(value instanceof Typed ? _at(value.values, 0) : value);
+  realOf(value instanceof Typed ? itemAt(value.values, 0) : value);
 
 /** The smallest of the uncertainties that a context declares. */
 function readUncertainty(
-  file: StepFile,
+  file: StepText,
   declared: readonly Value[],
   length: number,
 ): number | undefined {
-  const found = _listOf(declared[0] ?? []).flatMap((measure) => {
+  const found = itemsOf(declared[0] ?? []).flatMap((measure) => {
     try {
       const [type, values] = file.get(measure);
       if (type !== 'UNCERTAINTY_MEASURE_WITH_UNIT') return [];
       const unit = values[1] ?? null;
       const isLength = unit instanceof Ref && file.complex.get(unit.id)?.has('LENGTH_UNIT');
       const size =
-        measureOf(_at(values, 0)) * (isLength ? _unitValue(file, unit, LENGTHS) : length);
+        measureOf(itemAt(values, 0)) * (isLength ? _unitValue(file, unit, LENGTHS) : length);
       return size > 0 && Number.isFinite(size) ? [size] : [];
     } catch {
       return []; // the body can be read all the same

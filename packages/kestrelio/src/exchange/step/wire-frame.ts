@@ -10,7 +10,15 @@ import { _degrees } from '../../values/angles.ts';
 import { Plane } from '../../values/plane.ts';
 import { _vec } from '../../values/vector.ts';
 import { type _Interp, _isTrue } from './interpreter.ts';
-import { Enum, Ref, Typed, type Value, _at, _listOf, _real } from './structure.ts';
+import {
+  Enum,
+  Ref,
+  Typed,
+  type Value,
+  itemAt,
+  itemsOf,
+  realOf,
+} from '@zorlen/opencascade/step-text';
 
 /** One end of a trimmed curve: a parameter of its basis, in radians for conics, or a point on it. */
 export type Trim = { readonly param: number } | { readonly point: Point };
@@ -31,7 +39,7 @@ export function wireCurve(interp: _Interp, ref: Value): WireCurve | null {
   const [type, values] = interp.file.get(ref);
   if (type === 'LINE') return null; // it never ends
   if (type === 'COMPOSITE_CURVE') {
-    const segments = _listOf(_at(values, 1)).map((segment) => {
+    const segments = itemsOf(itemAt(values, 1)).map((segment) => {
       const [, [, sense, curve]] = interp.file.get(segment);
       return [wireCurve(interp, curve!), _isTrue(sense)] as const;
     });
@@ -39,9 +47,9 @@ export function wireCurve(interp: _Interp, ref: Value): WireCurve | null {
     return { kind: 'composite', segments: segments as [WireCurve, boolean][] };
   }
   if (type !== 'TRIMMED_CURVE') return interp.curve(ref);
-  const basis = interp.curve(_at(values, 1));
+  const basis = interp.curve(itemAt(values, 1));
   const master = values[5] instanceof Enum ? values[5].name : 'UNSPECIFIED';
-  const trims = [2, 3].map((at) => readTrim(interp, _listOf(_at(values, at)), basis, master));
+  const trims = [2, 3].map((at) => readTrim(interp, itemsOf(itemAt(values, at)), basis, master));
   if (trims.includes(null)) return null;
   return { kind: 'trimmed', basis, trims: trims as [Trim, Trim], sense: _isTrue(values[4]) };
 }
@@ -56,7 +64,7 @@ function readTrim(
   const point = trim.find((one) => one instanceof Ref);
   if (typed instanceof Typed && (!point || master !== 'CARTESIAN')) {
     const isConic = basis.kind === 'circle' || basis.kind === 'ellipse';
-    return { param: _real(_at(typed.values, 0)) * (isConic ? interp.angleScale : 1) };
+    return { param: realOf(itemAt(typed.values, 0)) * (isConic ? interp.angleScale : 1) };
   }
   return point ? { point: interp.point(point) } : null;
 }

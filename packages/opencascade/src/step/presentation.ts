@@ -1,9 +1,11 @@
-import type { Rgb } from '@zorlen/nurbs-kernel';
-import { type StepFile, Ref, type Value, _at, _listOf, _real } from './structure.ts';
+import { type StepText, Ref, type Value, itemAt, itemsOf, realOf } from './structure.ts';
+
+/** The parts of red, green and blue, from 0 to 1, as a screen takes them. */
+export type StepColor = readonly [red: number, green: number, blue: number];
 
 const STYLES = ['STYLED_ITEM', 'OVER_RIDING_STYLED_ITEM'] as const;
 
-const PREDEFINED: Readonly<Record<string, Rgb>> = {
+const PREDEFINED: Readonly<Record<string, StepColor>> = {
   red: [1, 0, 0],
   green: [0, 1, 0],
   blue: [0, 0, 1],
@@ -15,13 +17,13 @@ const PREDEFINED: Readonly<Record<string, Rgb>> = {
 };
 
 /** The colours of the items that have one. Broken styles cost nothing else. */
-export function _findColors(file: StepFile): ReadonlyMap<number, Rgb> {
-  const colors = new Map<number, Rgb>();
+export function findColors(file: StepText): ReadonlyMap<number, StepColor> {
+  const colors = new Map<number, StepColor>();
   for (const id of file.ofType(...STYLES)) {
     try {
       const [, values] = file.get(id);
-      const color = _styleColor(file, _at(values, 1));
-      const item = _at(values, 2);
+      const color = colorOfStyles(file, itemAt(values, 1));
+      const item = itemAt(values, 2);
       if (color && item instanceof Ref) colors.set(item.id, color);
     } catch {
       continue;
@@ -33,18 +35,18 @@ export function _findColors(file: StepFile): ReadonlyMap<number, Rgb> {
 const MAX_STYLES = 64;
 
 /** The colour that is the nearest in the chain of style instances. */
-export function _styleColor(file: StepFile, styles: Value): Rgb | null {
-  const queue = [..._listOf(styles)];
+export function colorOfStyles(file: StepText, styles: Value): StepColor | null {
+  const queue = [...itemsOf(styles)];
   for (let taken = 0; taken < MAX_STYLES && queue.length > 0; taken += 1) {
     const next = queue.shift()!;
     if (Array.isArray(next)) queue.push(...(next as readonly Value[]));
     if (!(next instanceof Ref) || !file.entities.has(next.id)) continue;
     const [type, values] = file.get(next);
     if (type === 'COLOUR_RGB') {
-      return [_real(_at(values, 1)), _real(_at(values, 2)), _real(_at(values, 3))];
+      return [realOf(itemAt(values, 1)), realOf(itemAt(values, 2)), realOf(itemAt(values, 3))];
     }
     if (type === 'DRAUGHTING_PRE_DEFINED_COLOUR') {
-      const name = String(_at(values, 0)).toLowerCase();
+      const name = String(itemAt(values, 0)).toLowerCase();
       return Object.hasOwn(PREDEFINED, name) ? PREDEFINED[name]! : null;
     }
     queue.push(...values.filter((value) => value instanceof Ref || Array.isArray(value)));
@@ -53,14 +55,14 @@ export function _styleColor(file: StepFile, styles: Value): Rgb | null {
 }
 
 /** Items that aren't to be shown: by themselves, by their style, or with their layer. */
-export function _hiddenItems(file: StepFile): ReadonlySet<number> {
+export function findHiddenItems(file: StepText): ReadonlySet<number> {
   const hidden = new Set<number>();
   const hide = (item: Value | undefined) => item instanceof Ref && hidden.add(item.id);
   for (const id of file.ofType('INVISIBILITY')) {
-    for (const item of _listOf(_at(file.get(id)[1], 0))) {
+    for (const item of itemsOf(itemAt(file.get(id)[1], 0))) {
       if (!(item instanceof Ref) || !file.entities.has(item.id)) continue;
       const [type, values] = file.get(item);
-      if (type === 'PRESENTATION_LAYER_ASSIGNMENT') _listOf(_at(values, 2)).forEach(hide);
+      if (type === 'PRESENTATION_LAYER_ASSIGNMENT') itemsOf(itemAt(values, 2)).forEach(hide);
       else if ((STYLES as readonly string[]).includes(type) && values[2] instanceof Ref) {
         hide(values[2]);
       } else hide(item);

@@ -1,5 +1,3 @@
-import { _repr } from '../../values/text.ts';
-
 /** A name between dots, such as .MILLI. or .T. */
 export class Enum {
   readonly name: string;
@@ -30,7 +28,7 @@ export class Typed {
 export type Value = number | string | null | Enum | Ref | Typed | readonly Value[];
 
 /** The instances of a STEP file by their numbers, in the order of the file. */
-export class StepFile {
+export class StepText {
   /** A complex instance has the name of its most telling part, and no values here. */
   readonly entities = new Map<number, readonly [type: string, values: readonly Value[]]>();
   readonly complex = new Map<number, ReadonlyMap<string, readonly Value[]>>();
@@ -42,7 +40,7 @@ export class StepFile {
   }
 
   get(ref: Value): readonly [type: string, values: readonly Value[]] {
-    const id = _int(ref);
+    const id = integerOf(ref);
     const entity = this.entities.get(id);
     if (!entity) throw new RangeError(`the STEP file has no entity #${id}`);
     return entity;
@@ -82,13 +80,22 @@ const TELLING = [
   'REPRESENTATION_RELATIONSHIP_WITH_TRANSFORMATION',
 ];
 
+/** Files are written in ASCII, but some programs write names as UTF-8, and old ones as Latin 1. */
+export function decodeStep(bytes: Uint8Array): string {
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+  } catch {
+    return new TextDecoder('latin1').decode(bytes);
+  }
+}
+
 /** Reads the text of a file in one pass. A file that is cut off in the middle of an instance is refused. */
-export function parse(source: string): StepFile {
+export function parseStep(source: string): StepText {
   const text = withoutComments(source);
   const schema = /FILE_SCHEMA\s*\(\s*\(\s*'([^']*)'/.exec(text)?.[1] ?? '';
   const start = text.indexOf('DATA;');
   if (start === -1) throw new RangeError('not a STEP file (no DATA section)');
-  const file = new StepFile(schema);
+  const file = new StepText(schema);
   const reader = new Reader(text, start + 'DATA;'.length);
   for (let id = reader.nextHead(); id !== null; id = reader.nextHead()) {
     const entity = reader.isOpening() ? complexEntity(file, id, reader) : simpleEntity(reader);
@@ -111,7 +118,7 @@ function simpleEntity(reader: Reader): readonly [string, readonly Value[]] | nul
   return type === null ? null : [type.toUpperCase(), reader.list()];
 }
 
-function complexEntity(file: StepFile, id: number, reader: Reader): readonly [string, []] {
+function complexEntity(file: StepText, id: number, reader: Reader): readonly [string, []] {
   const parts = new Map<string, readonly Value[]>();
   reader.enter();
   while (!reader.isClosing()) {
@@ -206,7 +213,7 @@ class Reader {
     const from = this.#at;
     if (from >= this.#text.length) return new RangeError('unterminated parameter list');
     const near = this.#text.slice(from, from + 40);
-    return new RangeError(`STEP syntax error near: ${_repr(near)}`);
+    return new RangeError(`STEP syntax error near: ${quoted(near)}`);
   }
 
   #skipBlanks(): void {
@@ -223,7 +230,8 @@ class Reader {
 }
 
 function decode(literal: string): string {
-  const text = literal.replaceAll("''", "'");
+  // Some programs break long names into lines. Line ends don't count in names.
+  const text = literal.replaceAll("''", "'").replaceAll(/[\r\n]/g, '');
   if (!text.includes('\\')) return text;
   const codes = (digits: string, width: number) =>
     digits.match(new RegExp(`.{${width}}`, 'g'))?.map((code) => Number.parseInt(code, 16)) ?? [];
@@ -243,7 +251,7 @@ function decode(literal: string): string {
 }
 
 /** A whole number, or the number of an instance. */
-export function _int(value: Value | undefined): number {
+export function integerOf(value: Value | undefined): number {
   if (value instanceof Ref) return value.id;
   if (typeof value === 'number') {
     if (Number.isNaN(value)) throw new RangeError('cannot convert float NaN to integer');
@@ -253,27 +261,27 @@ export function _int(value: Value | undefined): number {
   if (typeof value === 'string') {
     const digits = value.trim();
     if (/^[+-]?\d+(?:_\d+)*$/.test(digits)) return Number(digits.replaceAll('_', ''));
-    throw new RangeError(`invalid literal for int() with base 10: ${_repr(value)}`);
+    throw new RangeError(`invalid literal for int() with base 10: ${quoted(value)}`);
   }
   throw new TypeError(
     `int() argument must be a string, a bytes-like object or a real number, not '${typeWord(value)}'`,
   );
 }
 
-export function _real(value: Value | undefined): number {
+export function realOf(value: Value | undefined): number {
   if (typeof value === 'number') return value;
   if (value instanceof Ref) return value.id;
   if (typeof value === 'string') {
     const number = Number(value.trim().replaceAll(/(?<=\d)_(?=\d)/g, ''));
     if (value.trim() !== '' && !Number.isNaN(number)) return number;
-    throw new RangeError(`could not convert string to float: ${_repr(value)}`);
+    throw new RangeError(`could not convert string to float: ${quoted(value)}`);
   }
   throw new TypeError(
     `float() argument must be a string or a real number, not '${typeWord(value)}'`,
   );
 }
 
-export function _at(list: Value | undefined, index: number): Value {
+export function itemAt(list: Value | undefined, index: number): Value {
   if (typeof list === 'string') {
     if (index < list.length) return list[index]!;
     throw new RangeError('string index out of range');
@@ -286,10 +294,12 @@ export function _at(list: Value | undefined, index: number): Value {
 }
 
 /** The values of a list, which others aren't. */
-export function _listOf(value: Value): readonly Value[] {
+export function itemsOf(value: Value): readonly Value[] {
   if (Array.isArray(value)) return value;
   throw new TypeError(`'${typeWord(value)}' object is not iterable`);
 }
+
+const quoted = (text: string): string => `'${text}'`;
 
 function typeWord(value: Value | undefined): string {
   if (value === null || value === undefined) return 'NoneType';
