@@ -12,6 +12,7 @@ import {
   loadGeometryKernel,
   type GeometryKernel,
 } from './geometry/kernel.ts';
+import { measureFaces, takeLooseFaces, type LooseFaces } from './geometry/loose-faces.ts';
 import { ShapeTable, type Shape } from './geometry/shapes.ts';
 import { TracedBuilder, type OriginKeys } from './geometry/traced-builder.ts';
 import { loadDxfLibrary } from './imports/dxf.ts';
@@ -176,6 +177,12 @@ export class OpenScadEngine {
   }
 
   #buildSolid(builder: GeometryBuilder, shape: Shape): BuiltModel {
+    const { rest, loose } = takeLooseFaces(shape, builder, this.#shapes);
+    const solids = rest.dimension === 3 ? this.#buildClosed(builder, rest) : nothingBuilt;
+    return loose.reduce(withLooseFaces, solids);
+  }
+
+  #buildClosed(builder: GeometryBuilder, shape: Shape): BuiltModel {
     const traced = new TracedBuilder(builder, findOwners(shape), this.#originKeys);
     const solid = traced.build(shape);
     const status = solid.status();
@@ -228,6 +235,22 @@ const nothingBuilt: BuiltModel = {
   bodies: [],
   measures: { area: 0, volume: 0, triangleCount: 0, vertexCount: 0 },
 };
+
+function withLooseFaces({ is2d, bodies, measures }: BuiltModel, faces: LooseFaces): BuiltModel {
+  const { color, positions, triangles: indices } = faces;
+  const origin = { name: 'import', owner: undefined, color };
+  const { area, volume } = measureFaces(faces);
+  return {
+    is2d,
+    bodies: [...bodies, { owner: undefined, surfaces: [{ origin, positions, indices }] }],
+    measures: {
+      area: measures.area + area,
+      volume: measures.volume + volume,
+      triangleCount: measures.triangleCount + indices.length / 3,
+      vertexCount: measures.vertexCount + positions.length / 3,
+    },
+  };
+}
 
 function buildFlat(builder: GeometryBuilder, shape: Shape): BuiltModel {
   const { bodies, area } = flatBodies(builder, shape);

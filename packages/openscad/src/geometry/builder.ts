@@ -102,7 +102,7 @@ export class GeometryBuilder {
     const placed: Geometry =
       geometry.dimension === 2
         ? { dimension: 2, outline: placeOutline(geometry.outline, matrix) }
-        : { dimension: 3, solid: placeSolid(geometry.solid, matrix) };
+        : { ...geometry, solid: placeSolid(geometry.solid, matrix) };
     return this.own(placed);
   }
 

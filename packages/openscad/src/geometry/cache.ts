@@ -59,7 +59,7 @@ export function freeGeometry(geometry: Geometry): void {
 
 /** How much memory the geometry takes. This also has the library compute what it has put off until now. */
 function sizeOf(geometry: Geometry): number {
-  return geometry.dimension === 2
-    ? geometry.outline.numVert() * BYTES_PER_POINT
-    : geometry.solid.numTri() * BYTES_PER_TRIANGLE;
+  if (geometry.dimension === 2) return geometry.outline.numVert() * BYTES_PER_POINT;
+  const openCorners = geometry.open?.mesh.triangles.length ?? 0;
+  return (geometry.solid.numTri() + openCorners / 3) * BYTES_PER_TRIANGLE;
 }

@@ -1,11 +1,28 @@
 import type { CrossSection, FillRule, Manifold, ManifoldToplevel } from 'manifold-3d';
+import type { ModelFault } from '../language/model-fault.ts';
 
 /** The library that computes solids and flat shapes. What it gives has to be freed. */
 export type GeometryKernel = ManifoldToplevel;
 
 export type Geometry =
   | { readonly dimension: 2; readonly outline: CrossSection }
-  | { readonly dimension: 3; readonly solid: Manifold };
+  | {
+      readonly dimension: 3;
+      readonly solid: Manifold;
+      /** Set where a file's faces enclose no solid. They can be shown, placed and surrounded by a hull, but not cut. */
+      readonly open?: OpenFaces;
+    };
+
+export interface OpenFaces {
+  readonly mesh: TriangleMesh;
+  /** For the first operation that needs a solid. */
+  readonly fault: ModelFault;
+}
+
+export interface TriangleMesh {
+  readonly positions: Float32Array;
+  readonly triangles: Uint32Array;
+}
 
 export type Point2 = [x: number, y: number];
 export type Point3 = [x: number, y: number, z: number];
@@ -44,6 +61,7 @@ export function createOutline(
 
 export function solidOf(geometry: Geometry | undefined): Manifold {
   if (geometry?.dimension !== 3) throw new TypeError('Expected a solid.');
+  if (geometry.open) throw geometry.open.fault;
   return geometry.solid;
 }
 

@@ -1,5 +1,5 @@
 import type { Manifold, Mesh } from 'manifold-3d';
-import type { GeometryKernel, Point2, Point3 } from './kernel.ts';
+import type { GeometryKernel, Point2, Point3, TriangleMesh } from './kernel.ts';
 import { fillTinyHoles } from './open-meshes.ts';
 
 /** Faces that enclose no volume. Whoever catches it says first whose they are. */
@@ -23,11 +23,6 @@ export function createMesh(
     positions: Float32Array.from(points.flat()),
     triangles: Uint32Array.from(triangles),
   });
-}
-
-export interface TriangleMesh {
-  readonly positions: Float32Array;
-  readonly triangles: Uint32Array;
 }
 
 /** Triangles may have corners of their own where they meet: those are joined. */

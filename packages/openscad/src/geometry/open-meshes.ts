@@ -1,6 +1,5 @@
 import type { Manifold } from 'manifold-3d';
-import type { GeometryKernel } from './kernel.ts';
-import type { TriangleMesh } from './meshes.ts';
+import type { Geometry, GeometryKernel, Point3, TriangleMesh } from './kernel.ts';
 
 // Libraries that compute surfaces of their own, such as metaballs, leave out triangles of a thousandth of a millimetre.
 const TINY = 1e-4; // the share of the mesh's size that the rim of such a hole may have
@@ -111,13 +110,33 @@ function lengthOf(rim: readonly number[], positions: Float32Array): number {
 
 /** The longest side of the box around the mesh. */
 function sizeOf(positions: Float32Array): number {
-  const sides = [0, 1, 2].map((axis) => {
-    let [least, most] = [Infinity, -Infinity];
-    for (let at = axis; at < positions.length; at += 3) {
-      least = Math.min(least, positions[at]!);
-      most = Math.max(most, positions[at]!);
-    }
-    return most - least;
-  });
-  return Math.max(...sides);
+  const { min, max } = boxOf({ positions });
+  return Math.max(...max.map((most, axis) => most - min[axis]!));
+}
+
+interface Box {
+  readonly min: Readonly<Point3>;
+  readonly max: Readonly<Point3>;
+}
+
+/** The box around a solid, or around faces that enclose none. */
+export function boundsOf({ solid, open }: Extract<Geometry, { dimension: 3 }>): Box {
+  return open ? boxOf(open.mesh) : solid.boundingBox();
+}
+
+export function boxOf({ positions }: Pick<TriangleMesh, 'positions'>): Box {
+  const min: Point3 = [Infinity, Infinity, Infinity];
+  const max: Point3 = [-Infinity, -Infinity, -Infinity];
+  for (const [at, coordinate] of positions.entries()) {
+    min[at % 3] = Math.min(min[at % 3]!, coordinate);
+    max[at % 3] = Math.max(max[at % 3]!, coordinate);
+  }
+  return { min, max };
+}
+
+export function cornersOf({ positions }: TriangleMesh): Point3[] {
+  return Array.from(
+    { length: positions.length / 3 },
+    (_, corner) => [...positions.subarray(corner * 3, corner * 3 + 3)] as Point3,
+  );
 }

@@ -15,6 +15,8 @@ export type Shape = ShapeFacts &
         readonly children: readonly Shape[];
         /** What a hull is made from in place of this shape, where the shape itself may have faults. */
         readonly forHull?: Shape | undefined;
+        /** Its faces may enclose no solid (`OpenFaces`). */
+        readonly mayBeOpen?: boolean | undefined;
       }
     | {
         readonly kind: 'union' | 'difference' | 'intersection';
@@ -24,6 +26,8 @@ export type Shape = ShapeFacts &
     | { readonly kind: 'colored'; readonly color: Color; readonly child: Shape }
     | { readonly kind: 'module'; readonly at: Position; readonly child: Shape }
   );
+
+export type MadeShape = Extract<Shape, { kind: 'made' }>;
 
 interface ShapeFacts {
   readonly id: number;
@@ -64,12 +68,22 @@ export class ShapeTable {
 
   /** A shape of its own, or one made from others. `parameters` tell all that its geometry depends on. */
   made(
-    { name, parameters, dimension, forHull }: MadeFacts,
+    { name, parameters, dimension, forHull, mayBeOpen }: MadeFacts,
     make: MakeGeometry,
     children: readonly Shape[] = [],
-  ): Shape {
+  ): MadeShape {
     const id = this.#idOf(`${name}(${parameters})`, children);
-    return { kind: 'made', id, name, dimension, isUniform: true, make, children, forHull };
+    return {
+      kind: 'made',
+      id,
+      name,
+      dimension,
+      isUniform: true,
+      make,
+      children,
+      forHull,
+      mayBeOpen,
+    };
   }
 
   /** Children of another dimension than the first have to be left out before. */
@@ -135,11 +149,12 @@ export class ShapeTable {
   }
 }
 
-interface MadeFacts {
+export interface MadeFacts {
   readonly name: string;
   readonly parameters: string;
   readonly dimension: Dimension;
   readonly forHull?: Shape;
+  readonly mayBeOpen?: boolean;
 }
 
 function factsOf({ id, name, dimension, isUniform }: Shape): ShapeFacts {

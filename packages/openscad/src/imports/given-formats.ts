@@ -1,6 +1,6 @@
 import type { Manifold } from 'manifold-3d';
-import type { GeometryKernel } from '../geometry/kernel.ts';
-import { createTriangleMesh } from '../geometry/meshes.ts';
+import type { GeometryKernel, TriangleMesh } from '../geometry/kernel.ts';
+import { createTriangleMesh, OpenMeshError } from '../geometry/meshes.ts';
 
 /** Gives each solid of a file by the corners of its triangles, in millimetres. */
 export type SolidsReader = (file: {
@@ -30,15 +30,21 @@ export class GivenFormats {
 
   /** Joins what the file has. The format has to be loaded. */
   read(kernel: GeometryKernel, format: string, file: Parameters<SolidsReader>[0]): Manifold {
+    const meshes = this.#loaded.get(format)!(file).map(separateTriangles);
     const solids: Manifold[] = [];
     try {
-      for (const positions of this.#loaded.get(format)!(file)) {
-        const triangles = new Uint32Array(positions.length / 3).map((_, corner) => corner);
-        solids.push(createTriangleMesh(kernel, { positions, triangles }));
-      }
+      for (const mesh of meshes) solids.push(createTriangleMesh(kernel, mesh));
       return kernel.Manifold.union(solids);
+    } catch (error) {
+      if (!(error instanceof OpenMeshError)) throw error;
+      const positions = meshes.flatMap((mesh) => [...mesh.positions]);
+      throw new OpenMeshError(error.message, separateTriangles(Float32Array.from(positions)));
     } finally {
       for (const solid of solids) solid.delete();
     }
   }
+}
+
+function separateTriangles(positions: Float32Array): TriangleMesh {
+  return { positions, triangles: new Uint32Array(positions.length / 3).map((_, corner) => corner) };
 }

@@ -149,3 +149,30 @@ test.for<[call: string, message: string]>([
     expect(model.triangleCount).toBeGreaterThan(0);
   },
 );
+
+/** The pyramid without one of its sides. */
+const openStl = `solid a\n${triangles
+  .slice(0, -1)
+  .map((triangle) => triangle.map((corner) => `vertex ${corners[corner]!.join(' ')}`).join('\n'))
+  .join('\n')}`;
+
+test.for<[source: string, triangles: number, volume: number, isRefused?: true]>([
+  ['import("a.stl");', 5, 3.5],
+  ['render() import("a.stl", center = true);', 5, 3.5],
+  ['cube(1); translate([5, 0, 0]) scale(2) mirror([1, 0, 0]) import("a.stl");', 17, 29],
+  ['module part() import("a.stl"); part(); resize([4, 4, 6]) part();', 10, 31.5],
+  ['hull() import("a.stl");', 6, 4],
+  ['cube(1); translate([5, 0, 0]) difference() { import("a.stl"); cube(1); }', 12, 1, true],
+])(
+  'a file with a gap is shown as it is until it has to be a solid: %s',
+  async ([source, triangleCount, volume, isRefused]) => {
+    const binaryFiles = new Map([['a.stl', new TextEncoder().encode(openStl)]]);
+    const result = await renderModel(source, { binaryFiles });
+    expect(result).toMatchObject({ triangleCount, diagnostics: isRefused ? [{}] : [] });
+    expect(result.volume).toBeCloseTo(volume, 1);
+    if (isRefused) {
+      const { message } = result.diagnostics[0]!;
+      expect(message).toContain('"a.stl" can be shown, but not joined with other shapes or cut.');
+    }
+  },
+);

@@ -1,7 +1,16 @@
 import { messageOf, sha256Hex } from '@zorlen/core';
+import type { Manifold } from 'manifold-3d';
 import { fragmentsOf, resolutionOf } from '../geometry/fragments.ts';
-import type { Geometry, GeometryKernel, Point2 } from '../geometry/kernel.ts';
-import type { Shape } from '../geometry/shapes.ts';
+import {
+  solidOf,
+  type Geometry,
+  type GeometryKernel,
+  type Point2,
+  type Point3,
+} from '../geometry/kernel.ts';
+import { OpenMeshError } from '../geometry/meshes.ts';
+import { boundsOf, cornersOf } from '../geometry/open-meshes.ts';
+import type { MadeFacts, MadeShape, Shape } from '../geometry/shapes.ts';
 import { drawingFormats, type DrawingOptions } from '../imports/drawings.ts';
 import { meshFormats } from '../imports/meshes.ts';
 import { loadPngLibrary, readHeights, surfaceMesh } from '../imports/surface.ts';
@@ -53,23 +62,7 @@ function makeImport(request: ModuleRequest): Shape | undefined {
   const readMesh = isGiven
     ? (kernel: GeometryKernel) => run.givenFormats.read(kernel, extension, file)
     : meshFormats[extension];
-  if (readMesh) {
-    return makeFromFile(
-      request,
-      file,
-      { dimension: 3, parameters: String(isCentered) },
-      (kernel) => {
-        const solid = readMesh(kernel, bytes);
-        if (!isCentered) return { dimension: 3, solid };
-        const { min, max } = solid.boundingBox();
-        const centered = solid.translate(
-          [0, 1, 2].map((i) => -(min[i as 0] + max[i as 0]) / 2) as [number, number, number],
-        );
-        solid.delete();
-        return { dimension: 3, solid: centered };
-      },
-    );
-  }
+  if (readMesh) return makeMesh(request, file, isCentered, readMesh);
   const format = drawingFormats[extension];
   if (format === undefined) {
     const formats = [meshFormats, drawingFormats].flatMap(Object.keys);
@@ -97,6 +90,55 @@ function makeImport(request: ModuleRequest): Shape | undefined {
     const rule = areas.length === 1 ? 'EvenOdd' : 'NonZero';
     return outlineFrom(kernel, isCentered ? centerPaths(paths) : paths, rule);
   });
+}
+
+/** Files that other programs made often have small gaps: these can be shown and moved, and need no solid for it. */
+function makeMesh(
+  request: ModuleRequest,
+  file: ReadFile,
+  isCentered: boolean,
+  readMesh: (kernel: GeometryKernel, bytes: Uint8Array) => Manifold,
+): Shape {
+  const { run, at } = request;
+  const parameters = String(isCentered);
+  const read = (kernel: GeometryKernel): Extract<Geometry, { dimension: 3 }> => {
+    try {
+      return { dimension: 3, solid: readMesh(kernel, file.bytes) };
+    } catch (error) {
+      if (!(error instanceof OpenMeshError && error.mesh)) throw error;
+      const message = `The file "${file.name}" can be shown, but not joined with other shapes or cut. ${error.message}`;
+      const open = { mesh: error.mesh, fault: new ModelFault(message, at) };
+      return { dimension: 3, solid: kernel.Manifold.union([]), open };
+    }
+  };
+  const make = (kernel: GeometryKernel) => (isCentered ? centerSolid(read(kernel)) : read(kernel));
+  const facts = { dimension: 3, parameters, mayBeOpen: true } as const;
+  const shape = makeFromFile(request, file, facts, make);
+  const forHull = run.shapes.made(
+    { name: 'import for a hull', parameters: '', dimension: 3 },
+    ({ Manifold }, [geometry]) => ({
+      dimension: 3,
+      solid:
+        geometry?.dimension === 3 && geometry.open
+          ? Manifold.hull(cornersOf(geometry.open.mesh))
+          : Manifold.hull([solidOf(geometry)]),
+    }),
+    [shape],
+  );
+  return { ...shape, forHull };
+}
+
+function centerSolid(geometry: Extract<Geometry, { dimension: 3 }>): Geometry {
+  const { solid, open } = geometry;
+  const { min, max } = boundsOf(geometry);
+  const move = ([0, 1, 2] as const).map((axis) => -(min[axis] + max[axis]) / 2) as Point3;
+  if (open) {
+    const positions = open.mesh.positions.map((coordinate, at) => coordinate + move[at % 3]!);
+    return { ...geometry, open: { ...open, mesh: { ...open.mesh, positions } } };
+  }
+  const centered = solid.translate(move);
+  solid.delete();
+  return { dimension: 3, solid: centered };
 }
 
 /** The same area with its outlines turned one way and its holes the other, so that areas can lie over each other. */
@@ -135,11 +177,11 @@ function makeSurface(request: ModuleRequest): Shape | undefined {
 function makeFromFile(
   { run, at }: ModuleRequest,
   { name, bytes }: ReadFile,
-  { dimension, parameters }: { readonly dimension: 2 | 3; readonly parameters: string },
+  facts: Pick<MadeFacts, 'dimension' | 'parameters' | 'mayBeOpen'>,
   read: (kernel: GeometryKernel) => Geometry,
-): Shape {
-  const facts = { name: 'import', parameters: `${digestOf(bytes)} ${parameters}`, dimension };
-  return run.shapes.made(facts, (kernel) => {
+): MadeShape {
+  const parameters = `${digestOf(bytes)} ${facts.parameters}`;
+  return run.shapes.made({ ...facts, name: 'import', parameters }, (kernel) => {
     try {
       return read(kernel);
     } catch (error) {

@@ -1,6 +1,8 @@
 import { normalizeColor } from '@zorlen/gltf';
 import { cosDegrees, sinDegrees } from '../geometry/degrees.ts';
-import { outlineOf, solidOf, type Geometry, type Point3 } from '../geometry/kernel.ts';
+import { outlineOf, type Geometry, type Point3 } from '../geometry/kernel.ts';
+import { placeMesh } from '../geometry/loose-faces.ts';
+import { boundsOf } from '../geometry/open-meshes.ts';
 import { placement, type Color, type Matrix, type Shape } from '../geometry/shapes.ts';
 import { isVector, numberAt, sizesAt, vectorAt } from '../values/read-values.ts';
 import { isList, isTrue } from '../values/values.ts';
@@ -146,13 +148,20 @@ function makeResized(request: ModuleRequest): Shape | undefined {
       name: 'resize',
       parameters: `${size.join()};${follows.join()}`,
       dimension: child.dimension,
+      mayBeOpen: true,
     },
     (_kernel, [geometry]) => {
-      const factors = stretchFactors(geometry!, size, follows);
-      const [x, y, z] = factors;
-      return geometry!.dimension === 2
-        ? { dimension: 2, outline: outlineOf(geometry).scale([x, y]) }
-        : { dimension: 3, solid: solidOf(geometry).scale([x, y, z]) };
+      const [x, y, z] = stretchFactors(geometry!, size, follows);
+      if (geometry!.dimension === 2) {
+        return { dimension: 2, outline: outlineOf(geometry).scale([x, y]) };
+      }
+      const { solid, open } = geometry!;
+      const mesh = open && placeMesh(open.mesh, placement([x, 0, 0], [0, y, 0], [0, 0, z]));
+      return {
+        dimension: 3,
+        solid: solid.scale([x, y, z]),
+        ...(mesh && { open: { ...open, mesh } }),
+      };
     },
     [child],
   );
@@ -163,8 +172,7 @@ function stretchFactors(
   size: readonly number[],
   follows: readonly boolean[],
 ): Point3 {
-  const { min, max } =
-    geometry.dimension === 2 ? geometry.outline.bounds() : geometry.solid.boundingBox();
+  const { min, max } = geometry.dimension === 2 ? geometry.outline.bounds() : boundsOf(geometry);
   const factors = [0, 1, 2].map((axis) => {
     const wanted = size[axis] ?? 0;
     const length = (max[axis as 0] ?? 0) - (min[axis as 0] ?? 0);
