@@ -185,7 +185,11 @@ function outcomeOf(
   { state, halt }: CarveraStatus,
   before: CarveraStatus | undefined,
 ): 'cancelled' | 'failed' | 'completed' | 'unknown' {
-  if (endedBy) return 'cancelled';
-  if (state === 'Alarm' || halt !== undefined) return 'failed';
-  return (before?.playing?.percent ?? 0) >= LAST_PERCENT ? 'completed' : 'unknown';
+  const isHalted = state === 'Alarm' || halt !== undefined;
+  const percent = before?.playing?.percent;
+  // A stop halts the mill. One that never got there has ended nothing.
+  const hasStopped = isHalted || (percent !== undefined && percent < LAST_PERCENT);
+  if (endedBy === 'cancel' || (endedBy === 'stop' && hasStopped)) return 'cancelled';
+  if (isHalted) return 'failed';
+  return percent !== undefined && percent >= LAST_PERCENT ? 'completed' : 'unknown';
 }

@@ -53,6 +53,8 @@ export class CarveraMill {
   isHolding = false;
   /** Grows with every stop, so that nothing that was on its way is sent after it. */
   stops = 0;
+  /** How many of them the mill has shown. */
+  confirmedStops = 0;
 
   readonly #lifetime = new AbortController();
   readonly #statuses = new Topic<void>({ name: 'CarveraMill statuses' });

@@ -34,6 +34,8 @@ export interface Procedure extends NewProcedure {
   hasBeenBusy: boolean;
   endedAt?: number;
   message?: string;
+  /** What is said of its end if the mill halts, once it was told to stop. */
+  stopMessage?: string;
 }
 
 const SHOWS_WITHIN = 2000; // milliseconds; a command that takes less may never be seen at work
@@ -68,6 +70,11 @@ export class Procedures {
     }
   }
 
+  /** The mill was told to stop: if it halts, that is why. */
+  stopping(message: string): void {
+    for (const one of this.#all) one.stopMessage = message;
+  }
+
   /** Ends what is in progress. */
   failAll(message: string, now: number): void {
     for (const one of this.#all) endProcedure(one, 'failed', now, message);
@@ -98,7 +105,7 @@ function advance(procedure: Procedure, status: CarveraStatus, now: number): void
   const { steps, index, kind, started, isDone } = procedure;
   if (status.state === 'Alarm') {
     const label = status.halt === undefined ? 'The machine halted' : carveraHalt(status.halt).label;
-    endProcedure(procedure, 'failed', now, `${label}.`);
+    endProcedure(procedure, 'failed', now, procedure.stopMessage ?? `${label}.`);
     return;
   }
   procedure.hasBeenBusy ||= !isIdle(status);

@@ -191,6 +191,7 @@ test('a stop gets through while a program is sent, and nothing starts after it',
   assert.equal((await sending).status, 'rejected');
   assert.equal(controller.halt, 1);
   assert.equal(files.size, 0);
+  await room.until(({ state }) => state.status === 'alarm');
   controller.halt = undefined;
   assert.deepEqual(await room.session.stop(stop), stopped); // known, so nothing is sent again
   assert.equal(controller.halt, undefined);
@@ -200,6 +201,30 @@ test('a stop gets through while a program is sent, and nothing starts after it',
   await room.session.stop({ operationId: 'stop again', signal });
   const after = await room.untilRun('cancelled');
   assert.equal(after.checks[0]?.state, 'blocked', 'it wants to be homed');
+});
+
+test('a stop that the mill doesn’t hear isn’t called done, nor its program cancelled', async () => {
+  const { signal } = new AbortController();
+  const tryWith = async (hears: boolean) => {
+    const room = await openMillRoom();
+    await room.home();
+    await room.start(rows(20));
+    await room.untilRun('running');
+    const { simulator } = room;
+    simulator.faults.isSilent = true; // and it works on without being asked for its status
+    simulator.faults.isDeaf = !hears;
+    const stopping = room.session.stop({ operationId: 'stop', signal });
+    assert.equal((await stopping).status, 'unknown');
+    while (simulator.controller.player) simulator.controller.step(1000);
+    simulator.faults.isDeaf = false;
+    simulator.drop(); // the next link hears it
+    simulator.faults.isSilent = false;
+    const after = await room.until(({ run }) => run?.endedAt !== undefined);
+    assert.equal(after.run?.state, hears ? 'cancelled' : 'unknown');
+    const again = await room.session.stop({ operationId: 'again', signal });
+    assert.equal(again.status, 'accepted');
+  };
+  await Promise.all([tryWith(true), tryWith(false)]);
 });
 
 test('a program that arrives damaged, or not at all, isn’t started', async () => {

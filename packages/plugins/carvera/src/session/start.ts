@@ -20,12 +20,12 @@ export async function startJob(mill: CarveraMill, start: JobStart): Promise<Mach
   const refusal = refusalNow(mill);
   if (refusal) return refusal;
 
-  const { facts, stops } = mill;
+  const { facts, confirmedStops } = mill;
   const pending = pendingStartOf(mill, start);
   facts.pendingStart = pending;
   const runId = runIdOf(operationId);
   const hasBegun = () => facts.run?.runId === runId || facts.ended?.runId === runId;
-  const hasHalted = () => mill.stops !== stops || mill.status?.state === 'Alarm';
+  const hasHalted = () => mill.confirmedStops !== confirmedStops || mill.status?.state === 'Alarm';
   let isMissing = false;
   const forgetTexts = mill.texts.subscribe((line) => {
     isMissing ||= /not found|can(?:no|')t open/i.test(line);

@@ -52,7 +52,14 @@ export function createCarveraSimulator(options: CarveraSimulatorOptions = {}) {
   const { scale = 1, inches = false, model = 1, stepPerAsk } = options;
   const controller = new SimulatedController();
   const files = new Map<string, string>();
-  const faults = { damageUpload: false, damagePacket: false, failPairing: false, isSilent: false };
+  const faults = {
+    damageUpload: false,
+    damagePacket: false,
+    failPairing: false,
+    isSilent: false,
+    /** What is written to it gets lost. */
+    isDeaf: false,
+  };
   const unit = inches ? MILLIMETRES_PER_INCH : 1;
   let client: Client | undefined;
   let upload: Upload | undefined;
@@ -87,6 +94,7 @@ export function createCarveraSimulator(options: CarveraSimulatorOptions = {}) {
               'The mill serves another application.',
             );
           }
+          if (faults.isDeaf) return;
           for (const frame of decoder.push(bytes)) onFrame(frame);
         },
         async close() {
