@@ -19,7 +19,7 @@ export { desktopAssimpBackend } from './backend/desktop.ts';
 const assimpKernel = defineKernel({
   id: kernelId,
   extensions: modelExtensions,
-  version: '2',
+  version: '3',
   views: {
     model: { title: 'Model', mimeType: 'model/gltf-binary', content: ['includeEdges'] },
   },

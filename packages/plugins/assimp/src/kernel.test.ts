@@ -18,7 +18,7 @@ type Files = Parameters<typeof startKernel>[1];
 
 /** The threads of the real one would take most of the time. */
 const backend: AssimpBackend = {
-  convert: async (files, options) => ({ files: await convertFiles(files, options) }),
+  convert: convertFiles,
 };
 beforeEach(() => {
   // Libraries tell there what they leave out.
@@ -44,6 +44,13 @@ async function openModel(files: Files, parameters: JsonObject = {}) {
     sources,
     warnings: issues?.map(({ message }) => message),
   };
+}
+
+async function parametersOf(entryPath: string, files: Files = {}) {
+  const { runtime } = await startKernel(assimp(), files);
+  const described = await describe({ entryPath }, runtime);
+  if (!described.success) throw new Error(described.issues[0]?.message);
+  return described.data.parameters;
 }
 
 const fixture = (name: string) =>
@@ -132,12 +139,8 @@ test('a file that tells no unit is read in the one that a person chooses', async
   const off = `OFF\n4 4 0\n${vertices.join('\n')}\n${faces.join('\n')}`;
   const inches = await openModel({ 'part.off': off }, { unit: 'inch' });
   expect(await boundsOf(inches.glb)).toEqual([0, 0, 0, 1270, 508, 762]);
-  const parametersOf = async (entryPath: string) => {
-    const described = await describe({ entryPath });
-    return described.success ? described.data.parameters.defaults : described.issues;
-  };
-  expect(await parametersOf('part.STL')).toEqual({ unit: 'millimeter' });
-  expect(await parametersOf('part.3mf')).toEqual({});
+  expect(await parametersOf('part.STL')).toMatchObject({ defaults: { unit: 'millimeter' } });
+  expect(await parametersOf('part.3mf')).toMatchObject({ defaults: {} });
 });
 
 test('an OBJ has the colours and pictures of its materials, wherever their author had them', async () => {
@@ -280,6 +283,121 @@ test('a 3MF has its objects in their places, names, colours and unit', async () 
   expect([0, 1].map((vertex) => colors.getElement(vertex, []))).toEqual([
     [0, 0, 0],
     [1, 1, 1],
+  ]);
+});
+
+const moved = (x: number) => `transform="1 0 0 0 1 0 0 0 1 ${x} 0 0"`;
+
+/** Two parts on the first plate, one of them beside a block that only changes settings, and a copy on the second. */
+const projects: Record<string, Uint8Array<ArrayBuffer>> = {
+  'parts as objects': packed3mf(
+    `<object id="7"><components>
+      <component p:path="/3D/Objects/a.model" objectid="1"/>
+      <component p:path="/3D/Objects/a.model" objectid="2" ${moved(20)}/>
+      <component p:path="/3D/Objects/a.model" objectid="3" ${moved(50)}/>
+    </components></object>`,
+    `<item objectid="7"/><item objectid="7" ${moved(900)} printable="0"/><item objectid="7" ${moved(300)}/>`,
+    {
+      others: {
+        '3D/Objects/a.model': `<model><resources>
+          <object id="1">${mesh3mf()}</object>
+          <object id="2" type="other">${mesh3mf()}</object>
+          <object id="3">${mesh3mf()}</object>
+        </resources></model>`,
+        'Metadata/model_settings.config': `<config>
+          <object id="7"><metadata key="name" value="Lamp"/><metadata key="extruder" value="2"/>
+            <part id="1" subtype="normal_part"><metadata key="name" value="Foot"/><metadata key="extruder" value="1"/></part>
+            <part id="2" subtype="modifier_part"><metadata key="name" value="Denser"/></part>
+            <part id="3" subtype="normal_part"><metadata key="name" value="Shade"/></part>
+          </object>
+          <plate><metadata key="plater_id" value="1"/><metadata key="plater_name" value=""/>
+            <model_instance><metadata key="object_id" value="7"/><metadata key="instance_id" value="0"/></model_instance></plate>
+          <plate><metadata key="plater_id" value="2"/><metadata key="plater_name" value="Spares"/>
+            <model_instance><metadata key="object_id" value="7"/><metadata key="instance_id" value="2"/></model_instance></plate>
+          <plate><metadata key="plater_id" value="3"/></plate>
+        </config>`,
+        'Metadata/project_settings.config': '{"filament_colour": ["#FF0000", "#0000FF"]}',
+      },
+    },
+  ),
+  'parts in one mesh': packed3mf(
+    `<object id="1"><mesh><vertices>${[0, 20, 50].flatMap((x) => corner.points.map((point) => `<vertex x="${point[0] + x}" y="${point[1]}" z="${point[2]}"/>`)).join('')}
+    </vertices><triangles>${[0, 4, 8].flatMap((start) => corner.triangles.map(([a, b, c]) => `<triangle v1="${a + start}" v2="${b + start}" v3="${c + start}"/>`)).join('')}
+    </triangles></mesh></object>`,
+    `<item objectid="1"/><item objectid="1" ${moved(300)}/>`,
+    {
+      others: {
+        'Metadata/Slic3r_PE_model.config': `<config><object id="1" instances_count="2">
+          <metadata type="object" key="name" value="Lamp"/><metadata type="object" key="extruder" value="2"/>
+          <volume firstid="0" lastid="3"><metadata type="volume" key="name" value="Foot"/>
+            <metadata type="volume" key="volume_type" value="ModelPart"/><metadata type="volume" key="extruder" value="1"/></volume>
+          <volume firstid="4" lastid="7"><metadata type="volume" key="name" value="Denser"/>
+            <metadata type="volume" key="volume_type" value="ParameterModifier"/></volume>
+          <volume firstid="8" lastid="11"><metadata type="volume" key="name" value="Shade"/>
+            <metadata type="volume" key="volume_type" value="ModelPart"/><metadata type="volume" key="extruder" value="0"/></volume>
+        </object></config>`,
+        'Metadata/Slic3r_PE.config':
+          '; extruder_colour = ;#0000FF\n; filament_colour = #FF0000;#00FF00\n',
+      },
+    },
+  ),
+};
+
+test.for(Object.keys(projects))(
+  'a print project shows what is printed, with names and colours: %s',
+  async (form) => {
+    const { document, glb } = await openModel({ 'lamp.3mf': projects[form]! });
+    const parts = document.getRoot().listNodes();
+    const looks = parts.map((node) => [
+      node.getName(),
+      node.getMesh()!.listPrimitives()[0]!.getMaterial()!.getBaseColorFactor(),
+    ]);
+    const red = [1, 0, 0, 1];
+    const blue = [0, 0, 1, 1];
+    expect(looks).toEqual([
+      ['Foot', red],
+      ['Shade', blue],
+      ['Foot', red],
+      ['Shade', blue],
+    ]);
+    expect(await boundsOf(glb)).toEqual([0, 0, 0, 400, 20, 30]);
+  },
+);
+
+test('one plate of a print project can be chosen', async () => {
+  const files = { 'lamp.3mf': projects['parts as objects']! };
+  const { schema, defaults } = await parametersOf('lamp.3mf', files);
+  expect(defaults).toEqual({ plate: 'all' });
+  expect(schema).toMatchObject({
+    properties: {
+      plate: {
+        oneOf: [
+          { const: 'all', title: 'All plates' },
+          { const: '1', title: 'Plate 1' },
+          { const: '2', title: 'Plate 2: Spares' },
+        ],
+      },
+    },
+  });
+  expect((await openModel(files, defaults as JsonObject)).warnings).toEqual([
+    'lamp.3mf is shown without the objects that are switched off for printing.',
+    'lamp.3mf has 2 plates, which lie side by side. To see or print one of them, choose it under "Parameters".',
+  ]);
+  const spares = await openModel(files, { plate: '2' });
+  expect(spares.warnings).toEqual([]);
+  expect(await boundsOf(spares.glb)).toEqual([300, 0, 0, 400, 20, 30]);
+});
+
+test('what is invisible or unknown in a 3MF is shown or named', async () => {
+  const resources = `<basematerials id="1"><base name="Steel" displaycolor="#CAD1EE00"/></basematerials>
+    <m:texture2dgroup id="2" texid="3"/>
+    <object id="4" pid="1" pindex="0">${mesh3mf().replace('</mesh>', '<b:beamlattice><b:beams/></b:beamlattice></mesh>')}</object>`;
+  const { document, warnings } = await openModel({
+    'implant.3mf': packed3mf(resources, '<item objectid="4"/>'),
+  });
+  expect(document.getRoot().listMaterials()[0]!.getBaseColorFactor()[3]).toBe(1);
+  expect(warnings).toEqual([
+    'implant.3mf is shown without its textures and its lattices of beams.',
   ]);
 });
 

@@ -20,10 +20,11 @@ import { AssimpError, type AssimpBackend } from './backend/contract.ts';
 import { desktopAssimpBackend } from './backend/desktop.ts';
 import { Companions, readProjectFile } from './companions.ts';
 import { drawEdges } from './draw-edges.ts';
-import { chosenScale, describeFile } from './file-unit.ts';
+import { chosenPlate, chosenScale, describeFile } from './file-parameters.ts';
 import { kernelId } from './identity.ts';
 import { canRefer, findReferences } from './model-references.ts';
 import type { ModelExportOptions } from './options.ts';
+import type { Plate } from './reading/print-project.ts';
 
 export { exportModel as export };
 
@@ -58,10 +59,19 @@ export async function resolve(
   return companions.sources;
 }
 
-export async function describe({
-  entryPath,
-}: KernelSourceRequest): Promise<KernelResult<{ readonly parameters: ParameterDeclaration }>> {
-  return createKernelSuccess({ parameters: describeFile(entryPath) });
+export async function describe(
+  { entryPath }: KernelSourceRequest,
+  runtime: KernelRuntime,
+): Promise<KernelResult<{ readonly parameters: ParameterDeclaration }>> {
+  const plates = /\.3mf$/i.test(entryPath) ? await platesOf(entryPath, runtime) : [];
+  return createKernelSuccess({ parameters: describeFile(entryPath, plates) });
+}
+
+async function platesOf(path: string, runtime: KernelRuntime): Promise<readonly Plate[]> {
+  const bytes = await readProjectFile(runtime, path);
+  if (!bytes) return [];
+  const { readPlates } = await import('./reading/print-project.ts');
+  return readPlates({ name: fileNameOf(path), bytes });
 }
 
 const defaultPostProcess = ['joinVertices'];
@@ -85,10 +95,11 @@ export async function evaluate(
     to: 'glb',
     postProcess: [...defaultPostProcess, 'generateNormals', 'embedTextures'],
     scale: chosenScale(path, parameters),
+    plate: chosenPlate(parameters),
     resolve: (wanted) => companions.read(wanted),
     signal,
   });
-  const { files } = await converting.catch((error: unknown) => {
+  const { files, warnings = [] } = await converting.catch((error: unknown) => {
     throw error instanceof AssimpError ? modelFault(error) : error;
   });
   const glb = files.find((file) => file.name.endsWith('.glb'));
@@ -106,7 +117,11 @@ export async function evaluate(
   });
   return {
     handle,
-    issues: [...emptyModelIssues(name, handle), ...missingFileIssues(name, companions)],
+    issues: [
+      ...emptyModelIssues(name, handle),
+      ...missingFileIssues(name, companions),
+      ...warnings.map((message) => createIssue(message, 'warning')),
+    ],
   };
 }
 

@@ -10,7 +10,7 @@ import { boundsOf, corner } from './fixtures/models.ts';
 import { failureMessage, gltfJson, transcodeModel, type TranscodeServices } from './transcode.ts';
 
 const assimp: AssimpBackend = {
-  convert: async (files, options) => ({ files: await convertFiles(files, options) }),
+  convert: convertFiles,
 };
 const services: TranscodeServices = {
   logger: { log: () => undefined },
@@ -52,7 +52,7 @@ async function exportModel(
 }
 
 async function readAgain(file: NamedFile | undefined): Promise<readonly number[]> {
-  const [glb] = await convertFiles([file!], { to: 'glb' });
+  const [glb] = (await convertFiles([file!], { to: 'glb' })).files;
   return boundsOf(glb!.bytes);
 }
 
@@ -123,7 +123,7 @@ test('a USDZ has colours and pictures, where they can be mapped into memory', as
   const [file] = await exportModel('usdz', signpost());
   const bytes = Buffer.from(file!.bytes);
   expect([bytes.indexOf('#usda 1.0') % 64, bytes.indexOf(picture) % 64]).toEqual([0, 0]);
-  const [glb] = await convertFiles([file!], { to: 'glb' });
+  const [glb] = (await convertFiles([file!], { to: 'glb' })).files;
   const [sign, post] = (gltfJson(glb!) as { materials: GLTF.IMaterial[] }).materials;
   expect(sign!.pbrMetallicRoughness!.baseColorTexture).toEqual({ index: 0 });
   expect(post!.pbrMetallicRoughness!.baseColorFactor).toEqual([1, 0, 0, 1]);
@@ -131,7 +131,7 @@ test('a USDZ has colours and pictures, where they can be mapped into memory', as
 
 test('a PLY has colours once a shape has one', async () => {
   const [file] = await exportModel('ply', [cornerNode('a'), cornerNode('b', { material: red })]);
-  const [glb] = await convertFiles([file!], { to: 'glb' });
+  const [glb] = (await convertFiles([file!], { to: 'glb' })).files;
   const json = gltfJson(glb!) as { meshes: { primitives: { attributes: object }[] }[] };
   expect(json.meshes[0]!.primitives[0]!.attributes).toHaveProperty('COLOR_0');
 });

@@ -13,10 +13,13 @@ export type ResolveFile = (
 /** Converts models between file formats. */
 export interface AssimpBackend {
   /** Fails with an `AssimpError`. */
-  convert(
-    files: readonly NamedFile[],
-    options: ConvertOptions,
-  ): Promise<{ readonly files: readonly NamedFile[] }>;
+  convert(files: readonly NamedFile[], options: ConvertOptions): Promise<Converted>;
+}
+
+export interface Converted {
+  readonly files: readonly NamedFile[];
+  /** Sentences on what a person should know of the model, such as what got lost. */
+  readonly warnings?: readonly string[];
 }
 
 export interface ConvertOptions {
@@ -26,6 +29,8 @@ export interface ConvertOptions {
   readonly postProcess?: readonly string[];
   /** How many times larger than its file says an imported model becomes. */
   readonly scale?: number;
+  /** The id of the one plate of a print project that is wanted. */
+  readonly plate?: string | undefined;
   readonly resolve?: ResolveFile;
   /** The target format's own settings. */
   readonly exportOptions?: Readonly<Record<string, unknown>>;

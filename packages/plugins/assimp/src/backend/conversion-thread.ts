@@ -26,8 +26,8 @@ const resolve: ResolveFile = (name) => {
 const { files, options } = workerData as ConversionData;
 try {
   const converted = await convertFiles(files, { ...options, resolve });
-  const buffers = new Set(converted.map(({ bytes }) => bytes.buffer as ArrayBuffer));
-  tell({ type: 'converted', files: converted }, [...buffers]);
+  const buffers = new Set(converted.files.map(({ bytes }) => bytes.buffer as ArrayBuffer));
+  tell({ type: 'converted', result: converted }, [...buffers]);
 } catch (error) {
   tell({ type: 'failed', message: messageOf(error), code: codeOf(error) });
 }

@@ -17,7 +17,7 @@ export const convertInThread: AssimpBackend['convert'] = async (
       signal,
       hear(data, thread) {
         const message = data as ThreadMessage;
-        if (message.type === 'converted') return { files: message.files };
+        if (message.type === 'converted') return message.result;
         if (message.type === 'failed') throw new AssimpError(message.code, message.message);
         void answer(message, resolve, thread);
         return undefined;

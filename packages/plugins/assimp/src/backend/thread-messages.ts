@@ -1,4 +1,4 @@
-import type { AssimpFailureCode, ConvertOptions, NamedFile } from './contract.ts';
+import type { AssimpFailureCode, Converted, ConvertOptions, NamedFile } from './contract.ts';
 
 /** What a conversion's thread is started with. */
 export interface ConversionData {
@@ -9,7 +9,7 @@ export interface ConversionData {
 /** The thread asks for files until it is done. */
 export type ThreadMessage =
   | { readonly type: 'resolve'; readonly id: number; readonly name: string }
-  | { readonly type: 'converted'; readonly files: readonly NamedFile[] }
+  | { readonly type: 'converted'; readonly result: Converted }
   | { readonly type: 'failed'; readonly message: string; readonly code: AssimpFailureCode };
 
 export type ResolveAnswer =

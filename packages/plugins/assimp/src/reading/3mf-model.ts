@@ -1,6 +1,7 @@
 import { cadMaterialDefaults, srgbHexToLinearTuple, type LinearColor } from '@zorlen/gltf';
 import { growingFloats, type GrowingArray } from './growing-array.ts';
 import type { Matrix } from './matrices.ts';
+import type { ProjectPart } from './print-project.ts';
 import { metersPerUnitOf } from './units.ts';
 import { scanXml, type XmlTag } from './xml-scanner.ts';
 
@@ -11,15 +12,25 @@ export interface PackagedModel {
   readonly metersPerUnit: number;
   readonly objects: ReadonlyMap<string, PackagedObject>;
   /** What is to be made: the objects in their places. */
-  readonly items: readonly PlacedObject[];
+  readonly items: readonly BuildItem[];
+  /** What the model has besides, and nobody here can show. */
+  readonly losses: ReadonlySet<string>;
 }
 
 export interface PackagedObject {
   readonly name: string;
-  /** The triangles of each material, three vertices each. */
-  readonly surfaces: ReadonlyMap<Look, ColoredPositions>;
+  /** It only says something of the shapes beside it, such as where their settings change. */
+  readonly isHelper: boolean;
+  /** Its own mesh. Print programs have several parts in one. */
+  readonly pieces: readonly MeshPiece[];
   /** An object is a mesh, or made of others. */
   readonly components: readonly PlacedObject[];
+}
+
+export interface MeshPiece {
+  readonly part: ProjectPart | undefined;
+  /** The triangles of each material, three vertices each. */
+  readonly surfaces: Map<Look, ColoredPositions>;
 }
 
 export interface PlacedObject {
@@ -27,6 +38,11 @@ export interface PlacedObject {
   /** The model file of the package that has the object, when it is another one. */
   readonly path: string | undefined;
   readonly placement: Matrix | undefined;
+}
+
+export interface BuildItem extends PlacedObject {
+  /** Print programs keep what isn't to be printed for now. */
+  readonly isSwitchedOff: boolean;
 }
 
 export interface Look {
@@ -40,14 +56,24 @@ export interface ColoredPositions {
   readonly colors: Floats | undefined;
 }
 
-const plainLook: Look = { name: '', color: cadMaterialDefaults.baseColorFactor };
+/** What triangles look like that have no material. */
+export const plainLook: Look = { name: '', color: cadMaterialDefaults.baseColorFactor };
 const blendedLook: Look = { name: '', color: [1, 1, 1, 1] }; // the vertices have the colours
 
-export function parsePackagedModel(bytes: Uint8Array): PackagedModel {
+const lostElements: Readonly<Record<string, string>> = {
+  beamlattice: 'its lattices of beams',
+  texture2dgroup: 'its textures',
+};
+
+/** Tells which parts a print program knows in an object. */
+type PartsFinder = (objectId: string) => readonly ProjectPart[];
+
+export function parsePackagedModel(bytes: Uint8Array, partsOf?: PartsFinder): PackagedModel {
   const model = {
     metersPerUnit: 0.001,
     objects: new Map<string, PackagedObject>(),
-    items: new Array<PlacedObject>(),
+    items: new Array<BuildItem>(),
+    losses: new Set<string>(),
   };
   const looksOfGroup = new Map<string | undefined, Look[]>();
   const vertices = growingFloats(); // of the current object
@@ -73,13 +99,31 @@ export function parsePackagedModel(bytes: Uint8Array): PackagedModel {
         return void looks.push(lookOf(tag.text('color')));
       case 'object':
         vertices.length = 0;
-        object = beginObject(tag);
+        object = beginObject(tag, partsOf);
         return;
       case 'component':
         return void object.components.push(placedObject(tag));
       case 'item':
-        return void model.items.push(placedObject(tag));
+        return void model.items.push({
+          ...placedObject(tag),
+          isSwitchedOff: tag.text('printable') === '0',
+        });
+      default:
+        if (Object.hasOwn(lostElements, tag.name)) model.losses.add(lostElements[tag.name]!);
     }
+  };
+
+  /** The piece that the object's next triangle belongs to. */
+  const nextPiece = (): MeshPiece => {
+    const { pieces, triangleCount: place } = object;
+    object.triangleCount += 1;
+    if (pieces.length === 1) return pieces[0]!;
+    const isThere = ({ part }: MeshPiece): boolean => {
+      const { first = 0, last = Infinity } = part?.triangles ?? {};
+      return first <= place && place <= last;
+    };
+    if (!object.piece?.part || !isThere(object.piece)) object.piece = pieces.find(isThere)!;
+    return object.piece;
   };
 
   const addTriangle = (tag: XmlTag): void => {
@@ -93,7 +137,7 @@ export function parsePackagedModel(bytes: Uint8Array): PackagedModel {
       group?.[tag.number('p3')] ?? look,
     ];
     const isBlended = looksOfCorners.some((other) => other !== look);
-    const { positions, colors } = object.surfaces.getOrInsertComputed(
+    const { positions, colors } = nextPiece().surfaces.getOrInsertComputed(
       isBlended ? blendedLook : (look ?? plainLook),
       () => ({ positions: growingFloats(), colors: isBlended ? growingFloats() : undefined }),
     );
@@ -119,14 +163,21 @@ export function parsePackagedModel(bytes: Uint8Array): PackagedModel {
   return model;
 }
 
-function beginObject(tag?: XmlTag) {
+function beginObject(tag?: XmlTag, partsOf?: PartsFinder) {
+  const id = tag?.text('id') ?? '';
+  const parts = partsOf?.(id).filter(({ triangles }) => triangles) ?? [];
+  const createPiece = (part?: ProjectPart): MeshPiece => ({ part, surfaces: new Map() });
   return {
-    id: tag?.text('id') ?? '',
+    id,
     name: tag?.text('name') ?? '',
+    isHelper: tag?.text('type') === 'other',
     /** What the triangles look like that say nothing themselves. */
     group: tag?.text('pid'),
     index: tag?.number('pindex') || 0,
-    surfaces: new Map<Look, ColoredPositions>(),
+    /** The last one takes the triangles that no part has. */
+    pieces: [...parts.map((part) => createPiece(part)), createPiece()],
+    piece: undefined as MeshPiece | undefined,
+    triangleCount: 0,
     components: new Array<PlacedObject>(),
   };
 }
@@ -148,8 +199,9 @@ function placementOf(transform = ''): Matrix | undefined {
 }
 
 /** Colours are "#RRGGBB", or with two more digits for the opacity. */
-function lookOf(color = '', name = ''): Look {
+export function lookOf(color = '', name = ''): Look {
   if (!/^#(?:[\da-f]{6}|[\da-f]{8})$/i.test(color)) return { ...plainLook, name };
-  const alpha = color.length > 7 ? Number.parseInt(color.slice(7), 16) / 255 : 1;
+  // Nobody models what can't be seen: some programs write 0 for whatever is opaque.
+  const alpha = Number.parseInt(color.slice(7) || 'ff', 16) / 255 || 1;
   return { name, color: srgbHexToLinearTuple(color.slice(0, 7), alpha) };
 }

@@ -39,6 +39,7 @@ const modes = { points: 0, lines: LINES, triangles: TRIANGLES } as const;
 
 /** Shapes as a file has them: their coordinates stay as they are, and the nodes of the GLB place them. */
 export class MeshScene implements ReadModel {
+  readonly warnings: string[] = [];
   readonly #frame: Matrix;
   readonly #nodes: GlbSceneNode[] = [];
   readonly #images: GlbSceneImage[] = [];
@@ -61,6 +62,10 @@ export class MeshScene implements ReadModel {
             matrix: this.#frame,
           },
     );
+  }
+
+  warn(message: string): void {
+    this.warnings.push(message);
   }
 
   addShape(name: string, surfaces: readonly Surface[]): void {

@@ -1,6 +1,7 @@
 import type { JsonObject } from '@zorlen/core';
 import { createKernelParameterDeclaration } from '@zorlen/runtime/kernel-services';
 import type { ParameterDeclaration } from '@zorlen/types';
+import type { Plate } from './reading/print-project.ts';
 import { metersPerUnitOf } from './reading/units.ts';
 
 /** Formats whose files are mere numbers. Only a person can know what was meant. */
@@ -22,18 +23,45 @@ const unitSchema: JsonObject = {
   ],
 };
 
-/** Files of other programs have no parameters but their unit, where they don't tell it themselves. */
-export function describeFile(path: string): ParameterDeclaration {
-  const hasUnit = !formatsWithoutUnit.has(formatOf(path));
+const ALL_PLATES = 'all';
+
+/**
+ * Files of other programs have no parameters but their unit, where they don't tell it themselves, and the plate of a
+ * print project that has several.
+ */
+export function describeFile(path: string, plates: readonly Plate[] = []): ParameterDeclaration {
+  const properties: JsonObject = {
+    ...(formatsWithoutUnit.has(formatOf(path)) && { unit: unitSchema }),
+    ...(plates.length > 1 && { plate: schemaOfPlates(plates) }),
+  };
+  const defaults = Object.entries(properties).map(([name, schema]) => [
+    name,
+    (schema as JsonObject)['default']!,
+  ]);
   return createKernelParameterDeclaration(
-    hasUnit ? {} : { unit: usualUnit },
-    {
-      type: 'object',
-      properties: hasUnit ? {} : { unit: unitSchema },
-      additionalProperties: false,
-    },
+    Object.fromEntries(defaults) as JsonObject,
+    { type: 'object', properties, additionalProperties: false },
     { id: 'urn:zorlen:assimp:parameters', name: 'AssimpParameters' },
   );
+}
+
+function schemaOfPlates(plates: readonly Plate[]): JsonObject {
+  const choices = plates.map(({ id, name }) => ({
+    const: id,
+    title: name ? `Plate ${id}: ${name}` : `Plate ${id}`,
+  }));
+  return {
+    type: 'string',
+    title: 'Plate',
+    description: 'The project has several, which lie side by side. A printer prints one at a time.',
+    default: ALL_PLATES,
+    oneOf: [{ const: ALL_PLATES, title: 'All plates' }, ...choices],
+  };
+}
+
+/** The id of the plate that the person wants to see alone. */
+export function chosenPlate({ plate }: JsonObject): string | undefined {
+  return typeof plate === 'string' && plate !== ALL_PLATES ? plate : undefined;
 }
 
 /** How much larger than in millimetres the person wants the file to be read. */
