@@ -1,8 +1,12 @@
 import { readGlbJson } from '@zorlen/gltf';
 import { startKernel } from '@zorlen/module-vm/testing';
 import type { NativeHandleSnapshot } from '@zorlen/runtime';
-import { KernelBuildError } from '@zorlen/runtime/kernel-services';
-import { expect, test } from 'vitest';
+import {
+  clearAbortContext,
+  KernelBuildError,
+  setAbortContext,
+} from '@zorlen/runtime/kernel-services';
+import { expect, onTestFinished, test } from 'vitest';
 import { jscad } from './index.ts';
 import { evaluate as evaluateModel, initialize } from './kernel.ts';
 import type { JscadHandle } from './parts.ts';
@@ -147,6 +151,19 @@ test('a model that returns nothing to show is empty, of which it warns', async (
 test('an abort ends a model that waits for ever', async () => {
   const kernel = await start({ 'a.js': 'const main = () => new Promise(stop);' });
   await expect(kernel.evaluateUntilStopped('a.js')).rejects.toBeInstanceOf(KernelBuildError);
+});
+
+test('a model ends at its next call of the library when it is stopped', async () => {
+  setAbortContext({ signal: AbortSignal.abort() });
+  onTestFinished(clearAbortContext);
+  for (const call of ['primitives.cube()', 'maths.vec3.create()']) {
+    const kernel = await start({
+      'a.js': `const main = () => { require('@jscad/modeling').${call}; throw new Error('It went on.'); };`,
+    });
+    await expect(kernel.evaluate('a.js')).rejects.toMatchObject({
+      issues: [{ message: 'The model was stopped before it was done.' }],
+    });
+  }
 });
 
 test('a list without an end is told as such', async () => {
@@ -312,6 +329,24 @@ test.for<
     { 'a.js': 'export const size = 2;' },
     undefined,
     'The model exports no function. Export the one that returns its shapes by default, or as "main".',
+  ],
+  [
+    'a name that nobody declared',
+    { 'a.js': 'function main() {\n  for (part of [1]) {}\n}' },
+    { startLineNumber: 2 },
+    'part is not defined. Declare it first: let part;',
+  ],
+  [
+    'a name without a declaration as it loads',
+    { 'a.js': 'size = 3;\nconst main = () => size;' },
+    { startLineNumber: 1 },
+    'size is not defined. Declare it first: let size;',
+  ],
+  [
+    'a misspelt name',
+    { 'a.js': 'const main = () => sise == 3;' },
+    { startLineNumber: 1 },
+    'sise is not defined',
   ],
   [
     'a thrown text',

@@ -19,6 +19,7 @@ import {
   runMain,
 } from '@zorlen/runtime/kernel-services';
 import type { KernelIssue } from '@zorlen/types';
+import { withAdvice } from './advice.ts';
 import { JscadBuildError } from './build-error.ts';
 import { withDefaultSegments, type SegmentedModeling } from './default-segments.ts';
 import { kernelId } from './identity.ts';
@@ -43,8 +44,19 @@ export async function initialize(
   return context;
 }
 
-export function describe({ entryPath }: KernelSourceRequest, runtime: KernelRuntime) {
-  return describeModelModule({ kernelId, entryPath }, runtime, declareParameters);
+export async function describe({ entryPath }: KernelSourceRequest, runtime: KernelRuntime) {
+  const described = await describeModelModule({ kernelId, entryPath }, runtime, declareParameters);
+  if (described.success) return described;
+  return { ...described, issues: await adviseOn(described.issues, entryPath, runtime) };
+}
+
+async function adviseOn(
+  issues: readonly KernelIssue[],
+  entryPath: string,
+  { bundler }: Pick<KernelRuntime, 'bundler'>,
+): Promise<readonly KernelIssue[]> {
+  const bundle = await bundler.bundle(entryPath);
+  return bundle.success ? issues.map((issue) => withAdvice(issue, bundle.code)) : issues;
 }
 
 const noShapesIssue: KernelIssue = {
@@ -61,7 +73,9 @@ export async function evaluate(
   { modeling, withSegments }: SegmentedModeling,
 ): Promise<KernelEvaluateResult<JscadHandle>> {
   const model = await loadModelModule({ kernelId, entryPath }, runtime);
-  if (!model.success) throw new JscadBuildError(model.issues);
+  if (!model.success) {
+    throw new JscadBuildError(await adviseOn(model.issues, entryPath, runtime));
+  }
   const { exports, code, ...run } = model.data;
   try {
     const { result: returned, followsDetail } = await withSegments(undefined, () =>
@@ -74,9 +88,8 @@ export async function evaluate(
     const issues = parts.length === 0 ? [noShapesIssue] : [];
     return { handle: { parts, program: { code, parameters, followsDetail } }, issues };
   } catch (error) {
-    throw new JscadBuildError([createModelIssue(error, { kernelId, ...run })], {
-      cause: error,
-    });
+    const issue = withAdvice(createModelIssue(error, { kernelId, ...run }), code);
+    throw new JscadBuildError([issue], { cause: error });
   }
 }
 

@@ -1,24 +1,70 @@
 import { isPlainRecord } from '@zorlen/core';
 import type { KernelRuntime } from '@zorlen/runtime';
-import { registerKernelModule } from '@zorlen/runtime/kernel-services';
+import { checkAbort, registerKernelModule } from '@zorlen/runtime/kernel-services';
 import { filesModule, modelingPackage } from './identity.ts';
 import type { Modeling } from './modeling.ts';
 import { read } from './required-files.ts';
 
+type Namespace = Readonly<Record<string, unknown>>;
+
 /** Offers the library to model code, as a whole and by its namespaces, and its readers of files. */
 export function registerJscadModules(runtime: KernelRuntime, modeling: Modeling): void {
-  freezeNamespaces(modeling);
+  const library = toModelLibrary(modeling);
   const { name } = modelingPackage;
-  const library = { exports: modeling, package: modelingPackage };
-  registerKernelModule(runtime, { ...library, name, globalName: 'jscadModeling' });
-  for (const exportPath of Object.keys(modeling)) {
-    registerKernelModule(runtime, { ...library, name: `${name}/${exportPath}`, exportPath });
+  const register = (name: string, exports: object, globalName?: string) =>
+    registerKernelModule(runtime, {
+      name,
+      exports,
+      package: modelingPackage,
+      ...(globalName !== undefined && { globalName }),
+    });
+  register(name, library, 'jscadModeling');
+  register(`${name}/src`, library);
+  for (const [path, namespace] of namespacesOf(library)) {
+    if (!path.includes('/')) register(`${name}/${path}`, namespace);
+    // Editors that complete an import write the path of the file.
+    const [first = ''] = path.split('/');
+    register(`${name}/src/${operations.includes(first) ? 'operations/' : ''}${path}`, namespace);
   }
   registerKernelModule(runtime, { name: filesModule, exports: Object.freeze({ read }) });
 }
 
-/** All models share the library: what one put into it, the next one would get. */
-function freezeNamespaces(library: object): void {
-  for (const member of Object.values(library)) if (isPlainRecord(member)) freezeNamespaces(member);
-  Object.freeze(library);
+/** The namespaces whose files lie in a folder of this name. */
+const operations = [
+  'booleans',
+  'expansions',
+  'extrusions',
+  'hulls',
+  'minkowski',
+  'modifiers',
+  'transforms',
+];
+
+/**
+ * The library as models get it: no call begins after the operation was stopped. All models share it, and what one put
+ * into it, the next one would get.
+ */
+function toModelLibrary(namespace: object): Namespace {
+  const members = Object.entries(namespace).map(([name, member]: [string, unknown]) => {
+    if (typeof member === 'function') return [name, stoppable(member as Call)] as const;
+    return [name, isPlainRecord(member) ? toModelLibrary(member) : member] as const;
+  });
+  return Object.freeze(Object.fromEntries(members));
+}
+
+type Call = (...args: unknown[]) => unknown;
+
+function stoppable(call: Call): Call {
+  return (...args) => {
+    checkAbort();
+    return call(...args);
+  };
+}
+
+function namespacesOf(library: Namespace, folder = ''): (readonly [path: string, Namespace])[] {
+  return Object.entries(library).flatMap(([name, member]) =>
+    isPlainRecord(member)
+      ? [[folder + name, member] as const, ...namespacesOf(member, `${folder}${name}/`)]
+      : [],
+  );
 }

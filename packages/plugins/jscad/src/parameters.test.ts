@@ -14,7 +14,7 @@ const definitions = `[
   { name: 'label', initial: 'Lid' },
   { name: 'number', type: 'text', initial: 7 },
   { name: 'rounded', type: 'checkbox', checked: true },
-  { name: 'hollow', type: 'checkbox', initial: '20' },
+  { name: 'hollow', type: 'checkbox', checked: false, initial: '20' },
   { name: 'metal', type: 'choice', values: ['fe', 'fe', 'cu'], captions: ['Iron', 'Steel', 'Copper'], initial: 'cu' },
   { name: 'size', type: 'choice', values: [3, 4] },
   { name: 'teeth', type: 'int', default: 9, initial: 5 },
@@ -44,7 +44,7 @@ test('a model defines its parameters, and its default values count no more', asy
           label: 'Lid',
           number: '7',
           rounded: true,
-          hollow: false,
+          hollow: true,
           metal: 'cu',
           size: 3,
           teeth: 9,
@@ -112,6 +112,7 @@ for (const [exported, source, defaults] of [
     { a: 1 },
   ],
   ['nothing', 'const main = () => [];', {}],
+  ['no definitions', 'const getParameterDefinitions = () => {};', {}],
 ] as const) {
   test(`a model's parameters are told by ${exported}`, async () => {
     expect(await describe(source)).toMatchObject({ data: { parameters: { defaults } } });

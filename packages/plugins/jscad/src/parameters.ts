@@ -18,7 +18,7 @@ export async function declareParameters(exports: ModelExports): Promise<Paramete
   }
   const { success, data } = z
     .array(z.preprocess(readSpelling, parameterDefinition))
-    .safeParse(define());
+    .safeParse(define() ?? []);
   if (!success) {
     throw new TypeError('JSCAD getParameterDefinitions() must return valid parameter definitions.');
   }
@@ -107,7 +107,7 @@ function valueSchemaOf({
       };
     }
     case 'checkbox':
-      return { type: 'boolean', default: checked ?? initial === true };
+      return { type: 'boolean', default: Boolean(initial ?? checked) };
     case 'text':
       return { type: 'string', default: String(initial ?? '') };
     case 'choice': {
