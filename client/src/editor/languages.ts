@@ -6,7 +6,7 @@ type Load = () => Promise<LanguageSupport>;
 const languages: readonly (readonly [endings: readonly string[], load: Load])[] = [
   [['.tsx', '.jsx'], () => script({ jsx: true, typescript: true })],
   [['.ts', '.mts', '.cts'], () => script({ typescript: true })],
-  [['.js', '.mjs', '.cjs'], () => script({})],
+  [['.js', '.mjs', '.cjs', '.jscad'], () => script({})],
   [['.json', '.gltf'], async () => (await import('@codemirror/lang-json')).json()],
   [['.md'], async () => (await import('@codemirror/lang-markdown')).markdown()],
   [['.py'], async () => (await import('@codemirror/lang-python')).python()],

@@ -10,6 +10,8 @@ test.for([
   ['box.manifold.ts', 'surely'],
   ['gear.ts', 'maybe'],
   ['TOOLS.JS', 'maybe'],
+  ['moon.mjs', 'maybe'],
+  ['gear.jscad', 'surely'],
   ['box.build123d.py', 'surely'],
   ['gear.py', 'maybe'],
   ['step', 'no'],

@@ -1,7 +1,7 @@
 /** The kernels that every host offers, in their order, and what the names of their models end in. */
 const kernels = {
   opencascade: ['opencascade.js', 'opencascade.ts'],
-  jscad: ['jscad.js', 'jscad.ts', 'js'],
+  jscad: ['jscad.js', 'jscad.ts', 'jscad', 'js', 'mjs'],
   manifold: ['manifold.ts', 'manifold.js'],
   smlib: ['smlib.js', 'smlib.ts'],
   granulith: ['granulith.ts', 'granulith.js'],

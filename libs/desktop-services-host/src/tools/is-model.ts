@@ -1,7 +1,7 @@
 import { offeredModelExtensions } from '@zorlen/desktop-runtime/offered-kernels';
 import { isMetrovaName } from '@zorlen/types';
 
-const scriptExtensions = ['js', 'ts', 'py'];
+const scriptExtensions = ['js', 'mjs', 'ts', 'py'];
 
 /** Whether a file is a model. Of scripts with no other ending, those are that others would not import by name. */
 export function isModel(path: string, text: string): boolean {

@@ -8,6 +8,7 @@ const scriptLoaders: Readonly<Record<string, Loader>> = {
   '.js': 'js',
   '.mjs': 'js',
   '.cjs': 'js',
+  '.jscad': 'js',
   '.jsx': 'jsx',
   '.ts': 'ts',
   '.mts': 'ts',

@@ -4,7 +4,7 @@ import { z } from 'zod';
 
 const bundler = defineBundler({
   id: 'script',
-  extensions: ['js', 'jsx', 'ts', 'tsx', 'mjs', 'cjs', 'mts', 'cts'],
+  extensions: ['js', 'jsx', 'ts', 'tsx', 'mjs', 'cjs', 'mts', 'cts', 'jscad'],
   optionsSchema: z.object({
     /** "locked": packages come from the project's lock file only. */
     acquisition: z.enum(['open', 'locked']).optional(),

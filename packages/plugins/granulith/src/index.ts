@@ -13,6 +13,7 @@ const granulithKernel = defineKernel({
   extensions: ['granulith.ts', 'granulith.js'],
   version: `1+${libraryPackage.version}`,
   sourceIdentity: 'bundle',
+  scripts: { library: libraryPackage.name },
   optionsSchema: kernelOptionsSchema,
   createOptionsSchema: geometryOptionsSchema,
   views: {

@@ -3,9 +3,10 @@ import { filesModule, kernelId, modelingPackage } from './identity.ts';
 
 const jscadKernel = defineKernel({
   id: kernelId,
-  extensions: ['jscad.js', 'jscad.ts', 'js'],
+  extensions: ['jscad.js', 'jscad.ts', 'jscad', 'js', 'mjs'],
   version: `3+${modelingPackage.version}`,
   sourceIdentity: 'bundle',
+  scripts: { library: '@jscad' },
   requiredFiles: { extensions: ['amf', 'dxf', 'obj', 'stl', 'svg', 'x3d'], reader: filesModule },
   views: {
     model: modelView({ content: ['includeEdges'] }),

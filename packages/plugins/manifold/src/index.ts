@@ -7,6 +7,7 @@ const manifoldKernel = defineKernel({
   extensions: ['manifold.ts', 'manifold.js'],
   version: `3+${libraryPackage.version}`,
   sourceIdentity: 'bundle',
+  scripts: { library: libraryPackage.name },
   optionsSchema: manifoldOptionsSchema,
   views: {
     model: modelView(),

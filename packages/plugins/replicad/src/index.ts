@@ -1,6 +1,7 @@
 import { defineKernel, definePlugin, glbExport, gltfExport, modelView } from '@zorlen/runtime';
 import { kernelId, libraryPackage } from './identity.ts';
 import { replicadOptionsSchema } from './options.ts';
+import { isWorkbenchScript } from './workbench-scripts.ts';
 import { stepExportOptionsSchema } from '@zorlen/opencascade/step-options';
 
 const content = ['includeEdges', 'includeTopology'] as const;
@@ -10,6 +11,7 @@ const replicadKernel = defineKernel({
   extensions: ['replicad.js', 'replicad.ts', 'ts'],
   version: `2+${libraryPackage.version}`,
   sourceIdentity: 'bundle',
+  scripts: { library: libraryPackage.name, recognise: isWorkbenchScript },
   optionsSchema: replicadOptionsSchema,
   views: {
     model: modelView({ content }),

@@ -9,6 +9,7 @@ const smlibKernel = defineKernel({
   extensions: ['smlib.js', 'smlib.ts'],
   version: `2+${libraryPackage.version}`, // raise it when models come out differently: stored builds go by it
   sourceIdentity: 'bundle',
+  scripts: { library: libraryPackage.name },
   optionsSchema: smlibOptionsSchema,
   views: {
     model: modelView({ content }),

@@ -42,6 +42,15 @@ export interface KernelFacts<OptionsSchema extends z.ZodType = z.ZodType> {
   readonly sourceIdentity?: 'bundle';
   /** Files of the project that the kernel's scripts get as more than their content. */
   readonly requiredFiles?: RequiredFiles;
+  /** By what the kernel's scripts are known under names that say nothing of a kernel, such as "plate.js". */
+  readonly scripts?: KernelScripts;
+}
+
+export interface KernelScripts {
+  /** The package or the scope of packages that the scripts import. */
+  readonly library: string;
+  /** Knows scripts that import no kernel's library. */
+  recognise?(source: string): boolean;
 }
 
 /** Files that `require` gives as what a kernel reads in them. `import` gives their content in any case. */

@@ -168,7 +168,7 @@ function createCore(options: KernelWorkerOptions, isObserving: () => boolean) {
     registryScope,
     onLog: events.onLog,
     plugins: () => plugins,
-    requiredFilesOf: (path) => registry.resolveKernelBinding(path)?.kernel.entry.requiredFiles,
+    requiredFilesOf: (path) => registry.boundKernel(path)?.requiredFiles,
   });
   const plugins = createPluginLoading(state, services);
   const registry = createKernelRegistry(services, {

@@ -48,8 +48,16 @@ export interface KernelRegistry {
   /** Takes the place of all earlier kernels. Refuses duplicate ids. */
   load(kernels: readonly KernelRegistration[]): void;
   readonly kernels: readonly KernelRegistration[];
-  /** Starts nothing: whatever fails is told by `startedKernel`. */
-  resolveKernelBinding(entryPath: string): KernelBinding | undefined;
+  /**
+   * Starts nothing: whatever fails is told by `startedKernel`. The model's text is read only where its name leaves the
+   * kernel open.
+   */
+  resolveKernelBinding(
+    entryPath: string,
+    readEntry: () => Promise<string | undefined>,
+  ): Promise<KernelBinding | undefined>;
+  /** The kernel that the model was bound to last. */
+  boundKernel(entryPath: string): KernelRegistration | undefined;
   /**
    * The owner's kernel, which starts at its first use. Throws a `KernelBuildError` when the owner has none:
    * its issue says why.

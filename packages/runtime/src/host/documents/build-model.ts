@@ -100,7 +100,7 @@ async function findSourcesAndBuild(
   await followPaths(work, document, [...document.watchPaths.keys()]);
   pending.hasBegun = true;
   pending.sources = undefined;
-  const owner = createOperationOwner(work, document.file, 'document');
+  const owner = await createOperationOwner(work, document.file, 'document');
   const runtime = services.createRuntime();
   const sources = wanted(await dependencies.sourceDependencies(owner, runtime, 'wrapEvaluate'));
   await followPaths(

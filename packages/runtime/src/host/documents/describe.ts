@@ -53,7 +53,7 @@ async function describeModel(
   work: DocumentWork,
   { file, resolution }: ModelRequest,
 ): Promise<DescribeResult> {
-  const owner = createOperationOwner(work, file, 'request');
+  const owner = await createOperationOwner(work, file, 'request');
   const described = await work.parameters.getParametersInLane(owner, resolution);
   const kernelId = owner.binding?.kernel.entry.id;
   if (!described.success) return { ...described, ...(kernelId !== undefined && { kernelId }) };

@@ -1,3 +1,4 @@
+import { isNotFoundError } from '@zorlen/core';
 import type { GeometryFile } from '../../contracts/document-protocol/values.ts';
 import type { NativeAborts } from '../builds/native-aborts.ts';
 import type { NativeHandles } from '../builds/native-handles.ts';
@@ -56,11 +57,20 @@ export async function writeStage(
   });
 }
 
-export function createOperationOwner(
-  { registry }: Pick<DocumentWork, 'registry'>,
+export async function createOperationOwner(
+  { registry, services }: Pick<DocumentWork, 'registry' | 'services'>,
   geometryFile: GeometryFile,
   kind: OperationOwner['kind'],
-): OperationOwner {
+): Promise<OperationOwner> {
   const file = canonicalGeometryFile(geometryFile);
-  return { kind, file, binding: registry.resolveKernelBinding(entryPathOf(file)) };
+  const entryPath = entryPathOf(file);
+  const readEntry = async () => {
+    try {
+      return new TextDecoder().decode(await services.bundlerFilesystem.readFile(entryPath));
+    } catch (error) {
+      if (isNotFoundError(error)) return undefined; // its kernel tells
+      throw error;
+    }
+  };
+  return { kind, file, binding: await registry.resolveKernelBinding(entryPath, readEntry) };
 }

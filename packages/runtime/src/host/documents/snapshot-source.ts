@@ -22,7 +22,7 @@ export function createSnapshotSource(work: DocumentWork): SnapshotSource {
       signal?.throwIfAborted();
       if (stage) await writeStage(work, stage);
       await revisions.revalidateRetainedFiles();
-      const owner = createOperationOwner(work, file, 'request');
+      const owner = await createOperationOwner(work, file, 'request');
       const sources = await dependencies.sourceDependencies(owner, services.createRuntime());
       const paths = new Set([
         ...filesOf(sources)

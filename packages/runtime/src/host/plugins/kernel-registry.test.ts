@@ -32,12 +32,13 @@ function registryOf(...kernels: ReturnType<ReturnType<typeof kernel>>[]) {
   const services = recordServices();
   const registry = createKernelRegistry(services);
   registry.load(kernels);
-  const ownerOf = (filename: string): OperationOwner => ({
+  const ownerOf = async (filename: string): Promise<OperationOwner> => ({
     kind: 'request',
     file: { path: '', filename },
-    binding: registry.resolveKernelBinding(filename),
+    binding: await registry.resolveKernelBinding(filename, async () => undefined),
   });
-  const start = (filename: string) => registry.startedKernel(ownerOf(filename), runtime);
+  const start = async (filename: string) =>
+    registry.startedKernel(await ownerOf(filename), runtime);
   return { registry, start, logs: services.logs };
 }
 
@@ -47,7 +48,7 @@ test.each([
   ['a.kcl', 'first'],
   ['folder.ts/readme', 'any'],
   ['ts', 'any'],
-])('%s is a model of the kernel "%s"', (path, id) => {
+])('%s is a model of the kernel "%s"', async (path, id) => {
   const { registry } = registryOf(
     kernel('any', ['*'])(),
     kernel('script', ['ts', 'js'])(),
@@ -55,7 +56,37 @@ test.each([
     kernel('first', ['kcl'])(),
     kernel('second', ['kcl', 'ts'])(),
   );
-  expect(registry.resolveKernelBinding(path)?.kernel.entry.id).toBe(id);
+  const binding = await registry.resolveKernelBinding(path, async () => undefined);
+  expect(binding?.kernel.entry.id).toBe(id);
+});
+
+test.each([
+  ['a.js', `import { gyroid } from "lattice/shapes"`, 'lattice'],
+  ['a.js', `const { gyroid } = require('lattice')`, 'lattice'],
+  ['a.js', `export*from"lattice";`, 'lattice'],
+  ['a.js', `const later = import('lattice')`, 'lattice'],
+  ['a.js', `import { shelf } from 'lattices'`, 'plain'],
+  ['a.js', `// import 'lattice'\n/* from\n'lattice' */ const hint = "from 'lattice'"`, 'plain'],
+  ['a.js', `import 'plain'; import 'lattice'`, 'plain'],
+  ['a.js', 'weave(3)', 'woven'],
+  ['a.js', `import 'plain'; weave(3)`, 'plain'],
+  ['a.js', undefined, 'plain'],
+  ['a.plain.js', `import 'lattice'`, 'plain'],
+  ['a.kcl', `import 'lattice'`, 'woven'],
+])('%s with the text %j is a model of the kernel "%s"', async (path, text, id) => {
+  const { registry } = registryOf(
+    kernel('plain', ['js', 'plain.js'], {}, { scripts: { library: 'plain' } })(),
+    kernel('lattice', ['lattice.js'], {}, { scripts: { library: 'lattice' } })(),
+    kernel(
+      'woven',
+      ['kcl'],
+      {},
+      { scripts: { library: 'woven', recognise: (source) => source.includes('weave(') } },
+    )(),
+  );
+  const binding = await registry.resolveKernelBinding(path, async () => text);
+  expect(binding?.kernel.entry.id).toBe(id);
+  expect(registry.boundKernel(path)?.id).toBe(id);
 });
 
 const many = Array.from({ length: 13 }, (_, index) => `x${index}`);
@@ -64,7 +95,7 @@ test.each([
   [[], 'part.kcl', '".kcl". Registered kernels handle: none.'],
   [['ts', 'ts', 'js'], 'README', '"README". Registered kernels handle: ts, js.'],
   [['ts'], '.hidden', '".hidden". Registered kernels handle: ts.'],
-  [many, 'a.b', `".b". Registered kernels handle: ${many.slice(0, 12).join(', ')}, …`],
+  [many, 'a.b', `".b". Registered kernels handle: ${many.join(', ')}.`],
 ])('with kernels for %j, nobody handles %s', async (extensions, filename, text) => {
   const { start } = registryOf(
     ...extensions.map((extension, id) => kernel(`${id}`, [extension])()),

@@ -10,6 +10,7 @@ import { resolveRuntimePluginDefinition } from '../../plugins/plugin-capabilitie
 import type { KernelRegistry, RuntimeServices } from '../parts.ts';
 import { carriedIssues } from '../runtime-issues.ts';
 import type { LoadedKernel } from './kernel-binding.ts';
+import { kernelOfScript } from './kernel-of-script.ts';
 import { assertUniqueIds, parseOptions } from './plugin-registrations.ts';
 
 export interface KernelStartHandlers {
@@ -25,6 +26,7 @@ export function createKernelRegistry(
 ): KernelRegistry {
   let loaded: readonly LoadedKernel[] = [];
   let latest: LoadedKernel | undefined;
+  const bound = new Map<string, KernelRegistration>();
 
   return {
     load(kernels) {
@@ -32,18 +34,23 @@ export function createKernelRegistry(
       kernels.forEach(assertDeclarations);
       loaded = kernels.map((entry) => ({ entry, started: undefined }));
       latest = undefined;
+      bound.clear();
     },
 
     get kernels() {
       return loaded.map(({ entry }) => entry);
     },
 
-    resolveKernelBinding(entryPath) {
+    async resolveKernelBinding(entryPath, readEntry) {
       const span = services.tracer.startSpan('kernel.select', { file: entryPath });
-      const selection = selectKernel(loaded, entryPath);
+      const selection = await selectKernel(loaded, entryPath, readEntry);
       span.end(selection && { kernelId: selection.kernel.entry.id, method: selection.method });
-      return selection && { entryPath, kernel: selection.kernel };
+      if (!selection) return undefined;
+      bound.set(entryPath, selection.kernel.entry);
+      return { entryPath, kernel: selection.kernel };
     },
+
+    boundKernel: (entryPath) => bound.get(entryPath),
 
     async startedKernel({ file, binding }, runtime) {
       if (!binding) {
@@ -94,32 +101,44 @@ function assertDeclarations({ id: kernelId, views, exports }: KernelRegistration
 
 interface Selection {
   readonly kernel: LoadedKernel;
-  readonly method: 'extension' | 'wildcard';
+  readonly method: 'extension' | 'source' | 'wildcard';
 }
 
-/** The longest extension decides, then the order of the runtime definition; "*" is for all that is left. */
-function selectKernel(kernels: readonly LoadedKernel[], entryPath: string): Selection | undefined {
+/** Several libraries have their scripts called so. */
+const openFormats: readonly (string | undefined)[] = ['js', 'mjs', 'ts'];
+
+/**
+ * The longest extension decides, then the order of the runtime definition; "*" is for all that is left. Where only the
+ * language can be told from the name, the script itself may name another kernel.
+ */
+async function selectKernel(
+  kernels: readonly LoadedKernel[],
+  entryPath: string,
+  readEntry: () => Promise<string | undefined>,
+): Promise<Selection | undefined> {
   const format = entryFormatOf(fileNameOf(entryPath), extensionsOf(kernels));
   const kernel = kernels.find(({ entry }) =>
     entry.extensions.some((extension) => extension.toLowerCase() === (format ?? '*')),
   );
-  return kernel && { kernel, method: format === undefined ? 'wildcard' : 'extension' };
+  if (!kernel) return undefined;
+  if (!openFormats.includes(format)) {
+    return { kernel, method: format === undefined ? 'wildcard' : 'extension' };
+  }
+  const source = await readEntry();
+  const meant = source === undefined ? undefined : kernelOfScript(source, kernels, kernel);
+  return meant ? { kernel: meant, method: 'source' } : { kernel, method: 'extension' };
 }
 
 function extensionsOf(kernels: readonly LoadedKernel[]): string[] {
   return kernels.flatMap(({ entry }) => entry.extensions);
 }
 
-/** More than this would hide the rest of the message. */
-const listedExtensionLimit = 12;
-
 function describeUnhandledExtension(filename: string, extensions: readonly string[]): string {
   const extension = filename.slice(Math.max(0, filename.lastIndexOf('.')));
   const handled = new Set(extensions);
   handled.delete('*');
-  const listed = [...handled].slice(0, listedExtensionLimit).join(', ') || 'none';
-  const ending = handled.size > listedExtensionLimit ? ', …' : '.';
-  return `No kernel handles "${extension}". Registered kernels handle: ${listed}${ending} Install a plugin that declares this extension and add it to the runtime definition.`;
+  const listed = [...handled].join(', ') || 'none';
+  return `No kernel handles "${extension}". Registered kernels handle: ${listed}. Install a plugin that declares this extension and add it to the runtime definition.`;
 }
 
 async function startKernel(
