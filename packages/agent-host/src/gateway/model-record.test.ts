@@ -18,7 +18,10 @@ test.each([
   ],
   [{ providerKind: 'vertexai' }, { compat: { supportsDeveloperRole: false } }],
   [{ providerKind: 'together' }, { compat: { thinkingFormat: 'openai' } }],
-  [{ providerKind: 'constructor' }, { api: 'openai-completions', compat: undefined }],
+  [
+    { providerKind: 'constructor' },
+    { api: 'openai-completions', compat: { supportsStore: false } },
+  ],
 ])('a request with %o goes to a model with %o', (change, expected) => {
   expect({
     compat: undefined,
@@ -35,6 +38,18 @@ test.each([
       gatewayModelFor({ request: { ...request, providerKind }, transport: { baseUrl } }).baseUrl,
   );
   expect(urls).toEqual([openAi, openAi, anthropic]);
+});
+
+test.each([
+  ['https://generativelanguage.googleapis.com/v1beta/openai', { supportsStore: false }],
+  ['https://api.mistral.ai/v1', { supportsStore: false, maxTokensField: 'max_tokens' }],
+  ['https://api.openai.com/v1', {}], // without the field, it would keep the chats
+])('chat completions at %s have the fields that it takes', (baseUrl, compat) => {
+  const model = gatewayModelFor({
+    request: { ...request, providerKind: 'other' },
+    transport: { baseUrl },
+  });
+  expect(model.compat).toEqual(compat);
 });
 
 test('a request must name a context window, unless the gateway has one for it', () => {

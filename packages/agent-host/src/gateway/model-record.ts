@@ -76,12 +76,25 @@ function wireOf(
       ...(effortInTranscript && { compat: effortInTranscript }),
     };
   }
-  const completions = { api: 'openai-completions', baseUrl: callsUrl };
-  if (providerKind === 'vertexai') {
-    return { ...completions, compat: { supportsDeveloperRole: false } };
-  }
-  if (providerKind === 'together') return { ...completions, compat: { thinkingFormat: 'openai' } };
-  return completions;
+  return {
+    api: 'openai-completions',
+    baseUrl: callsUrl,
+    compat: {
+      ...takenFieldsOf(callsUrl),
+      ...(providerKind === 'vertexai' && { supportsDeveloperRole: false }),
+      ...(providerKind === 'together' && { thinkingFormat: 'openai' }),
+    },
+  };
+}
+
+/** Many servers refuse fields that they don't know. */
+function takenFieldsOf(callsUrl: string): object {
+  const host = URL.parse(callsUrl)?.hostname;
+  return {
+    // Without the field, OpenAI keeps the chats of newer accounts.
+    ...(host !== 'api.openai.com' && { supportsStore: false }),
+    ...(host === 'api.mistral.ai' && { maxTokensField: 'max_tokens' }),
+  };
 }
 
 export function isOpenAiResponsesProviderKind(providerKind: string): boolean {

@@ -1,7 +1,7 @@
 // Some providers behind the "openai-completions" form sign the thoughts that led to a tool call, and refuse the
 // call when it comes back without its signature. The client of that form knows nothing of it.
 
-import type { AssistantMessageEvent, Message } from '@earendil-works/pi-ai';
+import type { Api, AssistantMessageEvent, Message, Model } from '@earendil-works/pi-ai';
 import { isPlainRecord, type PlainRecord } from '@zorlen/core';
 
 /** Accepted by those providers for calls that another model made. */
@@ -24,6 +24,23 @@ export function collectThoughtSignatures() {
       if (signature !== undefined) event.toolCall.thoughtSignature = signature;
     },
   };
+}
+
+/** Google's own servers insist on them, and so may gateways before them. Others may refuse the field. */
+export function wantsThoughtSignatures(
+  { api, provider, id, baseUrl }: Model<Api>,
+  messages: readonly Message[],
+): boolean {
+  if (api !== 'openai-completions') return false;
+  const { hostname } = new URL(baseUrl);
+  if (provider === 'vertexai' || hostname === 'generativelanguage.googleapis.com') return true;
+  return messages.some(
+    (message) =>
+      message.role === 'assistant' &&
+      message.provider === provider &&
+      message.model === id &&
+      message.content.some((block) => block.type === 'toolCall' && block.thoughtSignature),
+  );
 }
 
 /** Makes the hook that puts the signatures into the body of one call. It returns the body when it changed it. */

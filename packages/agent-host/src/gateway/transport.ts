@@ -15,12 +15,17 @@ import { createTransportFailureDiagnostic } from '../contract/failure-diagnostic
 import type { PrefixStamp } from '../contract/prefix-stamp.ts';
 import { AnswerWatch } from './answer-watch.ts';
 import { attemptHeader } from './billing.ts';
+import { mendChatCompletions } from './chat-completions.ts';
 import { gatewayModelFor } from './model-record.ts';
 import type { GatewayCredential, ModelGatewayTransport, ModelRequest } from './model-request.ts';
 import { fetchFor, isOnThisComputer, LONGEST_READING } from './own-server.ts';
 import { prefixStampFor } from './prefix-stamp.ts';
 import { budgetedContextFor } from './request-context.ts';
-import { collectThoughtSignatures, restoreThoughtSignatures } from './thought-signatures.ts';
+import {
+  collectThoughtSignatures,
+  restoreThoughtSignatures,
+  wantsThoughtSignatures,
+} from './thought-signatures.ts';
 
 export interface ModelCall {
   readonly transport: ModelGatewayTransport;
@@ -53,15 +58,23 @@ export async function callModel(call: ModelCall): Promise<ModelAnswer> {
     fetch: fetchFor(transport.baseUrl),
   });
   const signatures = collectThoughtSignatures();
+  const mended = model.api === 'openai-completions' ? mendChatCompletions() : undefined;
   const stream = streamSimple(model, normalizeContext(fitted.context), {
     ...settingsOf(call, model),
     fetch: watch.fetch,
     onPayload: payloadHook(call.request, model, fitted.context.messages),
-    onProviderStreamEvent: signatures.read,
+    onProviderStreamEvent: (piece) => {
+      mended?.read(piece);
+      signatures.read(piece);
+    },
   });
+  const keep = (event: AssistantMessageEvent) => {
+    signatures.sign(event);
+    mended?.keep(event);
+  };
   return {
     model,
-    events: observed(stream, watch, signatures.sign, transport.auth?.value),
+    events: observed(stream, watch, keep, transport.auth?.value),
     metadataFor: (answer) => {
       const { operationId } = watch;
       const mark = { kind: 'billing-invocation', attemptId, operationId };
@@ -134,13 +147,13 @@ function authorizationFor(credential: GatewayCredential | undefined, isAnthropic
 }
 
 function payloadHook(
-  { documents, sentinels, providerKind }: ModelRequest,
-  { api }: Model<Api>,
+  { documents, sentinels }: ModelRequest,
+  model: Model<Api>,
   messages: Parameters<typeof restoreThoughtSignatures>[0],
 ): (payload: unknown) => unknown {
   const hooks = [
-    rewriteDocumentSentinels({ wire: api, documents, sentinels }),
-    ...(providerKind === 'vertexai' ? [restoreThoughtSignatures(messages)] : []),
+    rewriteDocumentSentinels({ wire: model.api, documents, sentinels }),
+    ...(wantsThoughtSignatures(model, messages) ? [restoreThoughtSignatures(messages)] : []),
   ];
   return (payload) => hooks.reduce((body, hook) => hook(body) ?? body, payload);
 }
@@ -148,11 +161,11 @@ function payloadHook(
 async function* observed(
   stream: AssistantMessageEventStream,
   watch: AnswerWatch,
-  sign: (event: AssistantMessageEvent) => void,
+  keep: (event: AssistantMessageEvent) => void,
   secret: string | undefined,
 ): AsyncGenerator<AssistantMessageEvent> {
   for await (const event of stream) {
-    sign(event);
+    keep(event);
     if (event.type === 'error' && event.reason === 'error') {
       const failure = watch.failureOf(event.error.errorMessage ?? '');
       addFailure(event.error, failure);

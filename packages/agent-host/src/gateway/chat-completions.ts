@@ -1,0 +1,95 @@
+// Servers that speak chat completions each do it a little differently. Their client knows the form of OpenAI, so the
+// pieces of an answer are brought into that form before it reads them.
+
+import type { AssistantMessageEvent } from '@earendil-works/pi-ai';
+import { isPlainRecord, type PlainRecord } from '@zorlen/core';
+
+/** Makes the reader of one answer. It changes each piece in place. */
+export function mendChatCompletions() {
+  const calls = new CallNumbers();
+  let hasThoughtParts = false;
+  return {
+    read(chunk: unknown): void {
+      for (const delta of deltasIn(chunk)) {
+        if (Array.isArray(delta.tool_calls)) {
+          for (const call of delta.tool_calls.filter(isPlainRecord)) calls.number(call);
+        }
+        if (Array.isArray(delta.content)) {
+          hasThoughtParts ||= delta.content.some(isThought);
+          Object.assign(delta, textsOfParts(delta.content));
+        }
+        if (typeof delta.refusal === 'string')
+          delta.content = textOf(delta.content) + delta.refusal;
+      }
+    },
+    /** Thoughts that came as parts are refused in the other form, in which the client would send them back. */
+    keep(event: AssistantMessageEvent): void {
+      if (!hasThoughtParts || event.type !== 'thinking_end') return;
+      const block = event.partial.content[event.contentIndex];
+      if (block?.type === 'thinking') delete block.thinkingSignature;
+    },
+  };
+}
+
+interface NumberedCall {
+  readonly number: number;
+  input: string;
+}
+
+/** Some servers number all calls of an answer alike, and their inputs would be joined. */
+class CallNumbers {
+  readonly #byId = new Map<unknown, NumberedCall>();
+  /** The latest call under each number that the server gave. */
+  readonly #latest = new Map<unknown, NumberedCall>();
+  #count = 0;
+
+  number(piece: PlainRecord): void {
+    const { id, index } = piece;
+    const { name, arguments: input } = isPlainRecord(piece.function) ? piece.function : {};
+    const latest = this.#latest.get(index);
+    // Some servers send another id with each piece, and others none, but then only the first piece has a name.
+    const isFirst = !latest || (Boolean(name) && (Boolean(id) || isWhole(latest.input)));
+    const known = id ? this.#byId.get(id) : undefined;
+    const call = known ?? (isFirst ? { number: this.#count++, input: '' } : latest);
+    call.input += textOf(input);
+    this.#latest.set(index, call);
+    if (id) this.#byId.set(id, call);
+    piece.index = call.number;
+  }
+}
+
+function isWhole(input: string): boolean {
+  try {
+    JSON.parse(input);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+function deltasIn(chunk: unknown): PlainRecord[] {
+  const choices = isPlainRecord(chunk) && Array.isArray(chunk.choices) ? chunk.choices : [];
+  return choices.map((choice) => isPlainRecord(choice) && choice.delta).filter(isPlainRecord);
+}
+
+const isThought = (part: unknown) => isPlainRecord(part) && part.type === 'thinking';
+
+/** Some models answer with a list of texts and thoughts. */
+function textsOfParts(parts: readonly unknown[]): PlainRecord {
+  const thoughts = parts.filter(isThought).map(wordsOf).join('');
+  const content = parts
+    .filter((part) => !isThought(part))
+    .map(wordsOf)
+    .join('');
+  return { content, ...(thoughts && { reasoning_content: thoughts }) };
+}
+
+function wordsOf(part: unknown): string {
+  if (!isPlainRecord(part)) return textOf(part);
+  const { thinking, text } = part;
+  return Array.isArray(thinking) ? thinking.map(wordsOf).join('') : textOf(thinking ?? text);
+}
+
+function textOf(value: unknown): string {
+  return typeof value === 'string' ? value : '';
+}
