@@ -14,7 +14,17 @@ for (const [name, failure, words] of [
   [
     'a failure that only the provider has a name for is known by its status',
     { code: 'UNKNOWN_GATEWAY_ERROR', message: 'invalid x-api-key', status: 401 },
-    /refuses your key/,
+    /refuses your key.* It says: “Invalid x-api-key\.”$/,
+  ],
+  [
+    'a server that answers can be reached, and its reason is told',
+    { code: 'PROVIDER_UNAVAILABLE', message: 'model requires more memory', status: 500 },
+    /^The model’s server can’t answer now\. It says: “Model requires more memory\.”$/,
+  ],
+  [
+    'a server without a reason has none told',
+    { code: 'PROVIDER_UNAVAILABLE', message: 'Qiv model gateway returned HTTP 502.', status: 502 },
+    /^The model’s server can’t be reached, or has a fault\. .*runs\.$/,
   ],
   [
     'a reason for which there are no other words stays',

@@ -33,13 +33,18 @@ const daysAndTimes = new Intl.DateTimeFormat(undefined, {
 /** Providers have names of their own for failures, and the HTTP status in common. */
 const codesOfStatus: Readonly<Record<number, string>> = {
   401: 'UNAUTHENTICATED',
+  402: 'INSUFFICIENT_CREDIT',
   413: 'REQUEST_TOO_LARGE',
   429: 'RATE_LIMITED',
   500: 'PROVIDER_UNAVAILABLE',
   502: 'PROVIDER_UNAVAILABLE',
   503: 'PROVIDER_UNAVAILABLE',
+  504: 'PROVIDER_UNAVAILABLE',
   529: 'PROVIDER_UNAVAILABLE', // overloaded
 };
+
+/** What a refusal is called that gives no reason. */
+const withoutWords = /^Qiv model gateway returned HTTP \d+/;
 
 interface Failure extends FailureDetail {
   readonly status?: number;
@@ -51,7 +56,12 @@ export function wordsOfFailure(failure: Failure, now = new Date()): string {
   const { retryAfterSeconds, resetsAt, cause } = details;
   const known = getOwn(words, code) ?? getOwn(words, codesOfStatus[status] ?? '');
   const isToldWell = known === undefined || cause === 'awaiting-approval';
+  const isServers = status >= 400 && !withoutWords.test(message);
   const parts = [isToldWell ? reasonOf(message) : known];
+  if (!isToldWell && isServers) {
+    if (known === words['PROVIDER_UNAVAILABLE']) parts[0] = 'The model’s server can’t answer now.';
+    parts.push(`It says: “${reasonOf(message)}”`);
+  }
   if (typeof retryAfterSeconds === 'number') {
     parts.push(`Wait ${retryAfterSeconds} s before you go on.`);
   }

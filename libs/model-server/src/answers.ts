@@ -1,6 +1,6 @@
 // What a played model answers. Each wire form turns it into the events of its provider.
 
-export type Answer = Reply | Refusal;
+export type Answer = Reply | Refusal | Recording;
 
 export interface Reply {
   readonly thinking?: string;
@@ -36,6 +36,17 @@ export interface Refusal {
   readonly headers?: Readonly<Record<string, string>>;
   /** An object is sent as JSON. */
   readonly body: object | string;
+}
+
+/** A stream in the very words of a provider, for what the wire forms don't write. */
+export interface Recording {
+  readonly stream: string;
+  /** The stream is sent in pieces of so many bytes, which may end within an event or a letter. */
+  readonly pieceBytes?: number | undefined;
+}
+
+export function isRecording(answer: Answer): answer is Recording {
+  return 'stream' in answer;
 }
 
 export function isRefusal(answer: Answer): answer is Refusal {

@@ -1,4 +1,4 @@
-export type { Answer, Call, Fault, Refusal, Reply } from './answers.ts';
+export type { Answer, Call, Fault, Recording, Refusal, Reply } from './answers.ts';
 export type { Charge, PlayedBilling } from './billing.ts';
 export { resultOf, wishOf, type ModelRequest } from './model-request.ts';
 export {

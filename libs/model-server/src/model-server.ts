@@ -1,8 +1,16 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { json } from 'node:stream/consumers';
-import { setTimeout as wait } from 'node:timers/promises';
-import { isRefusal, type Answer, type Fault, type Refusal, type Reply } from './answers.ts';
+import { setImmediate, setTimeout as wait } from 'node:timers/promises';
+import {
+  isRecording,
+  isRefusal,
+  type Answer,
+  type Fault,
+  type Recording,
+  type Refusal,
+  type Reply,
+} from './answers.ts';
 import { unpairedCallOf, type Body, type ModelRequest } from './model-request.ts';
 import { PlayedAccount, type Charge, type PlayedBilling } from './billing.ts';
 import { answerResearch, type PlayedWeb } from './web-research.ts';
@@ -119,6 +127,7 @@ export async function startModelServer(
     }
     const given = await decide(request);
     if (isRefusal(given)) respond(given, response);
+    else if (isRecording(given)) await replay(given, response);
     else await stream(wire, given, request, response);
   };
 
@@ -170,6 +179,17 @@ function respond({ status, headers, body }: Refusal, response: ServerResponse): 
   const type = isText ? 'text/html' : 'application/json';
   response.writeHead(status, { 'content-type': type, ...headers });
   response.end(isText ? body : JSON.stringify(body));
+}
+
+async function replay({ stream, pieceBytes }: Recording, response: ServerResponse): Promise<void> {
+  response.writeHead(200, { 'content-type': 'text/event-stream' });
+  const bytes = Buffer.from(stream);
+  const length = pieceBytes ?? bytes.length;
+  for (let start = 0; start < bytes.length && !response.destroyed; start += length) {
+    response.write(bytes.subarray(start, start + length));
+    await setImmediate(); // so that the pieces leave one by one
+  }
+  response.end();
 }
 
 function breakOff(fault: Fault['type'], response: ServerResponse): void {

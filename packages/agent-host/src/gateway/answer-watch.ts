@@ -3,10 +3,11 @@ import {
   gatewayFailureFrame,
   gatewayResponseError,
   GatewayModelTransportError,
+  lateRefusalError,
   streamFailureError,
 } from './errors.ts';
 
-const MAX_RELAYED_CHARACTERS = 64 * 1024; // the gateway's own failure stands at the end of a stream
+const MAX_RELAYED_CHARACTERS = 64 * 1024; // why a stream was ended stands at its end
 const MAX_ANSWER_BYTES = 64 * 1024 * 1024; // about twice what 128,000 tokens take with an event for each
 /** Providers' clients read an event of the stream at once, and a list of millions of numbers takes gigabytes. */
 const MAX_EVENT_BYTES = 8 * 1024 * 1024;
@@ -93,7 +94,10 @@ export class AnswerWatch {
 
   /** Why the call failed, of which the provider's client tells this. */
   failureOf(message: string): GatewayModelTransportError {
-    const known = this.#refusal ?? gatewayFailureFrame(this.#relayed, this.#status);
+    const known =
+      this.#refusal ??
+      gatewayFailureFrame(this.#relayed, this.#status) ??
+      lateRefusalError(this.#relayed);
     if (known) return known;
     const { code } = streamFailureError(message);
     return new GatewayModelTransportError({ code, message, cause: this.#cause });

@@ -51,6 +51,45 @@ describe('a refusal', () => {
   });
 });
 
+const validation = [{ type: 'extra_forbidden', loc: ['body', 'store'], msg: 'Not permitted' }];
+
+test.each([
+  [[{ error: { code: 400, message: 'No.', status: 'INVALID_ARGUMENT' } }], 'No.'],
+  [{ error: 'No.' }, 'No.'],
+  [{ object: 'error', message: 'No.', type: 'BadRequestError', code: 400 }, 'No.'],
+  [{ detail: 'No.' }, 'No.'],
+  [{ detail: validation }, 'body.store: Not permitted'],
+  [{ object: 'error', message: { detail: validation } }, 'body.store: Not permitted'],
+  [{ error: { message: 'Failed', metadata: { raw: '{"detail":"No."}' } } }, 'Failed: No.'],
+  ['No.\nat main.py:5', 'No.'],
+  ['[Errno 5] No.', '[Errno 5] No.'],
+  ['<!doctype html><p>No.', 'Qiv model gateway returned HTTP 400.'],
+  ['{"error":{"mess', 'Qiv model gateway returned HTTP 400.'],
+  [`${'['.repeat(30_000)}${']'.repeat(30_000)}`, 'Qiv model gateway returned HTTP 400.'],
+])('the reason of a refusal is found in %j', async (body, message) => {
+  const text = typeof body === 'string' ? body : JSON.stringify(body);
+  const error = await gatewayResponseError(new Response(text, { status: 400 }));
+  expect(error).toMatchObject({ code: 'INVALID_REQUEST', message });
+});
+
+test.each([
+  [402, {}],
+  [402, { detail: 'Balance too low' }],
+  [429, { error: { type: 'insufficient_quota', message: 'Check your plan.' } }],
+  [429, { error: { type: 'requests', code: 'insufficient_quota', message: 'Check your plan.' } }],
+])('a refusal with the status %i and %j is for missing credit', async (status, body) => {
+  expect(await gatewayResponseError(json(status, body))).toMatchObject({
+    code: 'INSUFFICIENT_CREDIT',
+    status,
+  });
+});
+
+test('a limit of a minute isn’t taken for missing credit, whatever it says', async () => {
+  const message = 'You exceeded your current quota, please check your plan and billing details.';
+  const body = [{ error: { code: 429, message, status: 'RESOURCE_EXHAUSTED' } }];
+  expect(await gatewayResponseError(json(429, body))).toMatchObject({ code: 'RATE_LIMITED' });
+});
+
 test.each([
   ['Your prompt is too long: 9 tokens > 8 maximum', 'INVALID_REQUEST'],
   ['STREAM ENDED early', 'MALFORMED_RESPONSE'],

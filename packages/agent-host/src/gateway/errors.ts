@@ -3,6 +3,8 @@
 import type { AssistantMessage } from '@earendil-works/pi-ai';
 import { isContextOverflow } from '@earendil-works/pi-ai/utils/overflow';
 import { CodedError, isPlainRecord, type PlainRecord } from '@zorlen/core';
+import { failureAmong } from '../contract/failure-diagnostic.ts';
+import { lacksCredit, refusalInStream, wordsOfRefusal } from './refusal-forms.ts';
 
 /** Codes that the gateway itself names, and those that stand for a plain HTTP status. */
 const gatewayModelErrorCodes = [
@@ -92,19 +94,31 @@ export async function gatewayResponseError(
   response: Response,
 ): Promise<GatewayModelTransportError> {
   const { status, statusText, headers } = response;
-  const body: unknown = await response.json().catch(() => undefined);
   const reason = statusText ? ` ${statusText}` : '';
   const fallback = `Qiv model gateway returned HTTP ${status}${reason}.`;
-  const told = isPlainRecord(body)
-    ? (gatewayEnvelopeError(body, status, fallback) ?? flattenedGatewayError(body, status))
-    : undefined;
-  const code = gatewayErrorCode(undefined, status);
-  const error = told ?? new GatewayModelTransportError({ code, message: fallback, status });
+  const error = bodyError(await response.text().catch(() => ''), status, fallback);
   // Servers that stand before a gateway refuse without JSON, and say all the same how long to wait.
   const wait = headers.get('retry-after')?.trim() ?? '';
   if (!/^\d+$/.test(wait)) return error;
   const details = { ...error.details, retryAfterSeconds: Number(wait) };
   return new GatewayModelTransportError({ ...error, message: error.message, details });
+}
+
+function bodyError(text: string, status: number, fallback: string): GatewayModelTransportError {
+  let body: unknown;
+  try {
+    body = JSON.parse(text);
+  } catch {
+    body = undefined; // plain text, or a web page
+  }
+  const [first] = Array.isArray(body) ? (body as readonly unknown[]) : [body];
+  const told = isPlainRecord(first)
+    ? (gatewayEnvelopeError(first, status, fallback) ?? flattenedGatewayError(first, status))
+    : undefined;
+  if (told) return told;
+  const code = codeOfRefusal(isPlainRecord(first) ? first : {}, undefined, status);
+  const message = wordsOfRefusal(text) ?? fallback;
+  return new GatewayModelTransportError({ code, message, status });
 }
 
 const gatewayFrameMarker = 'qiv_gateway';
@@ -123,7 +137,17 @@ export function gatewayFailureFrame(
   return undefined;
 }
 
-const brokenStream = /parse|malformed|sse|stream ended|finish_reason|message_stop|content block/i;
+/** Why the provider itself ended a stream, told by the last part of its text. */
+export function lateRefusalError(relayed: string): GatewayModelTransportError | undefined {
+  const refusal = refusalInStream(relayed);
+  return (
+    refusal &&
+    gatewayEnvelopeError(refusal.body, refusal.status, 'The model’s provider ended this answer.')
+  );
+}
+
+const brokenStream =
+  /parse|malformed|sse|stream ended|finish_reason|message_stop|content block|in json|json input/i;
 
 /** What a provider's client tells by its message alone. */
 export function streamFailureError(message: string): GatewayModelTransportError {
@@ -135,9 +159,20 @@ export function streamFailureError(message: string): GatewayModelTransportError 
   return new GatewayModelTransportError({ code, message });
 }
 
-/** Each provider has words of its own for a request that doesn't fit the model's context window. */
+/** What the server says when a request doesn't fit the model's context window, and nothing for other answers. */
+export function wordsOfOverflow(answer: AssistantMessage): string | undefined {
+  if (answer.stopReason !== 'error') return undefined;
+  // Clients leave out the words of some servers.
+  const words = [failureAmong(answer.diagnostics)?.message, answer.errorMessage];
+  return words.find((one) => one !== undefined && contextWindowRefusal(one));
+}
+
+/** Each provider has words of its own for that. These are LM Studio's, as it writes them. */
+const otherOverflow = /tokens when (?:the )?context (?:the )?overflows/i;
+
 function contextWindowRefusal(errorMessage: string): boolean {
-  return isContextOverflow({ stopReason: 'error', errorMessage } as AssistantMessage);
+  const answer = { stopReason: 'error', errorMessage } as AssistantMessage;
+  return otherOverflow.test(errorMessage) || isContextOverflow(answer);
 }
 
 function envelopeError(
@@ -146,14 +181,23 @@ function envelopeError(
   status: number | undefined,
   fallback: string,
 ): GatewayModelTransportError {
-  const code = gatewayErrorCode(type, status);
+  const code = codeOfRefusal(envelope, type, status);
   return new GatewayModelTransportError({
     code,
-    message: textOf(envelope.message) ?? fallback,
+    message: wordsOfRefusal(envelope) ?? fallback,
     status,
     details: detailsOf(envelope),
     ...(code === 'UNKNOWN_GATEWAY_ERROR' && { rawType: textOf(type) }),
   });
+}
+
+function codeOfRefusal(
+  refusal: PlainRecord,
+  type: unknown,
+  status: number | undefined,
+): GatewayModelErrorCode {
+  const isUnpaid = !isGatewayModelErrorCode(type) && lacksCredit(refusal, status);
+  return isUnpaid ? 'INSUFFICIENT_CREDIT' : gatewayErrorCode(type, status);
 }
 
 function failureIn(event: string): PlainRecord | undefined {

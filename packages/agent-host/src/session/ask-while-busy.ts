@@ -48,7 +48,7 @@ export async function askWhileBusy(
   }
 }
 
-/** Some tell it only once they have begun to answer. */
-function isBusy({ status, message }: RunFailure): boolean {
-  return busyStatuses.has(status) || message.includes('overloaded_error');
+/** An account without credit is refused with the same status, and would wait in vain. */
+function isBusy({ status, code }: RunFailure): boolean {
+  return busyStatuses.has(status) && code !== 'INSUFFICIENT_CREDIT';
 }

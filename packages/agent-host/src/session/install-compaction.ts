@@ -5,7 +5,6 @@ import {
   type Message as LoopMessage,
   type Model,
 } from '@earendil-works/pi-ai';
-import { isContextOverflow } from '@earendil-works/pi-ai/utils/overflow';
 import { messageOf } from '@zorlen/core';
 import {
   detailsOf,
@@ -15,6 +14,7 @@ import {
 import { HostCompactionError } from '../context/compaction/errors.ts';
 import { messageTokens, type ShownMessage } from '../context/compaction/shown-message.ts';
 import type { History } from '../contract/history.ts';
+import { wordsOfOverflow } from '../gateway/errors.ts';
 import { addFailure } from '../gateway/transport.ts';
 import { noUsage } from '../messages/conversion.ts';
 import type { ModelCallMiddleware, ModelStream } from './model-call-middleware.ts';
@@ -94,12 +94,13 @@ export function installCompaction({
     }
     const stream = await next(request);
     const answer = await stream.result();
-    if (!isContextOverflow(answer)) return stream;
+    const overflow = wordsOfOverflow(answer);
+    if (overflow === undefined) return stream;
     const signal = request.options?.signal ?? new AbortController().signal;
     await settleDiscardedToolCalls();
     try {
       const projected = await projectHistory();
-      const { sent } = await compacted(projected, 'overflow', signal, answer.errorMessage ?? '');
+      const { sent } = await compacted(projected, 'overflow', signal, overflow);
       return await next({ ...request, context: { messages: [...sent] } });
     } catch (error) {
       if (error instanceof HostCompactionError) return fail(error);

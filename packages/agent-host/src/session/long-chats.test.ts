@@ -68,16 +68,26 @@ test.each(providerKinds)(
   },
 );
 
-test('a request that is refused as too long is made shorter, and sent once more', async () => {
+test.each([
+  ['prompt is too long: 30000 tokens > 20000 maximum'],
+  ['Trying to keep the first 14538 tokens when context the overflows. However, the model …'],
+])('a request that is refused as “%s” is made shorter, and sent once more', async (detail) => {
+  const refuse: Rule = ({ body }) =>
+    JSON.stringify(body).length > contextWindow * 4 ? { status: 400, body: { detail } } : undefined;
   // We take the model for one with a larger window.
   const agent = await work(
-    { rules: [summarizer, reader(60)], files: filesOf(60, 'Some words. '.repeat(200)) },
+    {
+      serverOptions: {},
+      providerKind: 'local',
+      rules: [refuse, summarizer, reader(60)],
+      files: filesOf(60, 'Some words. '.repeat(200)),
+    },
     { contextWindow: 200_000 },
   );
   expect(agent.end).toMatchObject({ state: 'completed' });
   expect(agent.compactions[0]).toMatchObject({
     lane: 'overflow',
-    discardedOverflowError: expect.stringContaining('prompt is too long'),
+    discardedOverflowError: detail,
   });
 });
 

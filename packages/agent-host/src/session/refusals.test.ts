@@ -137,7 +137,14 @@ const busy = (status: number, headers = {}): Refusal => {
 };
 
 test('the agent waits as long as a busy server says, and else a little longer each time', async () => {
-  const answers = [busy(429, { 'retry-after': '4' }), busy(529), busy(503), { text: 'Done.' }];
+  const error = { type: 'overloaded_error', message: 'Slow down.' };
+  const late = `event: error\ndata: ${JSON.stringify({ type: 'error', error })}\n\n`;
+  const answers = [
+    busy(429, { 'retry-after': '4' }),
+    { stream: late },
+    busy(503),
+    { text: 'Done.' },
+  ];
   const { clock, waits } = hurriedClock();
   const agent = await openAgent({ rules: [() => answers.shift()], clock });
   await agent.say('run', 'Go');
@@ -158,6 +165,14 @@ test('a server that is busy for minutes ends the run', async () => {
     detail: { code: 'RATE_LIMITED', message: 'Slow down.' },
   });
   expect(waits.reduce((sum, wait) => sum + wait)).toBeGreaterThan(300_000);
+});
+
+test('nobody waits for credit', async () => {
+  const error = { type: 'insufficient_quota', message: 'Check your plan.' };
+  const agent = await openAgent({ rules: [() => ({ status: 429, body: { error } })] });
+  await agent.say('run', 'Go');
+  expect(await agent.ended('run')).toMatchObject({ detail: { code: 'INSUFFICIENT_CREDIT' } });
+  expect(agent.server.requests).toHaveLength(1);
 });
 
 test('“Stop” ends the wait for a busy server', async () => {
