@@ -1,5 +1,5 @@
 import { isOffered } from './controls.tsx';
-import type { MachineProps } from './machine-card.tsx';
+import type { MachineProps } from './state.ts';
 
 /** Has a person say that they stand at the machine, where some of its controls ask for it. */
 export function Attendance({ entry, state }: MachineProps) {

@@ -9,7 +9,7 @@ import {
   type MachineHold,
 } from '@zorlen/runtime/machines';
 import { Jog } from './jog.tsx';
-import type { MachineProps } from './machine-card.tsx';
+import type { MachineProps } from './state.ts';
 import { parameterFieldsOf } from './parameter-fields.ts';
 import { ParameterForm } from './parameter-form.tsx';
 import type { MachineParameters } from './state.ts';

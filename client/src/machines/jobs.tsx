@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'preact/hooks';
 import { fffProcessOf, type MachineCheck, type MachineJob } from '@zorlen/runtime/machines';
 import { reasonOf } from '../reason-of.ts';
 import { openJobs } from './attention.ts';
-import type { MachineProps } from './machine-card.tsx';
+import type { MachineProps } from './state.ts';
 import { filamentsOf, slotsOf } from './filaments.ts';
 import { Outdated } from './outdated.tsx';
 import { parameterFieldsOf, type ParameterField } from './parameter-fields.ts';

@@ -7,7 +7,7 @@ import {
   type MachineHold,
 } from '@zorlen/runtime/machines';
 import type { MachineHolds } from './holds.ts';
-import type { MachineProps } from './machine-card.tsx';
+import type { MachineProps } from './state.ts';
 
 const speeds = [100, 600, 1500, 3000]; // millimetres a minute
 const steps = [0.1, 1, 10]; // millimetres

@@ -1,11 +1,9 @@
 import { useEffect, useState } from 'preact/hooks';
-import {
-  isLiveRun,
-  type MachineActivity,
-  type MachineAlert,
-  type MachineComponent,
-  type MachineDirectoryEntry,
-  type MachineRun,
+import type {
+  MachineActivity,
+  MachineAlert,
+  MachineComponent,
+  MachineRun,
 } from '@zorlen/runtime/machines';
 import { askToConfirm } from '../dialog/ask.tsx';
 import { Menu, MenuEntry } from '../menu/menu.tsx';
@@ -14,21 +12,20 @@ import { wantsAttention } from './attention.ts';
 import { Controls, isOffered } from './controls.tsx';
 import { Jobs } from './jobs.tsx';
 import { Remedy } from './remedy.tsx';
-import type { MachinesState } from './state.ts';
-import { isOutOfSight, stateOf, wordsOfOperation, wordsOfRun, wordsOfValue } from './words.ts';
+import { Run } from './run.tsx';
+import type { MachineProps } from './state.ts';
+import { stateOf, warningOfStop, wordsOfOperation, wordsOfStop, wordsOfValue } from './words.ts';
 
 const SHOWN_OPERATIONS = 5;
-
-export interface MachineProps {
-  readonly entry: MachineDirectoryEntry;
-  readonly state: MachinesState;
-}
 
 /** One machine. It can be folded to a line with its stop button, and opens when it works or needs somebody. */
 export function MachineCard({ entry, state, isOnly }: MachineProps & { readonly isOnly: boolean }) {
   const { machineId, name } = entry;
   const jobs = state.jobs.jobs.value.filter((job) => job.machineId === machineId);
-  const { kind, words } = stateOf(entry, jobs);
+  const stop = state.stops.open.value.get(machineId);
+  const { kind, words: stateWords } = stateOf(entry, jobs);
+  const words = stop ? wordsOfStop(stop) : stateWords;
+  const warning = stop && warningOfStop(stop);
   const isWanted = wantsAttention(entry, jobs);
   const [isOpen, setOpen] = useState(isWanted || isOnly);
   useEffect(() => {
@@ -53,13 +50,23 @@ export function MachineCard({ entry, state, isOnly }: MachineProps & { readonly 
           </span>
         </div>
         {isOpen && <MachineMenu entry={entry} state={state} />}
-        <button type="button" class="stop" onClick={() => void state.stop(entry)}>
+        <button
+          type="button"
+          class="stop"
+          aria-label={`Stop ${name}`}
+          onClick={() => state.stop(entry)}
+        >
           Stop
         </button>
       </header>
       <p class="problem" role="alert">
-        {state.refusals.value.get(machineId)}
+        {warning ?? state.refusals.value.get(machineId)}
       </p>
+      {warning !== undefined && (
+        <button type="button" onClick={() => state.stops.letRun(machineId)}>
+          Let it run
+        </button>
+      )}
       {isOpen && <Details entry={entry} state={state} />}
     </li>
   );
@@ -68,19 +75,13 @@ export function MachineCard({ entry, state, isOnly }: MachineProps & { readonly 
 function Details({ entry, state }: MachineProps) {
   const { run, alerts, activities } = entry.snapshot;
   const isAway = stateOf(entry).kind === 'away';
-  const isLost = isOutOfSight(entry) && isLiveRun(run);
   return (
     <>
       {!isAway && <Attendance entry={entry} state={state} />}
       {alerts.map((alert) => (
         <Alert key={alert.code} alert={alert} entry={entry} state={state} />
       ))}
-      {run && (
-        <div class="run">
-          <span>{wordsOfRun(isLost ? { ...run, state: 'unknown' } : run)}</span>
-          {run.progress.fraction !== undefined && <progress value={run.progress.fraction} />}
-        </div>
-      )}
+      <Run entry={entry} state={state} />
       {activities
         .filter((activity) => isToTell(activity, run))
         .map((activity) => (

@@ -1,6 +1,6 @@
 import type { MachineRemedy } from '@zorlen/runtime/machines';
 import { RemedyControl } from './controls.tsx';
-import type { MachineProps } from './machine-card.tsx';
+import type { MachineProps } from './state.ts';
 import { wordsOfRemedy } from './words.ts';
 
 /** What clears a problem: the machine's own control for it, or what a person has to do. */

@@ -15,6 +15,7 @@ import {
 } from '@zorlen/runtime/machines';
 import { reasonOf } from '../reason-of.ts';
 import type { OpenModel } from '../model/open-model.ts';
+import { showConfirmation } from '../notice/state.ts';
 import { followService } from '../project/follow-service.ts';
 import type { Project } from '../project/project.ts';
 import type { Scope } from '../scope.ts';
@@ -22,6 +23,7 @@ import { MachineHolds } from './holds.ts';
 import { MachineJobsState, type Printed } from './job-state.ts';
 import { readPrintSettings, savePrintSettings, type PrintSettings } from './print-settings.ts';
 import { MachineSteps } from './steps.ts';
+import { MachineStops } from './stops.ts';
 
 const OWNED_MILLISECONDS = 10_000;
 
@@ -31,6 +33,12 @@ export interface FoundMachine {
   readonly candidate: MachineCandidate;
   /** The address that the person entered, if it was found there. */
   readonly endpoint?: MachineEndpoint;
+}
+
+/** What each part of a machine's card gets. */
+export interface MachineProps {
+  readonly entry: MachineDirectoryEntry;
+  readonly state: MachinesState;
 }
 
 export interface MachinePicture {
@@ -74,6 +82,7 @@ export class MachinesState {
   /** The latest picture of each machine's camera. */
   readonly pictures = signal<ReadonlyMap<string, MachinePicture>>(new Map());
   readonly holds: MachineHolds;
+  readonly stops: MachineStops;
   readonly jobs: MachineJobsState;
   readonly #found = signal<ReadonlyMap<string, FoundMachine>>(new Map());
   /** Machines that were added while their camera was off, and get it once they are added again. */
@@ -110,6 +119,10 @@ export class MachinesState {
     this.holds = new MachineHolds(facet, scope, (machineId, refusal) =>
       this.#tell(machineId, refusal),
     );
+    this.stops = new MachineStops(facet, this.entries, {
+      scope,
+      tellStopped: (name) => showConfirmation(`${name} was heard again, and has been stopped.`),
+    });
     this.jobs = new MachineJobsState(facet, project, (machineId, task) =>
       this.#attempt(machineId, task),
     );
@@ -134,9 +147,17 @@ export class MachinesState {
 
   async #watch(signal: AbortSignal): Promise<void> {
     this.providers.value = await this.#machines.listProviders({ signal });
-    for await (const frame of this.#machines.watch({ signal })) {
-      this.entries.value = foldDirectoryFrame(this.entries.value ?? new Map(), frame);
-      this.problem.value = undefined;
+    try {
+      for await (const frame of this.#machines.watch({ signal })) {
+        this.entries.value = foldDirectoryFrame(this.entries.value ?? new Map(), frame);
+        this.problem.value = undefined;
+      }
+    } finally {
+      // Until the services are back, nobody knows how the machines are.
+      const known = this.entries.value?.entries().map(([id, entry]) => {
+        return [id, { ...entry, freshness: 'stale' as const }] as const;
+      });
+      this.entries.value = known && new Map(known);
     }
   }
 
@@ -247,15 +268,11 @@ export class MachinesState {
     await this.#steps.add(entry.machineId, () => this.apply(entry, action, parameters));
   }
 
-  /** Returns the reason why the machine may still be moving, if there is one. */
-  async stop({ machineId, name }: MachineDirectoryEntry): Promise<string | undefined> {
+  /** What becomes of it is told by `stops`. */
+  stop(entry: MachineDirectoryEntry): void {
     this.#steps.callOff();
-    return this.#attempt(machineId, async () => {
-      const receipt = await this.#machines.stop({ machineId });
-      if (receipt.status === 'accepted') return undefined;
-      const reason = receipt.status === 'rejected' ? receipt.message : receipt.reason;
-      return `${name} may still be moving. Stop it at the machine. ${reason}`;
-    });
+    this.#tell(entry.machineId, undefined);
+    void this.stops.stop(entry);
   }
 
   /** Shows what the machine's camera sees now. */
@@ -340,6 +357,7 @@ const byName = (one: MachineDirectoryEntry, other: MachineDirectoryEntry) =>
 
 /** What a person can do about it, where the services tell a code alone. */
 const problems: Readonly<Record<string, string>> = {
+  CHANNEL_CLOSED: 'Qiv is connecting to the machines again.',
   MACHINE_STORE_OWNED_ELSEWHERE:
     'Another Qiv on this computer works with the machines. Close it to use them here.',
   MACHINE_DISCOVERY_LISTENER_FAILED:

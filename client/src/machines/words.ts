@@ -12,6 +12,7 @@ import {
 import type { Quantity } from '@zorlen/types';
 import { showUnit } from '../parameters/typed-number.ts';
 import { labelOf, type ParameterField } from './parameter-fields.ts';
+import type { MachineStop } from './stops.ts';
 
 const stateWords = {
   ready: 'Ready',
@@ -44,6 +45,23 @@ export function stateOf(
   if (isLost) return { kind: status, words: 'In use elsewhere, may still run', isLost };
   const word = snapshot.connection === 'occupied' ? 'In use elsewhere' : stateWords[status];
   return { kind: status, words: reason === undefined ? word : `${word}: ${reason}`, isLost };
+}
+
+/** What became of a stop, in a word or two. */
+export const wordsOfStop = ({ isLate }: MachineStop): string =>
+  isLate ? 'Stop not confirmed' : 'Stopping …';
+
+/** What people have to know of a stop that didn't get through; nothing while it may. */
+export function warningOfStop({
+  name,
+  isLate,
+  isRepeated,
+  refusal,
+}: MachineStop): string | undefined {
+  if (!isLate) return undefined;
+  const again = isRepeated ? ' It was still at work, so Qiv has sent the stop once more.' : '';
+  const why = refusal === undefined ? '' : ` ${refusal}`;
+  return `${name} hasn’t confirmed the stop. If it still moves, stop it at the machine.${again}${why}`;
 }
 
 /** Whether a program that was running when it was seen last may not have ended yet. */
@@ -84,7 +102,13 @@ const runWords = {
   unknown: 'may be running',
 } as const;
 
-export function wordsOfRun(run: MachineRun): string {
+const SILENT_MILLISECONDS = 5000; // machines at work tell something each second
+
+export const wordsOfSilence = (milliseconds: number): string | undefined =>
+  milliseconds < SILENT_MILLISECONDS ? undefined : `Last heard ${durationOf(milliseconds)} ago`;
+
+/** `silence` takes the place of the time that is left, which stands still while nothing is heard. */
+export function wordsOfRun(run: MachineRun, silence?: string): string {
   const { program, state, paused, progress, stage } = run;
   const facts = [
     paused?.reason,
@@ -92,9 +116,10 @@ export function wordsOfRun(run: MachineRun): string {
     ...progress.counters.map(
       ({ label, current, total }) => `${label} ${current}${total === undefined ? '' : `/${total}`}`,
     ),
-    isLiveRun(run) && progress.remaining !== undefined
-      ? `${durationOf(progress.remaining)} left`
-      : undefined,
+    silence ??
+      (isLiveRun(run) && progress.remaining !== undefined
+        ? `${durationOf(progress.remaining)} left`
+        : undefined),
   ].filter((fact) => fact !== undefined);
   return [`${program?.name ?? 'A program'} ${runWords[state]}`, ...new Set(facts)].join(' · ');
 }

@@ -1,32 +1,64 @@
-import { showNotice } from '../notice/state.ts';
+import { useEffect, useState } from 'preact/hooks';
+import { showForNow } from '../notice/state.ts';
 import type { MachinesState } from './state.ts';
-import { stateOf } from './words.ts';
+import { stateOf, warningOfStop, wordsOfStop } from './words.ts';
 
 /** The machines that work, are on hold or were lost at work, each with its stop button, for the bar of every page. */
 export function WorkingMachines({ state }: { readonly state: MachinesState }) {
+  const stops = state.stops.open.value;
+  const [stoppedHere, setStoppedHere] = useState<ReadonlySet<string>>(new Set());
+  useWarnings(state, stoppedHere);
   const working = (state.machines.value ?? [])
-    .map((entry) => ({ entry, ...stateOf(entry, state.jobs.jobs.value) }))
-    .filter(({ kind, isLost }) => kind === 'active' || kind === 'held' || isLost);
+    .map((entry) => ({
+      entry,
+      stop: stops.get(entry.machineId),
+      ...stateOf(entry, state.jobs.jobs.value),
+    }))
+    .filter(({ kind, isLost, stop }) => kind === 'active' || kind === 'held' || isLost || stop);
   if (working.length === 0) return null;
   return (
     <ul class="working-machines" aria-label="Machines at work">
-      {working.map(({ entry, kind, words }) => (
-        <li key={entry.machineId} data-state={kind} title={`${entry.name}: ${words}`}>
-          <strong>{entry.name}</strong>
-          <span role="status">{words}</span>
-          <button
-            type="button"
-            class="stop"
-            aria-label={`Stop ${entry.name}`}
-            onClick={async () => {
-              const refusal = await state.stop(entry);
-              if (refusal !== undefined) showNotice(refusal);
-            }}
+      {working.map(({ entry, kind, words: stateWords, stop }) => {
+        const words = stop ? wordsOfStop(stop) : stateWords;
+        return (
+          <li
+            key={entry.machineId}
+            data-state={stop?.isLate ? 'unknown' : kind}
+            title={`${entry.name}: ${words}`}
           >
-            Stop
-          </button>
-        </li>
-      ))}
+            <strong>{entry.name}</strong>
+            <span role="status">{words}</span>
+            <button
+              type="button"
+              class="stop"
+              aria-label={`Stop ${entry.name}`}
+              onClick={() => {
+                setStoppedHere(new Set(stoppedHere).add(entry.machineId));
+                state.stop(entry);
+              }}
+            >
+              Stop
+            </button>
+          </li>
+        );
+      })}
     </ul>
   );
+}
+
+/** Tells of stops that were asked for here and didn't get through, for as long as that is so. */
+function useWarnings({ stops }: MachinesState, machineIds: ReadonlySet<string>): void {
+  const warnings = [...stops.open.value].flatMap(([machineId, stop]) => {
+    const message = machineIds.has(machineId) && warningOfStop(stop);
+    return message ? { machineId, name: stop.name, message } : [];
+  });
+  const text = warnings.map(({ message }) => message).join(' ');
+  useEffect(() => {
+    if (text === '') return undefined;
+    const actions = warnings.map(({ machineId, name }) => ({
+      title: warnings.length > 1 ? `Let ${name} run` : 'Let it run',
+      run: () => stops.letRun(machineId),
+    }));
+    return showForNow(text, ...actions);
+  }, [text]);
 }

@@ -46,7 +46,7 @@ export function carveraReport(mill: CarveraMill): MachineSnapshot {
   return {
     // Whether it was ever reached, only the retries have to know.
     connection: connection === 'unreachable' ? 'disconnected' : connection,
-    observedAt: mill.now(),
+    observedAt: status ? new Date(facts.statusAt).toISOString() : mill.now(),
     state: machineState(mill),
     ...(run && { run }),
     components: components(mill),
