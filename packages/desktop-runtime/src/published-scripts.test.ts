@@ -1,3 +1,4 @@
+import { readGlbJson } from '@zorlen/gltf';
 import { expect, test } from 'vitest';
 import { startDesktopRuntime } from './fixtures/start-desktop-runtime.ts';
 
@@ -97,6 +98,48 @@ test('a published script is built by its own kernel, under its own name', async 
     expect(await evaluate(path)).toMatchObject({
       success: false,
       issues: [{ message: expect.stringMatching(/ is not defined. It belongs to JSCAD 1\. /) }],
+    });
+  }
+});
+
+test('a Manifold script imports the models that lie beside it', async () => {
+  const maker = await startDesktopRuntime({
+    'cube.js': `import { Manifold } from 'manifold-3d/manifoldCAD';
+      export default Manifold.cube([10, 10, 10], true);`,
+  });
+  const exported = await maker.open({ source: { path: 'cube.js' } }).export('glb');
+  if (!exported.success) throw new Error('There is no cube.');
+  const scene = `import { importManifold, importModel, Manifold } from 'manifold-3d/manifoldCAD';`;
+  const client = await startDesktopRuntime({
+    'moon/models/cube.glb': exported.files[0]!.bytes,
+    'moon/half.mjs': `${scene}
+      const cube = await importManifold(new URL('./models/cube.glb', import.meta.url));
+      export default () => cube.subtract(Manifold.sphere(4)).trimByPlane([0, 0, 1], 0);`,
+    'moon/shown.mjs': `${scene}
+      export default async () => [await importModel('models/cube.glb')];`,
+    'moon/missing.mjs': `${scene}
+      export default () => importModel('../models/cube.glb');`,
+    'moon/outside.mjs': `${scene}
+      export default () => importModel(new URL('../../cube.glb', import.meta.url));`,
+  });
+  for (const [path, height] of [
+    ['moon/half.mjs', 5],
+    ['moon/shown.mjs', 10],
+  ] as const) {
+    const document = client.open({ source: { path } });
+    for (const tessellation of ['medium', 'high']) {
+      const model = await document.export('glb', { options: { tessellation } });
+      const { accessors } = readGlbJson(model.success ? model.files[0]!.bytes : new Uint8Array());
+      const { min, max } = accessors!.find(({ name }) => name === 'POSITION')!;
+      expect([path, max![2]! - min![2]!]).toEqual([path, height]);
+    }
+  }
+  for (const [path, message] of [
+    ['moon/missing.mjs', `The file "models/cube.glb" isn't in the project.`],
+    ['moon/outside.mjs', /isn't in the project, and models reach no other files/],
+  ] as const) {
+    expect(await client.open({ source: { path } }).evaluation()).toMatchObject({
+      evaluation: { issues: [{ message: expect.stringMatching(message) }] },
     });
   }
 });

@@ -1,9 +1,7 @@
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { pathToFileURL } from 'node:url';
 import { constants, Script } from 'node:vm';
 import { untilAborted } from '@zorlen/core';
 import type { ExecuteResult } from '@zorlen/runtime';
+import { modelUrl } from '@zorlen/runtime/kernel-services';
 import { runnerStart } from './engine/runner-plugin.ts';
 import { failedExecution } from './execute-code.ts';
 import { createModelProcess } from './model-process.ts';
@@ -11,12 +9,6 @@ import { createModelProcess } from './model-process.ts';
 type Bundle = (
   process: NodeJS.Process,
 ) => (meta: { readonly url: string }) => Promise<Readonly<Record<string, unknown>>>;
-
-/**
- * No file is there: stack traces name the bundle by it. In a folder of this name, what the engine adds to the model's code
- * doesn't count as the person's own.
- */
-const entryUrl = pathToFileURL(join(tmpdir(), 'runtime', 'model.mjs')).href;
 
 export function isBundle(code: string): boolean {
   return code.startsWith(runnerStart);
@@ -30,16 +22,16 @@ export async function runBundle(code: string, signal: AbortSignal): Promise<Exec
   try {
     signal.throwIfAborted();
     const script = new Script(code, {
-      filename: entryUrl,
+      filename: modelUrl,
       importModuleDynamically: constants.USE_MAIN_CONTEXT_DEFAULT_LOADER,
     });
     const bundle = script.runInThisContext() as Bundle;
     const run = bundle(createModelProcess());
-    const value = await untilAborted(run({ url: entryUrl }), signal); // a model may wait for what never comes
+    const value = await untilAborted(run({ url: modelUrl }), signal); // a model may wait for what never comes
     signal.throwIfAborted();
-    return { success: true, value, entryUrl };
+    return { success: true, value, entryUrl: modelUrl };
   } catch (error) {
     const failure = failedExecution(error);
-    return signal.aborted ? failure : { ...failure, thrown: { error, entryUrl } };
+    return signal.aborted ? failure : { ...failure, thrown: { error, entryUrl: modelUrl } };
   }
 }

@@ -1,10 +1,9 @@
 import { isEqual } from '@zorlen/core';
-import type { KernelRuntime } from '@zorlen/runtime';
 import { createLastRuns } from '@zorlen/runtime/kernel-services';
 import type { ManifoldHandle } from './handle.ts';
 import type { ManifoldLibrary } from './library.ts';
 import type { MeasuredGlb } from './measure.ts';
-import { meshProgram, runAlone, setDetail, type ManifoldContext } from './run.ts';
+import { meshProgram, runAlone, setDetail, type ManifoldContext, type RunServices } from './run.ts';
 import type { CircleDetail } from './tessellation.ts';
 
 const runUnlessLast = createLastRuns<MeasuredGlb>();
@@ -13,7 +12,7 @@ const runUnlessLast = createLastRuns<MeasuredGlb>();
 export async function glbAt(
   { glb, program }: Required<ManifoldHandle>,
   { linearTolerance, angularTolerance, segments }: CircleDetail,
-  runtime: Pick<KernelRuntime, 'execute' | 'signal'>,
+  runtime: RunServices,
   context: ManifoldContext,
 ): Promise<MeasuredGlb> {
   const detail = { linearTolerance, angularTolerance, ...(segments !== undefined && { segments }) };

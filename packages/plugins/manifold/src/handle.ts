@@ -44,6 +44,7 @@ const snapshotSchema = z.strictObject({
   program: z
     .strictObject({
       code: z.string(),
+      entryPath: z.string().exactOptional(),
       parameters: z.record(z.string(), z.json()),
       detail: z.strictObject({ linearTolerance: z.number(), angularTolerance: z.number() }),
       openRadii: z.array(z.number()).exactOptional(),

@@ -29,6 +29,7 @@ import type { ManifoldHandle } from './handle.ts';
 import { kernelId, libraryPackage } from './identity.ts';
 import { loadLibrary } from './library.ts';
 import type { ManifoldOptions } from './options.ts';
+import { withProjectFiles, type FilesOfRun } from './project-files.ts';
 import { openRadiiOf, runAlone, runMain, setDetail, type ManifoldContext } from './run.ts';
 import { createGlbFromManifoldOutput, orientManifoldGlb } from './scene-glb.ts';
 import { createRootModule, createSceneModule, sceneSettings } from './scene-module.ts';
@@ -74,12 +75,12 @@ export function describe(
   runtime: KernelRuntime,
   { library }: ManifoldContext,
 ) {
-  return runAlone(library, () =>
-    describeModelModule({ kernelId, entryPath }, runtime, (exports) => {
+  const describeModel = (services: KernelRuntime) =>
+    describeModelModule({ kernelId, entryPath }, services, (exports) => {
       retireModule(exports); // the solids that it made as it loaded are freed now
       return declareDefaultParameters(extractDefaultParameters(exports), parametersIdentity);
-    }),
-  );
+    });
+  return runAlone(library, () => withProjectFiles(entryPath, runtime, library, describeModel));
 }
 
 export function evaluate(
@@ -88,19 +89,26 @@ export function evaluate(
   context: ManifoldContext,
 ): Promise<KernelEvaluateResult<ManifoldHandle>> {
   const { library, diagonals } = context;
-  return runAlone(library, async () => {
+  const build = async (services: KernelRuntime, { known }: FilesOfRun) => {
     // Views ask for this detail, which depends on the model's size. With the size of the last build, the view of this one
     // mostly needs no run of its own.
     const detail = mediumDetailOf(diagonals.get(entryPath));
     setDetail(library, detail);
-    const model = await loadModelModule({ kernelId, entryPath }, runtime);
+    const model = await loadModelModule({ kernelId, entryPath }, services);
     if (!model.success) throw new ManifoldBuildError(model.issues);
     const { exports, code, ...run } = model.data;
     try {
       const output = await runMain(exports, parameters, runtime.signal, context);
       const { glb, ...measurements } = await createGlbFromManifoldOutput(output, library);
       diagonals.set(entryPath, measurements.diagonal);
-      const program = { code, parameters, detail, ...openRadiiOf(library), ...measurements };
+      const program = {
+        code,
+        ...(known.size > 0 && { entryPath }),
+        parameters,
+        detail,
+        ...openRadiiOf(library),
+        ...measurements,
+      };
       if (output === undefined || output === null) {
         return { handle: { glb, program }, issues: [createNothingReturnedIssue(kernelId)] };
       }
@@ -112,7 +120,8 @@ export function evaluate(
     } finally {
       context.libraryTrace.emitSummary();
     }
-  });
+  };
+  return runAlone(library, () => withProjectFiles(entryPath, runtime, library, build));
 }
 
 export async function render(

@@ -1,4 +1,5 @@
 import { keepClasses } from './kept-members.ts';
+import type { FilesOfRun } from './project-files.ts';
 import { trackObjects, type TrackedObjects } from './tracked-objects.ts';
 
 /** The parts of the library, all of which keep state for the whole process. */
@@ -54,5 +55,7 @@ async function load(wasmUrl: string | undefined) {
     openRadii,
     /** A model has marked solids to look at, whose materials then stay as the library sets them. */
     debugView: { isOn: false },
+    /** The files of the project that runs. */
+    files: { current: undefined as FilesOfRun | undefined },
   };
 }

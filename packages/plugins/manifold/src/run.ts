@@ -10,6 +10,7 @@ import type { ManifoldLibrary } from './library.ts';
 import type { MeasuredGlb } from './measure.ts';
 import { UNKNOWN_RADIUS } from './open-circles.ts';
 import { createGlbFromManifoldOutput } from './scene-glb.ts';
+import { withProjectFiles } from './project-files.ts';
 import type { SceneModule } from './scene-module.ts';
 import type { CircleDetail } from './tessellation.ts';
 
@@ -23,6 +24,8 @@ export interface ManifoldContext {
 /** What makes a model again at another detail. */
 export interface ManifoldProgram {
   readonly code: string;
+  /** Present when it imports files of its project. */
+  readonly entryPath?: string;
   readonly parameters: JsonObject;
   /** What it was evaluated with. */
   readonly detail: CircleDetail;
@@ -60,17 +63,19 @@ function cleanupManifoldRuntime(library: ManifoldLibrary): void {
   library.debugView.isOn = false;
 }
 
+export type RunServices = Pick<KernelRuntime, 'execute' | 'readModelFiles' | 'signal'>;
+
 /** Runs the program again at another detail. */
 export function meshProgram(
-  { code, parameters }: ManifoldProgram,
+  { code, entryPath, parameters }: ManifoldProgram,
   detail: CircleDetail,
-  runtime: Pick<KernelRuntime, 'execute' | 'signal'>,
+  runtime: RunServices,
   context: ManifoldContext,
 ): Promise<MeasuredGlb> {
-  return runAlone(context.library, async () => {
+  const mesh = async (services: RunServices) => {
     try {
       setDetail(context.library, detail);
-      const run = await executeModel(code, runtime);
+      const run = await executeModel(code, services);
       if (!run.success) throw new ManifoldBuildError(run.issues);
       const output = await runMain(run.value, parameters, runtime.signal, context);
       return await createGlbFromManifoldOutput(output, context.library);
@@ -79,7 +84,12 @@ export function meshProgram(
       const issue = { code: 'RUNTIME', type: 'runtime', severity: 'error' } as const;
       throw new ManifoldBuildError([{ message: messageOf(error), ...issue }], { cause: error });
     }
-  });
+  };
+  return runAlone(context.library, () =>
+    entryPath === undefined
+      ? mesh(runtime)
+      : withProjectFiles(entryPath, runtime, context.library, mesh),
+  );
 }
 
 /** The library takes the detail of a circle when it makes one, so it has to know before the model runs. */

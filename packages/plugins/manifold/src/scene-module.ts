@@ -1,6 +1,7 @@
 import { keepFunctions } from './kept-members.ts';
 import type { ManifoldLibrary } from './library.ts';
 import { UNKNOWN_RADIUS } from './open-circles.ts';
+import { createImporters } from './project-files.ts';
 
 /** The settings of the library that its own editor lets models make without an import. */
 export const sceneSettings = [
@@ -16,15 +17,8 @@ export const sceneSettings = [
 /** What models import to build solids and scenes. */
 export type SceneModule = ReturnType<typeof createSceneModule>;
 
-export function createSceneModule({
-  scene,
-  nodes,
-  constructors,
-  detail,
-  animation,
-  openRadii,
-  debugView,
-}: ManifoldLibrary) {
+export function createSceneModule(library: ManifoldLibrary) {
+  const { scene, nodes, constructors, detail, animation, openRadii, debugView } = library;
   /** With a detail that the model reads or sets, only another run tells what the requested one changes. */
   const markDetailUse =
     <Args extends readonly unknown[], Result>(use: (...args: Args) => Result) =>
@@ -41,6 +35,7 @@ export function createSceneModule({
   return keepFunctions({
     ...scene,
     ...constructors,
+    ...createImporters(library),
     GLTFNode: nodes.GLTFNodeTracked,
     getGLTFNodes: nodes.getGLTFNodes,
     resetGLTFNodes: nodes.resetGLTFNodes,

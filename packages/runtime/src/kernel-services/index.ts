@@ -71,6 +71,7 @@ export {
   extractDefaultParameters,
   type DeclarationIdentity,
 } from './model-parameters.ts';
+export { modelUrl, projectPathOf } from './model-url.ts';
 export { withoutModuleFactoryProcessListeners } from './module-factory-listeners.ts';
 export { bindKernelModuleCode, portableKernelModuleCode } from './module-registry.ts';
 export { realmResources } from './realm-resources.ts';
