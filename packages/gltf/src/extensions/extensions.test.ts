@@ -1,14 +1,16 @@
 import assert from 'node:assert/strict';
 import { Document, WebIO, type GLTF } from '@gltf-transform/core';
 import { kittyCadBoundaryRepresentationExtension, zorlenTopologyExtension } from '@zorlen/types';
-import { test } from 'vitest';
+import { test, vi } from 'vitest';
 import type { CadTopologyPayload } from '../cad-topology.ts';
 import { readGlbChunks, readGlbJson, writeGlbJson } from '../glb-chunks.ts';
 import { addCadTopology, readCadTopology, withCadTopology } from '../topology-extension.ts';
 import { createEmptyGlb, writeGlb } from '../write-glb.ts';
 import {
   KittyCadBoundaryRepresentation,
+  readGltfDocument,
   registerQivGltfExtensions,
+  writeGltfDocument,
   ZorlenTopology,
   type KittyCadBrepNode,
   type KittyCadBrepRoot,
@@ -119,6 +121,17 @@ test('a boundary representation that is no record is not carried on', async () =
   const document = new Document();
   document.createExtension(KittyCadBoundaryRepresentation);
   assert.equal((await io.writeJSON(document)).json.extensions, undefined);
+});
+
+test('an extension that nobody here knows is left out without a warning', async () => {
+  const warn = vi.spyOn(console, 'warn').mockReturnValue();
+  const glb = writeGlbJson(createEmptyGlb(), {
+    ...readGlbJson(createEmptyGlb()),
+    extensionsUsed: ['EXT_mesh_manifold'],
+  });
+  const document = await readGltfDocument(glb);
+  assert.equal(readGlbJson(await writeGltfDocument(document, 'glb')).extensionsUsed, undefined);
+  assert.deepEqual(warn.mock.calls, []);
 });
 
 function topologyOf(document: Document): ZorlenTopologyRoot | null {

@@ -1,4 +1,4 @@
-import { VertexLayout, type PlatformIO } from '@gltf-transform/core';
+import { Logger, VertexLayout, type PlatformIO } from '@gltf-transform/core';
 import { ALL_EXTENSIONS } from '@gltf-transform/extensions';
 import { registerQivGltfExtensions } from './register.ts';
 
@@ -6,7 +6,9 @@ import { registerQivGltfExtensions } from './register.ts';
 export function prepareGltfIo<Io extends PlatformIO>(io: Io): Io {
   registerQivGltfExtensions(io)
     .registerExtensions(ALL_EXTENSIONS)
-    .setVertexLayout(VertexLayout.SEPARATE);
+    .setVertexLayout(VertexLayout.SEPARATE)
+    // It warns of what is no fault of the model, and what nobody could mend.
+    .setLogger(new Logger(Logger.Verbosity.SILENT));
   const writeJson = io.writeJSON.bind(io);
   io.writeJSON = async (...request) => {
     const written = await writeJson(...request);
