@@ -36,8 +36,8 @@ export async function createImportFileInventory(
   const named = new Map(Array.from(files, ([path, bytes]) => [fileNameOf(path), bytes]));
 
   const unresolved = new Set<string>();
-  const isGltf = entryPath.toLowerCase().endsWith('.gltf');
-  const uris = isGltf ? extractReferencedGltfUris(new TextDecoder().decode(entryBytes)) : [];
+  const isGltf = /\.(?:gltf|glb)$/i.test(entryPath);
+  const uris = isGltf ? extractReferencedGltfUris(entryBytes) : [];
   for (const uri of uris) {
     const path = resolveGltfUri(uri, entryPath);
     const bytes = files.get(path) ?? (await readIfThere(filesystem, path));

@@ -1,15 +1,27 @@
 import { assertRootedPath, isPlainRecord, joinRootedPath, parentPathOf } from '@zorlen/core';
 import { FileSystemError } from '@zorlen/filesystem/client';
+import { isGlb, readGlbChunks } from '../glb-chunks.ts';
 
-/** The URIs of the files that a glTF needs beside itself, as they stand there. */
-export function extractReferencedGltfUris(json: string): string[] {
-  const gltf = parseRecord(json);
-  return [gltf['buffers'], gltf['images']].flatMap((entries) =>
-    Array.isArray(entries) ? entries.flatMap(externalUriOf) : [],
-  );
+/** The URIs of the files that a glTF or GLB needs beside itself, as they stand there. */
+export function extractReferencedGltfUris(model: string | Uint8Array): string[] {
+  const { buffers, pictures } = readGltfReferences(model);
+  return [...buffers, ...pictures];
 }
 
-function parseRecord(json: string): Readonly<Record<string, unknown>> {
+/** The same URIs, and which of them a model can be shown without. */
+export function readGltfReferences(model: string | Uint8Array): {
+  readonly buffers: readonly string[];
+  readonly pictures: readonly string[];
+} {
+  const gltf = parseRecord(model);
+  const urisIn = (entries: unknown) =>
+    Array.isArray(entries) ? entries.flatMap(externalUriOf) : [];
+  return { buffers: urisIn(gltf['buffers']), pictures: urisIn(gltf['images']) };
+}
+
+function parseRecord(model: string | Uint8Array): Readonly<Record<string, unknown>> {
+  if (typeof model !== 'string' && isGlb(model)) return readGlbChunks(model)?.json ?? {};
+  const json = typeof model === 'string' ? model : new TextDecoder().decode(model);
   try {
     const value: unknown = JSON.parse(json);
     return isPlainRecord(value) ? value : {};

@@ -1,3 +1,7 @@
 export { createImportFileInventory, type ImportFileInventory } from './file-inventory.ts';
-export { extractReferencedGltfUris, resolveGltfUri } from './gltf-references.ts';
+export {
+  extractReferencedGltfUris,
+  readGltfReferences,
+  resolveGltfUri,
+} from './gltf-references.ts';
 export { ImportLoader, type ImportedFile, type ImportLoaderOptions } from './import-loader.ts';

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { getBounds } from '@gltf-transform/core';
 import type { JsonObject } from '@zorlen/core';
-import { readGlbChunks, readGlbJson } from '@zorlen/gltf';
+import { readGlbChunks, readGlbJson, writeGlbJson } from '@zorlen/gltf';
 import { readGltfDocument } from '@zorlen/gltf/extensions';
 import { cross, dot, type Vector } from '@zorlen/kinematics/vectors';
 import { startKernel } from '@zorlen/module-vm/testing';
@@ -143,11 +143,12 @@ test('a file that tells no unit is read in the one that a person chooses', async
   expect(await parametersOf('part.3mf')).toMatchObject({ defaults: {} });
 });
 
+const picture = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==',
+  'base64',
+);
+
 test('an OBJ has the colours and pictures of its materials, wherever their author had them', async () => {
-  const picture = Buffer.from(
-    'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==',
-    'base64',
-  );
   const { document, sources, warnings, reads } = await openModel({
     'models/table.obj': `mtllib table parts.mtl
       v 0 0 0\nv 1 0 0\nv 1 1 0\nv 0 1 0\nv 0.1 0.5 0\nvt 0 0\nvt 1 0\nvt 1 1\nvt 0 1
@@ -251,6 +252,41 @@ test('a glTF opens with its own files, and none from outside of the project', as
   const resolving = resolve({ entryPath: 'a/model.gltf' }, runtime, { assimp: backend });
   await expect(resolving).rejects.toThrow('leaves its root: "a/../../secret.bin"');
 });
+
+test.for(['glb', 'gltf'])(
+  'a %s has the pictures that lie beside it, and is shown without others',
+  async (format) => {
+    const { glb } = await openModel({ 'part.stl': binaryStl() });
+    const { json, bin } = readGlbChunks(glb)!;
+    const pictured = {
+      ...json,
+      buffers: [{ byteLength: bin!.length, ...(format === 'gltf' && { uri: 'part.bin' }) }],
+      images: [{ uri: 'oak%201.png' }, { uri: 'lost.png' }, { uri: 'https://example.org/a.png' }],
+      textures: [{ source: 0 }, { source: 1 }, { source: 2 }],
+      materials: [0, 1, 2].map((index) => ({
+        pbrMetallicRoughness: { baseColorTexture: { index } },
+      })),
+    };
+    const model =
+      format === 'gltf' ? JSON.stringify(pictured) : writeGlbJson(glb, pictured as never);
+    const { document, warnings, sources } = await openModel({
+      [`a/part.${format}`]: model,
+      'a/part.bin': new Uint8Array(bin!),
+      'a/oak 1.png': picture,
+    });
+    const materials = document.getRoot().listMaterials();
+    expect(materials.map((one) => one.getBaseColorTexture()?.getImage()?.length)).toEqual([
+      picture.length,
+      undefined,
+      undefined,
+    ]);
+    expect(warnings).toEqual([
+      `part.${format} is shown without "lost.png", "https://example.org/a.png": the project has no such file.`,
+    ]);
+    expect(sources.resolved).toContain('a/oak 1.png');
+    expect(sources.unresolved).toContain('a/lost.png');
+  },
+);
 
 test('a 3MF has its objects in their places, names, colours and unit', async () => {
   const identity = '1 0 0 0 1 0 0 0 1';
@@ -442,6 +478,11 @@ test.for<[name: string, content: string | Uint8Array<ArrayBuffer>, message: stri
   ['endless.3mf', endless, 'made of more objects than can be shown'],
   ['huge.3mf', huge, 'unpacks to more than 1024 MB'],
   ['cut.glb', 'glTF', 'cut.glb is no GLB file'],
+  [
+    'old.glb',
+    Uint8Array.fromHex('676c5446010000001600000002000000000000007b7d'),
+    'old.glb is a glTF 1.0 file, which is too old',
+  ],
   [
     'old.gltf',
     '{"asset":{"version":"1.0"},"buffers":{}}',

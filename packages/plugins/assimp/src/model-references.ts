@@ -1,4 +1,5 @@
-import { extractReferencedGltfUris, resolveGltfUri } from '@zorlen/gltf/import-files';
+import { fileNameOfUri } from '@zorlen/gltf';
+import { readGltfReferences, resolveGltfUri } from '@zorlen/gltf/import-files';
 import type { Companions } from './companions.ts';
 import { toUtf8 } from './reading/encodings.ts';
 import { parseMtl, texturesOf } from './reading/mtl.ts';
@@ -7,7 +8,7 @@ import { TextScanner } from './reading/text-scanner.ts';
 /** Whether models of this format can refer to other files. The others, such as large scans, needn't be read for that. */
 export function canRefer(entryPath: string): boolean {
   const format = formatOf(entryPath);
-  return format === 'obj' || format === 'gltf' || formatsWithPictures.has(format);
+  return format === 'obj' || isGltf(format) || formatsWithPictures.has(format);
 }
 
 /** Looks for the files that a model refers to, so that it is read again when one of them changes. */
@@ -20,12 +21,23 @@ export async function findReferences(
   const names =
     format === 'obj'
       ? await texturesOfObj(bytes, companions)
-      : format === 'gltf'
-        ? extractReferencedGltfUris(textOf(bytes)).map(
-            (uri) => `/${resolveGltfUri(uri, entryPath)}`,
-          )
+      : isGltf(format)
+        ? namesInGltf(bytes, entryPath)
         : pictureNamesIn(bytes);
   for (const name of names) await companions.find(name);
+}
+
+/** Without its buffers there is no model, so that they have to lie in the project. Pictures may lie anywhere. */
+function namesInGltf(bytes: Uint8Array, entryPath: string): string[] {
+  const { buffers, pictures } = readGltfReferences(bytes);
+  return [
+    ...buffers.map((uri) => `/${resolveGltfUri(uri, entryPath)}`),
+    ...pictures.map(fileNameOfUri),
+  ];
+}
+
+function isGltf(format: string): boolean {
+  return format === 'gltf' || format === 'glb';
 }
 
 function formatOf(path: string): string {
@@ -72,8 +84,4 @@ function pictureNamesIn(bytes: Uint8Array): string[] {
 
 function asBuffer({ buffer, byteOffset, byteLength }: Uint8Array): Buffer {
   return Buffer.from(buffer, byteOffset, byteLength);
-}
-
-function textOf(bytes: Uint8Array): string {
-  return new TextDecoder().decode(bytes);
 }

@@ -1,3 +1,5 @@
+import { getBounds } from '@gltf-transform/core';
+import { meshopt } from '@gltf-transform/functions';
 import {
   createEmptyGlb,
   createSurfaceMaterial,
@@ -11,8 +13,10 @@ import {
 } from '@zorlen/gltf';
 import type { ExportFile } from '@zorlen/runtime';
 import { createExportFile } from '@zorlen/runtime/kernel-services';
+import { MeshoptEncoder } from 'meshoptimizer/encoder';
 import { expect, test } from 'vitest';
 import { gltfOptionsSchema, type GltfOptions } from './options.ts';
+import { readModel } from './read-model.ts';
 import { transcodeGltf } from './transcode.ts';
 
 // A strip of squares, long enough to be worth compressing.
@@ -88,6 +92,34 @@ test('meshes are compressed when that is asked for, and otherwise never', async 
   expect(points).toMatchObject({ count: 400, min: [0, 0, 0] });
   expect(points.max![0]).toBeCloseTo(199, 1);
   expect(restored.accessors![triangles!]!.count).toBe(indices.length);
+});
+
+test('a GLB that was packed for web pages is unpacked', async () => {
+  const { io, document } = await readModel({ from: 'glb', files: glbOf(strip()) });
+  await document.transform(meshopt({ encoder: MeshoptEncoder }));
+  io.registerDependencies({ 'meshopt.encoder': MeshoptEncoder });
+  const packed = createExportFile('glb', 'packed.glb', await io.writeBinary(document));
+  expect(jsonOf([packed]).extensionsRequired).toHaveLength(2);
+  const { document: restored } = await readModel({ from: 'glb', files: [packed] });
+  expect(restored.getRoot().listExtensionsUsed()).toEqual([]);
+  const { min, max } = getBounds(restored.getRoot().listScenes()[0]!);
+  expect([min[0], max[0], max[2]].map((end) => Math.abs(end).toFixed(1))).toEqual([
+    '0.0',
+    '199.0',
+    '1.0',
+  ]);
+});
+
+test('a GLB whose first chunk ends within a word is read, as older programs write it', async () => {
+  const [{ bytes }] = glbOf(strip()) as [ExportFile];
+  const end = 20 + Buffer.from(bytes).readUInt32LE(12);
+  const old = Buffer.concat([bytes.subarray(0, end), Buffer.from(' '), bytes.subarray(end)]);
+  old.writeUInt32LE(old.length, 8);
+  old.writeUInt32LE(end - 20 + 1, 12);
+  const glb = await convert('glb', 'glb', [
+    createExportFile('glb', 'old.glb', new Uint8Array(old)),
+  ]);
+  expect(jsonOf(glb).accessors![0]).toMatchObject({ count: 400, max: [199, 0, 1] });
 });
 
 test('compression refuses a model whose faces it would lose', async () => {

@@ -9,7 +9,7 @@ import {
   type TranscodeResult,
 } from '@zorlen/runtime';
 import { createExportFile } from '@zorlen/runtime/kernel-services';
-import { compressMeshes } from './draco.ts';
+import { compressMeshes } from './compression.ts';
 import type { FileResolverIo } from './file-resolver-io.ts';
 import type { GltfOptions } from './options.ts';
 import { readModel } from './read-model.ts';

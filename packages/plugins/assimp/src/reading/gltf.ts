@@ -1,33 +1,24 @@
-import { fileNameOfUri } from '@zorlen/gltf';
+import { fileNameOfUri, isGlb } from '@zorlen/gltf';
 import { extractReferencedGltfUris } from '@zorlen/gltf/import-files';
 import { readModel } from '@zorlen/gltf-plugin/read-model';
 import type { NamedFile, ResolveFile } from '../backend/contract.ts';
 import { DocumentModel } from './document-model.ts';
 
-export function readGlb(file: NamedFile): Promise<DocumentModel> {
-  return readDocument('glb', [file]);
-}
-
+/** Reads a GLB or glTF with the files that it names. Those of its pictures may be missing. */
 export async function readGltf(file: NamedFile, resolve: ResolveFile): Promise<DocumentModel> {
-  const files: [NamedFile, ...NamedFile[]] = [file];
-  for (const uri of new Set(extractReferencedGltfUris(new TextDecoder().decode(file.bytes)))) {
+  const files = [file];
+  for (const uri of new Set(extractReferencedGltfUris(file.bytes))) {
     const name = fileNameOfUri(uri);
     const bytes = await resolve(name);
     if (bytes) files.push({ name, bytes });
   }
-  return readDocument('gltf', files);
-}
-
-async function readDocument(
-  from: string,
-  files: readonly [NamedFile, ...NamedFile[]],
-): Promise<DocumentModel> {
+  const from = isGlb(file.bytes) ? 'glb' : 'gltf';
   try {
-    const { document } = await readModel({ from, files });
+    const { document } = await readModel({ from, files, mayLackPictures: true });
     return new DocumentModel(document);
   } catch (cause) {
     if (!isStumble(cause)) throw cause;
-    throw new Error(`${files[0].name} is damaged, or no glTF 2.0 file`, { cause });
+    throw new Error(`${file.name} is damaged, or no glTF 2.0 file`, { cause });
   }
 }
 

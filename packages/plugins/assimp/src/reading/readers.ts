@@ -9,7 +9,7 @@ export const readers: Readonly<Record<string, () => Promise<ModelReader>>> = {
   amf: async () => (await import('./amf.ts')).readAmf,
   dae: () => loadAssimpReader(),
   fbx: async () => (await import('./three-loaders.ts')).readFbx,
-  glb: async () => (await import('./gltf.ts')).readGlb,
+  glb: async () => (await import('./gltf.ts')).readGltf,
   gltf: async () => (await import('./gltf.ts')).readGltf,
   lwo: () => loadAssimpReader(),
   obj: async () => (await import('./obj.ts')).readObj,

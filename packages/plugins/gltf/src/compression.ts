@@ -1,17 +1,25 @@
-import type { Document, GLTF, JSONDocument, PlatformIO } from '@gltf-transform/core';
-import { KHRDracoMeshCompression } from '@gltf-transform/extensions';
+import type { Document, JSONDocument, PlatformIO } from '@gltf-transform/core';
+import { EXTMeshoptCompression, KHRDracoMeshCompression } from '@gltf-transform/extensions';
 import type { DracoOptions } from '@gltf-transform/functions';
 
-const { EXTENSION_NAME } = KHRDracoMeshCompression;
+const draco3d: string = KHRDracoMeshCompression.EXTENSION_NAME;
+const meshopt: string = EXTMeshoptCompression.EXTENSION_NAME;
 
 /** Gives a document that is written without compression. */
 export async function readDecompressed(io: PlatformIO, source: JSONDocument): Promise<Document> {
-  if (usesDracoCompression(source.json)) {
+  const { extensionsUsed = [] } = source.json;
+  if (extensionsUsed.includes(draco3d)) {
     io.registerDependencies({ 'draco3d.decoder': await loadDracoDecoder() });
   }
+  if (extensionsUsed.includes(meshopt)) {
+    const { MeshoptDecoder } = await import('meshoptimizer/decoder');
+    await MeshoptDecoder.ready;
+    io.registerDependencies({ 'meshopt.decoder': MeshoptDecoder });
+  }
   const document = await io.readJSON(source);
-  const used = document.getRoot().listExtensionsUsed();
-  used.find(({ extensionName }) => extensionName === EXTENSION_NAME)?.dispose();
+  for (const extension of document.getRoot().listExtensionsUsed()) {
+    if ([draco3d, meshopt].includes(extension.extensionName)) extension.dispose();
+  }
   return document;
 }
 
@@ -26,11 +34,7 @@ export async function compressMeshes(
   io.registerDependencies({ 'draco3d.encoder': await loadDracoEncoder() });
 }
 
-function usesDracoCompression({ extensionsUsed }: GLTF.IGLTF): boolean {
-  return extensionsUsed?.includes(EXTENSION_NAME) === true;
-}
-
-// A codec starts within milliseconds, and its memory never shrinks, so that none is kept.
+// A Draco codec starts within milliseconds, and its memory never shrinks, so that none is kept.
 
 async function loadDracoDecoder(): Promise<unknown> {
   const { default: draco3d } = await import('draco3dgltf');
