@@ -484,6 +484,21 @@ test.for<[fault: string, files: Record<string, string>, issue: object]>([
     { message: expect.stringContaining('Invalid shape: what the model returned at place 2') },
   ],
   [
+    'a sketch',
+    modelOf('return replicad.sketchCircle(3);'),
+    { message: expect.stringContaining('is a sketch. Extrude it, or return its face()') },
+  ],
+  [
+    'several sketches',
+    modelOf('return [drawCircle(9).cut(drawCircle(3)).sketchOnPlane()];'),
+    { message: expect.stringContaining('is a group of sketches. Extrude it') },
+  ],
+  [
+    'an unfinished sketch',
+    modelOf(`return new replicad.Sketcher('XY').hLine(3).vLine(2);`),
+    { message: expect.stringContaining('is an unfinished sketch. Call its close()') },
+  ],
+  [
     'markup in place of a number',
     modelOf(`return { shape: drawCircle(3), opacity: '1"/><script>' };`),
     { message: expect.stringContaining('shape 1 has a wrong value for "opacity"') },

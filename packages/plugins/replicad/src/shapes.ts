@@ -29,7 +29,7 @@ export function createBasicShapeConfig(
       const { shape, ...presentation } = isInputShape(item) ? item : { shape: item };
       if (!(shape instanceof library.Shape || shape instanceof library.Drawing)) {
         throw new TypeError(
-          `Invalid shape: what the model returned at place ${index + 1} is no shape and no drawing.`,
+          `Invalid shape: what the model returned at place ${index + 1} is ${describeOther(shape, library)}.`,
         );
       }
       const { name: authored, ...looks } = readPresentation(presentation, index);
@@ -51,6 +51,21 @@ export function createBasicShapeConfig(
         : [createEmptyShapeIssue({ kernelId, name: config.name, reason })];
     }),
   };
+}
+
+/** Sketches have no body yet, and people take them for shapes. */
+function describeOther(value: unknown, library: ReplicadLibrary): string {
+  const { BaseSketcher2d, CompoundSketch, Sketch, Sketcher, Sketches } = library;
+  const isOneOf = (...kinds: readonly (abstract new (...args: never[]) => object)[]) =>
+    kinds.some((kind) => value instanceof kind);
+  if (isOneOf(Sketch, CompoundSketch)) {
+    return 'a sketch. Extrude it, or return its face() or, if it is open, its wire';
+  }
+  if (isOneOf(Sketches)) return 'a group of sketches. Extrude it, or return its faces()';
+  if (isOneOf(BaseSketcher2d, Sketcher)) {
+    return 'an unfinished sketch. Call its close() or done(), and extrude what that gives';
+  }
+  return 'no shape and no drawing';
 }
 
 function deliveredItems(returned: unknown): readonly unknown[] {
