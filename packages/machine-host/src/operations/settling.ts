@@ -1,5 +1,6 @@
 import { every } from '@zorlen/core';
-import type { ActionConfirmation, MachineReceipt } from '@zorlen/runtime/machines';
+import { isLiveRun, type ActionConfirmation, type MachineReceipt } from '@zorlen/runtime/machines';
+import type { MachineDirectory } from '../directory/directory.ts';
 import type { BoundMachine } from './bound-machine.ts';
 import { operationReceipt, providerFailure, type MachineOperation } from './operation.ts';
 import { replyWithin, type OperationRunnerOptions } from './run.ts';
@@ -10,6 +11,7 @@ const LOOK_UP_TIMEOUT = 15_000;
 
 export interface SettlingOptions extends Pick<OperationRunnerOptions, 'queue' | 'now' | 'onError'> {
   readonly machines: () => Iterable<BoundMachine>;
+  readonly directory: Pick<MachineDirectory, 'entry'>;
   readonly isClosed: () => boolean;
 }
 
@@ -104,11 +106,25 @@ export class Settling {
 
   #confirmation(
     { connected }: BoundMachine,
-    { planned }: MachineOperation,
+    { planned, updatedAt }: MachineOperation,
   ): ActionConfirmation | undefined {
+    if (planned.kind === 'stop') {
+      return this.#hasRestedSince(planned.machineId, updatedAt)
+        ? { status: 'confirmed' }
+        : undefined;
+    }
     const actions = connected?.session.actions;
     if (planned.kind !== 'action' || actions?.type !== 'supported') return undefined;
     return actions.confirm({ operationId: planned.operationId });
+  }
+
+  /** However the machine came to rest, nobody has to look whether a stop got through. */
+  #hasRestedSince(machineId: string, time: string): boolean {
+    const entry = this.#options.directory.entry(machineId);
+    if (!entry || entry.freshness || entry.snapshot.connection !== 'connected') return false;
+    const { run, state, observedAt } = entry.snapshot;
+    const isAtRest = !isLiveRun(run) && (state.status === 'ready' || state.status === 'alarm');
+    return isAtRest && Date.parse(observedAt) > Date.parse(time);
   }
 
   async #record(

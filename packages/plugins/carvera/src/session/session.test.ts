@@ -221,8 +221,6 @@ test('a stop that the mill doesn’t hear isn’t called done, nor its program c
     simulator.faults.isSilent = false;
     const after = await room.until(({ run }) => run?.endedAt !== undefined);
     assert.equal(after.run?.state, hears ? 'cancelled' : 'unknown');
-    const settled = await room.session.reconcile({ operationId: 'stop', kind: 'stop' });
-    assert.equal(settled.status, 'accepted', 'nobody has to look at a mill that rests');
     const again = await room.session.stop({ operationId: 'again', signal });
     assert.equal(again.status, 'accepted');
   };

@@ -7,7 +7,7 @@ import { beginJog } from './jog.ts';
 import { CarveraMill, defaultAskEvery, type CarveraMillOptions } from './mill.ts';
 import { prepareJob } from './prepare.ts';
 import { runIdOf, startJob } from './start.ts';
-import { isAtRest, stopMill } from './stop.ts';
+import { stopMill } from './stop.ts';
 import { transferJob } from './transfer.ts';
 
 /** Opens a session that keeps the link by itself, once it has tried for the first time. */
@@ -46,8 +46,6 @@ function sessionOf(mill: CarveraMill): MachineSession {
       const runId = runIdOf(operationId);
       const isItsRun = facts.run?.runId === runId || facts.ended?.runId === runId;
       if (kind === 'start' && isItsRun) return mill.accepted({ runId });
-      // Whatever became of a stop, a mill that rests has no need of it any more.
-      if (kind === 'stop' && mill.status && isAtRest(mill.status)) return mill.accepted();
       return (
         receipts.get(operationId) ?? mill.unknown('This session holds no record of that operation.')
       );

@@ -56,5 +56,5 @@ function restAfter(before: CarveraStatus | undefined, { facts }: CarveraMill): (
   };
 }
 
-export const isAtRest = ({ state, playing, atc }: CarveraStatus) =>
+const isAtRest = ({ state, playing, atc }: CarveraStatus) =>
   !playing && atc === undefined && (state === 'Alarm' || state === 'Idle' || state === 'Sleep');
