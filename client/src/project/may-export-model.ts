@@ -1,9 +1,12 @@
+import { runsAsModel } from '@zorlen/desktop-runtime/model-scripts';
+
 /**
  * Tells scripts that only help models from those that may be one: these export their function by the name "main" or
- * as the default, and Python ones may have a result without one.
+ * as the default, and Python ones may do without one.
  */
 export function mayExportModel(script: string): boolean {
-  return /\bmain\b|\bdefault\b(?!\s*:)|\bmodule\.exports\b|\bexport\s*[*=]|^result\s*=/m.test(
-    script,
+  return (
+    /\bmain\b|\bdefault\b(?!\s*:)|\bmodule\.exports\b|\bexport\s*[*=]|^result\s*=/m.test(script) ||
+    runsAsModel(script)
   );
 }

@@ -1,3 +1,4 @@
+import { runsAsModel } from '@zorlen/desktop-runtime/model-scripts';
 import { offeredModelExtensions } from '@zorlen/desktop-runtime/offered-kernels';
 import { isMetrovaName } from '@zorlen/types';
 
@@ -13,8 +14,9 @@ export function isModel(path: string, text: string): boolean {
   return (
     scriptExtensions.some(endsWith) &&
     !isMetrovaName(path) &&
-    /^\s*(?:export\s+default\b|export\s+(?:async\s+)?(?:function|const)\s+main\b|module\.exports\s*=|def\s+main\b|result\s*=)/m.test(
+    (/^\s*(?:export\s+default\b|export\s+(?:async\s+)?(?:function|const)\s+main\b|module\.exports\s*=|def\s+main\b|result\s*=)/m.test(
       text,
-    )
+    ) ||
+      runsAsModel(text))
   );
 }
