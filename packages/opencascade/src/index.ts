@@ -44,6 +44,7 @@ export type { IndexedShapeMap, OpenCascadeInstance, ShapeIdentityData } from './
 export { readLocationMatrix } from './location-matrix.ts';
 export { placementMatrix } from './placement-matrix.ts';
 export { readStl } from './read-stl.ts';
+export { remakeSeams } from './remake-seams.ts';
 export { adopt, isAdopted, NativeScope, release, type NativeObject } from './scope.ts';
 export { secondOcctWasmUrl, startSecondOcctBuild, type SecondOcctBuild } from './second-build.ts';
 export { extractShapeEdges } from './shape-edges.ts';

@@ -9,7 +9,9 @@ test('checking open shapes takes no memory for good', async () => {
   for (let size = 1; size <= 3000; size += 1) {
     using shape = makeTube(oc, size);
     const named = { kernelId: 'any', name: 'Tube', shape };
-    expect(findShapeIssue(oc, named, { isEmpty: false, isClosed: false })).toBeUndefined();
+    expect(
+      findShapeIssue(oc, named, { isEmpty: false, isClosed: false, faceCount: 4 }),
+    ).toBeUndefined();
   }
   expect(oc.wasmMemory.buffer.byteLength).toBe(byteLength);
 });

@@ -20,10 +20,22 @@ export function createEmptyShapeIssue({
 export function findShapeIssue(
   oc: Bindings,
   { shape, ...named }: NamedShape & { readonly shape: TopoDS_Shape },
-  mesh: { readonly isEmpty: boolean; readonly isClosed: boolean },
+  mesh: {
+    readonly isEmpty: boolean;
+    readonly isClosed: boolean;
+    /** How many faces got triangles. */
+    readonly faceCount: number;
+  },
 ): KernelIssue | undefined {
   if (mesh.isEmpty) return createEmptyShapeIssue({ ...named, reason: 'it has no size' });
-  if (mesh.isClosed || isSound(oc, shape)) return undefined; // a single face is sound, but not closed
+  if (mesh.isClosed) return undefined;
+  if (isSound(oc, shape)) {
+    if (countFaces(oc, shape) <= mesh.faceCount) return undefined; // a single face is sound, but not closed
+    return createShapeIssue(
+      named,
+      'is shown without some of its faces, as they could not be divided into triangles. STEP files have them, mesh files do not.',
+    );
+  }
   return createShapeIssue(
     named,
     'is broken: some of its faces miss or cross each other. Look for a fillet that is too large, an outline that is open or crosses itself, or a file with holes.',
@@ -38,6 +50,13 @@ function isSound(oc: Bindings, shape: TopoDS_Shape): boolean {
     analyzer.Init(shape, false);
     return analyzer.IsValid();
   });
+}
+
+function countFaces(oc: Bindings, shape: TopoDS_Shape): number {
+  using faces = new oc.TopExp_Explorer(shape, oc.TopAbs_ShapeEnum.TopAbs_FACE);
+  let count = 0;
+  for (; faces.More(); faces.Next()) count += 1;
+  return count;
 }
 
 type Analyzer = InstanceType<Bindings['BRepCheck_Analyzer']>;

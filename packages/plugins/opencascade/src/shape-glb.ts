@@ -55,8 +55,8 @@ export function renderShapesTessellated(
     },
     issues: entries.flatMap(({ name, shape }, index) => {
       const isEmpty = nodes[index]!.primitives.length === 0;
-      const { isClosed } = meshes[index]!;
-      return findShapeIssue(oc, { kernelId, name, shape }, { isEmpty, isClosed }) ?? [];
+      const { isClosed, faceCount } = meshes[index]!;
+      return findShapeIssue(oc, { kernelId, name, shape }, { isEmpty, isClosed, faceCount }) ?? [];
     }),
   };
 }

@@ -23,6 +23,8 @@ export interface ShapeMesh {
   readonly normals: Float32Array;
   readonly indices: Uint32Array;
   readonly isClosed: boolean;
+  /** How many of its faces got triangles. */
+  readonly faceCount: number;
   /** The true box where the triangles end short of it, Z up and in millimetres. */
   readonly bounds: Bounds | undefined;
   /** Two points for each segment. */
@@ -59,7 +61,7 @@ function meshSolid(
   tolerances: MeshTolerances,
   { includeEdges, ...axes }: ShapeMeshOptions,
 ): ShapeMesh {
-  const { vertices, normals, triangles } = extractShapeFaces(oc, solid, tolerances);
+  const { vertices, normals, triangles, faceGroups } = extractShapeFaces(oc, solid, tolerances);
   const { indices } = compactTriangleIndices({ positions: vertices, indices: triangles });
   const isSurface = indices.length > 0;
   // A wire has nothing to show but its edges.
@@ -70,6 +72,7 @@ function meshSolid(
     normals: transformNormalArray(normals, axes),
     indices,
     isClosed: isClosedTriangleMesh([{ positions: vertices, indices }]),
+    faceCount: faceGroups.filter(({ count }) => count > 0).length,
     bounds: exactBoundsOf(oc, solid, vertices),
     lines: transformVertexArray(lines, axes),
     edgeGroups,

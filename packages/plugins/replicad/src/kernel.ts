@@ -118,8 +118,11 @@ function createModelScene(
   });
   const shapeIssues = configs.flatMap(({ name, shape: { wrapped: shape } }, index) => {
     const isEmpty = scene.nodes[index]!.primitives.length === 0;
-    const { isClosed } = visibleTrianglesOf(geometries[index]!.faces);
-    return findShapeIssue(openCascade, { kernelId, name, shape }, { isEmpty, isClosed }) ?? [];
+    const { faces } = geometries[index]!;
+    const { isClosed } = visibleTrianglesOf(faces);
+    const faceCount = faces.faceGroups.filter(({ count }) => count > 0).length;
+    const mesh = { isEmpty, isClosed, faceCount };
+    return findShapeIssue(openCascade, { kernelId, name, shape }, mesh) ?? [];
   });
   return { scene, tessellation, issues: [...mechanismIssues, ...shapeIssues] };
 }

@@ -42,6 +42,12 @@ test('a solid is hollowed out where it is opened', () => {
   expect(() => hollow(11)).toThrow('Could not shell, no face was selected');
 });
 
+test('a cone of a STEP file whose seam is off by a hair is whole', async () => {
+  const file = new URL('../../../../opencascade/src/fixtures/skewed-cone.step', import.meta.url);
+  const cone = await library.importSTEP(new Blob([readFileSync(file)]));
+  expect(cone.mesh().faceGroups).toHaveLength(3);
+});
+
 test('a solid stays as it is when something that nearly fits into it is cut out', () => {
   const createBlock = () =>
     makeBaseBox(20, 16, 8)

@@ -4,8 +4,9 @@ import { startPrograms } from '../fixtures/start-programs.ts';
 
 const read = (path: string) => readFile(new URL(path, import.meta.url));
 
-const { kclUtils, run } = await startPrograms({
+const { kclUtils, meshedVolumes, run } = await startPrograms({
   'plate.step': await read('../../../brep/src/fixtures/plate.step'), // by FreeCAD
+  'cone.step': await read('../../../../opencascade/src/fixtures/skewed-cone.step'),
   'bracket.obj': await read('../fixtures/bracket.obj'), // by Assimp, in metres and with Y up
   'cut-off.step': 'ISO-10303-21;\nHEADER;\n',
   'empty.stl': 'solid nothing\nendsolid nothing\n',
@@ -24,6 +25,11 @@ test('STEP files are solids', async () => {
       ],
     },
   ]);
+});
+
+test('a cone whose seam is off by a hair is whole', async () => {
+  await run('import "cone.step" as cone\ncone');
+  expect(meshedVolumes()).toEqual([expect.closeTo(102.6, 0)]);
 });
 
 test('mesh files are solids, in the axes and the unit that the import tells', async () => {

@@ -2,7 +2,7 @@ import type { InputFormat3d } from '@kittycad/lib';
 import { ObjContent } from '@zorlen/assimp-plugin/obj-content';
 import { readPlyTriangles } from '@zorlen/assimp-plugin/ply';
 import { messageOf } from '@zorlen/core';
-import { readStl, withScratchFile } from '@zorlen/opencascade';
+import { readStl, remakeSeams, withScratchFile } from '@zorlen/opencascade';
 import type { OfflineEngine } from '../engine.ts';
 import { badRequest } from '../errors.ts';
 import { coordsTrsf } from '../export/coordinates.ts';
@@ -73,7 +73,7 @@ function readStep(oc: OpenCascadeInstance, bytes: Uint8Array): Shape | undefined
   });
   if (!isRead) return undefined;
   reader.TransferRoots(new oc.Message_ProgressRange());
-  return reader.NbShapes() > 0 ? reader.OneShape() : undefined;
+  return reader.NbShapes() > 0 ? typed(oc, remakeSeams(oc, reader.OneShape())) : undefined;
 }
 
 /** Three coordinates for each corner of each triangle. */
