@@ -1,12 +1,10 @@
-import { remakeSeams } from '@zorlen/opencascade';
-import type { AnyShape } from 'replicad';
 import type { ReplicadLibrary } from './load-library.ts';
 import { answered, type Call } from './routing.ts';
 
 const unknown = new Error('No file with these bytes was read before.');
 
 /** Reads a file only once, and lets its solids be known by its bytes, which are also what a model's import gives. */
-export function answerImport({ cast, getOC }: ReplicadLibrary, op: string, read: Call): Call {
+export function answerImport({ getOC }: ReplicadLibrary, op: string, read: Call): Call {
   const remember = answered(
     op,
     (_, find) => (find as () => unknown)(),
@@ -30,8 +28,7 @@ export function answerImport({ cast, getOC }: ReplicadLibrary, op: string, read:
       if (error !== unknown) throw error;
     }
     getOC().Interface_Static.SetCVal('xstep.cascade.unit', 'MM'); // an export may have left another
-    let solid = (await read(file)) as AnyShape;
-    if (op === 'importSTEP') solid = cast(remakeSeams(getOC(), solid.wrapped));
+    const solid = await read(file);
     return remember(bytes, () => solid);
   };
 }

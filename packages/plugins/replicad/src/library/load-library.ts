@@ -10,6 +10,7 @@ import { cutWithBlocks } from './plane-cuts.ts';
 import { shareMovedGeometry } from './rigid-moves.ts';
 import { routeMethods } from './route-library.ts';
 import { selectBeforeChange } from './selective-changes.ts';
+import { createStepImport } from './step-import.ts';
 import { createStlImport } from './stl-import.ts';
 import { findSubshapesByHash } from './subshapes.ts';
 import { useProfileCopies } from './sweeps.ts';
@@ -47,6 +48,7 @@ async function prepareLibrary(): Promise<ReplicadLibrary> {
   const changed = {
     ...useProfileCopies(library),
     ...createFontFunctions(library),
+    importSTEP: createStepImport(library),
     importSTL: createStlImport(library),
   };
   routeMethods(changed);
