@@ -15,7 +15,7 @@ import { unpairedCallOf, type Body, type ModelRequest } from './model-request.ts
 import { PlayedAccount, type Charge, type PlayedBilling } from './billing.ts';
 import { answerResearch, type PlayedWeb } from './web-research.ts';
 import { anthropicMessages } from './wires/anthropic-messages.ts';
-import { openAiCompletions } from './wires/openai-completions.ts';
+import { openAiCompletions, unknownFieldOf } from './wires/openai-completions.ts';
 import { openAiResponses } from './wires/openai-responses.ts';
 import type { Wire } from './wires/wire.ts';
 
@@ -46,6 +46,10 @@ export interface ModelServerOptions {
   readonly key?: string;
   /** The models as the provider lists them. Without them there is no list. */
   readonly models?: readonly object[];
+  /** What it answers at other paths, as JSON. */
+  readonly facts?: Readonly<Record<string, object>>;
+  /** Refuses chat completions with fields that some providers don't know. */
+  readonly isStrict?: boolean;
   /** The most tokens of a request. Longer ones are refused in the provider's words. */
   readonly contextWindow?: number;
   /** Without it there is no web research. */
@@ -62,6 +66,8 @@ export async function startModelServer(
     path: root = '/v1',
     key,
     models,
+    facts = {},
+    isStrict = false,
     contextWindow = Infinity,
     web,
     billing,
@@ -110,6 +116,12 @@ export async function startModelServer(
 
   const answer = async (wire: Wire, message: IncomingMessage, response: ServerResponse) => {
     const body = (await json(message)) as Body;
+    const unknown = isStrict ? unknownFieldOf(body) : undefined;
+    if (unknown !== undefined) {
+      const text = `Invalid JSON payload received. Unknown name "${unknown}": Cannot find field.`;
+      const error = { code: 400, message: text, status: 'INVALID_ARGUMENT' };
+      return respond({ status: 400, body: [{ error }] }, response);
+    }
     let request: ModelRequest;
     try {
       request = read(wire, message, body);
@@ -147,6 +159,7 @@ export async function startModelServer(
       const error = { type: 'invalid_request_error', message: 'Incorrect API key provided.' };
       return respond({ status: 401, body: { error } }, response);
     }
+    if (Object.hasOwn(facts, path)) return respond({ status: 200, body: facts[path]! }, response);
     if (models && path === `${root}/models`) {
       return respond({ status: 200, body: { object: 'list', data: models } }, response);
     }

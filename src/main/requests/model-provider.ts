@@ -78,17 +78,25 @@ export function answerModelProviderRequests({
   shell.handle(
     saveProviderChannel,
     async (_page, payload): Promise<ProviderProblem | undefined> => {
-      const { findModels, tryModel } = await import('@zorlen/agent-host/provider-setup');
-      const { model: limits, ...asked } = saveRequest.parse(payload);
+      const { findModels, fitToServer, tryModel } =
+        await import('@zorlen/agent-host/provider-setup');
+      const { model: wanted, ...asked } = saveRequest.parse(payload);
       const { key, ...named } = await complete(asked);
       const found = await findModels({ ...named, key });
       if ('at' in found) return found;
       const { baseUrl, callsAtRoot } = found;
       const place = { baseUrl, ...(callsAtRoot && { callsAtRoot }) };
-      const model = { ...limits, providerKind: named.providerKind };
+      const { providerKind } = named;
       const auth = key === undefined ? undefined : ({ type: 'key', value: key } as const);
-      const problem = await tryModel({ transport: { ...place, auth }, model, release: version });
+      const transport = { ...place, auth };
+      const trial = { transport, model: { ...wanted, providerKind }, release: version };
+      const problem = await tryModel(trial);
+      if (problem && problem.at !== 'model') return problem;
+      // The model may have failed because it reads too little, and then the server tells no way out.
+      const limits = await fitToServer(wanted, transport);
+      if ('at' in limits) return limits;
       if (problem) return problem;
+      const model = { ...wanted, ...limits, providerKind };
       await keepModel(authorityDirectory, model, new URL(baseUrl).origin);
       await provider.save({ ...named, ...place, key });
       await publishConfiguration();

@@ -1,4 +1,4 @@
-import { isPlainRecord, type JsonObject } from '@zorlen/core';
+import { isPlainRecord, type JsonObject, type PlainRecord } from '@zorlen/core';
 import { z } from 'zod';
 import type { AgentTool } from './agent-tool.ts';
 import { agentTools, toolNames, type ToolName } from './agent-tools.ts';
@@ -50,16 +50,36 @@ function inputSchemaOf({ input }: AgentTool): JsonObject {
   const { $schema: _, ...schema } = z.toJSONSchema(input, {
     io: 'input',
     target: 'draft-7',
-    override: ({ jsonSchema }) => {
-      delete jsonSchema.readOnly; // that is said of TypeScript's types
-      const { oneOf, ...others } = jsonSchema;
-      if (!oneOf) return;
-      delete jsonSchema.oneOf; // not every provider knows it, and these choices exclude each other anyway
-      Object.assign(jsonSchema, { ...others, anyOf: oneOf });
-    },
+    override: ({ jsonSchema }) => simplify(jsonSchema as PlainRecord),
   });
   normalizeTupleItems(schema);
+  tellTypesApart(schema);
   return schema as JsonObject;
+}
+
+const LONGEST_TEXT = 1000; // some servers make a grammar of the schema, and refuse to repeat a letter more often
+
+const anyValue = [
+  { type: 'string' },
+  { type: 'number' },
+  { type: 'boolean' },
+  {
+    type: 'array',
+    items: { anyOf: [{ type: 'string' }, { type: 'number' }, { type: 'boolean' }] },
+  },
+];
+
+/** Leaves out what some provider refuses. The tools check their input themselves. */
+function simplify(schema: PlainRecord): void {
+  delete schema.readOnly; // that is said of TypeScript's types
+  delete schema.pattern;
+  if (Number(schema.maxLength) > LONGEST_TEXT) delete schema.maxLength;
+  const { oneOf } = schema;
+  if (oneOf) {
+    delete schema.oneOf; // these choices exclude each other anyway
+    schema.anyOf = oneOf;
+  }
+  if (Object.keys(schema).every((key) => key === 'description')) schema.anyOf = anyValue;
 }
 
 /** Some providers refuse tuples. Those whose items are all alike can be told without one. */
@@ -76,4 +96,16 @@ export function normalizeTupleItems(schema: unknown): void {
     Object.assign(schema, { items: items[0], minItems: items.length, maxItems: items.length });
   }
   Object.values(schema).forEach(normalizeTupleItems);
+}
+
+/** Some providers take only one type in each place. */
+function tellTypesApart(schema: unknown): void {
+  if (Array.isArray(schema)) return schema.forEach(tellTypesApart);
+  if (!isPlainRecord(schema)) return;
+  const { type } = schema;
+  if (Array.isArray(type)) {
+    delete schema.type;
+    schema.anyOf = type.map((one: unknown) => ({ type: one }));
+  }
+  Object.values(schema).forEach(tellTypesApart);
 }

@@ -57,6 +57,23 @@ export const openAiCompletions: Wire = {
   refuse: (message) => ({ error: { type: 'invalid_request_error', message, code: null } }),
 };
 
+/** What Google and Mistral both know of a request, by their documentation. */
+const knownFields = new Set(
+  `model messages tools tool_choice parallel_tool_calls response_format reasoning_effort stream stream_options
+  max_tokens max_completion_tokens temperature top_p stop n presence_penalty frequency_penalty`.split(
+    /\s+/,
+  ),
+);
+const knownOfMessages = new Set(['role', 'content', 'name', 'tool_calls', 'tool_call_id']);
+
+/** The first field that a provider without it would refuse. */
+export function unknownFieldOf(body: Body): string | undefined {
+  return (
+    Object.keys(body).find((name) => !knownFields.has(name)) ??
+    body['messages'].flatMap(Object.keys).find((name: string) => !knownOfMessages.has(name))
+  );
+}
+
 function isInstruction({ role }: Body): boolean {
   return role === 'system' || role === 'developer';
 }

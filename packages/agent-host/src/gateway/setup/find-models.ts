@@ -76,11 +76,11 @@ async function askForList(
   return response.ok ? modelsIn(text) : undefined;
 }
 
-function bearerOf(key: string) {
+export function bearerOf(key: string) {
   return { authorization: `Bearer ${key}` };
 }
 
-async function readText({ body }: Response): Promise<string> {
+export async function readText({ body }: Response): Promise<string> {
   const decoder = new TextDecoder();
   let text = '';
   for await (const chunk of body ?? []) {

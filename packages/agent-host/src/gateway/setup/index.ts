@@ -3,4 +3,5 @@
 export { findModels } from './find-models.ts';
 export { knownModelsOf, usualAddresses } from './known-models.ts';
 export type { OfferedModel, Provider, ProviderProblem } from './provider.ts';
+export { fitToServer } from './loaded-model.ts';
 export { tryModel } from './try-model.ts';

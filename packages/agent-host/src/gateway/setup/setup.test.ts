@@ -1,6 +1,6 @@
 import { startModelServer, type ModelServerOptions, type Rule } from '@zorlen/model-server';
 import { expect, onTestFinished, test } from 'vitest';
-import { findModels, tryModel } from './index.ts';
+import { findModels, fitToServer, tryModel } from './index.ts';
 
 async function startProvider(options: ModelServerOptions, ...rules: readonly Rule[]) {
   const server = await startModelServer(rules, options);
@@ -85,6 +85,11 @@ test('says whether the address, the key or the model is wrong', async () => {
   for (const [rule, key, problem] of [
     [refuse(404, 'No such model.'), 'right', { at: 'model', message: /“m” isn’t found.*No such/ }],
     [refuse(400, 'm does not support tools'), 'right', { at: 'model', message: /support tools/ }],
+    [
+      refuse(400, 'Authentication Error, No connected db.'),
+      'right',
+      { at: 'key', message: /isn’t taken/ },
+    ],
     [() => ({ text: 'Hi.' }), 'wrong-key', { at: 'key', message: /isn’t taken/ }],
   ] as const) {
     const { url: baseUrl } = await startProvider({ key: 'right' }, rule);
@@ -94,4 +99,34 @@ test('says whether the address, the key or the model is wrong', async () => {
     expect(told).toEqual({ at: problem.at, message: expect.stringMatching(problem.message) });
     expect(told!.message).not.toContain('wrong-key');
   }
+});
+
+const ollama = (context_length: number) => ({
+  '/api/ps': { models: [{ name: 'other:latest' }, { name: 'm:latest', context_length }] },
+});
+const lmStudio = (context_length: number) => ({
+  '/api/v1/models': {
+    models: [
+      { key: 'other', loaded_instances: [{ id: 'other', config: { context_length: 1 } }] },
+      { key: 'm', loaded_instances: [{ id: 'm:2', config: { context_length } }] },
+    ],
+  },
+});
+const llama = (n_ctx: number) => ({ '/props': { default_generation_settings: { n_ctx } } });
+
+test.each([
+  [ollama, /only 4,096 tokens.* 32,768.*OLLAMA_CONTEXT_LENGTH=64000/],
+  [lmStudio, /only 4,096 tokens.*LM Studio with a longer context/],
+  [llama, /only 4,096 tokens.*--ctx-size/],
+])('a model is asked for no more than its server has it read', async (facts, advice) => {
+  const wanted = { modelId: 'm', contextWindow: 128_000, maxTokens: 32_000, input: ['text'] };
+  const fit = async (tokens: number) => {
+    const { url } = await startProvider({ facts: facts(tokens) });
+    return fitToServer(wanted, { baseUrl: `${url}/v1` });
+  };
+  expect(await fit(4096)).toEqual({ at: 'model', message: expect.stringMatching(advice) });
+  expect(await fit(64_000)).toMatchObject({ contextWindow: 64_000, maxTokens: 16_000 });
+  expect(await fit(262_144)).toMatchObject({ contextWindow: 128_000, maxTokens: 32_000 });
+  const { url } = await startProvider({});
+  expect(await fitToServer(wanted, { baseUrl: url })).toMatchObject({ contextWindow: 128_000 });
 });

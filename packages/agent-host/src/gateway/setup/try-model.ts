@@ -1,19 +1,14 @@
+import { getProviderFacingToolInputSchemas } from '@zorlen/chat/contract';
 import { DocumentSentinels } from '../../context/documents.ts';
 import { failureAmong, type RunFailure } from '../../contract/failure-diagnostic.ts';
 import type { ModelSelection } from '../../contract/run-configuration.ts';
 import type { ModelGatewayTransport } from '../model-request.ts';
+import { isOnThisComputer, LONGEST_READING } from '../own-server.ts';
 import { callModel } from '../transport.ts';
 import type { ProviderProblem } from './provider.ts';
 
-/** A server on this computer may first have to load the model. */
-const PATIENCE_MILLISECONDS = 300_000;
-
-/** The agent can do nothing without tools, and some models refuse them. */
-const anyTool = {
-  name: 'note',
-  description: 'Notes a text.',
-  inputSchema: { type: 'object', properties: { text: { type: 'string' } }, required: ['text'] },
-};
+/** Milliseconds for a server elsewhere, which may first have to load the model. */
+const PATIENCE = 300_000;
 
 /** Has the model begin an answer, just as the agent will ask it. Returns what keeps it from that. */
 export async function tryModel({
@@ -26,19 +21,20 @@ export async function tryModel({
   readonly release: string;
 }): Promise<ProviderProblem | undefined> {
   const enough = new AbortController();
+  const patience = isOnThisComputer(transport.baseUrl) ? LONGEST_READING : PATIENCE;
   const { events } = await callModel({
     transport,
     request: {
       ...model,
       systemPrompt: 'Answer with one word.',
       messages: [{ id: 'trial', role: 'user', content: 'Hello' }],
-      tools: [anyTool],
+      tools: agentsTools(),
       documents: {},
       sentinels: new DocumentSentinels(),
     },
     chatId: 'trial',
     release,
-    signal: AbortSignal.any([enough.signal, AbortSignal.timeout(PATIENCE_MILLISECONDS)]),
+    signal: AbortSignal.any([enough.signal, AbortSignal.timeout(patience)]),
   });
   try {
     for await (const event of events) {
@@ -54,6 +50,17 @@ export async function tryModel({
   }
 }
 
+/** The agent can do nothing without its tools. Some models refuse all, and some servers a single one for its input. */
+function agentsTools() {
+  const tools = getProviderFacingToolInputSchemas({ testingEnabled: true });
+  return tools.map(({ toolName: name, description, schema: inputSchema }) => {
+    return { name, description, inputSchema };
+  });
+}
+
+/** Some servers refuse a key with a status of its own. The second is what LiteLLM says without a list of keys. */
+const wrongKey = /\bapi[ -]?key\b|no connected db/i;
+
 function problemOf(
   { status, message }: RunFailure,
   {
@@ -62,7 +69,7 @@ function problemOf(
   }: { readonly transport: ModelGatewayTransport; readonly model: ModelSelection },
 ): ProviderProblem {
   const told = `The server says: ${message}`;
-  if (status === 401 || status === 403 || /\bapi[ -]?key\b/i.test(message)) {
+  if (status === 401 || status === 403 || wrongKey.test(message)) {
     return {
       at: 'key',
       message: `${auth ? 'This key isn’t taken.' : 'A key is missing.'} ${told}`,
