@@ -112,13 +112,20 @@ test.for<[name: string, content: string | Uint8Array<ArrayBuffer>]>([
   ['text.stl', textStl('part')],
   ['binary.STL', binaryStl()],
   ['uncounted.stl', binaryStl(0)], // some programs never write the number
+  ['old.stl', textStl('part').replaceAll('\n', '\r')],
+  ['commented.stl', `# made by hand\n\n${textStl('part')}`],
   ['part.obj', `v ${vertices.join('\nv ')}\nf 1 3 2\nf 1 2 4\nf -3 -2 -1\nf 1 4 3\n`],
   [
     'film.obj',
     `# Blender v2.93\nv 0 0 0\nv 50 0 0\nv 0 0 -20\nv 0 30 0\nf 1 3 2\nf 1 2 4\nf 2 3 4`,
   ],
+  ['old.obj', `v ${vertices.join('\rv ')}\rf 1 3 2\rf 1 2 4\rf -3 -2 -1\rf 1 4 3\r`],
   ['part.off', `OFF\n4 4 0\n${vertices.join('\n')}\n${faces.join('\n')}\n`],
   ['text.ply', `${plyHeader('ascii')}${vertices.join('\n')}\n${faces.join('\n')}\n`],
+  [
+    'old.ply',
+    `${plyHeader('ascii')}${vertices.join('\n')}\n${faces.join('\n')}\n`.replaceAll('\n', '\r'),
+  ],
   ['little.ply', binaryPly(true)],
   ['big.ply', binaryPly(false)],
   ['part.3mf', packed3mf(`<object id="1">${mesh3mf()}</object>`, '<item objectid="1"/>')],
@@ -181,6 +188,21 @@ test('an OBJ has the colours and pictures of its materials, wherever their autho
   expect(warnings).toEqual([]);
   expect(sources.resolved).toEqual(['models/table parts.mtl', 'models/old oak.png']);
   expect(reads).toBe(1); // it may be large
+});
+
+test('normals of any length become 1 long, and bent quadrilaterals have no more surface than they need', async () => {
+  const { document } = await openModel({
+    'part.obj': 'v 0 0 1\nv 1 0 0\nv 1 1 0\nv 0 1 0\nvn 0 0 5\nvn 0 0 0\nf 1//1 2//1 3//2 4//1',
+  });
+  const surface = document.getRoot().listMeshes()[0]!.listPrimitives()[0]!;
+  const normals = Array.from(surface.getAttribute('NORMAL')!.getArray()!);
+  expect(normals).toEqual([0, 1, 2, 3].flatMap(() => [0, 0, 1]));
+  const positions = surface.getAttribute('POSITION')!;
+  const heights = Array.from(
+    surface.getIndices()!.getArray()!,
+    (index) => positions.getElement(index, [])[2],
+  );
+  expect(heights.filter((z) => z === 1)).toHaveLength(1); // the raised corner is folded up
 });
 
 test.for(['little', 'big'] as const)(

@@ -1,7 +1,7 @@
 import { fileNameOfUri } from '@zorlen/gltf';
 import { readGltfReferences, resolveGltfUri } from '@zorlen/gltf/import-files';
 import type { Companions } from './companions.ts';
-import { toUtf8 } from './reading/encodings.ts';
+import { toPlainText } from './reading/encodings.ts';
 import { parseMtl, texturesOf } from './reading/mtl.ts';
 import { TextScanner } from './reading/text-scanner.ts';
 
@@ -55,7 +55,7 @@ async function texturesOfObj(bytes: Uint8Array, companions: Companions): Promise
 }
 
 function materialLibrariesOf(content: Uint8Array): string[] {
-  const bytes = toUtf8(content);
+  const bytes = toPlainText(content);
   const keyword = 'mtllib';
   const file = asBuffer(bytes);
   const names: string[] = [];

@@ -117,11 +117,25 @@ export function createPrimitive(surface: Surface): GlbScenePrimitive[] {
       positions,
       material: texCoords ? material : withoutTextures(material),
       ...(indices && { indices }),
-      ...(normals && { normals }),
+      ...(normals && { normals: withUnitLength(normals) }),
       ...(texCoords && { texCoords: [texCoords] }),
       ...(colors && { colors }),
     },
   ];
+}
+
+/** Readers of glTF refuse others. Some programs write normals as long as their triangles are large, or none at all. */
+function withUnitLength(normals: Floats): Floats {
+  for (let at = 0; at < normals.length; at += 3) {
+    const length = Math.hypot(normals[at]!, normals[at + 1]!, normals[at + 2]!);
+    if (Math.abs(length - 1) < 1e-6) continue;
+    if (length > 0 && length < Infinity) {
+      for (const axis of [0, 1, 2]) normals[at + axis]! /= length;
+    } else {
+      normals.set([0, 0, 1], at);
+    }
+  }
+  return normals;
 }
 
 /** A picture has no place on a surface without texture coordinates. */

@@ -1,6 +1,6 @@
 import type { GLTF } from '@gltf-transform/core';
 import { srgbToLinear, type LinearColor } from '@zorlen/gltf';
-import { toUtf8 } from './encodings.ts';
+import { toPlainText } from './encodings.ts';
 import { createMaterial } from './mesh-scene.ts';
 import type { TextureLoader } from './textures.ts';
 
@@ -9,7 +9,7 @@ export type MtlEntry = ReadonlyMap<string, string>;
 
 /** The materials of a library by their names; none where it is missing. */
 export function parseMtl(bytes: Uint8Array = new Uint8Array()): Map<string, MtlEntry> {
-  const text = new TextDecoder().decode(toUtf8(bytes));
+  const text = new TextDecoder().decode(toPlainText(bytes));
   const materials = new Map<string, Map<string, string>>();
   let current: Map<string, string> | undefined;
   for (const line of text.split('\n')) {

@@ -1,6 +1,6 @@
 import { srgbToLinear } from '@zorlen/gltf';
 import { CORNER_SIZE, joinCorners } from './corners.ts';
-import { toUtf8 } from './encodings.ts';
+import { toPlainText } from './encodings.ts';
 import { growingFloats, growingIndices, type GrowingArray } from './growing-array.ts';
 import type { Surface } from './mesh-scene.ts';
 import { triangulate } from './polygons.ts';
@@ -40,7 +40,7 @@ export class ObjContent {
   #part: Part | undefined;
 
   constructor(bytes: Uint8Array) {
-    this.#text = new TextScanner(toUtf8(bytes));
+    this.#text = new TextScanner(toPlainText(bytes));
     while (this.#text.skipSpace()) {
       this.#readStatement(this.#text.word());
       this.#text.skipLine();

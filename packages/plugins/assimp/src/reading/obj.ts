@@ -1,7 +1,7 @@
 import type { GLTF } from '@gltf-transform/core';
 import { modelingFrame, type Frame } from '@zorlen/gltf';
 import type { NamedFile, ResolveFile } from '../backend/contract.ts';
-import { toUtf8 } from './encodings.ts';
+import { toPlainText } from './encodings.ts';
 import { createMaterial, MeshScene } from './mesh-scene.ts';
 import { createMtlMaterial, parseMtl, type MtlEntry } from './mtl.ts';
 import { ObjContent } from './obj-content.ts';
@@ -9,7 +9,7 @@ import { TextureLoader } from './textures.ts';
 
 /** OBJ files tell neither unit nor axes. As programs around 3D printing do, we take millimetres and Z up. */
 export async function readObj(file: NamedFile, resolve: ResolveFile): Promise<MeshScene> {
-  const bytes = toUtf8(file.bytes);
+  const bytes = toPlainText(file.bytes);
   const content = new ObjContent(bytes);
   const scene = new MeshScene(isFromAnimation(bytes) ? animationFrame : modelingFrame);
   const materials = await createMaterials(scene, content, resolve);

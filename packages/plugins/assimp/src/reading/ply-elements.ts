@@ -1,3 +1,4 @@
+import { withLineFeeds } from './encodings.ts';
 import { growingDoubles, type GrowingArray } from './growing-array.ts';
 import { TextScanner } from './text-scanner.ts';
 
@@ -70,7 +71,11 @@ interface Rows {
 }
 
 function parseHeader(name: string, bytes: Uint8Array): Header {
-  const text = new TextScanner(bytes);
+  const lastWord = 'end_header';
+  const { buffer, byteOffset, byteLength } = bytes;
+  const end = Buffer.from(buffer, byteOffset, byteLength).indexOf(lastWord) + lastWord.length + 1;
+  const header = bytes.subarray(0, end); // line ends of old programs count only here
+  const text = new TextScanner(header.includes(10) ? bytes : withLineFeeds(header));
   const typeNamed = (type: string): ValueType => {
     const known = valueTypes.get(type);
     if (!known)
@@ -83,7 +88,7 @@ function parseHeader(name: string, bytes: Uint8Array): Header {
   for (;;) {
     text.skipLine();
     const keyword = text.word();
-    if (keyword === 'end_header') break;
+    if (keyword === lastWord) break;
     if (keyword === '') throw new Error(`${name} is cut off: its header has no end`);
     if (keyword === 'format') format = text.word();
     if (keyword === 'element') {

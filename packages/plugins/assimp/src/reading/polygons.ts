@@ -1,5 +1,4 @@
-import { computeNormal } from '@zorlen/gltf';
-import { dot, type Vector } from '@zorlen/kinematics/vectors';
+import { cross, type Vector } from '@zorlen/kinematics/vectors';
 import { Earcut } from 'three/src/extras/Earcut.js';
 
 /** Gives the corners of a polygon's triangles, three places in the polygon for each, in the polygon's own sense. */
@@ -7,7 +6,7 @@ export function triangulate(count: number, cornerAt: (place: number) => Vector):
   if (count === 3) return [0, 1, 2];
   if (count < 3) return [];
   const corners = Array.from({ length: count }, (_, place) => cornerAt(place));
-  if (count === 4) return isFirstDiagonalInside(corners) ? [0, 1, 2, 0, 2, 3] : [1, 2, 3, 1, 3, 0];
+  if (count === 4) return isFirstDiagonalBetter(corners) ? [0, 1, 2, 0, 2, 3] : [1, 2, 3, 1, 3, 0];
   const [u, v] = planeOf(corners);
   const triangles = Earcut.triangulate(
     corners.flatMap((corner) => [corner[u]!, corner[v]!]),
@@ -17,9 +16,20 @@ export function triangulate(count: number, cornerAt: (place: number) => Vector):
   return triangles.length > 0 ? triangles : fan(count);
 }
 
-/** Only one diagonal of a quadrilateral with an inner corner lies inside: the triangles beside it face one way. */
-function isFirstDiagonalInside([a, b, c, d]: readonly Vector[]): boolean {
-  return dot(computeNormal(a!, b!, c!), computeNormal(a!, c!, d!)) >= 0;
+/**
+ * The better diagonal of a quadrilateral gives the smaller triangles. Of one with an inner corner it is the one that lies
+ * inside, and a bent one has no more surface than it needs.
+ */
+function isFirstDiagonalBetter([a, b, c, d]: readonly Vector[]): boolean {
+  const first = areaOf(a!, b!, c!) + areaOf(a!, c!, d!);
+  const second = areaOf(b!, c!, d!) + areaOf(b!, d!, a!);
+  return first <= second * (1 + 1e-6); // flat ones have the same either way
+}
+
+/** Twice the area of a triangle. */
+function areaOf(a: Vector, b: Vector, c: Vector): number {
+  const [u, v] = [b, c].map((corner) => corner.map((value, axis) => value - a[axis]!));
+  return Math.hypot(...cross(u as unknown as Vector, v as unknown as Vector));
 }
 
 function fan(count: number): number[] {

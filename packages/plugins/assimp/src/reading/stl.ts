@@ -1,5 +1,6 @@
 import { modelingFrame } from '@zorlen/gltf';
 import type { NamedFile } from '../backend/contract.ts';
+import { toPlainText } from './encodings.ts';
 import { growingFloats } from './growing-array.ts';
 import { MeshScene } from './mesh-scene.ts';
 import { TextScanner } from './text-scanner.ts';
@@ -13,20 +14,16 @@ export function readStl({ name, bytes }: NamedFile): MeshScene {
   const words = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
   const count = bytes.length >= HEADER_LENGTH ? words.getUint32(80, true) : 0;
   const isBinary = bytes.length === HEADER_LENGTH + count * TRIANGLE_LENGTH;
-  if (!isBinary && isText(bytes)) {
-    readText(name, bytes, scene);
-  } else {
-    scene.addShape('', [{ positions: readTriangles(name, words, count) }]);
-  }
+  const text = isBinary ? bytes : toPlainText(bytes);
+  if (!isBinary && isText(text)) readText(name, text, scene);
+  else scene.addShape('', [{ positions: readTriangles(name, words, count) }]);
   return scene;
 }
 
-/** Binary files may begin with the same word. */
+/** Binary files may begin with the same word, and texts with comments. */
 function isText(bytes: Uint8Array): boolean {
-  const start = new TextDecoder().decode(bytes.subarray(0, 1000)).trimStart();
-  return (
-    /^solid\b/i.test(start) && (/\bfacet\s+normal\b/i.test(start) || /\bendsolid\b/i.test(start))
-  );
+  const start = new TextDecoder().decode(bytes.subarray(0, 5000));
+  return /^\s*solid\b[^]*\b(?:facet\s+normal|endsolid)\b/im.test(start);
 }
 
 function readTriangles(name: string, words: DataView, told: number): Float32Array<ArrayBuffer> {
@@ -49,7 +46,11 @@ function readTriangles(name: string, words: DataView, told: number): Float32Arra
 /** Each "solid" of a text is a shape of its own. */
 function readText(name: string, bytes: Uint8Array, scene: MeshScene): void {
   const text = new TextScanner(bytes);
-  while (text.word().toLowerCase() === 'solid') {
+  for (let first = text.word(); first !== ''; first = text.word()) {
+    if (first.toLowerCase() !== 'solid') {
+      text.skipLine(); // a comment
+      continue;
+    }
     const title = text.restOfLine();
     const positions = growingFloats();
     for (;;) {
