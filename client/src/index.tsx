@@ -1,3 +1,4 @@
+import './missing-features.ts';
 import { render } from 'preact';
 import { followAccount } from './account/state.ts';
 import { openMachines } from './machines/page-machines.tsx';

@@ -1,6 +1,7 @@
 import { signal } from '@preact/signals';
 import { createSerialQueue, randomUuid } from '@zorlen/core';
 import type { OpenList, ViewInput, ViewNotice } from '@zorlen/page-channels';
+import { observePixels } from '../observe-pixels.ts';
 import type { Scope } from '../scope.ts';
 import type { BrowserState } from './state.ts';
 
@@ -24,10 +25,7 @@ export class Screen {
     this.#canvas = canvas;
     scope.own(state.browser.onView(this.#leaseId, (port) => this.#take(port)));
     scope.own(() => void state.run({ kind: 'detach', leaseId: this.#leaseId }));
-    const observer = new ResizeObserver(() => void this.#place());
-    // Another size of the same place means that the window is on another screen.
-    observer.observe(canvas.parentElement!, { box: 'device-pixel-content-box' });
-    scope.own(() => observer.disconnect());
+    scope.own(observePixels(canvas.parentElement!, () => void this.#place()));
   }
 
   send(input: ViewInput): void {

@@ -11,6 +11,7 @@ import {
   type Intersection,
   type Matrix4,
 } from 'three';
+import { observePixels } from '../observe-pixels.ts';
 import type { Scope } from '../scope.ts';
 import type { Cut } from './cuts.ts';
 import { createAxes, createGrid } from './ground.ts';
@@ -61,8 +62,7 @@ export class ModelView {
     sky.position.set(0, 0, 1);
     this.#scene.add(this.orbit.eye, sky, this.marks);
 
-    const observer = new ResizeObserver(() => this.#fit());
-    observer.observe(canvas, { box: 'device-pixel-content-box' }); // on a finer screen it has more pixels
+    const stopObserving = observePixels(canvas, () => this.#fit());
     canvas.addEventListener('webglcontextrestored', () => this.draw()); // the graphics driver had ended
     // Zooming slows down towards what is under the pointer, and never goes through it.
     const findPoint = createPointFinder((event) => this.hit(event)?.point);
@@ -71,7 +71,7 @@ export class ModelView {
       passive: true,
     });
     scope.own(() => {
-      observer.disconnect();
+      stopObserving();
       this.clear();
       this.orbit.close();
       this.#renderer.dispose();

@@ -10,6 +10,8 @@ export async function firstPicture(): Promise<void> {
   setTimeout(resolve, PATIENCE_MILLISECONDS);
   await promise;
   await new Promise((drawn) => {
-    requestIdleCallback(drawn, { timeout: 1000 });
+    // Safari's engine doesn't tell when it is idle.
+    if ('requestIdleCallback' in globalThis) requestIdleCallback(drawn, { timeout: 1000 });
+    else setTimeout(drawn, 200);
   });
 }

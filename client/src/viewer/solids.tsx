@@ -6,6 +6,7 @@ import { onDrawingLost } from '../geometry/lost-drawing.ts';
 import { ModelView } from '../geometry/model-view.ts';
 import type { OrbitCamera } from '../geometry/orbit-camera.ts';
 import type { Look, ShownPicture } from '../model/look.ts';
+import { reasonOf } from '../reason-of.ts';
 import { Scope } from '../scope.ts';
 import { endSplash } from '../splash.ts';
 import { toCuts } from './cuts.ts';
@@ -35,9 +36,10 @@ export function Solids({ state }: { readonly state: ViewerState }) {
     } catch (error) {
       console.error(error);
       canvas.current!.ariaLabel = 'The 3D view doesn’t work here';
-      problem.value =
-        'This computer gives Qiv no 3D graphics (WebGL), so models can’t be drawn. All else works, exports too. ' +
-        'Updating the graphics driver or starting Qiv again may help.';
+      problem.value = hasWebGl()
+        ? `The model can’t be drawn: ${reasonOf(error)}`
+        : 'This computer gives Qiv no 3D graphics (WebGL), so models can’t be drawn. All else works, exports too. ' +
+          'Updating the graphics driver or starting Qiv again may help.';
     }
     return () => scope.close();
   }, [state, problem, attempt.value]);
@@ -57,6 +59,10 @@ export function Solids({ state }: { readonly state: ViewerState }) {
       {!isDrawing && problem.value && <p class="hint">{problem.value}</p>}
     </>
   );
+}
+
+function hasWebGl(): boolean {
+  return document.createElement('canvas').getContext('webgl2') !== null;
 }
 
 /** Has the view show what the state says. */

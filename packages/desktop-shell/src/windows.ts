@@ -149,9 +149,10 @@ export class Windows {
 
   async #offerLink({ route, preload, arguments: args }: WindowOptions): Promise<WindowPage> {
     const server = await this.#startServer();
-    const page = new LinkWindow(this.#pages, route);
+    const page = new LinkWindow(this.#pages, route, (page) =>
+      server.admit(page, { preload, arguments: args }),
+    );
     this.#keep(page);
-    page.newLink = () => server.admit(page, { preload, arguments: args });
     const address = page.newLink();
     console.log(`Open Qiv in your browser (the link works once): ${address}`);
     if (platform.hasDisplay()) await runFirst(platform.openUrl(address)).catch(() => {});

@@ -61,6 +61,7 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
 
   /** Writes the window's place down. A failure must not keep the window from closing. */
   const writeState = async (window: ShellWindow): Promise<void> => {
+    if (window.newLink) return; // the person's own browser keeps it
     try {
       await writeWindowState(statePath, await window.state());
     } catch (error) {

@@ -76,6 +76,7 @@ export class MemoryWindow extends WindowPage {
       holdWindow: (hold) => {
         this.#isHeld = hold;
       },
+      lost() {},
     });
     this.accept((receiver) => {
       const [link, pageLink] = linkInMemory(receiver, bridge);

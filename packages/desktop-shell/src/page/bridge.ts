@@ -17,6 +17,8 @@ export interface BridgeOptions {
   dial(address: string, end: string, receiver: LinkReceiver): Promise<Link>;
   /** Has the person asked before the page goes away. */
   holdWindow(hold: boolean): void;
+  /** The page has lost the main process. It may have been replaced by another document of the same window. */
+  lost(isReplaced: boolean): void;
 }
 
 /** The page's half of the conversation with the main process. */
@@ -26,18 +28,21 @@ export class Bridge implements PageBridge, LinkReceiver {
   readonly holdWindow: (hold: boolean) => void;
   readonly toMain = new LateLink();
   readonly #dial: BridgeOptions['dial'];
+  readonly #lost: BridgeOptions['lost'];
   readonly #ports = new Map<string, PagePort>();
   readonly #handlers = new Map<string, Set<Handler>>();
   readonly #calls = new Map<number, PromiseWithResolvers<unknown>>();
   #lastCall = 0;
   #posts: { channel: string; value: unknown; ports: MessagePort[] }[] = [];
   #isReady = false;
+  #isReplaced = false;
 
   constructor(options: BridgeOptions) {
     this.arguments = options.arguments;
     this.debug = options.debug;
     this.holdWindow = options.holdWindow;
     this.#dial = options.dial;
+    this.#lost = options.lost;
   }
 
   invoke(channel: string, value: unknown): Promise<unknown> {
@@ -93,6 +98,9 @@ export class Bridge implements PageBridge, LinkReceiver {
         break;
       case 'ping':
         this.#tell({ type: 'pong' });
+        break;
+      case 'replaced':
+        this.#isReplaced = true;
     }
   }
 
@@ -105,6 +113,7 @@ export class Bridge implements PageBridge, LinkReceiver {
     for (const call of this.#calls.values())
       call.reject(new Error('Qiv no longer listens to this page.'));
     this.#calls.clear();
+    this.#lost(this.#isReplaced);
   }
 
   #tell(message: FromPage): void {

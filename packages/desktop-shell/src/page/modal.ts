@@ -14,7 +14,7 @@ const STYLE = `
     background: Field; color: FieldText;
   }
   button:hover { border-color: AccentColor }
-  button.main { background: AccentColor; border-color: AccentColor; color: AccentColorText }
+  button.main { background: AccentColor; border-color: AccentColor; color: white; color: AccentColorText }
   input { box-sizing: border-box; width: 100%; margin-bottom: .5rem }
   ul {
     margin: 0 0 .5rem; padding: .25rem; height: 14rem; overflow: auto; list-style: none;

@@ -2,16 +2,19 @@ import type { Boot, BoxContent, PathQuestion } from '../pages/protocol.ts';
 import { dialWebSocket } from '../wire/web-socket-link.ts';
 import { Bridge } from './bridge.ts';
 import { answerMain } from './answer-main.ts';
+import { holdWindow } from './hold-window.ts';
 import { showMessageBox } from './message-box.ts';
 import { openLinksOutside } from './outside-links.ts';
 import { showPathChooser } from './path-chooser.ts';
 import type { ListFolder } from './path-chooser.ts';
 import { reportPlace } from './report-place.ts';
+import { endOrReload } from './lost-page.ts';
 import { continueSplash } from './splash.ts';
 
 // The first script of every document. The parser stands still until it has run, so that the page's
 // own scripts find the bridge and what the preload script exposed.
 
+const KEY_IN_HASH = /^(.*)#~k=([0-9a-f]+)$/; // the route may have a fragment too
 const KEY = 'qiv.key'; // in sessionStorage, which belongs to this window and outlives a reload
 
 if (window === window.top) startPage();
@@ -33,6 +36,7 @@ function startPage(): void {
     reportPlace(bridge);
   });
   openLinksOutside(bridge);
+  followNewLinks();
   answerQuestions(bridge);
   if (boot.preload) {
     bridge.expose('qivShell', bridge);
@@ -42,9 +46,16 @@ function startPage(): void {
 
 function takeKeyFromAddress(): string | undefined {
   const { pathname, search, hash } = location;
-  const [, own, key] = /^(.*)#~k=([0-9a-f]+)$/.exec(hash) ?? []; // the route may have a fragment too
+  const [, own, key] = KEY_IN_HASH.exec(hash) ?? [];
   if (key) history.replaceState(null, '', pathname + search + own);
   return key;
+}
+
+/** A link that is pasted into the tab of an earlier one changes no more than the part that loads nothing. */
+function followNewLinks(): void {
+  addEventListener('hashchange', () => {
+    if (KEY_IN_HASH.test(location.hash)) location.reload();
+  });
 }
 
 function swapKey(key: string | null | undefined): Boot | undefined {
@@ -62,6 +73,7 @@ function connectBridge(boot: Boot): Bridge {
     debug: boot.debug,
     dial: (address, end, receiver) => dialWebSocket(address, [end], receiver),
     holdWindow,
+    lost: (isReplaced) => void endOrReload(boot.key, isReplaced),
   });
   void dialWebSocket(`ws://${location.host}/~shell/bridge`, [boot.key, boot.document], bridge).then(
     (link) => bridge.toMain.connected(link),
@@ -77,13 +89,4 @@ function answerQuestions(bridge: Bridge): void {
   );
   bridge.on('~load', (route) => location.replace(route as string));
   answerMain(bridge, '~copy-text', (text) => navigator.clipboard.writeText(text as string));
-}
-
-function holdWindow(hold: boolean): void {
-  if (hold) addEventListener('beforeunload', preventUnload);
-  else removeEventListener('beforeunload', preventUnload);
-}
-
-function preventUnload(event: Event): void {
-  event.preventDefault();
 }

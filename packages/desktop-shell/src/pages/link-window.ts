@@ -1,13 +1,25 @@
 import type { WindowState } from '../contract.ts';
 import { WindowPage } from './window-page.ts';
+import type { PageSurroundings } from './window-page.ts';
 
 const RELOAD_MILLISECONDS = 10_000; // a page that only reloads is back by then
 
 /** A page in the person's own browser, where nobody can drive the window. */
 export class LinkWindow extends WindowPage {
   #farewell: NodeJS.Timeout | undefined;
-  /** Makes another link. Whoever lets the page in sets this function. */
-  newLink?: () => string;
+  readonly #admit: (page: LinkWindow) => string;
+
+  /** `admit` lets the page in once more, and gives the address for it. */
+  constructor(surroundings: PageSurroundings, route: string, admit: (page: LinkWindow) => string) {
+    super(surroundings, route);
+    this.#admit = admit;
+  }
+
+  /** Whoever asks for a link wants to open it, even if the tab was closed a moment ago. */
+  newLink(): string {
+    clearTimeout(this.#farewell);
+    return this.#admit(this);
+  }
 
   async load(route: string): Promise<void> {
     this.route = route;

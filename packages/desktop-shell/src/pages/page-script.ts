@@ -16,6 +16,8 @@ const FILES = [
   '../page/message-box.ts',
   '../page/path-chooser.ts',
   '../page/outside-links.ts',
+  '../page/hold-window.ts',
+  '../page/lost-page.ts',
   '../page/report-place.ts',
   '../page/splash.ts',
   '../page/start.ts',

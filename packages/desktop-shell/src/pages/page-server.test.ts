@@ -50,7 +50,8 @@ test('files come with the isolation headers, and documents with the bridge befor
 });
 
 test('a key from an address works once, and the next one opens one connection a document', async () => {
-  const page = new LinkWindow({ registry: new PortRegistry(), channels: new PageChannels() }, '/');
+  const surroundings = { registry: new PortRegistry(), channels: new PageChannels() };
+  const page = new LinkWindow(surroundings, '/', () => '');
   server.admit(page, { arguments: ['a secret'] });
   const shown = /#~k=(.*)/.exec(server.addressOf(page))![1]!;
 

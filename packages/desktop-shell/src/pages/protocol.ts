@@ -14,7 +14,8 @@ export type ToPage =
   | { type: 'answer'; id: number; value: unknown }
   | { type: 'refusal'; id: number; message: string }
   | { type: 'post'; channel: string; value: unknown } // ports come beside it
-  | { type: 'ping' };
+  | { type: 'ping' }
+  | { type: 'replaced' }; // by another document, which has the window from now on
 
 /** What a page learns when it swaps its key for a new one. */
 export interface Boot {

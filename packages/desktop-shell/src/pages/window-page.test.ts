@@ -13,7 +13,7 @@ test('a page that sends what it likes breaks nothing, and speaks for no port tha
   const holder = { tell: (notice: Notice) => notices.push(notice) };
   registry.report(holder, { type: 'create', channel: 'foreign' });
 
-  const page = new LinkWindow({ registry, channels }, '/');
+  const page = new LinkWindow({ registry, channels }, '/', () => '');
   const opened = Promise.withResolvers<LinkReceiver>();
   page.accept((receiver) => {
     opened.resolve(receiver);
@@ -46,7 +46,7 @@ test('a page hangs once it answers no more, but not while it loads', async () =>
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
   try {
     const surroundings = { registry: new PortRegistry(), channels: new PageChannels() };
-    const page = new LinkWindow(surroundings, '/');
+    const page = new LinkWindow(surroundings, '/', () => '');
     const events: string[] = [];
     page.on('unresponsive', () => events.push('unresponsive'));
     const answers = page.answers();

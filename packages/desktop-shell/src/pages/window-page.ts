@@ -79,6 +79,7 @@ export abstract class WindowPage extends TypedEmitter<WindowEvents> implements S
     });
     const document = { holder, link };
 
+    this.#document?.link.send(encodeFrame({ type: 'replaced' } satisfies ToPage));
     this.#dropDocument();
     this.#document = document;
     this.#isGone = false;

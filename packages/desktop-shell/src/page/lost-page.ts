@@ -1,0 +1,39 @@
+import { holdWindow } from './hold-window.ts';
+import { make, showModal } from './modal.ts';
+
+const TRIES = 10;
+const TRY_MILLISECONDS = 300;
+
+/**
+ * Without its connection a page looks alive and does nothing. Where only the connection has ended, as with the browser's
+ * network process, the page loads anew. Otherwise nobody shall type on in it.
+ */
+export async function endOrReload(key: string, isReplaced: boolean): Promise<void> {
+  holdWindow(false); // there is nobody left to save for
+  if (isReplaced) {
+    tellAsLast('Qiv is open in another tab.');
+  } else if (await isStillServed(key)) {
+    location.reload();
+  } else {
+    tellAsLast('Qiv has ended. Start it again; what you typed is kept in this browser.');
+  }
+}
+
+async function isStillServed(key: string): Promise<boolean> {
+  for (let tries = 0; tries < TRIES; tries += 1) {
+    try {
+      const answer = await fetch('/~shell/boot', { method: 'POST', headers: { 'x-qiv-key': key } });
+      return answer.ok; // another run of the program doesn't know the key
+    } catch {
+      await new Promise((resolve) => setTimeout(resolve, TRY_MILLISECONDS)); // the browser may need a moment
+    }
+  }
+  return false;
+}
+
+function tellAsLast(message: string): void {
+  void showModal((dialog) => {
+    dialog.addEventListener('cancel', (event) => event.preventDefault());
+    dialog.append(make('h1', message));
+  });
+}
