@@ -1,4 +1,4 @@
-import type { JsonObject, JsonValue } from '@zorlen/core';
+import type { ContentDigest, JsonObject, JsonValue } from '@zorlen/core';
 import type { RuntimeContent } from './content/content-request.ts';
 
 /** One thing that a result was made from. The list's canonical text, in its order, names the result. */
@@ -17,6 +17,7 @@ export type Dependency =
       readonly version: string;
       /** What the kernel is configured with, such as the service that does its work. */
       readonly options?: JsonObject | undefined;
+      readonly implementationAssets?: readonly ContentDigest[] | undefined;
     }
   | {
       readonly type: 'middleware';

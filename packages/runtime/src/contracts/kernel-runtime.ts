@@ -1,4 +1,4 @@
-import type { JsonObject } from '@zorlen/core';
+import type { ContentDigest, JsonObject } from '@zorlen/core';
 import type { KernelIssue } from '@zorlen/types';
 import type { ComputeCapability } from './compute.ts';
 import type { WorkerFileSystem } from './worker-file-system.ts';
@@ -95,6 +95,8 @@ export type BundleResult = (
 export interface ResolvedSources {
   readonly resolved: readonly string[];
   readonly unresolved: readonly string[];
+  /** Programs of the kernel's own that build the model. Another version of them may build it otherwise. */
+  readonly implementationAssets?: readonly ContentDigest[];
   /** The answer holds until one of these files changes. Otherwise the kernel is asked each time. */
   readonly holdsWhileUnchanged?: true;
 }

@@ -91,11 +91,13 @@ test('what was stored is shown by the next host without running the kernel', asy
   });
   expect(second.kernel.calls).toEqual(['resolve']);
 
-  // A kernel that is configured otherwise may build otherwise.
-  const metal = new BoxKernel({ material: 'metal' });
-  const third = await startHost({ files, compute, runtime, kernel: metal });
-  await third.client.open({ source }).evaluation();
-  expect(metal.calls).toContain('evaluate 3');
+  // A kernel that is configured otherwise, or runs another program, may build otherwise.
+  for (const other of [{ material: 'metal' }, { implementationAssets: [`sha256:1`] as const }]) {
+    const changed = new BoxKernel(other);
+    const third = await startHost({ files, compute, runtime, kernel: changed });
+    await third.client.open({ source }).evaluation();
+    expect(changed.calls).toContain('evaluate 3');
+  }
 });
 
 test('a kernel whose result nobody wants any more is left to stop before it is called again', async () => {

@@ -75,7 +75,13 @@ export function createDependencyDiscovery({
       const savedFiles = [...saved].map(fileAt);
       coverFiles(savedFiles, 'parameters');
       return [
-        { type: 'kernel', id, version, options: options as JsonObject | undefined },
+        {
+          type: 'kernel',
+          id,
+          version,
+          options: options as JsonObject | undefined,
+          implementationAssets: found?.implementationAssets,
+        },
         ...files,
         ...[...others].map(fileAt),
         ...savedFiles,
