@@ -121,7 +121,7 @@ function serveClient(
       }),
   });
   installWorkerCrashTrap(host);
-  tellPrinted(host.log);
+  tellPrinted(host.print);
   const end = () =>
     void waitAtMost(MAX_CLEANUP_MILLISECONDS, host.cleanup()).finally(() => process.exit());
   const loseProjectFiles = () => {

@@ -119,5 +119,6 @@ async function createKernelRuntime(
     compute: { status: 'off' },
     getCompiledWasmModule: ignore,
     realm: realmResources,
+    printed: () => [],
   };
 }

@@ -29,6 +29,8 @@ export interface KernelRuntime {
   /** The module that the host has compiled for an asset's URL; without one the kernel compiles its own. */
   getCompiledWasmModule(url: string): WebAssembly.Module | undefined;
   readonly realm: RealmResources;
+  /** What the model has printed while it was evaluated. A kernel that later answers without running it tells it again. */
+  printed(): readonly WorkerLogEntry[];
 }
 
 /** Files by rooted path, or why they can't be read. */

@@ -2,7 +2,7 @@ import type { JsonObject } from '@zorlen/core';
 import type { KernelIssue, ParameterDeclaration } from '@zorlen/types';
 import type { z } from 'zod';
 import type { RuntimeContent, RuntimeContentDeclaration } from './content/content-request.ts';
-import type { KernelRuntime, ResolvedSources } from './kernel-runtime.ts';
+import type { KernelRuntime, ResolvedSources, WorkerLogEntry } from './kernel-runtime.ts';
 import type { ExportFile, KernelResult } from './results.ts';
 import type { TessellationReport } from './tessellation.ts';
 
@@ -169,6 +169,8 @@ export interface KernelEvaluateResult<Handle = unknown> extends EvaluationOffers
   readonly build?: JsonObject;
   /** What the model wrote. It goes into the project once the build is to last, not while a slider moves. */
   readonly writtenFiles?: readonly WrittenFile[];
+  /** What the model printed. Needed only of a kernel that answers without running it. */
+  readonly printed?: readonly WorkerLogEntry[];
 }
 
 export interface WrittenFile {

@@ -1,6 +1,7 @@
 import { messageOf, randomUuid } from '@zorlen/core';
 import type { CapabilitiesManifest } from '../contracts/capabilities.ts';
 import type { ObservationMode } from '../contracts/document-protocol/calls.ts';
+import type { WorkerLogEntry } from '../contracts/kernel-runtime.ts';
 import type { RuntimeMemoryHandle } from '../contracts/memory-handle.ts';
 import type { WorkerFileSystem } from '../contracts/worker-file-system.ts';
 import { releaseKernelModuleScope } from '../kernel-services/module-registry.ts';
@@ -29,6 +30,7 @@ import { createParameterExtraction } from './parameters/parameters.ts';
 import type { StartCompute, Transcoding } from './parts.ts';
 import { createKernelRegistry } from './plugins/kernel-registry.ts';
 import { createPluginLoading } from './plugins/plugins.ts';
+import { createPrinting } from './printing.ts';
 import { createRuntimeServices } from './services.ts';
 import { createDependencyDiscovery } from './sources/dependencies.ts';
 import { createSourceRevisions } from './sources/source-revisions.ts';
@@ -47,6 +49,8 @@ export interface KernelWorker
   readonly describe: Describe;
   readonly exportDocument: ExportDocument;
   readonly snapshotSource: SnapshotSource;
+  /** Takes what a model prints. */
+  print(entry: WorkerLogEntry): void;
   setObservation(mode: ObservationMode): void;
   permitComputePublication(): void;
   /** Ends all work and lets go of everything. Every call answers the same. */
@@ -94,6 +98,7 @@ export async function startKernelWorker(options: KernelWorkerOptions): Promise<K
       exportDocument: createExports(work, evaluations),
       snapshotSource: createSnapshotSource(work),
       transcode: work.transcoding.transcode,
+      print: core.printing.print,
       setObservation(mode) {
         observation = mode;
       },
@@ -158,6 +163,7 @@ function createCore(options: KernelWorkerOptions, isObserving: () => boolean) {
       sendSpansWhenIdle();
     },
   });
+  const printing = createPrinting(lane, events.onLog);
   const services = createRuntimeServices({
     state,
     lane,
@@ -167,6 +173,7 @@ function createCore(options: KernelWorkerOptions, isObserving: () => boolean) {
     compiledWasmModules: options.compiledWasmModules ?? new Map(),
     registryScope,
     onLog: events.onLog,
+    printing,
     plugins: () => plugins,
     requiredFilesOf: (path) => registry.boundKernel(path)?.requiredFiles,
   });
@@ -191,6 +198,7 @@ function createCore(options: KernelWorkerOptions, isObserving: () => boolean) {
     state,
     lane,
     services,
+    printing,
     plugins,
     registry,
     ownedHandles,

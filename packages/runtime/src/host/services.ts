@@ -8,6 +8,7 @@ import { createComputeRuntime } from './compute-runtime.ts';
 import type { OperationLane } from './lane/lane.ts';
 import { createLogger } from './logging.ts';
 import type { ComputeHost, PluginLoading, RuntimeServices } from './parts.ts';
+import type { Printing } from './printing.ts';
 import { type Bundling, createBundlerFacade, executeCode } from './sources/bundler-facade.ts';
 import { createBundlerFilesystem } from './sources/bundler-filesystem.ts';
 import { modelReadsOf, readModelFiles } from './sources/model-reads.ts';
@@ -25,6 +26,7 @@ export interface ServiceParts {
   /** Keeps this worker's modules apart from those of other workers in the process. */
   readonly registryScope: string;
   onLog(entry: WorkerLogEntry): void;
+  readonly printing: Printing;
   /** What the kernel of this model reads for it. */
   requiredFilesOf(entryPath: string): RequiredFiles | undefined;
   /** The bundlers need these services themselves before they can serve. */
@@ -67,11 +69,13 @@ export function createRuntimeServices(parts: ServiceParts): RuntimeServices {
         readModelFiles: (entryPath) =>
           readModelFiles(bundlerFilesystem, modelReadsOf(state.sources, entryPath)),
         bundler: createBundlerFacade(bundling, signal),
-        execute: (code, options) => executeCode(bundling, { code, ...options }, signal),
+        execute: (code, options) =>
+          parts.printing.execute(() => executeCode(bundling, { code, ...options }, signal)),
         tracer,
         compute: createComputeRuntime(compute, lane, signal),
         getCompiledWasmModule: (url) => findCompiledModule(parts.compiledWasmModules, url, logger),
         realm: realmResources,
+        printed: () => lane.running?.printed.lines ?? [],
       };
     },
   };

@@ -28,7 +28,7 @@ const listedMember =
 /** Answers with a model that was built before, or builds it with what other builds have left. */
 export async function reuseBuilds(
   { entryPath, parameters }: KernelEvaluateRequest,
-  { bundler, tracer }: KernelRuntime,
+  { bundler, printed, tracer }: KernelRuntime,
   { epochs, liveTier, replicadLibrary }: ReplicadContext,
   build: () => Promise<ModelBuild>,
 ): Promise<Scene> {
@@ -54,7 +54,7 @@ export async function reuseBuilds(
   const isAnswerable =
     bundle.success && !namesOpenCascade.test(bundle.code.replaceAll(listedMember, ''));
   const built = isAnswerable ? await buildAnswered(operations, build) : await build();
-  scenes.admit(built.code, parameters, aliasOf(built.result));
+  scenes.admit(built.code, parameters, aliasOf({ ...built.result, printed: printed() }));
   return built.result;
 }
 

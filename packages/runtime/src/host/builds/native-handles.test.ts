@@ -17,7 +17,8 @@ const owner: OperationOwner = {
   file: { path: '', filename: 'a.box' },
   binding: undefined,
 };
-const runtime = {} as KernelRuntime;
+const printed: KernelRuntime['printed'] = () => [];
+const runtime = { printed } as KernelRuntime;
 const buildInput = { entryPath: 'a.box', parameters: {} };
 const newSlot = (build: { buildInput: typeof buildInput | undefined } = { buildInput }) =>
   createEvaluationSlot(owner, { nativeHandleKey: 'k', sources: [], ...build });
@@ -37,7 +38,13 @@ function handlesOf(operations: Partial<KernelOperations>) {
   const owned = createOwnedHandles(state, { registry, services });
   let sourcesMatch = true;
   const revisions = { pinnedSourceStillMatches: async () => sourcesMatch };
-  const handles = createNativeHandles({ registry, services, handles: owned, revisions });
+  const handles = createNativeHandles({
+    lane: { running: undefined },
+    registry,
+    services,
+    handles: owned,
+    revisions,
+  });
   return {
     disposed,
     owned,

@@ -3,6 +3,7 @@ import type { KernelRuntime } from '../../contracts/kernel-runtime.ts';
 import type { KernelEvaluateRequest, NativeHandleSnapshot } from '../../contracts/kernel.ts';
 import type { BuiltGeometry, GeometryResult } from '../../contracts/middleware.ts';
 import type { KernelFailure } from '../../contracts/results.ts';
+import type { OperationLane } from '../lane/lane.ts';
 import type { KernelRegistry, RuntimeServices } from '../parts.ts';
 import type { OperationOwner } from '../plugins/kernel-binding.ts';
 import { runtimeFailure, withModelFaults } from '../runtime-issues.ts';
@@ -52,11 +53,13 @@ export function createEvaluationSlot(
 }
 
 export function createNativeHandles({
+  lane,
   registry,
   services,
   handles,
   revisions,
 }: {
+  readonly lane: Pick<OperationLane, 'running'>;
   readonly registry: Pick<KernelRegistry, 'startedKernel'>;
   readonly services: Pick<RuntimeServices, 'logger' | 'tracer' | 'createRuntime'>;
   readonly handles: Pick<OwnedHandles, 'own' | 'holds'>;
@@ -67,7 +70,9 @@ export function createNativeHandles({
   const build: NativeHandles['build'] = (slot, input, runtime) =>
     withModelFaults(async (): Promise<BuiltGeometry> => {
       const { operations, context } = await registry.startedKernel(slot.owner, runtime);
+      lane.running?.printed.beginRun();
       const { handle, issues = [], ...built } = await operations.evaluate(input, runtime, context);
+      const { printed = runtime.printed() } = built;
       await handles.own(slot, handle);
       // Somebody may want it after the kernel has let go of the handle.
       const serializeHandleSnapshot = async () =>
@@ -78,6 +83,7 @@ export function createNativeHandles({
         ...built,
         success: true,
         issues,
+        ...(printed.length > 0 && { printed }),
         nativeBuildInput: input,
         ...(operations.serializeHandle && { serializeHandleSnapshot }),
       };

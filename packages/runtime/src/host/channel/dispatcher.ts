@@ -10,7 +10,6 @@ import {
   runtimeDocumentProtocolSchemas,
   runtimeProtocolVersion,
 } from '../../contracts/document-protocol/protocol.ts';
-import type { WorkerLogEntry } from '../../contracts/kernel-runtime.ts';
 import { createBinaryDeliveries, type BindingsFactory } from './binary-delivery.ts';
 import { createCallAnswers } from './call-answers.ts';
 import { createLogBatch } from './log-batch.ts';
@@ -24,11 +23,10 @@ export interface DispatcherOptions extends WorkerSources {
   readonly bindingsFactory?: BindingsFactory;
 }
 
-export interface DocumentWorkerDispatcher extends ChannelServer, Pick<WorkerSession, 'takeError'> {
+export interface DocumentWorkerDispatcher
+  extends ChannelServer, Pick<WorkerSession, 'takeError' | 'print'> {
   /** Ends all work and lets go of everything, which also begins when the channel closes. */
   cleanup(): Promise<void>;
-  /** Tells the client something beside its answers. */
-  log(entry: WorkerLogEntry): void;
 }
 
 /** Serves the runtime document protocol to one client. */
@@ -92,7 +90,7 @@ export function createDocumentWorkerDispatcher({
   return Object.assign(server, {
     takeError: session.takeError,
     cleanup: session.dispose,
-    log: log.add,
+    print: session.print,
   });
 }
 

@@ -6,6 +6,7 @@ import type {
   InitializeRequest,
   InitializeResult,
 } from '../../contracts/document-protocol/calls.ts';
+import type { WorkerLogEntry } from '../../contracts/kernel-runtime.ts';
 import type { RuntimeMemoryHandle } from '../../contracts/memory-handle.ts';
 import { RuntimeAlreadyInitializedError } from '../../contracts/operation-errors.ts';
 import type { WorkerFileSystem } from '../../contracts/worker-file-system.ts';
@@ -36,6 +37,8 @@ export interface WorkerSession {
   /** Throws before the worker is there. */
   readonly worker: KernelWorker;
   initialize(request: InitializeRequest): Promise<InitializeResult>;
+  /** Takes what is printed in the host. */
+  print(entry: WorkerLogEntry): void;
   /** An answer has left: results may be stored until the next operation. */
   permitComputePublication(): void;
   /** Whether the error ends an initialisation that runs. Then another one may follow. */
@@ -73,6 +76,11 @@ export function createWorkerSession(sources: WorkerSources, events: WorkerEvents
       if (isDisposed) await worker.cleanup();
       const { capabilitiesManifest: capabilities } = worker;
       return { capabilities, observation: ['off', 'facts'] };
+    },
+
+    print(entry) {
+      if (worker) worker.print(entry);
+      else events.onLog(entry);
     },
 
     permitComputePublication() {

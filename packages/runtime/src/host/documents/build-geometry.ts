@@ -89,6 +89,7 @@ export async function completeParametersAndBuild(
       buildInput: { entryPath, parameters: inputs.parameters, ...created.input },
       describe,
     }));
+  if (built.success) work.printing.printAgain(built.data.printed);
   const issues = [...built.issues, ...warnings];
   return built.success
     ? createKernelSuccess({ ...built.data, inputs }, issues)
@@ -155,13 +156,14 @@ async function buildIntoNewSlot(
   const { retainedEvaluation: retained } = state;
   const isRetained = !slot.live && retained?.nativeHandleKey === build.nativeHandleKey;
   if (isRetained) retained.sources = build.sources;
-  const { issues, writtenFiles = [] } = built;
+  const { issues, writtenFiles = [], printed = [] } = built;
   forgetModelReads(state.sources, build.buildInput.entryPath, writtenFiles);
   const artifact = {
     slot: isRetained ? retained : slot,
     offers: built,
     issues,
     writtenFiles,
+    printed,
     variant: undefined,
     projections: new Map(),
   };

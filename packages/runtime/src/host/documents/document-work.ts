@@ -16,6 +16,7 @@ import type {
 } from '../parts.ts';
 import type { OperationOwner } from '../plugins/kernel-binding.ts';
 import { canonicalGeometryFile, entryPathOf } from '../sources/geometry-file.ts';
+import type { Printing } from '../printing.ts';
 import type { SourceRevisions } from '../sources/source-revisions.ts';
 import type { SourceWatch } from '../sources/source-watch.ts';
 import { writeFilesAndInvalidate } from '../sources/staged-writes.ts';
@@ -29,6 +30,7 @@ export interface DocumentWork {
   readonly lane: OperationLane;
   readonly events: WorkerEvents;
   readonly services: RuntimeServices;
+  readonly printing: Printing;
   readonly registry: KernelRegistry;
   readonly plugins: PluginLoading;
   readonly offers: DocumentOffers;

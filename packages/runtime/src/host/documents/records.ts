@@ -4,6 +4,7 @@ import type { RuntimeContentRequest } from '../../contracts/content/content-requ
 import type { Dependency } from '../../contracts/dependencies.ts';
 import type { EvaluatedEvent } from '../../contracts/document-protocol/notifications.ts';
 import type { GeometryFile } from '../../contracts/document-protocol/values.ts';
+import type { WorkerLogEntry } from '../../contracts/kernel-runtime.ts';
 import type { EvaluationOffers, WrittenFile } from '../../contracts/kernel.ts';
 import type { EvaluationSlot } from '../builds/evaluation-slot.ts';
 import type { FileHashes } from '../sources/source-caches.ts';
@@ -80,6 +81,7 @@ export interface EvaluationArtifact {
   readonly issues: readonly KernelIssue[];
   /** What the model wrote into its project. */
   readonly writtenFiles: readonly WrittenFile[];
+  readonly printed: readonly WorkerLogEntry[];
   /** What its views show. */
   readonly projections: Projections;
   /** The build that a view or an export with other build options last needed. */

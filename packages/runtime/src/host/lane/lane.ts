@@ -9,6 +9,7 @@ import type {
   OperationSettlement,
   RunningOperation,
 } from './operations.ts';
+import { PrintedLines } from './printed-lines.ts';
 import { settleOperation, type WorkEnd } from './settlement.ts';
 
 /** Runs whatever touches kernels, caches or files, one after the other in the order of admission. */
@@ -104,6 +105,7 @@ export function createOperationLane(options: LaneOptions): OperationLane {
           changedPaths: new Set(),
           hasFoundSources: false,
           probes: noProbes(),
+          printed: new PrintedLines(),
         };
         try {
           return await (active ? runRooted(operation, active, signal) : operation());

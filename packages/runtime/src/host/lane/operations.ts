@@ -2,6 +2,7 @@ import type { SpanAttributes } from '../../contracts/kernel-runtime.ts';
 import type { SourceRevision } from '../../contracts/results.ts';
 import type { OperationNotes } from '../../observation/operation-notes.ts';
 import type { FileProbes } from '../sources/bundler-filesystem.ts';
+import type { PrintedLines } from './printed-lines.ts';
 
 export interface OperationRoot {
   readonly operation: 'describe' | 'evaluate' | 'render' | 'export' | 'transcode';
@@ -25,6 +26,7 @@ export interface RunningOperation {
   hasFoundSources: boolean;
   /** What bundlers looked up since it began, or began anew. */
   probes: FileProbes;
+  readonly printed: PrintedLines;
 }
 
 /** An operation may note here what its settlement and its span shall tell. */
