@@ -1,9 +1,11 @@
+import type { ContentDigest } from '@zorlen/core';
 import type { KernelRuntime } from '@zorlen/runtime';
 import { bindNativeKernel } from '../binding/bind.ts';
 import type { NativeDeployment } from '../contract.ts';
 import type { PythonKernelOptions } from '../kernel/options.ts';
 import { createPythonSession, type PythonSession } from '../python/session.ts';
 import type { PythonWorkerOptions, PythonWorkerRecord } from '../python/worker-options.ts';
+import { pyprojectPath } from '../python/library-pins.ts';
 import { createPythonWorkspaceMirror } from '../python/workspace-mirror.ts';
 import type { WorkspaceMirror } from '../session/workspace-mirror.ts';
 import type { Analysis } from './analysis.ts';
@@ -13,6 +15,8 @@ export interface PythonKernelContext {
   readonly kernelId: string;
   readonly session: PythonSession;
   readonly mirror: WorkspaceMirror;
+  /** The programs that build the models, by their digests: another one may build them otherwise. */
+  readonly implementationAssets: readonly ContentDigest[];
   /** The files that the latest model has read as it ran, which its source may not tell. */
   observedDependencies: readonly string[];
   analysis?: {
@@ -38,7 +42,15 @@ export async function createContext(
   const { options } = await bindNativeKernel({ deployment, kernel: kernelId, options: given });
   const mirror = createPythonWorkspaceMirror({ kernelId });
   const session = createPythonSession({ worker, options, mirror, logger });
-  return { kernelId, session, mirror, observedDependencies: [] };
+  const { pythonSha256, workerSha256, supportFiles } = options;
+  const digests = [pythonSha256, workerSha256, ...supportFiles.map(({ sha256 }) => sha256)];
+  return {
+    kernelId,
+    session,
+    mirror,
+    implementationAssets: digests.map((digest) => `sha256:${digest}` as const),
+    observedDependencies: [pyprojectPath], // which each evaluation reads
+  };
 }
 
 export async function syncProject(

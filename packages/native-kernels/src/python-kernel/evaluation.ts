@@ -3,22 +3,34 @@ import { createNothingReturnedIssue } from '@zorlen/runtime/kernel-services';
 import type { KernelIssue } from '@zorlen/types';
 import { z } from 'zod';
 import { pyprojectPath, pythonLibraryVersionMismatches } from '../python/library-pins.ts';
+import { analyzeModel } from './analysis.ts';
 import type { PythonKernelContext } from './context.ts';
 
+/** What a worker tells of a model besides its shapes. */
+const modelFactsSchema = z.object({
+  partNames: z.array(z.string()).optional(),
+  /** How the parts move, if the worker tells it here and not with their meshes. */
+  mechanism: z.unknown().optional(),
+  /** Motion whose joints aren't known yet. */
+  mechanismIntent: z.unknown().optional(),
+  /** What the worker found wrong with the motion. */
+  mechanismDiagnostics: z.array(z.unknown()).optional(),
+});
+export type PythonModelFacts = z.output<typeof modelFactsSchema>;
+
 /** A model that lies in the memory of a worker, and is gone with it. */
-export interface PythonModelHandle {
+export interface PythonModelHandle extends PythonModelFacts {
   readonly handleId: string;
   /** The number of that worker. */
   readonly sessionGeneration: number;
-  /** How the parts move, if the worker tells it here and not with their meshes. */
-  readonly mechanism?: unknown;
+  /** The model has read a file that nobody knew of before, so what named its build doesn't name all that it is of. */
+  readonly hasUnforeseenSources?: boolean;
 }
 
-const evaluationSchema = z.object({
+const evaluationSchema = modelFactsSchema.extend({
   handleId: z.string(),
   opened: z.array(z.string()),
   partCount: z.int().min(0),
-  mechanism: z.unknown().optional(),
   /** The library's version. */
   version: z.string().nullable(),
 });
@@ -29,20 +41,33 @@ export async function evaluateModel(
   context: PythonKernelContext,
 ): Promise<KernelEvaluateResult<PythonModelHandle>> {
   const { session, kernelId } = context;
-  const { handleId, opened, partCount, mechanism, version } = await session.request({
+  const { handleId, opened, partCount, version, ...facts } = await session.request({
     method: 'evaluate',
     params: { entryPath, parameters },
     schema: evaluationSchema,
     signal: runtime.signal,
   });
-  context.observedDependencies = [...opened, pyprojectPath];
+  const hasUnforeseenSources = await readsUnforeseen(opened, entryPath, runtime, context);
+  context.observedDependencies = [...opened, pyprojectPath]; // from now on they are foreseen
   return {
-    handle: { handleId, sessionGeneration: session.generation!, mechanism },
+    handle: { ...facts, handleId, sessionGeneration: session.generation!, hasUnforeseenSources },
     issues: [
       ...(partCount === 0 ? [createNothingReturnedIssue(kernelId)] : []),
       ...(version === null ? [] : await findOtherVersions(version, kernelId, runtime)),
     ],
   };
+}
+
+async function readsUnforeseen(
+  opened: readonly string[],
+  entryPath: string,
+  runtime: KernelRuntime,
+  context: PythonKernelContext,
+): Promise<boolean> {
+  if (opened.length === 0) return false;
+  const { resolved, unresolved } = await analyzeModel(entryPath, runtime, context);
+  const foreseen = new Set([...resolved, ...unresolved]);
+  return opened.some((path) => !foreseen.has(path));
 }
 
 /** Warns of a project that wants the kernel's library, which has the kernel's name, in another version. */

@@ -1,4 +1,5 @@
 import { createKernelError, createKernelSuccess, type KernelOperations } from '@zorlen/runtime';
+import type { KernelIssue } from '@zorlen/types';
 import { z } from 'zod';
 import type { NativeDeployment } from '../contract.ts';
 import { createKernelFailures, type KernelFailuresOptions } from '../kernel/failures.ts';
@@ -6,8 +7,9 @@ import type { PythonKernelOptions } from '../kernel/options.ts';
 import type { PythonWorkerOptions, PythonWorkerRecord } from '../python/worker-options.ts';
 import { analyzeModel } from './analysis.ts';
 import { createContext, isLive, syncProject, type PythonKernelContext } from './context.ts';
-import { evaluateModel, type PythonModelHandle } from './evaluation.ts';
+import { evaluateModel, type PythonModelFacts, type PythonModelHandle } from './evaluation.ts';
 import { exportModel, renderModel, type PythonMeshForm } from './presentation.ts';
+import { keepModel, restoreModel } from './snapshot.ts';
 
 export interface PythonKernelFacts extends Pick<KernelFailuresOptions, 'KernelError'> {
   readonly worker: PythonWorkerRecord;
@@ -15,6 +17,10 @@ export interface PythonKernelFacts extends Pick<KernelFailuresOptions, 'KernelEr
   /** What messages call the kernel, such as "Build123d". */
   readonly displayName: string;
   readonly meshes: PythonMeshForm;
+  /** Tells what is odd about a model that is shown or exported. It throws the kernel's error for one that is faulty. */
+  checkModel?(model: PythonModelFacts): readonly KernelIssue[];
+  /** The worker can write a model to a file, and read it again. */
+  readonly keepsModels?: boolean;
 }
 
 export type PythonKernelOperations = KernelOperations<
@@ -30,6 +36,8 @@ export function definePythonKernel({
   displayName,
   KernelError,
   meshes,
+  checkModel = () => [],
+  keepsModels = false,
 }: PythonKernelFacts): PythonKernelOperations {
   const { kernelId } = worker;
   const failures = createKernelFailures({ kernelId, KernelError, workerName: 'python' });
@@ -48,7 +56,7 @@ export function definePythonKernel({
       await syncProject(runtime, context);
       const analyze = async () => {
         const { resolved, unresolved } = await analyzeModel(entryPath, runtime, context);
-        return { resolved, unresolved };
+        return { resolved, unresolved, implementationAssets: context.implementationAssets };
       };
       return withKernelIssues(runtime.signal, analyze, entryPath);
     },
@@ -74,14 +82,20 @@ export function definePythonKernel({
     render: (request, runtime, context) =>
       withKernelIssues(runtime.signal, async () => {
         assertLive(request.handle, context);
-        return renderModel(request, meshes, runtime, context);
+        const issues = checkModel(request.handle);
+        const rendered = await renderModel(request, meshes, runtime, context);
+        return { ...rendered, issues: [...issues, ...(rendered.issues ?? [])] };
       }),
 
     export: (request, runtime, context) =>
       withKernelIssues(runtime.signal, async () => {
         assertLive(request.handle, context);
-        return exportModel(request, meshes, runtime, context);
+        const issues = checkModel(request.handle);
+        const exported = await exportModel(request, meshes, runtime, context);
+        return { ...exported, issues: [...issues, ...(exported.issues ?? [])] };
       }),
+
+    ...(keepsModels && { serializeHandle: keepModel, deserializeHandle: restoreModel }),
 
     isHandleValid: ({ handle }, _runtime, context) => isLive(handle, context),
 
