@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
-import { startModelServer } from '@zorlen/model-server';
+import { resultOf, startModelServer, thickerPlate, type Rule } from '@zorlen/model-server';
 import { expect, onTestFinished, test } from 'vitest';
 import { say, untilInChat } from './fixtures/chat-in-app.ts';
 import { createHomeFolder, startApp, type DrivenApp } from './fixtures/driven-app.ts';
@@ -11,15 +11,24 @@ const keys = { listing: 'sk-of-the-first-server', silent: 'sk-of-the-other-serve
 // Each wait has its own limit, and a busy machine needs long for all of them.
 const options = { timeout: 900_000 };
 
+/** Builds the model, too, before it says that the plate is thicker. */
+const buildsPlate: Rule = async (request) => {
+  const answer = await thickerPlate(request);
+  const isDone = answer && !('calls' in answer) && !resultOf(request, 'evaluate_model');
+  const call = { name: 'evaluate_model', input: { targetFile: 'plate.scad' } };
+  return isDone ? { calls: [call] } : answer;
+};
+
 test(
   'a person sets up who answers, and changes it, without leaving the window',
   options,
   async () => {
     const greet = (text: string) => () => ({ text });
     const models = [{ id: 'small' }, { id: 'large', context_length: 200_000 }];
-    const listing = await startModelServer([greet('I am the first.')], {
+    const listing = await startModelServer([buildsPlate, greet('I am the first.')], {
       key: keys.listing,
       models,
+      isStrict: true,
     });
     onTestFinished(listing.close);
     const silent = await startModelServer([greet('I am the other.')], {
@@ -29,13 +38,13 @@ test(
     onTestFinished(silent.close);
     const home = createHomeFolder();
     onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
-    const path = join(home, 'Documents', 'Qiv', 'cube.scad'); // opened at once, so that no example is built
+    const path = join(home, 'Documents', 'Qiv', 'plate.scad'); // opened at once, so that no example is built
     mkdirSync(dirname(path));
-    writeFileSync(path, 'cube(5);');
+    writeFileSync(path, 'thickness = 5;\ncube([20, 30, thickness]);\n');
 
     const app = await startApp(home, { args: [path] });
     onTestFinished(app.quit);
-    await app.until(`document.body.textContent.includes('View of cube.scad')`);
+    await app.until(`document.body.textContent.includes('View of plate.scad')`);
     await untilInChat(app, 'true');
     await fill(app, 'Kind', 'other');
     await fill(app, 'Address', `${listing.url}/v1`);
@@ -48,6 +57,10 @@ test(
     await app.press('.setup', 'Save');
     await say(app, 'Hello', 'I am the first.');
     expect(listing.requests.at(-1)).toMatchObject({ model: 'large' });
+    await say(app, 'Make the plate 5 mm thicker', 'is 10 mm thick now');
+    expect(readFileSync(path, 'utf8')).toContain('thickness = 10;');
+    const built = resultOf(listing.requests.at(-1)!, 'evaluate_model');
+    expect(built).toMatchObject({ status: 'ready' });
 
     await app.until(`{
     const choice = document.querySelector('#chat [aria-label="Who answers"]');
