@@ -2,16 +2,16 @@ import { spawnSync } from 'node:child_process';
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import {
-  canPlayLibrary,
-  makePlayedDeployment,
-} from '../../packages/plugins/build123d/src/fixtures/deployment.ts';
+  canUseLibrary,
+  copyPreparedLibrary,
+} from '../../packages/plugins/build123d/src/fixtures/prepared-library.ts';
 import { eventually } from '@zorlen/core/testing';
 import { expect, onTestFinished, test } from 'vitest';
 import { createHomeFolder, partsShown, startApp } from './fixtures/driven-app.ts';
 
 const problems = `document.querySelector('.problems').textContent`;
 
-test.runIf(canPlayLibrary)(
+test.runIf(canUseLibrary)(
   'a person opens a Python model, has its kernel prepared, and later repaired',
   async () => {
     const home = createHomeFolder();
@@ -24,33 +24,31 @@ test.runIf(canPlayLibrary)(
         `from build123d import Box\n\ndef main():\n    box = Box(4, 2, 1)\n    box.label = "${name}"\n    return box\n`,
       );
     saveModel('Crate');
-    const delivered = join(home, 'delivered');
-    const env = {
-      QIV_NATIVE_PACKAGES: delivered,
-      QIV_DEPENDENCY_MIRROR: await makePlayedDeployment(join(delivered, 'build123d')),
-    };
+    const [store, made] = ['native-kernels', 'native-manifests'].map((name) =>
+      join(home, 'data', name),
+    );
+    await copyPreparedLibrary({ store: store!, made: made! });
 
-    const app = await startApp(home, { folder, env });
+    const app = await startApp(home, { folder });
     onTestFinished(app.quit);
     await app.openModel('box.build123d.py');
     await app.until(`/build123d builds this model.* [\\d.]+ MB/.test(${problems})`);
     await app.click('.problems button.install');
     await app.until(`${partsShown}?.endsWith('Crate')`);
 
-    const closures = join(home, 'data/native-kernels/closures');
+    const closures = join(store!, 'closures');
     const [closure = ''] = readdirSync(closures);
-    const library = join(closures, closure, 'python/lib');
-    const [version = ''] = readdirSync(library);
-    const packages = join(library, version, 'site-packages');
-    writeFileSync(join(packages, 'build123d.py'), 'raise SystemExit(1)');
-    rmSync(join(packages, '__pycache__'), { recursive: true });
+    const worker = join(closures, closure, 'qiv-worker/build123d_worker.py');
+    const whole = readFileSync(worker, 'utf8');
+    rmSync(worker);
+    writeFileSync(worker, 'raise SystemExit(1)');
     // The next kernel host starts a worker of its own. The former one could still build what is saved before its end.
     spawnSync('pkill', ['-9', '-P', String(app.pid), '-f', 'qiv-runtime-host']);
     saveModel('Chest');
     await app.until(`document.querySelector('.problems button.install')?.textContent === 'Repair'`);
     await app.click('.problems button.install');
     await app.until(`${partsShown}.endsWith('Chest')`);
-    expect(readFileSync(join(packages, 'build123d.py'), 'utf8')).toContain('def Box');
+    expect(readFileSync(worker, 'utf8')).toBe(whole);
   },
-  600_000, // much is built, started and repaired here
+  900_000, // the library may have to be prepared first
 );

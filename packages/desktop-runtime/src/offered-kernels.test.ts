@@ -34,10 +34,13 @@ async function composeWith(...delivered: readonly string[]) {
 
 test('kernels with programs of their own are offered where these can be had', async () => {
   const none = await composeWith();
-  expect(none).toMatchObject({ nativeKernelIds: [], prepared: [] });
+  expect(none).toMatchObject({
+    nativeKernelIds: ['build123d'], // which makes its manifest itself
+    prepared: ['@zorlen/build123d'],
+  });
   const ids = ['build123d', 'kestrelpy', 'picogk'];
   const all = await composeWith(...ids);
   expect(all.nativeKernelIds).toEqual(ids);
   expect(all.prepared).toEqual(ids.map((id) => `@zorlen/${id}`));
-  expect(all.composed).toEqual([...none.composed, ...ids]);
+  expect(all.composed).toEqual([...none.composed, 'kestrelpy', 'picogk']);
 });

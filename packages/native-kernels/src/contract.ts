@@ -173,8 +173,37 @@ export interface NativeDeployment<Options = unknown> {
   readonly directory?: string;
   readonly seal?: SealStep;
   readonly launchSet?: (files: readonly InstalledFile[]) => readonly string[];
+  /** Makes the manifest where the package ships none. Until then the one above says only what the kernels are. */
+  readonly local?: LocalDeployment;
   /** What the kernel's worker is started with. */
   readonly optionsFromClosure: (closure: LaunchView) => Options;
+}
+
+/** A deployment that is made on each computer, from what it has and from what others publish. */
+export interface LocalDeployment {
+  readonly kernels: PluginDeploymentManifest['kernels'];
+  /** About how much has to be downloaded. */
+  readonly byteLength: number;
+  /** Loads what makes it, since a start needs nothing of that. */
+  readonly load: () => Promise<DeploymentMaker>;
+}
+
+export interface DeploymentMaker {
+  /** What this computer lacks, with the command that brings it. */
+  readonly findObstacle: () => Promise<PreparationRefusal | undefined>;
+  /** Writes the manifest into a folder, with all files that it pins. */
+  readonly make: (
+    folder: string,
+    options: {
+      readonly signal?: AbortSignal;
+      /** Told how many bytes have been downloaded so far. */
+      readonly onBytes?: (count: number) => void;
+    },
+  ) => Promise<void>;
+  /** Has a folder pin the scripts that the package has today. Answers whether it fits the package at all. */
+  readonly renew: (folder: string) => Promise<boolean>;
+  /** Removes what the store has taken over. */
+  readonly removeDownloads: (folder: string) => Promise<void>;
 }
 
 /** A file that is checked against its digest before a worker starts. */

@@ -1,6 +1,6 @@
 // What packages state of their kernels' programs. The main process loads it at its start, so it loads little.
 
-export type { NativeDeployment } from './contract.ts';
+export type { DeploymentMaker, LocalDeployment, NativeDeployment } from './contract.ts';
 export {
   defineDotnetKernelAdopter,
   type DotnetClosureLayout,

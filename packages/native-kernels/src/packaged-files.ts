@@ -7,14 +7,14 @@ import { fileURLToPath } from 'node:url';
 const manifestName = 'qiv-plugin.json';
 
 /**
- * The folder with a package's manifest and the files that it ships. Nothing as long as there is no manifest: a kernel is
- * offered only where it is known which programs it runs. Whoever delivers Qiv with programs of their own names a folder
- * for all packages in QIV_NATIVE_PACKAGES.
+ * The folder with a package's manifest and the files that it ships. Nothing where there is no manifest: a kernel runs
+ * only programs that are known. Whoever delivers Qiv with programs of their own names a folder for all packages in
+ * QIV_NATIVE_PACKAGES.
  */
-export function findPackagedFiles(name: string, own: URL): string | undefined {
+export function findPackagedFiles(name: string, own?: URL): string | undefined {
   const { QIV_NATIVE_PACKAGES: delivered } = process.env;
-  const folder = delivered ? join(delivered, name) : fileURLToPath(own);
-  return existsSync(join(folder, manifestName)) ? folder : undefined;
+  const folder = delivered ? join(delivered, name) : own && fileURLToPath(own);
+  return folder !== undefined && existsSync(join(folder, manifestName)) ? folder : undefined;
 }
 
 export function readPackagedManifest(folder: string): unknown {

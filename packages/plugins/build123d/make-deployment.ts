@@ -1,12 +1,8 @@
-// node make-deployment.ts [FOLDER]: makes what the kernel is prepared from, for computers like this one. Needs Python 3
-// with pip, and reaches Python's package index. Without a folder it becomes part of this package.
-import { fileURLToPath } from 'node:url';
-import { pinWheels } from '@zorlen/native-kernels/packaging';
-import { makeDeployment } from './src/make-deployment.ts';
+// node make-deployment.ts FOLDER: makes what the kernel is prepared from, for those who deliver Qiv to computers like this
+// one. The folder is named "build123d" and lies in that of QIV_NATIVE_PACKAGES.
+import { make } from './src/make-deployment.ts';
 
-const library = 'build123d==0.13.0';
-const own = fileURLToPath(new URL('deployment', import.meta.url));
-const [folder = own] = process.argv.slice(2);
-const pip = ['/usr/bin/python3', '-m', 'pip'];
-await makeDeployment(folder, (sitePackages) => pinWheels(library, { pip, sitePackages }));
+const [folder] = process.argv.slice(2);
+if (folder === undefined) throw new Error('Name the folder to be written.');
+await make(folder, {});
 console.log(`The build123d kernel can be prepared from ${folder}.`);

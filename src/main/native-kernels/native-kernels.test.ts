@@ -1,10 +1,12 @@
+import { existsSync } from 'node:fs';
 import { mkdir, mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { NativeKernelsFrame } from '@zorlen/types';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { desktopNativeDeployments } from './fixtures/deployments.ts';
-import { NativeKernels, readPlugins, type PreparationNews } from './native-kernels.ts';
+import { readPlugins } from './declared-kernels.ts';
+import { NativeKernels, type PreparationNews } from './native-kernels.ts';
 import { runPrepareCommand } from './prepare-command.ts';
 import { prepareKernel } from './prepare-kernel.ts';
 
@@ -20,6 +22,7 @@ function open(choice = {}) {
   const events: string[] = [];
   const kernels = new NativeKernels({
     store: join(folder, 'store'),
+    made: join(folder, 'made'),
     hostPath: folder,
     deployments,
     post: (frame) => frames.push(frame),
@@ -63,8 +66,47 @@ test('a kernel is prepared for all who ask, found at the next start, and repaire
   });
 });
 
+test('a kernel whose manifest is made here is prepared, follows updates, and gets lost files again', async () => {
+  const { kernels } = open();
+  await kernels.start();
+  vi.stubEnv('MADE_OBSTACLE', 'Something is missing.');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const refusal = { status: 'blocked', kernel: 'made', message: 'Something is missing.' };
+  expect(await kernels.prepare('made')).toMatchObject(refusal);
+  vi.stubEnv('MADE_OBSTACLE', undefined);
+  vi.stubEnv('QIV_ACQUISITION', 'locked');
+  const locked = { status: 'blocked', message: expect.stringContaining('QIV_ACQUISITION=locked') };
+  expect(await kernels.prepare('made')).toMatchObject(locked);
+  vi.stubEnv('QIV_ACQUISITION', undefined);
+  const onProgress = vi.fn();
+  const ready = { status: 'ready', kernel: 'made' };
+  expect(await kernels.prepare('made', onProgress)).toEqual(ready);
+  const downloading = { phase: 'downloading', completedBytes: 1_000_000, totalBytes: 2_000_000 };
+  expect(onProgress).toHaveBeenCalledWith(expect.objectContaining(downloading));
+  expect(existsSync(join(folder, 'made/made/library'))).toBe(false); // the store has it
+
+  vi.stubEnv('MADE_SCRIPT', 'second');
+  const updated = open();
+  await updated.kernels.start();
+  const [meanwhile, afterwards] = updated.frames.map((frame) => frame.kernels);
+  expect(meanwhile).toMatchObject([
+    { kernel: 'made', refusal: expect.stringContaining('no download') },
+  ]);
+  const [entry] = afterwards as readonly { readonly closure: { readonly root: string } }[];
+  const root = entry!.closure.root;
+  expect(await readFile(join(root, 'bin/script'), 'utf8')).toBe('second');
+
+  await rm(join(folder, 'store/blobs'), { recursive: true });
+  await rm(join(root, 'bin/library'));
+  expect(await updated.kernels.prepare('made')).toEqual(ready);
+  expect(await readFile(join(root, 'bin/library'), 'utf8')).toContain('desktopNativeDeployments');
+});
+
 test('a kernel whose damage can’t be repaired isn’t called ready', async () => {
-  const plugins = await readPlugins(desktopNativeDeployments, { log: () => undefined });
+  const plugins = await readPlugins(desktopNativeDeployments, {
+    made: folder,
+    log: () => undefined,
+  });
   const damaged = { package: '@test/small', dependency: 'runtime', dependencyFiles: ['tool'] };
   const host: Parameters<typeof prepareKernel>[0] = {
     inspectLaunch: async () => ({ status: 'ready', closures: {} }),
@@ -111,13 +153,15 @@ test('kernels are prepared from the command line', async () => {
   vi.spyOn(process.stderr, 'write').mockReturnValue(true);
   onTestFinished(() => void vi.restoreAllMocks());
   await mkdir(join(folder, 'store'));
-  const places = { store: join(folder, 'store'), hostPath: folder, deployments };
+  const [store, made] = [join(folder, 'store'), join(folder, 'made')];
+  const places = { store, made, hostPath: folder, deployments };
   const run = async (...args: string[]) => {
     said.length = 0;
     const exitCode = await runPrepareCommand(args, { userData: folder }, places);
     return [exitCode, ...said.filter((line) => !line.includes('@test/broken'))];
   };
-  expect(await run()).toEqual([0, '@test/small runtime: absent, 0.0 MB']);
+  const absent = ['@test/small runtime: absent, 0.0 MB', '@test/made: absent, 2.0 MB'];
+  expect(await run()).toEqual([0, ...absent]);
   expect(await run('small')).toEqual([0, 'small is ready.']);
   expect(await run('--verify')).toEqual([0, '@test/small runtime: intact']);
   expect(await run('--gc')).toEqual([0, 'Removed 0 unused runtimes: 0.0 MB are free again.']);

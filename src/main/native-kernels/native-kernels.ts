@@ -1,9 +1,10 @@
 import { Worker } from 'node:worker_threads';
 import { Topic, type Unsubscribe } from '@zorlen/core';
 import type { DiagnosticsLog } from '@zorlen/diagnostics-log';
-import type { NativeDeployment, PreparationProgress } from '@zorlen/native-kernels';
+import type { PreparationProgress } from '@zorlen/native-kernels';
 import type { NativeKernelPreparation } from '@zorlen/services-frames';
 import type { NativeKernelsFrame } from '@zorlen/types';
+import { loadDeployments, readPlugins } from './declared-kernels.ts';
 import type { NativeKernelPlaces } from './places.ts';
 
 export interface NativeKernelsOptions extends NativeKernelPlaces {
@@ -44,16 +45,20 @@ export class NativeKernels {
 
   /** Tells the kernel hosts what is prepared. They wait for it. */
   async start(): Promise<void> {
-    const { post, store, deployments, log } = this.#options;
+    const { post, store, deployments, made, log } = this.#options;
     try {
       const { desktopNativeDeployments: declared } = await loadDeployments(deployments);
       if (declared.length === 0) return post({ type: 'native-kernels', store, kernels: [] });
       const { startNativeStore } = await import('./start-native-store.ts');
-      const plugins = await readPlugins(declared, log);
-      const environment = process.env;
-      const { signal } = this.#end;
       const note = log.log.bind(log);
-      await startNativeStore({ ...this.#options, plugins, environment, signal, log: note });
+      await startNativeStore({
+        ...this.#options,
+        plugins: await readPlugins(declared, { made, log: note }),
+        environment: process.env,
+        signal: this.#end.signal,
+        log: note,
+        prepare: (kernel) => this.prepare(kernel),
+      });
     } catch (error) {
       log.log('error', 'native.store', error);
       post({ type: 'native-kernels', store, kernels: [] });
@@ -93,8 +98,8 @@ export class NativeKernels {
 
   /** Downloads of hundreds of megabytes are hashed and unpacked, for which the windows can't wait. */
   #prepareInThread(kernel: string): Promise<NativeKernelPreparation> {
-    const { store, hostPath, deployments, post } = this.#options;
-    const order: PreparationOrder = { store, hostPath, deployments, kernel };
+    const { store, made, hostPath, deployments, post } = this.#options;
+    const order: PreparationOrder = { store, made, hostPath, deployments, kernel };
     const thread = new Worker(threadEntry, { workerData: order, execArgv: [] });
     this.#threads.add(thread);
     return new Promise((resolve) => {
@@ -112,26 +117,4 @@ export class NativeKernels {
       });
     });
   }
-}
-
-export function loadDeployments(
-  address: string,
-): Promise<{ readonly desktopNativeDeployments: readonly NativeDeployment[] }> {
-  return import(address);
-}
-
-/** A broken package keeps no other from being used. */
-export async function readPlugins(
-  deployments: readonly NativeDeployment[],
-  log: Pick<DiagnosticsLog, 'log'>,
-) {
-  const { preparationPluginOf } = await import('@zorlen/native-kernels/preparation');
-  return deployments.flatMap((deployment) => {
-    try {
-      return [preparationPluginOf(deployment)];
-    } catch (error) {
-      log.log('error', 'native.package', error);
-      return [];
-    }
-  });
 }

@@ -1,12 +1,15 @@
 import { parseArgs } from 'node:util';
 import { messageOf } from '@zorlen/core';
-import type { PreparationPlugin, PreparationProgress } from '@zorlen/native-kernels';
-import { selectionOfKernel, type PreparationHost } from '@zorlen/native-kernels/preparation';
+import type { NativeDeployment, PreparationProgress } from '@zorlen/native-kernels';
+import { selectionOfKernel } from '@zorlen/native-kernels/preparation';
 import type { Settings } from '../settings.ts';
-import { loadDeployments, readPlugins } from './native-kernels.ts';
+import { loadDeployments } from './declared-kernels.ts';
 import { nativeKernelPlaces, type NativeKernelPlaces } from './places.ts';
-import { prepareKernel } from './prepare-kernel.ts';
-import { openNativeStore } from './start-native-store.ts';
+import {
+  openKernels,
+  prepareDeclaredKernel,
+  type OpenedKernels,
+} from './prepare-declared-kernel.ts';
 
 const usage = `Usage:
   qiv prepare                    lists the kernels that can be prepared
@@ -14,9 +17,8 @@ const usage = `Usage:
   qiv prepare [KERNEL] --verify  checks prepared kernels, and repairs what was damaged
   qiv prepare --gc               removes what no installation uses`;
 
-interface Command {
-  readonly host: PreparationHost;
-  readonly plugins: readonly PreparationPlugin[];
+interface Command extends OpenedKernels {
+  readonly declared: readonly NativeDeployment[];
   readonly kernel: string | undefined;
   readonly signal: AbortSignal;
 }
@@ -37,18 +39,27 @@ export async function runPrepareCommand(
     if (others.length > 0 || (values.gc && (values.verify || kernel !== undefined))) {
       throw new TypeError(usage);
     }
-    const { desktopNativeDeployments } = await loadDeployments(places.deployments);
+    const { desktopNativeDeployments: declared } = await loadDeployments(places.deployments);
     const log = (_level: string, _event: string, problem: unknown) =>
       console.error(messageOf(problem));
-    const plugins = await readPlugins(desktopNativeDeployments, { log });
-    const { host } = await openNativeStore({ ...places, plugins, environment: process.env });
-    const command = { host, plugins, kernel, signal };
+    const store = { ...places, environment: process.env, log };
+    if (kernel !== undefined && !values.verify) {
+      const onProgress = progressLine();
+      const request = { kernel, signal, onProgress };
+      const { host, outcome } = await prepareDeclaredKernel(declared, store, request);
+      host.dispose();
+      if (process.stderr.isTTY) process.stderr.write(clearLine);
+      signal.throwIfAborted();
+      if (outcome.status !== 'ready') throw new Error(outcome.message);
+      console.log(`${kernel} is ready.`);
+      return 0;
+    }
+    const command = { ...(await openKernels(declared, store)), declared, kernel, signal };
     try {
       if (values.gc) return await collect(command);
-      if (values.verify) return await verify(command);
-      return await (kernel === undefined ? list(command) : prepare(command, kernel));
+      return await (values.verify ? verify(command) : list(command));
     } finally {
-      host.dispose();
+      command.host.dispose();
     }
   } catch (error) {
     console.error(signal.aborted ? 'Stopped.' : messageOf(error));
@@ -56,22 +67,15 @@ export async function runPrepareCommand(
   }
 }
 
-async function list({ host }: Command): Promise<number> {
-  const described = await host.describe();
-  for (const { package: owner, dependency, state, byteLength = 0 } of described) {
+async function list({ host, plugins, declared }: Command): Promise<number> {
+  for (const { package: owner, dependency, state, byteLength = 0 } of await host.describe()) {
     console.log(`${owner} ${dependency}: ${state}, ${inMegabytes(byteLength)} MB`);
   }
-  if (described.length === 0) console.log('No kernel of this Qiv has to be prepared.');
-  return 0;
-}
-
-async function prepare({ host, plugins, signal }: Command, kernel: string): Promise<number> {
-  const onProgress = progressLine();
-  const outcome = await prepareKernel(host, plugins, { kernel, signal, onProgress });
-  if (process.stderr.isTTY) process.stderr.write(clearLine);
-  signal.throwIfAborted();
-  if (outcome.status !== 'ready') throw new Error(outcome.message);
-  console.log(`${kernel} is ready.`);
+  for (const { package: owner, local } of declared) {
+    if (!local || plugins.some((plugin) => plugin.package === owner)) continue;
+    console.log(`${owner}: absent, ${inMegabytes(local.byteLength)} MB`);
+  }
+  if (declared.length === 0) console.log('No kernel of this Qiv has to be prepared.');
   return 0;
 }
 

@@ -8,6 +8,7 @@ import {
   type GarbageSummary,
   type PreparationHost,
 } from '@zorlen/native-kernels/preparation';
+import type { NativeKernelPreparation } from '@zorlen/services-frames';
 import type { NativeKernelEntry, NativeKernelsFrame } from '@zorlen/types';
 import { version } from '../../version.ts';
 
@@ -25,6 +26,7 @@ interface StartOptions extends NativeStoreOptions {
   readonly post: (frame: NativeKernelsFrame) => void;
   readonly log: DiagnosticsLog['log'];
   readonly signal: AbortSignal;
+  readonly prepare: (kernel: string) => Promise<NativeKernelPreparation>;
 }
 
 interface StartedStore {
@@ -35,7 +37,7 @@ interface StartedStore {
 
 /** Tells the kernel hosts what is prepared, and tidies up the store. Answers nothing when that failed. */
 export async function startNativeStore(options: StartOptions): Promise<StartedStore | undefined> {
-  const { plugins, post, log, signal } = options;
+  const { plugins, post, log, signal, prepare } = options;
   let host: PreparationHost | undefined;
   let isPosted = false;
   try {
@@ -43,10 +45,15 @@ export async function startNativeStore(options: StartOptions): Promise<StartedSt
     ({ host } = opened);
     const { store } = opened;
     const frame = await composeDesktopNativeKernels({ host, store, plugins });
-    post(frame);
+    const outdated = await outdatedKernels({ host, plugins, frame });
+    post({ ...frame, kernels: [...frame.kernels, ...outdated] });
     isPosted = true;
     const kernels = frame.kernels.map(({ kernel }) => kernel);
     log('info', 'native.store', { store, kernels });
+    for (const { kernel } of outdated) {
+      const { status } = await prepare(kernel);
+      if (status !== 'ready') post(await composeDesktopNativeKernels({ host, store, plugins }));
+    }
     const garbage = await host.collectGarbage({ signal });
     log('info', 'native.gc', garbage);
     return { store, kernels, garbage };
@@ -92,6 +99,28 @@ export async function composeDesktopNativeKernels({
     }
   }
   return { type: 'native-kernels', store, kernels };
+}
+
+/** The kernels that an update of Qiv has changed, and that can be prepared again without any download. */
+async function outdatedKernels({
+  host,
+  plugins,
+  frame,
+}: {
+  readonly host: Pick<PreparationHost, 'canRenew'>;
+  readonly plugins: readonly PreparationPlugin[];
+  readonly frame: NativeKernelsFrame;
+}): Promise<NativeKernelEntry[]> {
+  const outdated: NativeKernelEntry[] = [];
+  for (const { package: owner, deployment } of plugins) {
+    for (const [kernel, { requires, extensions }] of Object.entries(deployment.kernels)) {
+      if (frame.kernels.some((ready) => ready.kernel === kernel)) continue;
+      if (!(await host.canRenew({ package: owner, dependencies: requires }))) continue;
+      const refusal = `${kernel} is made ready for this version of Qiv. That takes about a minute, and no download.`;
+      outdated.push({ kernel, package: owner, extensions, refusal });
+    }
+  }
+  return outdated;
 }
 
 function refusalFrame({ store, plugins }: NativeStoreOptions, error: unknown): NativeKernelsFrame {

@@ -1,9 +1,10 @@
 // Loaded only when a kernel's programs are missing.
 
 import { readManagedPreparation } from '../acquisition/settings.ts';
+import type { LocalDeployment } from '../contract.ts';
 import { preparationPluginOf } from '../preparation/plugin.ts';
 import { downloadBytes, resolveDependency } from '../preparation/resolve.ts';
-import { detectHostIndicators } from '../variants/host-indicators.ts';
+import { detectHostIndicators, type HostIndicators } from '../variants/host-indicators.ts';
 import type { ClosureRequest, UnavailableClosure } from './closure-resolver.ts';
 
 /** Tells how much a preparation would download here, or why there can be none. */
@@ -11,9 +12,10 @@ export async function describeMissing({
   deployment,
   dependencies,
 }: Pick<ClosureRequest, 'deployment' | 'dependencies'>): Promise<UnavailableClosure> {
-  const plugin = preparationPluginOf(deployment);
   const { selection } = readManagedPreparation(process.env);
   const host = await detectHostIndicators();
+  if (deployment.local) return describeLocal(deployment.local, host);
+  const plugin = preparationPluginOf(deployment);
   let byteLength = 0;
   for (const dependency of dependencies) {
     const resolution = resolveDependency(plugin, dependency, host, selection);
@@ -24,4 +26,16 @@ export async function describeMissing({
     byteLength += downloadBytes(resolution.variant);
   }
   return { status: 'unavailable', reason: 'not-prepared', byteLength };
+}
+
+/** Manifests are made with what Linux has. What else is missing is told when somebody asks for the preparation. */
+function describeLocal(
+  { byteLength }: LocalDeployment,
+  host: HostIndicators | undefined,
+): UnavailableClosure {
+  if (host?.os === 'linux' && host.libc !== 'musl') {
+    return { status: 'unavailable', reason: 'not-prepared', byteLength };
+  }
+  const detail = 'Such models need Linux, with the GNU C library.';
+  return { status: 'unavailable', reason: 'unsupported-target', byteLength: 0, detail };
 }

@@ -1,7 +1,7 @@
 // Makes a Python that runs from any folder out of the one that Debian and its relatives install.
 
 import { execFile } from 'node:child_process';
-import { cp, mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises';
+import { cp, mkdir, mkdtemp, realpath, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { promisify } from 'node:util';
@@ -43,9 +43,9 @@ export async function packPython(
   python = '/usr/bin/python3',
 ): Promise<PackedPython> {
   const question =
-    'import sysconfig; print(sysconfig.get_python_version()); print(sysconfig.get_path("stdlib"))';
+    'import sys, sysconfig; print(sysconfig.get_python_version(), sysconfig.get_path("stdlib"), sys.platlibdir, sep="\\n")';
   const { stdout } = await run(python, ['-I', '-c', question]);
-  const [version = '', library = ''] = stdout.trim().split('\n');
+  const [version = '', library = '', libraryFolder = 'lib'] = stdout.trim().split('\n');
   const staging = await mkdtemp(join(await realpath(tmpdir()), 'qiv-python-'));
   try {
     const root = join(staging, 'python');
@@ -58,6 +58,8 @@ export async function packPython(
       filter: (source) =>
         !unneeded.has(basename(source)) && !basename(source).startsWith('config-'),
     });
+    // Fedora's looks for its modules in "lib64".
+    if (libraryFolder !== 'lib') await symlink('lib', join(root, libraryFolder));
     await writeFile(join(target, 'sitecustomize.py'), startUp);
     await mkdir(dirname(archive), { recursive: true });
     const sorted = ['--sort=name', '--mtime=@0', '--owner=0', '--group=0', '--numeric-owner'];

@@ -9,6 +9,7 @@ import {
   type PreparationState,
 } from '../contract.ts';
 import { storeLayout, type StoreLayout } from '../store/layout.ts';
+import { linkEntryOf, readLink } from '../store/links.ts';
 import { createStaging } from '../store/staging.ts';
 import type { HostIndicators } from '../variants/host-indicators.ts';
 import type { runAttempt } from './attempt.ts';
@@ -89,6 +90,28 @@ export class PreparationHost {
     if (found.status !== 'ready') return found;
     const views = found.closures.map(([name, { view }]) => [name, view] as const);
     return { status: 'ready', closures: Object.fromEntries(views) };
+  }
+
+  /** Whether this installation has used the dependencies before, and needs no network to prepare them as they are today. */
+  async canRenew(selection: Selection): Promise<boolean> {
+    const { plugin, dependencies } = this.#normalize(selection);
+    const used = await readLink(this.#layout, this.#hostPath);
+    if (dependencies.some((name) => used[linkEntryOf(plugin.package, name)] === undefined)) {
+      return false;
+    }
+    const { locallyAvailable } = await import('../acquisition/candidates.ts');
+    const ignore = () => undefined;
+    const { signal } = this.#disposal;
+    const sources = this.#sourcesIn(this.#layout.staging, plugin, true);
+    for (const dependency of dependencies) {
+      const resolution = await this.#states.resolve(plugin, dependency);
+      if (!('variant' in resolution)) return false;
+      for (const file of resolution.variant.files) {
+        const context = { ...sources, signal, onPhase: ignore, onBytes: ignore };
+        if (!(await locallyAvailable(file, context))) return false;
+      }
+    }
+    return true;
   }
 
   async inspect(selection: Selection): Promise<PreparationSnapshot> {

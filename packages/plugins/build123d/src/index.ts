@@ -1,13 +1,13 @@
 import { pythonKernelOptionsSchema, withNativeDeployment } from '@zorlen/native-kernels';
 import { defineKernel, definePlugin, glbExport, modelView } from '@zorlen/runtime';
 import { build123dNative } from './deployment.ts';
-import { kernelId } from './identity.ts';
+import { kernelId, modelExtensions } from './identity.ts';
 
 const content = ['includeEdges', 'includeTopology'] as const;
 
 const build123dKernel = defineKernel({
   id: kernelId,
-  extensions: ['build123d.py', 'py'],
+  extensions: modelExtensions,
   version: '1',
   optionsSchema: pythonKernelOptionsSchema,
   views: {
@@ -20,11 +20,9 @@ const build123dKernel = defineKernel({
   operations: async () => (await import('./kernel.ts')).build123dOperations,
 });
 
-/** Builds models from Python scripts with build123d. Nothing where it isn't known which Python that would be. */
-export const build123d =
-  build123dNative &&
-  definePlugin({
-    meta: { name: '@zorlen/build123d-plugin' },
-    presets: { default: ['kernels.default'] },
-    kernels: { default: withNativeDeployment(build123dKernel, build123dNative) },
-  });
+/** Builds models from Python scripts with build123d. */
+export const build123d = definePlugin({
+  meta: { name: '@zorlen/build123d-plugin' },
+  presets: { default: ['kernels.default'] },
+  kernels: { default: withNativeDeployment(build123dKernel, build123dNative) },
+});

@@ -1,14 +1,10 @@
-import { mkdtempSync, realpathSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { readGlbJson } from '@zorlen/gltf';
 import { startKernel } from '@zorlen/module-vm/testing';
-import { installNativeKernels, type LaunchView } from '@zorlen/native-kernels';
-import { createPreparationHost, preparationPluginOf } from '@zorlen/native-kernels/preparation';
 import type { KernelIssue } from '@zorlen/types';
-import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
-import { canPlayLibrary, makePlayedDeployment } from './fixtures/deployment.ts';
+import { beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { PythonModelHandle } from '@zorlen/native-kernels/python-kernel';
+import { canUseLibrary, prepareMilliseconds, useLibrary } from './fixtures/prepared-library.ts';
+import { build123d } from './index.ts';
 
 const plate = `
 from build123d import Box, Color, Cylinder
@@ -30,41 +26,11 @@ def drill(plate, width, count):
 `;
 const project = { 'plate.build123d.py': plate, 'parts/holes.py': holes };
 
-let folder: string;
-let closure: LaunchView;
-
-describe.runIf(canPlayLibrary)('a Python model', () => {
-  beforeAll(async () => {
-    folder = realpathSync(mkdtempSync(join(tmpdir(), 'qiv-build123d-')));
-    vi.stubEnv('QIV_NATIVE_PACKAGES', folder);
-    const baseUrl = await makePlayedDeployment(join(folder, 'build123d'));
-    const { build123dNative } = await import('./deployment.ts');
-    const host = createPreparationHost({
-      plugins: [preparationPluginOf(build123dNative!)],
-      store: join(folder, 'store'),
-      mirror: { baseUrl, noFallback: true },
-      qivVersion: '1',
-    });
-    const { signal } = new AbortController();
-    const state = await host.prepare({ package: '@zorlen/build123d', signal });
-    expect(state).toMatchObject({ status: 'ready' });
-    const launch = await host.inspectLaunch({ package: '@zorlen/build123d' });
-    if (launch.status !== 'ready') throw new Error('It is prepared.');
-    closure = launch.closures['python']!;
-    host.dispose();
-  });
-
-  afterAll(() => {
-    vi.unstubAllEnvs();
-    rmSync(folder, { recursive: true, force: true });
-  });
+describe.runIf(canUseLibrary)('a Python model', () => {
+  beforeAll(useLibrary, prepareMilliseconds);
 
   async function start(files: Readonly<Record<string, string>> = project) {
-    const extensions = ['build123d.py', 'py'];
-    const kernel = { kernel: 'build123d', package: '@zorlen/build123d', extensions, closure };
-    installNativeKernels({ type: 'native-kernels', store: '', kernels: [kernel] });
-    const { build123d } = await import('./index.ts');
-    const started = await startKernel<PythonModelHandle>(build123d!(), files);
+    const started = await startKernel<PythonModelHandle>(build123d(), files);
     onTestFinished(() => started.dispose());
     return started;
   }
@@ -96,7 +62,10 @@ describe.runIf(canPlayLibrary)('a Python model', () => {
 
   test.each([
     ['def main(:', { type: 'compilation', location: { startLineNumber: 1 } }],
-    ['def main(size): pass', { message: expect.stringContaining("'size'"), type: 'compilation' }],
+    [
+      'def main(size): return size',
+      { message: expect.stringContaining("'size'"), type: 'compilation' },
+    ],
     [
       'import sys\ndef main():\n  return 1 / 0',
       {
@@ -107,7 +76,7 @@ describe.runIf(canPlayLibrary)('a Python model', () => {
       },
     ],
     ['def main(): return 7', { message: 'The model returned a int, which is no shape.' }],
-    ['exit()', { message: 'SystemExit: None' }],
+    ['exit(3)', { message: 'SystemExit: 3' }],
     ['width = 7', { message: expect.stringContaining('neither a function main()') }],
   ])('that is wrong tells where: %j', async (source, issue) => {
     const kernel = await start({ 'a.py': source });
@@ -120,21 +89,25 @@ describe.runIf(canPlayLibrary)('a Python model', () => {
 
   test('that ends its Python, or never ends, costs no more than its own build', async () => {
     const kernel = await start({
-      'crash.py': 'import os\ndef main(): os._exit(9)',
-      'endless.py': 'def main():\n  while True: pass',
+      'crash.py': 'import os\nos._exit(9)',
+      'endless.py': 'while True: pass',
+      'spoil.py': 'import build123d\nresult = build123d.Box(1, 2, 3)\nbuild123d.Box = None',
+      'empty.py': 'from build123d import *\nresult = [Box(1, 1, 1) - Box(2, 2, 2), Part()]',
       ...project,
     });
     const first = await kernel.evaluate('plate.build123d.py');
     const crash = kernel.evaluate('crash.py');
-    await expect(crash).rejects.toThrow('build123d exited (9).');
-    await expect(kernel.render(first)).rejects.toThrow('Build123d native handle is stale.');
+    await expect(crash).rejects.toThrow('The model ended its Python (9).');
 
     const stop = new AbortController();
     const endless = kernel.evaluate('endless.py', {}, { ...kernel.runtime, signal: stop.signal });
     setTimeout(() => stop.abort(new Error('enough')), 100);
     await expect(endless).rejects.toThrow('enough');
-    const { files } = await kernel.export('glb', await kernel.evaluate('plate.build123d.py'));
+    const { files } = await kernel.export('glb', first);
     expect(files).toHaveLength(1);
+    await kernel.evaluate('spoil.py');
+    await kernel.evaluate('plate.build123d.py');
+    expect(await kernel.warningsOf('empty.py')).toHaveLength(1);
   });
 
   test('warns when the project wants another version of the library', async () => {

@@ -1,7 +1,4 @@
 import { findPackagedFiles } from '@zorlen/native-kernels/packaged-files';
 
-/** Where the manifest of the kernel's programs lies, if there is one. */
-export const packagedFiles = findPackagedFiles(
-  'build123d',
-  new URL('../deployment', import.meta.url),
-);
+/** Where a manifest of the kernel's programs lies that came with Qiv, if there is one. */
+export const packagedFiles = findPackagedFiles('build123d');
