@@ -8,6 +8,9 @@ import sys
 
 from qiv_protocol import ReportedError
 
+SOURCE_FOLDERS = ("", "src")
+"""Where modules are looked for, beside the model's own folder."""
+
 _SCHEMA_DIALECT = "https://json-structure.org/meta/extended/v0/#"
 _TYPES = {bool: "boolean", int: "integer", float: "number", str: "string"}
 
@@ -30,8 +33,8 @@ class _Sources:
         self.resolved = set()
         self.unresolved = set()
         self._workspace = workspace
-        # Modules are looked for as by a script that is run in the project's folder.
-        self._roots = list(dict.fromkeys([os.path.dirname(entry_path), ""]))
+        self._folder = os.path.dirname(entry_path)
+        self._roots = list(dict.fromkeys([self._folder, *SOURCE_FOLDERS]))
 
     def follow(self, path):
         self.resolved.add(path)
@@ -43,7 +46,7 @@ class _Sources:
             elif isinstance(node, ast.ImportFrom):
                 self._find_origin(node, path)
             elif isinstance(node, ast.Constant) and isinstance(node.value, str):
-                self._find_file(node.value)
+                self._find_file(node.value, path)
         return tree
 
     def note(self, path):
@@ -85,13 +88,17 @@ class _Sources:
         self.follow(path)
         return True
 
-    def _find_file(self, text):
-        """Libraries open files by themselves, which nobody sees: texts that name one count as dependencies."""
+    def _find_file(self, text, script):
+        """Libraries open files by themselves, which nobody sees: texts that name one count as dependencies.
+
+        They are meant from where the model runs, or from the script that has them.
+        """
         if not 0 < len(text) < 256 or "\0" in text or "\n" in text or os.path.isabs(text):
             return
-        path = os.path.normpath(text)
-        if not path.startswith("..") and os.path.isfile(os.path.join(self._workspace, path)):
-            self.resolved.add(path)
+        for folder in {self._folder, os.path.dirname(script)}:
+            path = os.path.normpath(os.path.join(folder, text))
+            if not path.startswith("..") and os.path.isfile(os.path.join(self._workspace, path)):
+                self.resolved.add(path)
 
 
 def _is_installed(name):
@@ -115,13 +122,44 @@ def parse_source(workspace, path):
         raise ReportedError([_issue(message, "syntax", path, line, column)]) from error
 
 
+def has_main(tree):
+    """A main() that returns nothing belongs to a script, which calls it by itself."""
+    for node in statements_of(tree.body):
+        if isinstance(node, ast.FunctionDef) and node.name == "main":
+            return any(_returns_something(each) for each in statements_of(node.body))
+        if isinstance(node, ast.ImportFrom) and any((each.asname or each.name) == "main" for each in node.names):
+            return True
+        if isinstance(node, ast.Assign) and any(getattr(target, "id", None) == "main" for target in node.targets):
+            return True
+    return False
+
+
+def _returns_something(node):
+    """Programs return their exit code from main()."""
+    if not isinstance(node, ast.Return) or node.value is None:
+        return False
+    return not (isinstance(node.value, ast.Constant) and node.value.value in (None, 0, 1))
+
+
+def statements_of(body):
+    """Lists the statements of a block and of those within it, but not those of functions and classes within it."""
+    for node in body:
+        yield node
+        if isinstance(node, (ast.FunctionDef, ast.AsyncFunctionDef, ast.ClassDef)):
+            continue
+        for part in ("body", "orelse", "finalbody"):
+            yield from statements_of(getattr(node, part, ()))
+        for branch in (*getattr(node, "handlers", ()), *getattr(node, "cases", ())):
+            yield from statements_of(branch.body)
+
+
 def _declaration_of(tree, entry_path, schema_id):
     main = next(
         (node for node in tree.body if isinstance(node, ast.FunctionDef) and node.name == "main"), None
     )
     properties = {}
     defaults = {}
-    for argument, default in _arguments_of(main) if main else ():
+    for argument, default in _arguments_of(main) if main and has_main(tree) else ():
         place = (entry_path, argument.lineno, argument.col_offset + 1)
         if default is None:
             message = f"The parameter '{argument.arg}' of main() needs a default value."

@@ -1,37 +1,76 @@
-"""Runs models of the project, each time from their sources as they are now."""
+"""Runs a model of the project, as Python runs a script, in a copy of the project that it may change."""
 
+import ast
 import importlib
-import importlib.util
-import linecache
 import os
+import re
+import shutil
 import sys
 import traceback
+import types
+from dataclasses import dataclass, field
 
-from qiv_protocol import ReportedError
+from qiv_analysis import SOURCE_FOLDERS, has_main, parse_source, statements_of
 
 _MODEL_NAME = "__qiv_model__"
+_NAMED_FILES = 3
+
+
+@dataclass
+class Outcome:
+    """What a model has left when it ended."""
+
+    has_main: bool
+    returned: object = None
+    """What its main() made of the parameters."""
+    named: dict = field(default_factory=dict)
+    """The variables of a script's top level, those that it finished last at the end."""
+    variables: dict = field(default_factory=dict)
+    """All that its top level has, also functions and what it imports."""
+    opened: list = field(default_factory=list)
+    """The project's files that it has read, or looked for in vain."""
 
 
 class Project:
-    def __init__(self, workspace):
+    def __init__(self, workspace, copy):
         self.workspace = workspace
+        self._copy = copy
         self._opened = None
-        sys.dont_write_bytecode = True
-        sys.addaudithook(self._note_opened)
 
-    def run(self, entry_path, parameters):
-        """Answers what the model makes, and the project's files that it has read on the way."""
-        self._forget_modules()
-        folder = os.path.join(self.workspace, os.path.dirname(entry_path))
-        added = [folder, self.workspace] if folder != self.workspace else [self.workspace]
-        path, sys.path = sys.path, [*added, *sys.path]
-        os.chdir(self.workspace)
+    def run(self, entry_path, parameters, given):
+        """Runs the model once, with some variables that it is given. Modules that it loads stay loaded."""
+        tree = parse_source(self.workspace, entry_path)
+        outcome = Outcome(has_main(tree))
+        _bring_up_to_date(self._copy, self.workspace)
+        file = os.path.join(self._copy, entry_path)
+        folders = [os.path.dirname(file), *(os.path.join(self._copy, folder) for folder in SOURCE_FOLDERS)]
+        sys.path[:0] = dict.fromkeys(os.path.normpath(folder) for folder in folders)
+        sys.argv = [file]
+        sys.dont_write_bytecode = True
+        os.chdir(os.path.dirname(file))
+        module = types.ModuleType(_MODEL_NAME if outcome.has_main else "__main__")
+        vars(module).update(given, __file__=file)
+        sys.modules[module.__name__] = module  # dataclasses and the like look for it there
         self._opened = set()
+        sys.addaudithook(self._note_opened)
         try:
-            return _call_model(self._load(entry_path), parameters), sorted(self._opened)
+            exec(compile(tree, file, "exec"), module.__dict__)
+            if outcome.has_main:
+                outcome.returned = module.main(**parameters)
+        except SystemExit as exit:  # scripts may end so when all went well
+            if exit.code not in (None, 0):
+                raise
         finally:
+            outcome.opened = sorted(self._opened)
             self._opened = None
-            sys.path = path
+            self._tell_written()
+        outcome.variables = vars(module)
+        outcome.named = {name: vars(module)[name] for name in _names_in(tree) if name in vars(module)}
+        return outcome
+
+    def name_files(self, text):
+        """Calls the project's files as the person does, who doesn't know of the copy."""
+        return re.sub(f"{re.escape(self._copy)}/?", "", text)
 
     def describe_failure(self, error):
         """Tells an error from where the model's own code begins, and puts it where that was last."""
@@ -41,13 +80,10 @@ class Project:
         frames = [self._describe_frame(each, line) for each, line in traceback.walk_tb(trace)]
         last = next((frame for frame in reversed(frames) if frame["context"] == "user"), None)
         name = type(error).__name__
-        issue = {
-            "message": f"{name}: {error}" if str(error) else name,
-            "code": name,
-            "type": "runtime",
-            "severity": "error",
-            "stackFrames": frames[::-1],
-        }
+        message = self.name_files(f"{name}: {error}" if str(error) else name)
+        if isinstance(error, ModuleNotFoundError) and error.name:
+            message += f". To use it, put the folder of the package '{error.name.split('.')[0]}' into the project."
+        issue = {"message": message, "code": name, "type": "runtime", "severity": "error", "stackFrames": frames[::-1]}
         if last:
             issue["location"] = {"fileName": last["fileName"], "startLineNumber": last["lineNumber"], "startColumn": 1}
         return issue
@@ -63,41 +99,83 @@ class Project:
             "context": "user" if inside else "framework",
         }
 
-    def _load(self, entry_path):
-        file = os.path.join(self.workspace, entry_path)
-        spec = importlib.util.spec_from_file_location(_MODEL_NAME, file)
-        module = importlib.util.module_from_spec(spec)
-        sys.modules[_MODEL_NAME] = module  # dataclasses and the like look for it there
-        spec.loader.exec_module(module)
-        return module
-
-    def _forget_modules(self):
-        """Lets the project's modules be loaded anew, since their files may have changed."""
-        for name, module in list(sys.modules.items()):
-            if self._path_within(getattr(module, "__file__", None)):
-                del sys.modules[name]
-        importlib.invalidate_caches()
-        linecache.clearcache()
-
     def _note_opened(self, event, arguments):
         if event != "open" or self._opened is None or not isinstance(arguments[0], (str, os.PathLike)):
             return
-        path = self._path_within(os.fspath(arguments[0]))
-        if path and not path.endswith((".py", ".pyc")):  # those are known from the imports
+        name, _, flags = arguments
+        path = self._path_within(os.path.abspath(os.fspath(name)))
+        is_read = not flags & (os.O_WRONLY | os.O_RDWR)
+        if path and is_read and not path.endswith((".py", ".pyc")):  # those are known from the imports
             self._opened.add(path)
 
     def _path_within(self, name):
-        if not isinstance(name, str):
+        if not isinstance(name, str) or not os.path.isabs(name):
             return None
-        path = os.path.relpath(os.path.join(self.workspace, name), self.workspace)
+        path = os.path.relpath(name, self._copy)
         return None if path.startswith("..") or path == "." else path
 
+    def _tell_written(self):
+        """The next run finds the project as it is, without what this one has written."""
+        written = sorted(_differences(self._copy, self.workspace))
+        if not written:
+            return
+        named, others = written[:_NAMED_FILES], len(written) - _NAMED_FILES
+        names = [*named, f"{others} more"] if others > 0 else named
+        listed = " and ".join(filter(None, [", ".join(names[:-1]), names[-1]]))
+        verb = "isn't" if len(written) == 1 else "aren't"
+        print(f"{listed} {verb} kept. «Export …» saves the model.")
 
-def _call_model(module, parameters):
-    main = getattr(module, "main", None)
-    if callable(main):
-        return main(**parameters)
-    if hasattr(module, "result"):
-        return module.result
-    message = "The model has neither a function main() that returns its shapes, nor a variable 'result' that holds them."
-    raise ReportedError([{"message": message, "code": "NO_RESULT", "type": "validation", "severity": "error"}])
+
+def _names_in(tree):
+    """What is named by a block, such as "with", is finished at the end of it."""
+    ends = {}
+    for node in statements_of(tree.body):
+        own = [node] if not hasattr(node, "body") else [
+            *(item.optional_vars for item in getattr(node, "items", ()) if item.optional_vars),
+            *([node.target] if hasattr(node, "target") else []),
+        ]
+        for each in own:
+            for name in ast.walk(each):
+                if isinstance(name, ast.Name) and isinstance(name.ctx, ast.Store):
+                    ends[name.id] = max(ends.get(name.id, (0, 0)), (node.end_lineno, node.end_col_offset))
+    return sorted(ends, key=ends.get)
+
+
+def _bring_up_to_date(copy, original):
+    """Makes a folder the same as another one, and touches only what differs."""
+    os.makedirs(copy, exist_ok=True)
+    wanted = {entry.name: entry for entry in os.scandir(original)}
+    for entry in os.scandir(copy):
+        known = wanted.get(entry.name)
+        if known and known.is_dir() == entry.is_dir(follow_symlinks=False) and not entry.is_symlink():
+            continue
+        if entry.is_dir(follow_symlinks=False):
+            shutil.rmtree(entry.path)
+        else:
+            os.remove(entry.path)
+    for name, entry in wanted.items():
+        target = os.path.join(copy, name)
+        if entry.is_dir():
+            _bring_up_to_date(target, entry.path)
+        elif not _is_same(target, entry.path):
+            if os.path.exists(target):
+                os.remove(target)  # a model may have made it unwritable
+            shutil.copy2(entry.path, target)
+
+
+def _differences(copy, original, folder=""):
+    """Lists the files that a folder has otherwise than another one, or alone."""
+    for entry in os.scandir(os.path.join(copy, folder)):
+        path = os.path.join(folder, entry.name)
+        if entry.is_dir(follow_symlinks=False):
+            yield from _differences(copy, original, path)
+        elif not _is_same(entry.path, os.path.join(original, path)):
+            yield path
+
+
+def _is_same(copy, original):
+    try:
+        one, other = os.stat(copy), os.stat(original)
+    except FileNotFoundError:
+        return False
+    return (one.st_size, one.st_mtime_ns) == (other.st_size, other.st_mtime_ns)

@@ -1,17 +1,21 @@
 """Answers the requests of a kernel, one JSON object a line.
 
-The protocol has standard input and output for itself. What the model prints is sent as events, and what libraries print
+The process that speaks with the kernel loads the libraries, and never runs a model. Each model runs in a fork of it,
+which lives on with what was made: so no model can spoil the next one, and one that doesn't end is ended at once.
+
+The protocol has standard input and output for itself. What a model prints is sent as events, and what libraries print
 goes to standard error.
 """
 
+import collections
+import gc
 import io
 import json
 import os
-import queue
+import select
 import signal
 import sys
 import threading
-import _thread
 
 PROTOCOL_VERSION = 1
 
@@ -24,96 +28,255 @@ class ReportedError(Exception):
         self.issues = issues
 
 
-class _Cancelled(BaseException):
-    """No `except Exception` of a model may catch it."""
+def serve(worker, methods, model_methods, describe_failure, name_files=str):
+    """Answers requests until the kernel is gone. A method gets its parameters and answers plain data.
+
+    `methods` must not run a model. Of `model_methods`, those that are called without a `handleId` get a process of
+    their own. It is kept if they answer a `handleId`, and calls with that one reach the same process, until "release".
+    Texts go through `name_files`, which calls the project's files as the person does.
+    """
+    keeper = _Keeper(methods, describe_failure)
+    keeper.run(worker, lambda requests, answers: _Model(model_methods, describe_failure, name_files, requests, answers))
 
 
-def serve(worker, methods, describe_failure):
-    """Answers requests until the kernel is gone. A method gets its parameters and answers plain data."""
-    _Server(worker, methods, describe_failure).run()
+class _Keeper:
+    """Speaks with the kernel, and starts and ends the processes of models."""
 
-
-class _Server:
-    def __init__(self, worker, methods, describe_failure):
-        self._worker = worker
+    def __init__(self, methods, describe_failure):
         self._methods = methods
         self._describe_failure = describe_failure
-        self._requests = queue.SimpleQueue()
+        self._waiting = collections.deque()
         self._running = None
-        self._cancelled = None
-        self._sequence = 0
-        self._lock = threading.Lock()
-        self._input = os.fdopen(os.dup(0), "rb")
-        self._output = os.fdopen(os.dup(1), "wb", buffering=0)
-        sys.stdin = open(os.devnull)  # exit() closes it
+        self._cancelled = set()
+        self._processes = {}
+        self._input = _Lines(os.dup(0))
+        self._output = os.dup(1)
+        sys.stdin = open(os.devnull)
         os.dup2(sys.stdin.fileno(), 0)
         os.dup2(2, 1)
-        sys.stdout = _PrintedLines(self._tell_printed)
 
-    def run(self):
-        signal.signal(signal.SIGINT, self._give_up_cancelled)
-        threading.Thread(target=self._read, daemon=True).start()
-        self._send({"type": "ready", "protocolVersion": PROTOCOL_VERSION, "worker": self._worker})
+    def run(self, worker, make_model):
+        self._make_model = make_model
+        gc.freeze()  # a collection would write to memory that all models share
+        self._send({"type": "ready", "protocolVersion": PROTOCOL_VERSION, "worker": worker})
         while True:
-            request = self._requests.get()
-            self._answer(request["requestId"], request["method"], request["params"])
+            while not self._waiting:
+                self._read_requests()
+            request = self._waiting.popleft()
+            self._running = request["requestId"]
+            answer = self._answer(request)
+            self._cancelled.discard(self._running)
+            self._send({"requestId": self._running, **answer})
             if request["method"] == "shutdown":
                 os._exit(0)
 
-    def _answer(self, request_id, method, params):
-        self._sequence = 0
-        self._running = request_id
-        try:
-            self._give_up_cancelled()
-            result = None if method == "shutdown" else self._methods[method](**params)
-            sys.stdout.flush()
-            answer = {"result": result}
-            json.dumps(answer, allow_nan=False)  # what can't be sent is the model's fault, too
-        except _Cancelled:
-            issue = {"message": "The request was cancelled.", "code": "CANCELLED", "type": "runtime", "severity": "error"}
-            answer = {"error": {"issues": [issue]}}
-        except ReportedError as error:
-            answer = {"error": {"issues": error.issues}}
-        except BaseException as error:  # a model may also call exit()
-            answer = {"error": {"issues": [self._describe_failure(error)]}}
-        finally:
-            self._running = None
-        self._send({"requestId": request_id, **answer})
+    def _answer(self, request):
+        method, params = request["method"], request["params"]
+        if request["requestId"] in self._cancelled:
+            return _failure("CANCELLED", "The request was cancelled.")
+        if method == "shutdown":
+            return {"result": None}
+        if method == "release":
+            process = self._processes.pop(params["handleId"], None)
+            if process:
+                process.end()
+            return {"result": None}
+        if method in self._methods:
+            return _answer_by(self._methods[method], params, self._describe_failure)
+        if "handleId" in params:
+            process = self._processes.get(params["handleId"])
+            return self._ask(process, request) if process else _failure("RELEASED", "The model was released.")
+        process = _Process(self._make_model, [self._input.source, self._output, *self._pipes()])
+        answer = self._ask(process, request)
+        handle_id = (answer.get("result") or {}).get("handleId")
+        if handle_id is None:
+            process.end()
+        else:
+            self._processes[handle_id] = process
+        return answer
 
-    def _read(self):
-        for line in self._input:
-            request = json.loads(line)
-            if request["method"] != "cancel":
-                self._requests.put(request)
-            else:
-                self._cancelled = request["requestId"]  # which may not have begun
-                if self._cancelled == self._running:
-                    _thread.interrupt_main()
-        os._exit(0)  # nobody asks any more
+    def _ask(self, process, request):
+        """Passes on what the model prints. It may go on with what was cancelled, which nobody waits for."""
+        request_id = request["requestId"]
+        process.write(request)
+        while request_id not in self._cancelled:
+            ready, _, _ = select.select([self._input.source, process.answers.source], [], [])
+            if self._input.source in ready:
+                self._read_requests()
+            if process.answers.source not in ready:
+                continue
+            lines = process.answers.read()
+            if lines is None:
+                return self._note_end(process)
+            for line in lines:
+                if line["requestId"] != request_id:
+                    continue
+                if "event" not in line:
+                    del line["requestId"]
+                    return line
+                self._send(line)
+        return _failure("CANCELLED", "The request was cancelled.")
 
-    def _give_up_cancelled(self, _signal=None, _frame=None):
-        if self._cancelled is not None and self._cancelled == self._running:
-            self._cancelled = None
-            raise _Cancelled
+    def _note_end(self, process):
+        if process in self._processes.values():
+            os._exit(1)  # the kernel then knows that its handles are gone
+        status = process.end()
+        how = signal.Signals(-status).name if status < 0 else status
+        return _failure("ENDED", f"The model ended its Python ({how}).")
 
-    def _tell_printed(self, text):
-        if self._running is None:
-            return
-        self._sequence += 1
-        self._send({
-            "protocolVersion": PROTOCOL_VERSION,
-            "type": "event",
-            "requestId": self._running,
-            "sequence": self._sequence,
-            "event": {"type": "printed", "text": text},
-        })
+    def _read_requests(self):
+        lines = self._input.read()
+        if lines is None:
+            os._exit(0)  # nobody asks any more
+        for line in lines:
+            if line["method"] != "cancel":
+                self._waiting.append(line)
+            elif line["requestId"] in (self._running, *(request["requestId"] for request in self._waiting)):
+                self._cancelled.add(line["requestId"])
+
+    def _pipes(self):
+        return [pipe for process in self._processes.values() for pipe in process.pipes]
 
     def _send(self, message):
-        line = json.dumps(message, allow_nan=False).encode() + b"\n"
+        _write_line(self._output, message)
+
+
+class _Process:
+    """A fork that runs one model."""
+
+    def __init__(self, make_model, foreign_pipes):
+        asked, requests = os.pipe()
+        answers, answered = os.pipe()
+        self._id = os.fork()
+        if self._id == 0:
+            try:
+                os.setpgid(0, 0)
+                _end_with_parent()
+                for pipe in (requests, answers, *foreign_pipes):
+                    os.close(pipe)
+                make_model(_Lines(asked), answered).run()
+            finally:
+                os._exit(1)
+        os.close(asked)
+        os.close(answered)
+        self.answers = _Lines(answers)
+        self.pipes = (requests, answers)
+        self._exit_code = None
+
+    def write(self, request):
+        try:
+            _write_line(self.pipes[0], request)
+        except BrokenPipeError:
+            pass  # reading its answer tells that it has ended
+
+    def end(self):
+        """Answers its exit code, or the signal that ended it as a negative number."""
+        if self._exit_code is None:
+            self._kill_all()
+            _, status = os.waitpid(self._id, 0)
+            self._exit_code = os.waitstatus_to_exitcode(status)
+            for pipe in self.pipes:
+                os.close(pipe)
+        return self._exit_code
+
+    def _kill_all(self):
+        """A model may have started others."""
+        os.kill(self._id, signal.SIGKILL)
+        try:
+            os.killpg(self._id, signal.SIGKILL)
+        except ProcessLookupError:
+            pass  # it had no time to make a group
+
+
+def _end_with_parent():
+    """A model in an endless loop doesn't notice that nobody asks any more."""
+    if sys.platform == "linux":
+        import ctypes
+
+        ctypes.CDLL(None).prctl(1, signal.SIGKILL)  # PR_SET_PDEATHSIG
+
+
+class _Model:
+    """Answers the requests to one model, in its own process."""
+
+    def __init__(self, methods, describe_failure, name_files, requests, answers):
+        self._methods = methods
+        self._describe_failure = describe_failure
+        self._name_files = name_files
+        self._requests = requests
+        self._answers = answers
+        self._lock = threading.Lock()  # a model may print from several threads
+        self._running = None
+        self._sequence = 0
+        sys.stdout = _PrintedLines(self._tell_printed)
+        sys.stderr = _PrintedLines(self._tell_printed)
+
+    def run(self):
+        while True:
+            lines = self._requests.read()
+            if lines is None:
+                os._exit(0)
+            for request in lines:
+                self._running = request["requestId"]
+                self._sequence = 0
+                answer = _answer_by(self._methods[request["method"]], request["params"], self._describe_failure)
+                sys.stdout.flush()
+                sys.stderr.flush()
+                with self._lock:
+                    _write_line(self._answers, {"requestId": self._running, **answer})
+
+    def _tell_printed(self, text):
         with self._lock:
-            view = memoryview(line)
-            while view:
-                view = view[self._output.write(view):]
+            self._sequence += 1
+            _write_line(self._answers, {
+                "protocolVersion": PROTOCOL_VERSION,
+                "type": "event",
+                "requestId": self._running,
+                "sequence": self._sequence,
+                "event": {"type": "printed", "text": self._name_files(text)},
+            })
+
+
+def _answer_by(method, params, describe_failure):
+    try:
+        answer = {"result": method(**params)}
+        json.dumps(answer, allow_nan=False)  # what can't be sent is the model's fault, too
+        return answer
+    except ReportedError as error:
+        return {"error": {"issues": error.issues}}
+    except BaseException as error:  # a model may also call exit()
+        return {"error": {"issues": [describe_failure(error)]}}
+
+
+def _failure(code, message):
+    return {"error": {"issues": [{"message": message, "code": code, "type": "runtime", "severity": "error"}]}}
+
+
+class _Lines:
+    """Reads JSON objects from a pipe as they come."""
+
+    def __init__(self, source):
+        self.source = source
+        self._held = []
+
+    def read(self):
+        """Waits for some bytes, and answers the lines that they end. None when there will be no more."""
+        read = os.read(self.source, 65536)
+        if not read:
+            return None
+        *ends, rest = read.split(b"\n")
+        lines = []
+        for end in ends:
+            lines.append(json.loads(b"".join([*self._held, end])))
+            self._held = []
+        self._held.append(rest)
+        return lines
+
+
+def _write_line(target, message):
+    view = memoryview(json.dumps(message, allow_nan=False).encode() + b"\n")
+    while view:
+        view = view[os.write(target, view):]
 
 
 class _PrintedLines(io.TextIOBase):
@@ -141,4 +304,3 @@ class _PrintedLines(io.TextIOBase):
         if self._held:
             self._tell(self._held[: self._LONGEST])
             self._held = ""
-

@@ -1,98 +1,174 @@
-"""What is drawn of a model: the triangles of its faces, and its edges."""
+"""What is drawn of a model: the triangles of its faces, and its edges.
+
+Points are read from OpenCascade itself, since build123d makes an object of each.
+"""
 
 import math
-from array import array
-from dataclasses import dataclass, field
+from dataclasses import dataclass
 
-import build123d
+import numpy
+from OCP.Bnd import Bnd_Box
+from OCP.BRep import BRep_Tool
+from OCP.BRepAdaptor import BRepAdaptor_Curve, BRepAdaptor_Surface
+from OCP.BRepBndLib import BRepBndLib
+from OCP.BRepMesh import BRepMesh_IncrementalMesh
+from OCP.BRepTools import BRepTools
+from OCP.GCPnts import GCPnts_TangentialDeflection
+from OCP.GeomAbs import GeomAbs_SurfaceType
+from OCP.TopAbs import TopAbs_Orientation, TopAbs_ShapeEnum
+from OCP.TopExp import TopExp_Explorer
+from OCP.TopLoc import TopLoc_Location
+from OCP.TopoDS import TopoDS
+
+_TRIES = 4
 
 
 @dataclass
 class Faces:
-    vertices: array = field(default_factory=lambda: array("f"))
-    normals: array = field(default_factory=lambda: array("f"))
-    triangles: array = field(default_factory=lambda: array("I"))
-    sizes: list = field(default_factory=list)
+    vertices: numpy.ndarray
+    normals: numpy.ndarray
+    triangles: numpy.ndarray
+    sizes: list
     """The number of indices of each face."""
 
 
 @dataclass
 class Lines:
-    points: array = field(default_factory=lambda: array("f"))
-    sizes: list = field(default_factory=list)
+    points: numpy.ndarray
+    sizes: list
     """The count of numbers of each edge."""
 
 
+NO_FACES = Faces(numpy.empty(0, "f4"), numpy.empty(0, "f4"), numpy.empty(0, "u4"), [])
+NO_LINES = Lines(numpy.empty(0, "f4"), [])
+
+
+@dataclass
+class _FaceMesh:
+    points: numpy.ndarray
+    triangles: numpy.ndarray
+
+
 def diagonal_of(parts):
-    """The diagonal of the box around all parts."""
-    boxes = [part.shape.bounding_box() for part in parts]
-    if not boxes:
-        return 0
-    lengths = [
-        max(getattr(box.max, axis) for box in boxes) - min(getattr(box.min, axis) for box in boxes)
-        for axis in ("X", "Y", "Z")
-    ]
-    return math.hypot(*lengths)
+    """The diagonal of the box around all parts. That of curved ones may be somewhat too large, but takes no time."""
+    box = Bnd_Box()
+    for part in parts:
+        if part.shape:
+            BRepBndLib.Add_s(part.shape.wrapped, box, False)
+    return 0 if box.IsVoid() else math.sqrt(box.SquareExtent())
 
 
 def mesh_faces(part, linear_tolerance, angular_tolerance):
     """Meshes the faces. Each has vertices of its own, so that its rim stays sharp."""
-    faces = Faces()
-    part.shape.mesh(linear_tolerance, angular_tolerance)  # once, so that neighbours share the points of their edge
-    for face in part.shape.faces():
-        points, triangles = face.tessellate(linear_tolerance, angular_tolerance)
-        first = len(faces.vertices) // 3
-        corners = [(point.X, point.Y, point.Z) for point in points]
-        for corner in corners:
-            faces.vertices.extend(corner)
-        for normal in _normals_of(corners, triangles):
-            faces.normals.extend(normal)
-        for triangle in triangles:
-            faces.triangles.extend([first + index for index in triangle])
-        faces.sizes.append(3 * len(triangles))
-    return faces
+    faces = [face.wrapped for face in part.shape.faces()] if part.shape else []
+    meshes = _mesh(part.shape, faces, linear_tolerance, angular_tolerance)
+    if not meshes:
+        return NO_FACES
+    firsts = numpy.cumsum([0, *(len(mesh.points) for mesh in meshes)])
+    points = numpy.concatenate([mesh.points for mesh in meshes])
+    triangles = numpy.concatenate([mesh.triangles + first for mesh, first in zip(meshes, firsts)])
+    return Faces(
+        points.astype("f4").ravel(),
+        _normals_of(points, triangles).astype("f4").ravel(),
+        triangles.astype("u4").ravel(),
+        [mesh.triangles.size for mesh in meshes],
+    )
 
 
-def _normals_of(corners, triangles):
+def _mesh(shape, faces, linear_tolerance, angular_tolerance):
+    """At some tolerances OpenCascade fills holes of a plane, and at half of them it doesn't."""
+    meshes = []
+    for attempt in range(_TRIES):
+        _triangulate(shape, faces, linear_tolerance / 2**attempt, angular_tolerance)
+        meshes = [_read_mesh(face) for face in faces]
+        if all(_keeps_holes(face, mesh) for face, mesh in zip(faces, meshes)):
+            break
+    return meshes
+
+
+def _triangulate(shape, faces, linear_tolerance, angular_tolerance):
+    """The library's own `mesh` takes the tolerance as a share of each edge's length, and keeps any finer mesh."""
+    wanted = (linear_tolerance, angular_tolerance)
+    if any(_tolerances_of(face) != wanted for face in faces):
+        BRepTools.Clean_s(shape.wrapped)
+        BRepMesh_IncrementalMesh(shape.wrapped, linear_tolerance, False, angular_tolerance, True)
+
+
+def _tolerances_of(face):
+    mesh = BRep_Tool.Triangulation_s(face, TopLoc_Location())
+    made_with = mesh and mesh.Parameters()
+    return (made_with.Deflection(), made_with.Angle()) if made_with else None
+
+
+def _read_mesh(face):
+    location = TopLoc_Location()
+    mesh = BRep_Tool.Triangulation_s(face, location)
+    if mesh is None:  # OpenCascade couldn't make one
+        return _FaceMesh(numpy.empty((0, 3)), numpy.empty((0, 3), int))
+    points = numpy.array([mesh.Node(index).Coord() for index in range(1, mesh.NbNodes() + 1)])
+    triangles = numpy.array([mesh.Triangle(index).Get() for index in range(1, mesh.NbTriangles() + 1)]) - 1
+    if not location.IsIdentity():
+        placement = location.Transformation()
+        rows = numpy.array([[placement.Value(row, column) for column in range(1, 5)] for row in range(1, 4)])
+        points = points @ rows[:, :3].T + rows[:, 3]
+    if face.Orientation() == TopAbs_Orientation.TopAbs_REVERSED:
+        triangles = triangles[:, ::-1]
+    return _FaceMesh(points, triangles)
+
+
+def _keeps_holes(face, mesh):
+    """Whether the triangles of a plane cover what its edges enclose."""
+    if not len(mesh.triangles) or BRepAdaptor_Surface(face, False).GetType() != GeomAbs_SurfaceType.GeomAbs_Plane:
+        return True
+    covered = _crosses_of(mesh.points, mesh.triangles).sum(axis=0)
+    enclosed = _enclosed_by_edges(face, mesh.points)
+    return numpy.linalg.norm(covered - enclosed) <= 1e-3 * numpy.linalg.norm(enclosed)
+
+
+def _enclosed_by_edges(face, points):
+    """Twice the area, along the normal. An edge that the face has on both sides counts for nothing."""
+    location = TopLoc_Location()
+    mesh = BRep_Tool.Triangulation_s(face, location)
+    enclosed = numpy.zeros(3)
+    edges = TopExp_Explorer(face, TopAbs_ShapeEnum.TopAbs_EDGE)
+    while edges.More():
+        edge = TopoDS.Edge(edges.Current())
+        edges.Next()
+        side = _SIDES.get(edge.Orientation(), 0)
+        along = BRep_Tool.PolygonOnTriangulation_s(edge, mesh, location)
+        if side and along is not None:
+            line = points[[along.Node(index) - 1 for index in range(1, along.NbNodes() + 1)]] - points[0]
+            enclosed += side * numpy.cross(line[:-1], line[1:]).sum(axis=0)
+    return enclosed
+
+
+_SIDES = {TopAbs_Orientation.TopAbs_FORWARD: 1, TopAbs_Orientation.TopAbs_REVERSED: -1}
+
+
+def _crosses_of(points, triangles):
+    """The normals of triangles, twice as long as their areas."""
+    first, second, third = (points[triangles[:, corner]] for corner in range(3))
+    return numpy.cross(second - first, third - first)
+
+
+def _normals_of(points, triangles):
     """Large triangles count for more, as they lie closer to the surface's own direction."""
-    sums = [[0.0, 0.0, 0.0] for _ in corners]
-    for first, second, third in triangles:
-        (ax, ay, az), (bx, by, bz), (cx, cy, cz) = corners[first], corners[second], corners[third]
-        ux, uy, uz, vx, vy, vz = bx - ax, by - ay, bz - az, cx - ax, cy - ay, cz - az
-        normal = (uy * vz - uz * vy, uz * vx - ux * vz, ux * vy - uy * vx)
-        for corner in (first, second, third):
-            for axis in range(3):
-                sums[corner][axis] += normal[axis]
-    for x, y, z in sums:
-        length = math.sqrt(x * x + y * y + z * z)
-        yield (x / length, y / length, z / length) if length else (0.0, 0.0, 1.0)
+    crosses = numpy.repeat(_crosses_of(points, triangles), 3, axis=0)
+    corners = triangles.ravel()
+    sums = numpy.stack([numpy.bincount(corners, crosses[:, axis], len(points)) for axis in range(3)], axis=1)
+    lengths = numpy.linalg.norm(sums, axis=1, keepdims=True)
+    return numpy.where(lengths > 0, sums / numpy.where(lengths > 0, lengths, 1), (0, 0, 1))
 
 
-def draw_edges(part, tolerance):
-    lines = Lines()
-    for edge in part.shape.edges():
-        points = _points_along(edge, tolerance)
-        for start, end in zip(points, points[1:]):
-            lines.points.extend((start.X, start.Y, start.Z, end.X, end.Y, end.Z))
-        lines.sizes.append(6 * (len(points) - 1))
-    return lines
-
-
-def _points_along(edge, tolerance):
-    """Doubles the segments until the curve leaves none of them by more than the tolerance."""
-    if edge.geom_type == build123d.GeomType.LINE:
-        return edge.positions([0, 1])
-    segments = 8
-    while True:
-        fine = edge.positions([at / (2 * segments) for at in range(2 * segments + 1)])
-        furthest = max(
-            _distance(middle, ((start.X + end.X) / 2, (start.Y + end.Y) / 2, (start.Z + end.Z) / 2))
-            for start, middle, end in zip(fine[0::2], fine[1::2], fine[2::2])
-        )
-        if furthest <= tolerance or segments >= 256:
-            return fine[::2]
-        segments *= 2
-
-
-def _distance(point, place):
-    return math.dist((point.X, point.Y, point.Z), place)
+def draw_edges(part, linear_tolerance, angular_tolerance):
+    """OpenCascade meshes with half the tolerances along edges, so these lie on the rims of the faces."""
+    edges = part.shape.edges() if part.shape else []
+    if not edges:
+        return NO_LINES
+    lines = []
+    for edge in edges:
+        curve = BRepAdaptor_Curve(edge.wrapped)
+        along = GCPnts_TangentialDeflection(curve, angular_tolerance / 2, linear_tolerance / 2)
+        points = numpy.array([along.Value(index).Coord() for index in range(1, along.NbPoints() + 1)], "f4")
+        lines.append(numpy.hstack([points[:-1], points[1:]]).ravel())
+    return Lines(numpy.concatenate(lines), [line.size for line in lines])

@@ -1,12 +1,15 @@
-"""Which parts a model has, and their STEP file."""
+"""Which parts a model has, where they stand, and their STEP file."""
 
 from dataclasses import dataclass
 
 import build123d
+from OCP.TopoDS import TopoDS_Shape
 
 from qiv_protocol import ReportedError
 
 _BUILDERS = ("part", "sketch", "line")  # what the builders of solids, faces and curves call their result
+_KINDS = (build123d.Part, build123d.Sketch, build123d.Curve, build123d.Compound)
+_HELPERS = (build123d.Axis, build123d.Plane, build123d.Location, build123d.Vector, build123d.Joint)
 
 
 @dataclass
@@ -21,49 +24,117 @@ def version():
     return getattr(build123d, "__version__", None)
 
 
-def parts_of(made):
-    """Takes a shape, a builder, or several of them in a list or by their names."""
-    mechanism = None
-    if isinstance(made, dict) and "shapes" in made:
-        mechanism = made.get("mechanism")
+def assemble(made):
+    """Takes a shape, a builder, or several of them in a list or by their names.
+
+    Answers an assembly of copies, since the model's own shapes may stand in several ones.
+    """
+    if isinstance(made, dict) and "shapes" in made:  # beside which it tells how they move
         made = made["shapes"]
-    return list(_parts_in(made, None)), mechanism
+    copies = list(_copies_in(made))
+    return copies[0] if len(copies) == 1 else build123d.Compound(children=copies)
 
 
-def _parts_in(made, name):
-    if made is None:
-        return
-    for member in _BUILDERS:
-        if not isinstance(made, build123d.Shape) and hasattr(made, member):
-            made = getattr(made, member)
-            break
+def copies_to_show(made, name=None, color=None, opacity=None):
+    """Copies what a viewer shows as it is now, and passes over all else."""
+    color = _color_of(color)
+    for copy in _copies_in(made, name, is_strict=False):
+        if color is not None:
+            copy.color = color
+        if opacity is not None:
+            copy.opacity = float(opacity)
+        yield copy
+
+
+def is_shape(value):
+    """Tells what a model may consist of from all else that a script has at hand."""
+    if isinstance(value, (list, tuple)):
+        return len(value) > 0 and all(is_shape(each) for each in value)
+    if isinstance(value, build123d.Builder):
+        value = _result_of(value)
+    return isinstance(value, TopoDS_Shape) or (isinstance(value, build123d.Shape) and bool(value))
+
+
+def is_picked(shape):
+    """Whether a shape was only chosen from another one, as the edges for a fillet are."""
+    if isinstance(shape, (list, tuple)):
+        return any(is_picked(each) for each in shape)
+    return getattr(shape, "topo_parent", None) is not None
+
+
+def parts_of(assembly):
+    """Lists the shapes that have no others within them, each in its own place."""
+    return [_part_of(leaf) for leaf in assembly.leaves if leaf]
+
+
+def write_step(assembly, path):
+    if not assembly:
+        raise _no_shape("The model has no shape that could be exported.")
+    build123d.export_step(assembly, path)
+
+
+def _copies_in(made, name=None, is_strict=True):
+    if not isinstance(made, build123d.Shape):
+        made = _result_of(made)
+    if isinstance(made, TopoDS_Shape):
+        made = build123d.Shape.cast(made)
     if isinstance(made, build123d.Shape):
-        children = getattr(made, "children", ())
-        if children:
-            for child in children:
-                yield from _parts_in(child, None)
-        else:
-            yield _part_of(made, name)
+        if made:  # what was cut away entirely is empty
+            yield _copy_of(made, name)
     elif isinstance(made, dict):
         for key, value in made.items():
-            yield from _parts_in(value, str(key))
+            yield from _copies_in(value, str(key), is_strict)
     elif isinstance(made, (list, tuple)):
         for value in made:
-            yield from _parts_in(value, name)
+            yield from _copies_in(value, name, is_strict)
+    elif is_strict and made is not None and not isinstance(made, _HELPERS):
+        raise _no_shape(f"The model returned a {type(made).__name__}, which is no shape.")
+
+
+def _result_of(made):
+    member = next((member for member in _BUILDERS if hasattr(made, member)), None)
+    return getattr(made, member) if member else made
+
+
+def _copy_of(shape, name=None):
+    """Shares the geometry, but neither the place nor the assembly that the shape belongs to."""
+    children = [_copy_of(child) for child in shape.children if child]
+    if children:
+        copy = build123d.Compound(children=children)
+        copy.location = shape.location
     else:
-        message = f"The model returned a {type(made).__name__}, which is no shape."
-        raise ReportedError([{"message": message, "code": "NO_SHAPE", "type": "validation", "severity": "error"}])
+        wrapped = shape.wrapped.Located(shape.wrapped.Location())
+        kind = next((kind for kind in _KINDS if isinstance(shape, kind)), None)
+        copy = kind(wrapped) if kind else build123d.Shape.cast(wrapped)
+    copy.label = name or shape.label or ""
+    copy.color = shape.color
+    copy.opacity = getattr(shape, "opacity", None)
+    return copy
 
 
-def _part_of(shape, name):
-    part = Part(name or getattr(shape, "label", "") or "Shape", shape)
-    color = getattr(shape, "color", None)
-    if color is not None:
-        red, green, blue, part.opacity = tuple(color)
+def _color_of(value):
+    """Some give the channels from 0 to 255."""
+    if isinstance(value, (list, tuple)) and any(channel > 1 for channel in value):
+        value = tuple(channel / 255 for channel in value)
+    try:
+        return None if value is None else build123d.Color(value)
+    except (TypeError, ValueError):
+        return None  # a viewer shows the shape nonetheless
+
+
+def _part_of(leaf):
+    """A shape without a name, a colour or an opacity has those of the assembly around it."""
+    around = leaf.path[::-1]
+    name = next((node.label for node in around if node.label), "Shape")
+    part = Part(name, build123d.Shape.cast(leaf.wrapped.Located(leaf.global_location.wrapped)))
+    if leaf.color is not None:
+        red, green, blue, part.opacity = tuple(leaf.color)
         part.color = "#" + "".join(f"{round(255 * channel):02x}" for channel in (red, green, blue))
+    opacity = next((node.opacity for node in around if getattr(node, "opacity", None) is not None), None)
+    if opacity is not None:
+        part.opacity = opacity
     return part
 
 
-def write_step(parts, path):
-    shapes = [part.shape for part in parts]
-    build123d.export_step(shapes[0] if len(shapes) == 1 else build123d.Compound(children=shapes), path)
+def _no_shape(message):
+    return ReportedError([{"message": message, "code": "NO_SHAPE", "type": "validation", "severity": "error"}])

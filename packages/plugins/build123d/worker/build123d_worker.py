@@ -9,40 +9,53 @@ sys.path.insert(0, os.path.dirname(os.path.abspath(__file__)))
 
 import build123d_meshes as meshes
 import build123d_shapes as shapes
+import build123d_snapshots as snapshots
+import ocp_vscode as viewer
+from build123d_mechanisms import read_mechanism
 from qiv_analysis import analyze
 from qiv_arrays import write_arrays
 from qiv_project import Project
-from qiv_protocol import serve
+from qiv_protocol import ReportedError, serve
 
 SCHEMA_ID = "urn:zorlen:build123d:parameters"
 
 
-class Worker:
-    def __init__(self, workspace, artifacts):
-        self._artifacts = artifacts
-        self._project = Project(workspace)
-        self._models = {}
-        self._ids = itertools.count(1)
+class Model:
+    """The one model of its process, by whose number the kernel calls it."""
 
-    def analyze(self, entryPath, observedDependencies):
-        return analyze(self._project.workspace, entryPath, observedDependencies, SCHEMA_ID)
+    def __init__(self, project, artifacts):
+        self._project = project
+        self._artifacts = artifacts
+        self._assembly = None
+        self._numbers = itertools.count(1)
 
     def evaluate(self, entryPath, parameters):
-        made, opened = self._project.run(entryPath, parameters)
-        parts, mechanism = shapes.parts_of(made)
-        handle_id = str(next(self._ids))
-        self._models[handle_id] = parts
-        return {"handleId": handle_id, "opened": opened, "partCount": len(parts), "mechanism": mechanism, "version": shapes.version()}
+        given = {"show_object": viewer.show_object}  # as some viewers do: scripts look for it among their variables
+        outcome = self._project.run(entryPath, parameters, given)
+        made = _model_of(outcome)
+        self._assembly = shapes.assemble(made)
+        return {
+            "handleId": str(os.getpid()),
+            "opened": outcome.opened,
+            "partCount": len(self._parts),
+            "partNames": [part.name for part in self._parts],
+            **read_mechanism(made, outcome.variables, parameters),
+            "version": shapes.version(),
+        }
+
+    @property
+    def _parts(self):
+        return shapes.parts_of(self._assembly)
 
     def measure(self, handleId):
-        return {"diagonal": meshes.diagonal_of(self._models[handleId])}
+        return {"diagonal": meshes.diagonal_of(self._parts)}
 
     def mesh(self, handleId, linearTolerance, angularTolerance, includeEdges):
         """Angles are in radians, lengths in millimetres."""
         described, arrays = [], []
-        for part in self._models[handleId]:
+        for part in self._parts:
             faces = meshes.mesh_faces(part, linearTolerance, angularTolerance)
-            lines = meshes.draw_edges(part, linearTolerance) if includeEdges or not faces.triangles else meshes.Lines()
+            lines = meshes.draw_edges(part, linearTolerance, angularTolerance) if includeEdges or len(faces.triangles) == 0 else meshes.NO_LINES
             described.append({
                 "name": part.name,
                 "color": part.color,
@@ -51,7 +64,7 @@ class Worker:
                 "edgeSizes": lines.sizes,
             })
             arrays += [faces.vertices, faces.normals, faces.triangles, lines.points]
-        artifact = write_arrays(self._artifacts, f"mesh-{next(self._ids)}", {"parts": described}, arrays)
+        artifact = write_arrays(self._artifacts, self._name("mesh"), {"parts": described}, arrays)
         return {
             **artifact,
             "triangles": sum(len(triangles) for triangles in arrays[2::4]) // 3,
@@ -59,12 +72,36 @@ class Worker:
         }
 
     def export(self, handleId, format):
-        path = os.path.join(self._artifacts, f"model-{next(self._ids)}.{format}")
-        shapes.write_step(self._models[handleId], path)
+        path = os.path.join(self._artifacts, f"{self._name('model')}.{format}")
+        shapes.write_step(self._assembly, path)
         return {"artifactPath": path, "byteLength": os.path.getsize(path)}
 
-    def release(self, handleId):
-        self._models.pop(handleId, None)
+    def snapshot(self, handleId):
+        path = os.path.join(self._artifacts, self._name("kept"))
+        described = snapshots.write_snapshot(self._assembly, path)
+        return {"described": described, "artifactPath": path, "byteLength": os.path.getsize(path)}
+
+    def restore(self, described, path):
+        self._assembly = snapshots.read_snapshot(described, path)
+        return {"handleId": str(os.getpid())}
+
+    def _name(self, kind):
+        return f"{kind}-{os.getpid()}-{next(self._numbers)}"
+
+
+def _model_of(outcome):
+    """What a script shows is its model, or else its result, or the last shape that it has named."""
+    if outcome.has_main and not (viewer.shown and isinstance(outcome.returned, (int, str, type(None)))):
+        return outcome.returned
+    if viewer.shown:
+        return viewer.shown
+    if "result" in outcome.named:
+        return outcome.named["result"]
+    for name, value in reversed(outcome.named.items()):
+        if shapes.is_shape(value) and not shapes.is_picked(value):
+            return value if getattr(value, "label", None) else {name: value}
+    message = "The model has neither a function main() that returns its shapes, nor does it show or name any."
+    raise ReportedError([{"message": message, "code": "NO_RESULT", "type": "validation", "severity": "error"}])
 
 
 def main():
@@ -73,9 +110,14 @@ def main():
     options.add_argument("--artifacts", required=True)
     options.add_argument("--parent-pid")
     arguments = options.parse_args()
-    worker = Worker(arguments.workspace, arguments.artifacts)
-    methods = {name: getattr(worker, name) for name in ("analyze", "evaluate", "measure", "mesh", "export", "release")}
-    serve("build123d", methods, worker._project.describe_failure)
+    project = Project(arguments.workspace, os.path.join(arguments.artifacts, "project"))
+    model = Model(project, arguments.artifacts)
+
+    def read(entryPath, observedDependencies):
+        return analyze(arguments.workspace, entryPath, observedDependencies, SCHEMA_ID)
+
+    model_methods = {name: getattr(model, name) for name in ("evaluate", "measure", "mesh", "export", "snapshot", "restore")}
+    serve("build123d", {"analyze": read}, model_methods, project.describe_failure, project.name_files)
 
 
 main()
