@@ -16,6 +16,7 @@ export function exposePageBridge(): void {
     const forced = (await save?.().catch(() => true)) ?? false; // a page that never told holds nothing
     bridge.send(quiescedChannel, { attemptId, forced } satisfies QuiescedReply);
   });
+  bridge.onLost(async () => save?.());
   addEventListener('load', () => bridge.send(pageLoadedChannel, undefined));
   bridge.expose('qivPage', {
     ...createPageRequests(bridge),

@@ -16,6 +16,8 @@ export interface PageBridge {
   expose(name: string, value: unknown): void;
   /** While a page has something to save, closing its window asks the main process first. */
   holdWindow(hold: boolean): void;
+  /** Called once the connection has ended, before the page loads anew: what it keeps in the browser is there then. */
+  onLost(save: () => Promise<unknown>): void;
 }
 
 export type { Splash } from './contract.ts';

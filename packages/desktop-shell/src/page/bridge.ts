@@ -18,7 +18,7 @@ export interface BridgeOptions {
   /** Has the person asked before the page goes away. */
   holdWindow(hold: boolean): void;
   /** The page has lost the main process. It may have been replaced by another document of the same window. */
-  lost(isReplaced: boolean): void;
+  lost(isReplaced: boolean, save: () => Promise<unknown>): void;
 }
 
 /** The page's half of the conversation with the main process. */
@@ -36,6 +36,7 @@ export class Bridge implements PageBridge, LinkReceiver {
   #posts: { channel: string; value: unknown; ports: MessagePort[] }[] = [];
   #isReady = false;
   #isReplaced = false;
+  #save = async (): Promise<unknown> => undefined;
 
   constructor(options: BridgeOptions) {
     this.arguments = options.arguments;
@@ -61,6 +62,10 @@ export class Bridge implements PageBridge, LinkReceiver {
     const handlers = this.#handlers.get(channel) ?? new Set();
     this.#handlers.set(channel, handlers.add(handler));
     return () => handlers.delete(handler);
+  }
+
+  onLost(save: () => Promise<unknown>): void {
+    this.#save = save;
   }
 
   expose(name: string, value: unknown): void {
@@ -113,7 +118,7 @@ export class Bridge implements PageBridge, LinkReceiver {
     for (const call of this.#calls.values())
       call.reject(new Error('Qiv no longer listens to this page.'));
     this.#calls.clear();
-    this.#lost(this.#isReplaced);
+    this.#lost(this.#isReplaced, this.#save);
   }
 
   #tell(message: FromPage): void {

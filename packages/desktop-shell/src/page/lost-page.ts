@@ -3,16 +3,22 @@ import { make, showModal } from './modal.ts';
 
 const TRIES = 10;
 const TRY_MILLISECONDS = 300;
+const SAVE_MILLISECONDS = 3000;
 
 /**
  * Without its connection a page looks alive and does nothing. Where only the connection has ended, as with the browser's
  * network process, the page loads anew. Otherwise nobody shall type on in it.
  */
-export async function endOrReload(key: string, isReplaced: boolean): Promise<void> {
+export async function endOrReload(
+  key: string,
+  isReplaced: boolean,
+  save: () => Promise<unknown>,
+): Promise<void> {
   holdWindow(false); // there is nobody left to save for
   if (isReplaced) {
     tellAsLast('Qiv is open in another tab.');
   } else if (await isStillServed(key)) {
+    await Promise.race([save().catch(() => {}), waitFor(SAVE_MILLISECONDS)]);
     location.reload();
   } else {
     tellAsLast('Qiv has ended. Start it again; what you typed is kept in this browser.');
@@ -25,10 +31,14 @@ async function isStillServed(key: string): Promise<boolean> {
       const answer = await fetch('/~shell/boot', { method: 'POST', headers: { 'x-qiv-key': key } });
       return answer.ok; // another run of the program doesn't know the key
     } catch {
-      await new Promise((resolve) => setTimeout(resolve, TRY_MILLISECONDS)); // the browser may need a moment
+      await waitFor(TRY_MILLISECONDS); // the browser may need a moment
     }
   }
   return false;
+}
+
+function waitFor(milliseconds: number): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, milliseconds));
 }
 
 function tellAsLast(message: string): void {

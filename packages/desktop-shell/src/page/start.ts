@@ -73,7 +73,7 @@ function connectBridge(boot: Boot): Bridge {
     debug: boot.debug,
     dial: (address, end, receiver) => dialWebSocket(address, [end], receiver),
     holdWindow,
-    lost: (isReplaced) => void endOrReload(boot.key, isReplaced),
+    lost: (isReplaced, save) => void endOrReload(boot.key, isReplaced, save),
   });
   void dialWebSocket(`ws://${location.host}/~shell/bridge`, [boot.key, boot.document], bridge).then(
     (link) => bridge.toMain.connected(link),
