@@ -1,11 +1,16 @@
 import { RuntimeTerminatedError } from '@zorlen/runtime/client';
 import { reasonOf } from '../reason-of.ts';
 
+/** What a host says before it ends by an error that nobody caught. */
+const escapedError = /^worker-uncaught: (?=.)/s;
+
 /** Why a kernel host has ended: most often for want of memory, which its exit code doesn't tell people. */
 export function reasonOfEnd(error: unknown): string {
   if (!(error instanceof RuntimeTerminatedError)) return reasonOf(error);
   const { causeKind, detail: exit } = error;
   if (causeKind === 'explicit') return 'The model was stopped.';
   const wantsMemory = exit?.exceeded || exit?.stderrTail?.includes('heap out of memory');
-  return wantsMemory ? 'It needs more memory than there is for it.' : reasonOf(error);
+  if (wantsMemory) return 'It needs more memory than there is for it.';
+  const escaped = exit?.reason?.split(escapedError)[1];
+  return escaped === undefined ? reasonOf(error) : `An error ended it: ${reasonOf(escaped)}`;
 }

@@ -18,6 +18,7 @@ export function installWorkerCrashTrap(
 ): () => void {
   const onException = async (thrown: unknown): Promise<void> => {
     if (channel.takeError?.(thrown)) return;
+    report('uncaught exception', thrown);
     sayGoodbye(channel, thrown);
     const flushed = wait(byeFlushTimeout);
     await Promise.race([channel.closed ?? flushed, flushed]);
@@ -41,8 +42,13 @@ function sayGoodbye(channel: ServedChannel, error: unknown): void {
 
 /** The host goes on after a rejection that nobody took: mostly nobody waits for such a result. */
 function reportRejection(reason: unknown): void {
-  const stack = reason instanceof Error && reason.stack ? `\n${reason.stack}` : '';
-  process.stderr.write(`[qiv-runtime] unhandled rejection: ${messageOf(reason)}${stack}\n`);
+  report('unhandled rejection', reason);
+}
+
+/** Writes it to the log, where nobody else would. */
+function report(what: string, thrown: unknown): void {
+  const stack = thrown instanceof Error && thrown.stack ? `\n${thrown.stack}` : '';
+  process.stderr.write(`[qiv-runtime] ${what}: ${messageOf(thrown)}${stack}\n`);
 }
 
 function exitProcess(code: number): void {

@@ -41,7 +41,9 @@ async function startThread(text: string) {
     server.dispose();
     await rm(folder, { recursive: true });
   });
-  return { client, folder };
+  const errors: string[] = [];
+  worker.stderr.setEncoding('utf8').on('data', (text: string) => errors.push(text));
+  return { client, folder, logged: () => errors.join('') };
 }
 
 const source = { path: 'a.txt' };
@@ -95,10 +97,11 @@ test('native work that reads no messages ends when nobody wants it any more', as
 });
 
 test('an error that escapes ends the host, which says why', async () => {
-  const { client } = await startThread('text');
+  const { client, logged } = await startThread('text');
   const document = client.open({ source, parameters: { crash: true } });
   await expect(document.evaluation()).rejects.toMatchObject({
     code: 'RUNTIME_TERMINATED',
     message: expect.stringContaining('worker-uncaught: '),
   });
+  await expect.poll(logged).toMatch(/uncaught exception: .*JSON[^]*at .*host-thread\.ts/);
 });
