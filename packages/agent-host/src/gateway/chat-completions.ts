@@ -2,7 +2,7 @@
 // pieces of an answer are brought into that form before it reads them.
 
 import type { AssistantMessageEvent } from '@earendil-works/pi-ai';
-import { isPlainRecord, type PlainRecord } from '@zorlen/core';
+import { isPlainRecord, sha256Hex, type PlainRecord } from '@zorlen/core';
 
 /** Makes the reader of one answer. It changes each piece in place. */
 export function mendChatCompletions() {
@@ -92,4 +92,22 @@ function wordsOf(part: unknown): string {
 
 function textOf(value: unknown): string {
   return typeof value === 'string' ? value : '';
+}
+
+const MISTRAL_ID = /^[a-zA-Z0-9]{9}$/;
+
+/** Mistral refuses the ids of calls that other models made before it was chosen. Changes a request in place. */
+export function shortenCallIds(payload: unknown): void {
+  const messages =
+    isPlainRecord(payload) && Array.isArray(payload.messages) ? payload.messages : [];
+  const shorten = (record: PlainRecord, key: string) => {
+    const id = record[key];
+    if (typeof id === 'string' && !MISTRAL_ID.test(id))
+      record[key] = sha256Hex(Buffer.from(id)).slice(0, 9);
+  };
+  for (const message of messages.filter(isPlainRecord)) {
+    shorten(message, 'tool_call_id');
+    const calls = Array.isArray(message.tool_calls) ? message.tool_calls : [];
+    for (const call of calls.filter(isPlainRecord)) shorten(call, 'id');
+  }
 }

@@ -89,12 +89,15 @@ function wireOf(
 
 /** Many servers refuse fields that they don't know. */
 function takenFieldsOf(callsUrl: string): object {
-  const host = URL.parse(callsUrl)?.hostname;
+  const isOpenAi = URL.parse(callsUrl)?.hostname === 'api.openai.com';
   return {
-    // Without the field, OpenAI keeps the chats of newer accounts.
-    ...(host !== 'api.openai.com' && { supportsStore: false }),
-    ...(host === 'api.mistral.ai' && { maxTokensField: 'max_tokens' }),
+    ...(!isOpenAi && { supportsStore: false }), // without the field, OpenAI keeps the chats of newer accounts
+    ...(isMistral(callsUrl) && { maxTokensField: 'max_tokens' }),
   };
+}
+
+export function isMistral(callsUrl: string): boolean {
+  return URL.parse(callsUrl)?.hostname === 'api.mistral.ai';
 }
 
 export function isOpenAiResponsesProviderKind(providerKind: string): boolean {

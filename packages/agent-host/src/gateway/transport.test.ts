@@ -1,5 +1,5 @@
 import { startModelServer, type Refusal, type Reply } from '@zorlen/model-server';
-import { describe, expect, onTestFinished, test } from 'vitest';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { ask, asked, providerKinds, startGateway } from './fixtures/ask.ts';
 
 const frame = (type: string, code: string) =>
@@ -175,4 +175,42 @@ test('signatures of tool calls go back to the provider that made them', async ()
     'signed',
     'skip_thought_signature_validator',
   ]);
+});
+
+test.each([
+  [
+    'https://api.mistral.ai/v1',
+    { max_tokens: 7 },
+    { id: expect.stringMatching(/^[a-zA-Z0-9]{9}$/) },
+  ],
+  [
+    'https://generativelanguage.googleapis.com/v1beta/openai',
+    { max_completion_tokens: 7 },
+    { extra_content: { google: { thought_signature: 'skip_thought_signature_validator' } } },
+  ],
+])('%s gets a chat that another model began in its own form', async (baseUrl, limit, call) => {
+  const path = new URL(baseUrl).pathname;
+  const server = await startModelServer([], { path });
+  onTestFinished(server.close);
+  const send = fetch;
+  vi.stubGlobal('fetch', (address: string, init: RequestInit) =>
+    send(server.url + new URL(address).pathname, init),
+  );
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const called = { type: 'toolCall', id: 'toolu_01A', name: 'look', arguments: {} };
+  const history = [
+    {
+      id: 'a',
+      role: 'assistant',
+      content: [called],
+      metadata: { api: 'anthropic-messages', provider: 'anthropic', model: 'other' },
+    },
+    { id: 'out', role: 'tool-output', toolCallId: 'toolu_01A', toolName: 'look', content: {} },
+  ] as never[];
+  const messages = [...asked().messages, ...history];
+  await ask(baseUrl, asked({ providerKind: 'other', maxTokens: 7, messages }));
+  const [{ body }] = server.requests as [(typeof server.requests)[0]]; // it refuses unpaired calls
+  expect(body).toMatchObject(limit);
+  expect(body).not.toHaveProperty('store');
+  expect(body['messages'].at(-2).tool_calls).toMatchObject([call]);
 });

@@ -15,8 +15,8 @@ import { createTransportFailureDiagnostic } from '../contract/failure-diagnostic
 import type { PrefixStamp } from '../contract/prefix-stamp.ts';
 import { AnswerWatch } from './answer-watch.ts';
 import { attemptHeader } from './billing.ts';
-import { mendChatCompletions } from './chat-completions.ts';
-import { gatewayModelFor } from './model-record.ts';
+import { mendChatCompletions, shortenCallIds } from './chat-completions.ts';
+import { gatewayModelFor, isMistral } from './model-record.ts';
 import type { GatewayCredential, ModelGatewayTransport, ModelRequest } from './model-request.ts';
 import { fetchFor, isOnThisComputer, LONGEST_READING } from './own-server.ts';
 import { prefixStampFor } from './prefix-stamp.ts';
@@ -154,6 +154,7 @@ function payloadHook(
   const hooks = [
     rewriteDocumentSentinels({ wire: model.api, documents, sentinels }),
     ...(wantsThoughtSignatures(model, messages) ? [restoreThoughtSignatures(messages)] : []),
+    ...(isMistral(model.baseUrl) ? [shortenCallIds] : []),
   ];
   return (payload) => hooks.reduce((body, hook) => hook(body) ?? body, payload);
 }
