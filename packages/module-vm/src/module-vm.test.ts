@@ -327,7 +327,9 @@ import 'not installed';`,
   );
   expect(bundle.issues).toMatchObject([
     {
-      message: expect.stringContaining("Failed to load 'src/missing.js': ENOENT"),
+      message: expect.stringContaining(
+        `Failed to load 'src/missing.js': The file "src/missing.js" isn't in the project.`,
+      ),
       code: 'BUNDLER_FAILED',
       type: 'compilation',
       severity: 'error',

@@ -1,4 +1,4 @@
-import { messageOf } from '@zorlen/core';
+import { isNotFoundError, messageOf } from '@zorlen/core';
 import { instanceMark } from '@zorlen/runtime/kernel-services';
 import type {
   OnLoadArgs,
@@ -141,7 +141,9 @@ async function loadFromSession(
       pluginData: resolveDirectory,
     };
   } catch (error) {
-    return { errors: [tellFailure(`Failed to load '${path}'`, error)] };
+    const isMissing = isNotFoundError(error);
+    const cause = isMissing ? new Error(`The file "${path}" isn't in the project.`) : error;
+    return { errors: [tellFailure(`Failed to load '${path}'`, cause)] };
   }
 }
 

@@ -49,7 +49,7 @@ test('a model that asks for a file which is not at hand is to run again, whateve
 
 const box = 'k.Box(1, 1, 1)';
 for (const [call, message] of [
-  [`k.importStep('plate.step')`, 'the project has no file "plate.step"'],
+  [`k.importStep('plate.step')`, `The file "plate.step" isn't in the project.`],
   [`k.Text('a', 5, { font: 'Arial' })`, "no font file 'Arial': copy the font into the project"],
   [`k.importStep('../plate.step')`, `"../plate.step" isn't in the project`],
   [`k.exportFile(${box}, '../a.step')`, `"../a.step" isn't in the project`],

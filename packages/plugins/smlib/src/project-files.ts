@@ -55,7 +55,7 @@ export class FilesOfRun implements ProjectFiles {
       throw new CodedError('EAGAIN', `"${path}" is being read`);
     }
     if (isNotFoundError(content)) {
-      const message = `the project has no file "${path}"; paths count from the project's folder`;
+      const message = `The file "${path}" isn't in the project. Paths count from the project's folder.`;
       throw new CodedError('ENOENT', message);
     }
     if (content instanceof Error) throw content;

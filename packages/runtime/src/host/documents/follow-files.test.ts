@@ -22,7 +22,7 @@ async function shownIn(view: RuntimeDocumentView): Promise<string> {
 
 test.each<[name: string, save: (files: MemoryFileSystem) => Promise<unknown>, shown: string]>([
   ['saved', (files) => files.writeFile('a.box', '5'), '5'],
-  ['deleted', (files) => files.unlink('side.txt'), 'ENOENT: no such file: side.txt'],
+  ['deleted', (files) => files.unlink('side.txt'), `The file "side.txt" isn't in the project.`],
   [
     'its own and deleted',
     (files) => files.unlink('a.box'),

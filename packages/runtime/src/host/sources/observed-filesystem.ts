@@ -1,4 +1,4 @@
-import { assertRootedPath, sha256Hex } from '@zorlen/core';
+import { assertRootedPath, CodedError, isNotFoundError, sha256Hex } from '@zorlen/core';
 import type { WorkerFileSystem } from '../../contracts/worker-file-system.ts';
 import type { OperationLane } from '../lane/lane.ts';
 import { applyObservedRevisions } from './invalidation.ts';
@@ -45,7 +45,7 @@ export function createObservedFilesystem(
         return bytes;
       } catch (error) {
         observe(rooted, 'missing');
-        throw error;
+        throw isNotFoundError(error) ? tellMissing(rooted, error) : error;
       }
     }),
     async exists(path) {
@@ -55,4 +55,9 @@ export function createObservedFilesystem(
       return exists;
     },
   };
+}
+
+/** Kernels tell people what they were told. */
+function tellMissing(path: string, cause: unknown): Error {
+  return new CodedError('ENOENT', `The file "${path}" isn't in the project.`, { cause });
 }
