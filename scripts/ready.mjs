@@ -53,8 +53,10 @@ function installTestPrograms() {
     { names: ['vsftpd'], debian: 'vsftpd' },
     { names: ['ffmpeg'], debian: 'ffmpeg' },
     { names: ['mosquitto'], debian: 'mosquitto' },
-    // A library for the Python beside /usr/bin
-    { names: ['../lib/python3/dist-packages/gmsh.py'], debian: 'python3-gmsh' },
+    // What models in Python need beside /usr/bin
+    { names: ['../lib/python3/dist-packages/pip'], debian: 'python3-pip' },
+    { names: librariesNamed('libGL.so.1'), debian: 'libgl1' },
+    { names: librariesNamed('libX11.so.6'), debian: 'libx11-6' },
   ].filter(({ names }) => !names.some(isOnPath));
   if (missing.length === 0) return;
 
@@ -71,6 +73,10 @@ function installTestPrograms() {
     `Tests that need ${packages.join(' or ')} are skipped. To run them too: ` +
       `sudo apt-get install ${packages.join(' ')}`,
   );
+}
+
+function librariesNamed(name) {
+  return ['x86_64', 'aarch64'].map((processor) => `../lib/${processor}-linux-gnu/${name}`);
 }
 
 function isOnPath(name) {

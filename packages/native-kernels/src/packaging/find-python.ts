@@ -57,42 +57,41 @@ export async function findPython(
   const { models, oldest, newest, libraries } = needs;
   const names = ['python3'];
   for (let minor = newest; minor >= oldest; minor -= 1) names.push(`python3.${minor}`);
-  let wanted = 'python3-pip';
+  let wanted = ['python3-pip'];
   let found: (z.infer<typeof answerSchema> & { readonly python: string }) | undefined;
   for (const python of folders.flatMap((one) => names.map((name) => join(one, name)))) {
     const answer = await ask(python, Object.keys(libraries));
     if (!answer) continue;
-    if (answer.minor < oldest) wanted = `python3.${oldest} python3-pip`;
-    else if (answer.minor > newest) wanted = `python3.${newest} python3-pip`;
+    if (answer.minor < oldest) wanted = [`python3.${oldest}`, 'python3-pip'];
+    else if (answer.minor > newest) wanted = [`python3.${newest}`, 'python3-pip'];
     else if (!found?.hasPip) found = { ...answer, python };
     if (found?.hasPip) break;
   }
 
-  const missing = [];
-  const packages = [];
+  const missing: string[] = [];
+  const packages: string[] = [];
+  const miss = (name: string, ...brought: readonly string[]) => {
+    missing.push(name);
+    packages.push(...brought);
+  };
   if (!found?.hasPip) {
-    missing.push(`Python 3.${oldest} to 3.${newest} with pip`);
-    packages.push(found ? 'python3-pip' : wanted);
+    miss(`Python 3.${oldest} to 3.${newest} with pip`, ...(found ? ['python3-pip'] : wanted));
   }
-  for (const name of found?.lacking ?? []) {
-    missing.push(name);
-    packages.push(libraries[name]!);
-  }
+  for (const name of found?.lacking ?? []) miss(name, libraries[name]!);
   for (const [program, name] of Object.entries(sandboxPrograms)) {
-    if (await isOnPath(program)) continue;
-    missing.push(name);
-    packages.push(name);
+    if (!(await isOnPath(program))) miss(name, name);
   }
   if (found && missing.length === 0) return { python: found.python };
 
   const list = new Intl.ListFormat('en').format(missing);
-  const install = (await isOnPath('apt-get'))
-    ? `Install ${packages.length > 1 ? 'them' : 'it'}: sudo apt install ${packages.join(' ')}`
-    : 'The package manager of your system has what is missing.';
+  const install = `Install ${packages.length > 1 ? 'them' : 'it'}`;
+  const way = (await isOnPath('apt-get'))
+    ? `: sudo apt install ${packages.join(' ')}`
+    : ' with the package manager of your system.';
   return {
     refusal: {
       reason: 'missing-system-library',
-      message: `${models} need ${list}. ${install}`,
+      message: `${models} need ${list}. ${install}${way}`,
       detail: { missing },
     },
   };
