@@ -1,5 +1,7 @@
 import { useState } from 'preact/hooks';
+import type { MachineEndpoint } from '@zorlen/runtime/machines';
 import { askForText } from '../dialog/ask.tsx';
+import { showConfirmation } from '../notice/state.ts';
 import { parameterFieldsOf } from './parameter-fields.ts';
 import { ParameterForm } from './parameter-form.tsx';
 import type { FoundMachine, MachineParameters, MachinesState } from './state.ts';
@@ -9,6 +11,12 @@ export function AddMachines({ state }: { readonly state: MachinesState }) {
   const { value: found } = state.found;
   const { value: search } = state.search;
   const hasNone = state.entries.value?.size === 0;
+  const find = async (endpoint?: MachineEndpoint) => {
+    await state.find(endpoint);
+    const { length } = state.found.value;
+    if (length > 0)
+      showConfirmation(length === 1 ? 'Found a machine.' : `Found ${length} machines.`);
+  };
   const findAt = async () => {
     const address = await askForText({
       title: 'Where is the machine?',
@@ -17,9 +25,7 @@ export function AddMachines({ state }: { readonly state: MachinesState }) {
     });
     if (address === undefined) return;
     const isPath = address.startsWith('/') || /^com\d+$/i.test(address);
-    void state.find(
-      isPath ? { transport: 'serial', path: address } : { transport: 'network', address },
-    );
+    void find(isPath ? { transport: 'serial', path: address } : { transport: 'network', address });
   };
   return (
     <section class="add" aria-label="Add a machine">
@@ -33,7 +39,7 @@ export function AddMachines({ state }: { readonly state: MachinesState }) {
           type="button"
           class={hasNone ? 'main' : ''}
           disabled={search === 'running'}
-          onClick={() => void state.find()}
+          onClick={() => void find()}
         >
           {search === 'running' ? 'Looking …' : 'Find machines'}
         </button>
@@ -78,7 +84,11 @@ function Found({ machine, state }: FoundProps) {
         <strong>{candidate.name}</strong>
         <span class="quiet">{manifest.simulated ? 'Simulated' : where}</span>
         {!isOpen && (
-          <button type="button" onClick={() => setOpen(true)}>
+          <button
+            type="button"
+            aria-label={`Add ${candidate.name} …`}
+            onClick={() => setOpen(true)}
+          >
             Add …
           </button>
         )}
@@ -98,7 +108,9 @@ function AddForm({ machine, state, needsCode }: FoundProps & { readonly needsCod
   const add = async (configuration: MachineParameters) => {
     const entered = { name: name.trim(), accessCode: accessCode.trim(), configuration };
     setBusy(true);
-    setProblem(await state.add(machine, entered));
+    const refusal = await state.add(machine, entered);
+    if (refusal === undefined) showConfirmation(`${entered.name} was added.`);
+    setProblem(refusal);
     setBusy(false);
   };
   return (

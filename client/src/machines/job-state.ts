@@ -5,13 +5,17 @@ import type {
   MachineDirectoryEntry,
   MachineJob,
   MachineOperations,
+  MachineProviderDescriptor,
 } from '@zorlen/runtime/machines';
 import type { OpenModel } from '../model/open-model.ts';
+import type { ProjectModels } from '../model/project-models.ts';
 import { hasSources } from '../project/has-sources.ts';
 import type { Project } from '../project/project.ts';
+import { keepProjectId } from '../project/project-id.ts';
 import { filamentsOf, placeForSlot, slotsOf, withOnlySlot } from './filaments.ts';
-import type { PlannedPrint, PrintOrder } from './print-model.ts';
+import { removeOldPrograms } from './old-programs.ts';
 import { addProgramToTry, findPrograms, referTo, type Program } from './programs.ts';
+import { sourcesOf } from './sliced-job.ts';
 import type { MachineParameters } from './state.ts';
 
 type Attempt = (machineId: string, task: () => Promise<unknown>) => Promise<unknown>;
@@ -32,9 +36,16 @@ export interface ProgramChoices {
   readonly savedSlot?: number | undefined;
 }
 
-interface PrintedModel extends PrintOrder, Pick<PlannedPrint, 'sources'> {
-  /** The project's folder. */
-  readonly root: string;
+interface ProjectBeside {
+  readonly models: ProjectModels;
+  openFile(path: string): void;
+}
+
+interface JobsOptions {
+  /** Returns the project that is open, or throws. */
+  readonly project: () => Project;
+  readonly providerOf: (entry: MachineDirectoryEntry) => MachineProviderDescriptor;
+  readonly attempt: Attempt;
 }
 
 /** The programs that machines were asked to run, and what the person decides of them. */
@@ -45,18 +56,18 @@ export class MachineJobsState {
   readonly preparing = signal<ReadonlySet<string>>(new Set());
   /** The id of the job that the person has just asked for, to be brought into sight. */
   readonly wanted = signal<string | undefined>(undefined);
+  /** The project beside the machines, whose models are sliced again and whose programs are looked through. */
+  readonly workspace = signal<ProjectBeside | undefined>(undefined);
   readonly #machines: MachineOperations;
-  readonly #project: () => Project;
-  readonly #attempt: Attempt;
+  readonly #options: JobsOptions;
   readonly #known = new Map<string, MachineJob>();
-  /** What this page has sliced, by the ids of the jobs. */
-  readonly #printed = new Map<string, PrintedModel>();
+  /** Jobs that the person is just changing. */
+  readonly #changing = new Set<string>();
   #isToTell = false;
 
-  constructor(machines: MachineOperations, project: () => Project, attempt: Attempt) {
+  constructor(machines: MachineOperations, options: JobsOptions) {
     this.#machines = machines;
-    this.#project = project;
-    this.#attempt = attempt;
+    this.#options = options;
   }
 
   /** Settles when the services end. */
@@ -80,11 +91,11 @@ export class MachineJobsState {
   }
 
   async findPrograms(entry: MachineDirectoryEntry): Promise<readonly Program[]> {
-    return findPrograms(this.#project(), entry);
+    return findPrograms(this.#options.project(), entry);
   }
 
   async addProgramToTry(entry: MachineDirectoryEntry): Promise<void> {
-    await addProgramToTry(this.#project(), entry);
+    await addProgramToTry(this.#options.project(), entry);
   }
 
   /**
@@ -97,7 +108,7 @@ export class MachineJobsState {
     { configuration, savedSlot }: ProgramChoices,
   ): Promise<void> {
     const job = await this.#request(entry, async () => {
-      return { artifact: await referTo(this.#project(), program), configuration };
+      return { artifact: await referTo(this.#options.project(), program), configuration };
     });
     if (job?.state !== 'awaiting-approval' || savedSlot === undefined) return;
     const filaments = filamentsOf(job.program);
@@ -107,7 +118,7 @@ export class MachineJobsState {
 
   /**
    * Takes one of the job's filaments from another slot, and has the machine look whether that is right. For another material
-   * the model is sliced again, while it is open.
+   * the model is sliced again.
    */
   async takeFrom(
     entry: MachineDirectoryEntry,
@@ -115,14 +126,13 @@ export class MachineJobsState {
     { place, slot }: { readonly place: number; readonly slot: number },
   ): Promise<void> {
     const filaments = filamentsOf(job.program);
-    const order = this.#printed.get(job.jobId);
     const material = slotsOf(entry).find(({ number }) => number === slot)?.material;
     const isOther = material !== undefined && material !== filaments[place]?.type;
-    if (order && isOther && filaments.length === 1) {
-      const again = await this.print({ ...order, machine: withOnlySlot(entry, slot) }).catch(
+    if (isOther && filaments.length === 1 && (await this.canSliceAgain(job))) {
+      const again = await this.#printAgain(withOnlySlot(entry, slot), job).catch(
         () => undefined, // the machine tells below what is wrong with the slot
       );
-      if (again?.job?.state === 'awaiting-approval') return this.withdraw(job);
+      if (again?.state === 'awaiting-approval') return this.withdraw(job);
     }
     const amsMapping = filaments.map((one, at) => (at === place ? slot : one.slot));
     await this.checkAgain(job, { ...(job.configuration as JsonObject), amsMapping });
@@ -133,44 +143,55 @@ export class MachineJobsState {
     { jobId, machineId, configuration: former }: MachineJob,
     configuration = former,
   ): Promise<void> {
-    await this.#attempt(machineId, async () => {
+    this.#changing.add(jobId);
+    await this.#options.attempt(machineId, async () => {
       await this.#machines.resolveJob({ jobId, resolution: { decision: 'change', configuration } });
     });
+    this.#changing.delete(jobId);
+  }
+
+  /** The same when nobody has asked for it. */
+  async lookAgain({ jobId, configuration }: MachineJob): Promise<void> {
+    if (this.#changing.has(jobId)) return; // or what the person has just chosen would be undone
+    const resolution = { decision: 'change', configuration } as const;
+    await this.#machines.resolveJob({ jobId, resolution }).catch(() => undefined);
   }
 
   /** Slices a model for a printer, and has the printer look at the program. Throws the reason why there is none. */
-  async print(order: PrintOrder): Promise<Printed> {
+  async print(machine: MachineDirectoryEntry, model: OpenModel): Promise<Printed> {
     const { planPrint } = await import('./print-model.ts');
-    const project = this.#project();
-    const { plan, sources } = await planPrint(project, order);
-    const jobId = randomUuid();
-    this.#printed.set(jobId, { ...order, sources, root: project.root }); // its card may appear before the answer
-    const job = await this.#request(order.machine, async () => plan, jobId);
+    const provider = this.#options.providerOf(machine);
+    const project = this.#options.project();
+    const plan = await planPrint(project, { model, machine, provider });
+    const { projectId } = plan.artifact;
+    void this.#machines
+      .listJobs({ projectId })
+      .then((jobs) => removeOldPrograms(project, jobs))
+      .catch(() => undefined); // the next print tries again
+    const job = await this.#request(machine, async () => plan);
     const warnings = (plan.warnings ?? []).map(({ message }) => message);
     return { job, warnings };
   }
 
-  /** The model that this page has sliced for a job. */
-  modelOf({ jobId }: MachineJob): OpenModel | undefined {
-    return this.#printed.get(jobId)?.model;
+  /** Whether the job's files are those of the project that is open. */
+  async isOfProject({ artifact }: MachineJob, project: Project): Promise<boolean> {
+    return artifact.projectId === (await keepProjectId(project));
   }
 
-  /**
-   * Tells whether the model has changed since this page sliced it, now and whenever one of its files changes. It needn't be
-   * open any more.
-   */
-  followModel(
-    { jobId }: MachineJob,
-    project: Project,
-    tell: (isOutdated: boolean) => void,
-  ): Unsubscribe {
-    const { sources, root } = this.#printed.get(jobId) ?? {};
-    if (!sources || root !== project.root) return () => undefined;
-    // Each installation changes these. What a model uses of a package is among its sources, too.
-    const { 'package.json': _, 'package-lock.json': __, ...files } = sources.files;
-    return project.follow(Object.keys(files), async () => {
+  /** Whether the job can be made anew as the person asked for it. What the agent chose for a print, only the agent knows. */
+  async canSliceAgain(job: MachineJob): Promise<boolean> {
+    if (!sourcesOf(job) || !this.workspace.value || job.requestedBy.kind !== 'user') return false;
+    return this.isOfProject(job, this.#options.project());
+  }
+
+  /** Tells whether the model has changed since it was sliced, now and whenever one of its files changes. */
+  followModel(job: MachineJob, project: Project, tell: (isOutdated: boolean) => void): Unsubscribe {
+    const sources = sourcesOf(job);
+    if (!sources) return () => undefined;
+    return project.follow(Object.keys(sources.files), async () => {
       try {
-        tell(!(await hasSources(project, { ...sources, files })));
+        if (!(await this.isOfProject(job, project))) return;
+        tell(!(await hasSources(project, sources)));
       } catch {
         // The files are served anew in a moment, and looked at again.
       }
@@ -178,15 +199,29 @@ export class MachineJobsState {
   }
 
   /** Slices the model as it is now. The new job takes the place of the old one, with its spools. */
-  async sliceAgain(job: MachineJob): Promise<void> {
-    const { job: next } = await this.print(this.#printed.get(job.jobId)!);
+  async sliceAgain(entry: MachineDirectoryEntry, job: MachineJob): Promise<void> {
+    const filaments = filamentsOf(job.program);
+    const [only] = filaments;
+    const machine = only && filaments.length === 1 ? withOnlySlot(entry, only.slot) : entry;
+    const next = await this.#printAgain(machine, job);
     if (next?.state !== 'awaiting-approval') return;
     const spools = (job.configuration as JsonObject)['amsMapping'];
-    const isAlike = filamentsOf(next.program).length === filamentsOf(job.program).length;
+    const isAlike = filamentsOf(next.program).length === filaments.length;
     if (spools !== undefined && isAlike) {
       await this.checkAgain(next, { ...(next.configuration as JsonObject), amsMapping: spools });
     }
     await this.withdraw(job);
+  }
+
+  async #printAgain(machine: MachineDirectoryEntry, job: MachineJob) {
+    const { models } = this.workspace.value!;
+    const model = models.use(sourcesOf(job)!.entry); // it needn't be seen any more
+    try {
+      await untilBuilt(model);
+      return (await this.print(machine, model)).job;
+    } finally {
+      models.leave(model);
+    }
   }
 
   async #request(
@@ -196,7 +231,7 @@ export class MachineJobsState {
   ): Promise<MachineJob | undefined> {
     let job: MachineJob | undefined;
     this.#mark(machineId, true);
-    await this.#attempt(machineId, async () => {
+    await this.#options.attempt(machineId, async () => {
       const { artifact, configuration, program } = await makePlan();
       job = await this.#machines.requestJob({
         jobId,
@@ -217,7 +252,7 @@ export class MachineJobsState {
   ): Promise<void> {
     if (!prepared) return;
     const { preparedDigest } = prepared;
-    await this.#attempt(machineId, async () => {
+    await this.#options.attempt(machineId, async () => {
       await this.#machines.resolveJob({
         jobId,
         resolution: { decision: 'accept', preparedDigest, ...confirmed },
@@ -226,7 +261,7 @@ export class MachineJobsState {
   }
 
   async withdraw({ jobId, machineId }: MachineJob): Promise<void> {
-    await this.#attempt(machineId, async () => {
+    await this.#options.attempt(machineId, async () => {
       await this.#machines.withdrawJob({ jobId });
     });
   }
@@ -237,4 +272,14 @@ export class MachineJobsState {
     else preparing.delete(machineId);
     this.preparing.value = preparing;
   }
+}
+
+function untilBuilt({ state }: OpenModel): Promise<void> {
+  return new Promise((resolve) => {
+    const leave = state.subscribe(({ name }) => {
+      if (name === 'building') return;
+      resolve();
+      queueMicrotask(() => leave());
+    });
+  });
 }

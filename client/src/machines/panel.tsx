@@ -6,12 +6,19 @@ import { openMachines, pageMachines } from './page-machines.tsx';
 import type { MachinesState } from './state.ts';
 
 /** The person's machines: how they are, what they need, and what can be done with them now. */
-export function Panel({ scope }: PanelProps) {
+export function Panel({ workspace, scope }: PanelProps) {
   const { value: state } = pageMachines;
   useEffect(() => {
     void openMachines();
     scope.own(() => pageMachines.value?.holds.release()); // its button is gone
   }, [scope]);
+  useEffect(() => {
+    if (!state) return undefined;
+    state.jobs.workspace.value = workspace;
+    return () => {
+      if (state.jobs.workspace.value === workspace) state.jobs.workspace.value = undefined;
+    };
+  }, [state, workspace]);
   return <div id="machines">{state && <Machines state={state} />}</div>;
 }
 

@@ -1,11 +1,17 @@
 import { isJsonObject, isPlainRecord, type JsonObject, type JsonValue } from '@zorlen/core';
-import type { MachineAction, MachineComponent } from '@zorlen/runtime/machines';
+import type {
+  MachineAction,
+  MachineComponent,
+  MachineDirectoryEntry,
+} from '@zorlen/runtime/machines';
 
 /** One value that a control takes. */
 export interface ParameterField {
   /** The name of the parameter that the control takes. */
   readonly name: string;
   readonly label: string;
+  /** What people have to know to fill it in. */
+  readonly hint?: string;
   readonly input:
     | { readonly kind: 'number'; readonly minimum?: number; readonly maximum?: number }
     | { readonly kind: 'tick' }
@@ -35,10 +41,25 @@ export function parameterFieldsOf(
     const input = inputOf(property, components);
     if (!input) return [];
     const label = typeof property['title'] === 'string' ? property['title'] : labelOf(name);
-    const { default: initial } = property;
-    const isRequired = required.includes(name);
-    return { name, label, input, isRequired, ...(initial !== undefined && { initial }) };
+    const { default: initial, description: hint } = property;
+    return {
+      name,
+      label,
+      input,
+      isRequired: required.includes(name),
+      ...(typeof hint === 'string' && { hint }),
+      ...(initial !== undefined && { initial }),
+    };
   });
+}
+
+/** What a person may say of how a program runs. Lists and records follow from the program itself. */
+export function submissionFieldsOf({
+  jobs,
+  components,
+}: MachineDirectoryEntry['descriptor']['capabilities']): readonly ParameterField[] {
+  if (jobs.type !== 'supported') return [];
+  return parameterFieldsOf({ configuration: jobs.submission }, components);
 }
 
 /** Returns undefined for records and for lists of what can't be chosen, which nobody types in. */

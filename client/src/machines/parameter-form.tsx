@@ -49,10 +49,13 @@ function Field({ field }: { readonly field: ParameterField }) {
   const input = <ParameterInput field={field} />;
   if (field.input.kind !== 'several') {
     return (
-      <label>
-        {field.label}
-        {input}
-      </label>
+      <>
+        <label>
+          {field.label}
+          {input}
+        </label>
+        {field.hint !== undefined && <p class="quiet">{field.hint}</p>}
+      </>
     );
   }
   return (

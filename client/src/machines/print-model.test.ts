@@ -4,9 +4,13 @@ import { eventually } from '@zorlen/core/testing';
 import { onTestFinished, test } from 'vitest';
 import { createHomeFolder, startApp } from '../../../src/main/fixtures/driven-app.ts';
 
+/** With a wall beside it that no nozzle can print. */
 const bracket = `
   const { cuboid } = require('@jscad/modeling').primitives;
-  module.exports = { main: () => cuboid({ size: [30, 20, 2], center: [0, 0, 1] }) };`;
+  module.exports = { main: () => [
+    cuboid({ size: [30, 20, 2], center: [0, 0, 1] }),
+    cuboid({ size: [0.1, 20, 2], center: [20, 0, 1] }),
+  ] };`;
 
 test('a model is printed on a printer from its picture, with the spool that is chosen', async () => {
   const home = createHomeFolder();
@@ -46,6 +50,17 @@ test('a model is printed on a printer from its picture, with the spool that is c
   await cardSays('Load A2 first.');
 
   await cardSays('Layers\\n10');
+  // The job outlives the window, with all that was said of it.
+  await app.inPage(`{
+    window.isOld = true;
+    location.reload();
+  }`);
+  await app.until(`!window.isOld && document.querySelector('.window .export')`);
+  await app.press('[role=menu]', 'Machines');
+  await cardSays('Load A2 first.');
+  await cardSays('thinner than');
+  await app.press('#machines .job', 'Look through it');
+  await app.until(`document.querySelector('main.program .legend')`);
   const copy = join(home, 'Documents', 'bracket', 'bracket.js'); // files opened alone are copied there
   writeFileSync(copy, bracket.replace('20, 2]', '20, 4]'));
   await cardSays('The model has changed since.');
@@ -62,10 +77,6 @@ test('a model is printed on a printer from its picture, with the spool that is c
   await cardSays('The model has changed since.');
 
   await app.press('#machines .job', 'Load filament');
-  // It may say what is loaded a moment before it is free.
-  await app.until(`document.querySelector('#machines [data-state=ready]')
-    ?.innerText.includes('A2 PLA (in use)')`);
-  await app.press('#machines .job', 'Check again');
   await app.click('#machines .job .confirmation input');
   await app.press('#machines .job', 'Start on Simulated A1 mini');
   await cardSays('bracket.gcode.3mf: Done');

@@ -1,6 +1,5 @@
 import { fileNameOf, randomUuid, type JsonObject } from '@zorlen/core';
 import type { JobPlan } from '@zorlen/chat/machine-settings';
-import type { SourceRevision } from '@zorlen/runtime';
 import type {
   MachineAcceptedContainer,
   MachineDirectoryEntry,
@@ -11,6 +10,7 @@ import { connectAgentHost } from '../project/agent-channel.ts';
 import { keepProjectId } from '../project/project-id.ts';
 import type { Project } from '../project/project.ts';
 import { Scope } from '../scope.ts';
+import { newCallId } from './old-programs.ts';
 import { loadSettings, withOwner } from './print-settings.ts';
 
 export interface PrintOrder {
@@ -19,26 +19,19 @@ export interface PrintOrder {
   readonly provider: MachineProviderDescriptor;
 }
 
-export interface PlannedPrint {
-  readonly plan: JobPlan;
-  /** What the model was sliced from. */
-  readonly sources: SourceRevision | undefined;
-}
-
 /** Slices a model for a printer as it is now, with what is saved for its type. The program stays in the project. */
 export async function planPrint(
   project: Project,
   { model, machine, provider }: PrintOrder,
-): Promise<PlannedPrint> {
+): Promise<JobPlan> {
   const [{ createJobPlanner, writeArtifactSet }, { bambuPlates, presetLayerHeights }] =
     await Promise.all([loadSettings(), import('@zorlen/bambu-studio-plugin/choices')]);
   const projectId = await keepProjectId(project);
   const files = await project.files;
   const scope = new Scope();
   const host = connectAgentHost(project, scope);
-  let sources: SourceRevision | undefined;
   try {
-    const plan = await withOwner(project, (settings) =>
+    return await withOwner(project, (settings) =>
       createJobPlanner({
         projectId,
         settings,
@@ -55,7 +48,6 @@ export async function planPrint(
           const result = await model.export({ target: to, options });
           if (!result.success)
             throw new Error(result.issues.map(({ message }) => message).join(' '));
-          sources = result.sourceRevision;
           const [program] = result.files;
           const [stem] = fileNameOf(targetFile).split('.');
           const set = { toolCallId, targetFile, format: to };
@@ -66,19 +58,22 @@ export async function planPrint(
           if (!saved) throw new Error('The program couldn’t be saved in the project.');
           const warnings = result.issues.map(({ message }) => ({ message }));
           return {
-            content: { files: [...saved], warnings } as unknown as JsonObject,
+            content: {
+              files: [...saved],
+              warnings,
+              ...(result.sourceRevision && { sourceRevision: result.sourceRevision }),
+            } as unknown as JsonObject,
             isError: false,
           };
         },
       }).plan({
-        toolCallId: randomUuid(),
+        toolCallId: newCallId(randomUuid()),
         machine,
         provider,
         input: { targetFile: model.path },
         signal: scope.signal,
       }),
     );
-    return { plan, sources };
   } finally {
     scope.close();
   }

@@ -10,18 +10,19 @@ import {
   type MachineDirectoryEntries,
   type MachineDirectoryEntry,
   type MachineEndpoint,
+  type MachineJob,
   type MachineOperations,
   type MachineProviderDescriptor,
 } from '@zorlen/runtime/machines';
 import { reasonOf } from '../reason-of.ts';
-import type { OpenModel } from '../model/open-model.ts';
 import { showConfirmation } from '../notice/state.ts';
 import { followService } from '../project/follow-service.ts';
 import type { Project } from '../project/project.ts';
 import type { Scope } from '../scope.ts';
 import { MachineHolds } from './holds.ts';
-import { MachineJobsState, type Printed } from './job-state.ts';
+import { MachineJobsState } from './job-state.ts';
 import { readPrintSettings, savePrintSettings, type PrintSettings } from './print-settings.ts';
+import { recheckBlockedJobs } from './rechecks.ts';
 import { MachineSteps } from './steps.ts';
 import { MachineStops } from './stops.ts';
 
@@ -39,6 +40,10 @@ export interface FoundMachine {
 export interface MachineProps {
   readonly entry: MachineDirectoryEntry;
   readonly state: MachinesState;
+}
+
+export interface JobProps extends MachineProps {
+  readonly job: MachineJob;
 }
 
 export interface MachinePicture {
@@ -123,9 +128,12 @@ export class MachinesState {
       scope,
       tellStopped: (name) => showConfirmation(`${name} was heard again, and has been stopped.`),
     });
-    this.jobs = new MachineJobsState(facet, project, (machineId, task) =>
-      this.#attempt(machineId, task),
-    );
+    this.jobs = new MachineJobsState(facet, {
+      project,
+      providerOf: (entry) => this.#providerOf(entry),
+      attempt: (machineId, task) => this.#attempt(machineId, task),
+    });
+    scope.own(recheckBlockedJobs(this.jobs, this.machines));
     this.#follow((signal) => this.#watch(signal));
     this.#follow((signal) => this.jobs.follow(signal));
   }
@@ -306,11 +314,6 @@ export class MachinesState {
 
   async readPrintSettings(entry: MachineDirectoryEntry): Promise<PrintSettings> {
     return readPrintSettings(this.#project(), entry, this.#providerOf(entry));
-  }
-
-  /** Makes a job of a model. The person starts it in its card. */
-  async print(machine: MachineDirectoryEntry, model: OpenModel): Promise<Printed> {
-    return this.jobs.print({ model, machine, provider: this.#providerOf(machine) });
   }
 
   #providerOf({ providerId }: MachineDirectoryEntry): MachineProviderDescriptor {

@@ -263,8 +263,8 @@ export function wordsOfFacts(
   { program, configuration }: MachineJob,
   fields: readonly ParameterField[],
 ): readonly { readonly label: string; readonly words: string }[] {
-  // Filaments are told by their slots, and nobody reads "#F2F2F2".
-  const { process: _process, extents, colors: _colors, ...facts } = program.facts;
+  // Filaments are told by their slots, and nobody reads "#F2F2F2". What the model was sliced from has a place of its own.
+  const { process: _, extents, colors: __, sources: ___, warnings: ____, ...facts } = program.facts;
   const rows: { readonly label: string; readonly words: string }[] = [];
   const tell = (label: string, value: JsonValue | undefined): void => {
     const words = wordsOfFact(value);
@@ -283,8 +283,12 @@ export function wordsOfFacts(
     ...(configuration as JsonObject),
     ...facts,
   };
-  for (const { name, label, input } of fields) {
+  for (const { name, label, input, hint } of fields) {
     const value = values[name];
+    if (facts[name] === false && hint !== undefined) {
+      tell(label, `No. ${hint}`); // whatever was chosen
+      continue;
+    }
     const choice =
       input.kind === 'choice' ? input.choices.find((one) => one.value === value) : undefined;
     tell(label, choice?.title ?? value);

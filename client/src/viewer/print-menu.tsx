@@ -22,7 +22,7 @@ export function PrintMenu({ model, status, showMachines }: PrintMenuProps) {
   const print = async (entry: MachineDirectoryEntry) => {
     status.say(`Slicing for ${entry.name} …`);
     try {
-      const { job, warnings } = await machines.print(entry, model);
+      const { job, warnings } = await machines.jobs.print(entry, model);
       status.say(warnings.join(' '));
       showMachines();
       machines.jobs.wanted.value = job?.jobId;

@@ -391,12 +391,14 @@ function openChecks(checks: readonly MachineCheck[], machine: MachineDirectoryEn
 }
 
 function jobOutput(job: MachineJob, machine: MachineDirectoryEntry) {
-  const { jobId, machineId, state, program, checks, failure, run } = job;
+  const { jobId, machineId, state, checks, failure, run } = job;
+  // The warnings were told with the plan, and a digest of each file says nothing here.
+  const { sources: _, warnings: __, ...facts } = job.program.facts;
   return {
     jobId,
     machineId,
     state,
-    program,
+    program: { ...job.program, facts },
     ...openChecks(checks, machine),
     ...(failure && { failure }),
     ...(run && { run: { outcome: run.outcome } }),

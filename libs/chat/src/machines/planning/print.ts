@@ -1,4 +1,4 @@
-import { isPlainRecord, type JsonObject } from '@zorlen/core';
+import { isJsonObject, isPlainRecord, type JsonObject } from '@zorlen/core';
 import { fffProcessOf, type MachineDirectoryEntry } from '@zorlen/runtime/machines';
 import { artifactReference, summarize } from './program.ts';
 import type { JobPlan, PlanningDependencies, PlanTarget, PlanWarning } from './plan.ts';
@@ -45,6 +45,8 @@ export interface FilamentPreset {
   readonly saved: JsonObject;
 }
 
+const MAX_SOURCES = 500; // the host keeps every job, and shows them all when it starts
+
 /** Slices a model for the machine as it is, and plans the print. */
 export async function planPrint(
   dependencies: PlanningDependencies,
@@ -66,11 +68,20 @@ export async function planPrint(
   let { machinePreferences } = applied;
   const slice = async (id: string, chosen: JsonObject) => {
     const call = { toolCallId: id, targetFile, to, options: chosen, signal };
-    const { path, bytes, warnings } = await exportSlice(dependencies, call, machinePreferences);
+    const { path, bytes, warnings, sources } = await exportSlice(
+      dependencies,
+      call,
+      machinePreferences,
+    );
     const reference = { path, bytes, projectId: dependencies.projectId };
     const { artifact, container } = artifactReference(machine, reference);
     const summary = await summarize(dependencies, { path, bytes, container });
-    return { artifact, program: summary.program, warnings: [...warnings, ...summary.warnings] };
+    return {
+      artifact,
+      program: summary.program,
+      warnings: [...warnings, ...summary.warnings],
+      sources,
+    };
   };
   let sliced = await slice(toolCallId, options);
   const slots = slotsOf(sliced.program.facts['colors'], { machine, setup, preferences });
@@ -82,14 +93,22 @@ export async function planPrint(
     const bambuStudio = { ...(options['bambuStudio'] as JsonObject), filaments };
     sliced = await slice(`${toolCallId}-filaments`, { ...options, bambuStudio });
   }
-  const { artifact, program, warnings } = sliced;
+  const { artifact, program, warnings, sources } = sliced;
   // A saved plate is the person's own word.
   const isSaved = applied.machinePreferences?.applied['plate'] !== undefined;
   const isStated = setup.plate !== undefined && setup.plate === plate && !isSaved;
   return {
     artifact,
     configuration: setup.configure(slots),
-    program,
+    program: {
+      ...program,
+      facts: {
+        ...program.facts,
+        // The person decides perhaps days later, in another window.
+        ...(warnings.length > 0 && { warnings: warnings.map(({ message }) => message) }),
+        ...(sources && { sources }),
+      },
+    },
     ...(isStated && { statedPlate: plate }),
     ...(machinePreferences && { machinePreferences }),
     ...(warnings.length > 0 && { warnings }),
@@ -253,9 +272,11 @@ async function exportSlice(
   readonly path: string;
   readonly bytes: Uint8Array;
   readonly warnings: readonly PlanWarning[];
+  /** What the model was sliced from, as far as it is told. */
+  readonly sources: JsonObject | undefined;
 }> {
   const { content, isError } = await exportModel(call);
-  const { files, warnings, message } = isPlainRecord(content) ? content : {};
+  const { files, warnings, message, sourceRevision } = isPlainRecord(content) ? content : {};
   const file = Array.isArray(files) && !isError ? files[0] : undefined;
   const path = isPlainRecord(file) ? file['artifactPath'] : undefined;
   if (typeof path !== 'string') {
@@ -264,7 +285,19 @@ async function exportSlice(
     throw new Error(`Slicing ${call.targetFile} failed: ${reason}${hint}`);
   }
   const bytes = await readArtifact({ path, signal: call.signal });
-  return { path, bytes, warnings: Array.isArray(warnings) ? (warnings as PlanWarning[]) : [] };
+  return {
+    path,
+    bytes,
+    warnings: Array.isArray(warnings) ? (warnings as PlanWarning[]) : [],
+    sources: isJsonObject(sourceRevision) ? keptSources(sourceRevision) : undefined,
+  };
+}
+
+function keptSources({ entry, files }: JsonObject): JsonObject | undefined {
+  if (entry === undefined || !isJsonObject(files)) return undefined;
+  // Each installation changes these. What a model uses of a package is among its sources, too.
+  const { 'package.json': _, 'package-lock.json': __, ...others } = files;
+  return Object.keys(others).length > MAX_SOURCES ? undefined : { entry, files: others };
 }
 
 /** Tells a saved choice from the agent's own, where something doesn't suit. */

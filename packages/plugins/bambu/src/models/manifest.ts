@@ -28,8 +28,15 @@ const plateIds = bambuPlates.map(({ id }) => id);
 
 /** What people and agents say of a print. */
 const printChoices = z.strictObject({
-  bedLeveling: z.boolean().default(true).meta({ title: 'Level the bed first' }),
-  flowCalibration: z.boolean().default(true).meta({ title: 'Calibrate the flow first' }),
+  bedLeveling: z.boolean().default(true).meta({
+    title: 'Level the bed first',
+    description:
+      'Prints that Qiv slices itself don’t do it. “Calibrate the printer” under “More controls”, or at the printer’s own screen, levels the bed.',
+  }),
+  flowCalibration: z.boolean().default(true).meta({
+    title: 'Calibrate the flow first',
+    description: 'Prints that Qiv slices itself don’t do it.',
+  }),
   timelapse: z.boolean().default(false).meta({ title: 'Record a time-lapse' }),
   amsMapping: z.array(z.int().min(-1).max(254)).max(64).default([]).meta({
     title: 'Slot of each filament',

@@ -188,7 +188,10 @@ test('a program isn’t started once somebody has changed a spool that it needs'
   const { providerData, remoteName } = prepared;
   const start = { operationId: 'start', artifact, submission, providerData, signal };
   const receipt = await jobs.start({ ...start, remoteName: remoteName! });
-  assert.deepInclude(receipt, { status: 'rejected', message: 'There is ABS in A3.' });
+  assert.deepInclude(receipt, {
+    status: 'rejected',
+    message: 'There is ABS in A3, and the program needs PETG.',
+  });
   assert.isEmpty(room.simulator.writes);
 });
 

@@ -75,7 +75,9 @@ function idleState(status: BambuPrinterStatus | undefined): CheckState {
   if (isStopped(status)) return passed;
   const isBusy = isLive(status) || isFilamentBusy(status);
   return blocked(
-    isBusy ? 'Wait until it has finished.' : 'It doesn’t say what it does. Look at its screen.',
+    isBusy
+      ? 'Wait until it has finished.'
+      : 'The printer doesn’t say what it does. Look at its screen.',
   );
 }
 
@@ -104,14 +106,14 @@ function modelCheck({ options }: BambuPrinter, { slice }: PreparedBambuArtifact)
   if (printerModel === undefined) {
     return of(
       reach > travel
-        ? blocked('It prints beyond the plate. Slice it for this printer.')
-        : attention('It doesn’t say which printer it is for.'),
+        ? blocked('The program prints beyond the plate. Slice it for this printer.')
+        : attention('The program doesn’t say which printer it is for.'),
     );
   }
   return of(
     isForModel(printerModel, options.model)
       ? passed
-      : blocked(`It is for the ${printerModel}. Slice it again for this printer.`),
+      : blocked(`The program is for the ${printerModel}. Slice it again for this printer.`),
   );
 }
 
@@ -124,7 +126,9 @@ function nozzleCheck({ status }: BambuPrinter, wanted: number | undefined): Mach
   return of(
     sameDiameter(diameter(installed), wanted)
       ? passed
-      : blocked(`The printer has one of ${installed} mm.`),
+      : blocked(
+          `The program needs a nozzle of ${wanted} mm, and the printer has one of ${installed} mm.`,
+        ),
   );
 }
 
@@ -148,7 +152,7 @@ function filamentChecks(
     const state = filamentState(status, { slot, type, isFetched: !isFromBuiltInSlicer(program) });
     const other = used.find((one) => one.slot === slot && one.color !== color);
     if (!other || state.state !== 'passed') return of(state);
-    const detail = `It comes from ${bambuSlotLabel(slot)}, like filament ${other.place + 1}, so both get one colour.`;
+    const detail = `Filament ${place + 1} comes from ${bambuSlotLabel(slot)}, like filament ${other.place + 1}, so both get one colour.`;
     return of(attention(detail));
   });
 }
@@ -179,7 +183,7 @@ function trayState(status: BambuPrinterStatus | undefined, slot: number, type: s
   if (tray.materialId === undefined) return attention(`Nobody has said what is in ${where}.`);
   return isSameMaterial(tray.materialId, type)
     ? { ...passed, detail: `From ${where}.` }
-    : blocked(`There is ${tray.materialId} in ${where}.`);
+    : blocked(`There is ${tray.materialId} in ${where}, and the program needs ${type}.`);
 }
 
 function loadedState(status: BambuPrinterStatus | undefined, slot: number): CheckState {
@@ -206,10 +210,22 @@ function plateChecks({ expectedBedType, operatorConfirmedBedType }: BambuSubmiss
   if (!plate) return [];
   const label = `${plate.name} on the bed`;
   if (operatorConfirmedBedType === undefined) {
-    return [check('plate', label, attention('The printer can’t tell. Look at the bed.'))];
+    return [
+      check(
+        'plate',
+        label,
+        attention(`The printer can’t tell whether the ${plate.name} is on the bed. Look at it.`),
+      ),
+    ];
   }
   const seen = bambuPlates.find(({ id }) => id === operatorConfirmedBedType)!;
   return [
-    check('plate', label, seen === plate ? passed : blocked(`The ${seen.name} is on the bed.`)),
+    check(
+      'plate',
+      label,
+      seen === plate
+        ? passed
+        : blocked(`The ${seen.name} is on the bed, and the program needs the ${plate.name}.`),
+    ),
   ];
 }

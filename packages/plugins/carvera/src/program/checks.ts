@@ -34,7 +34,7 @@ export function checksFor(
       label: 'The program keeps to the chosen zero',
       source: 'computed',
       state: 'attention',
-      detail: `It changes from the ${workOffset} zero to that of ${others.join(', ')}.`,
+      detail: `The program changes from the ${workOffset} zero to that of ${others.join(', ')}.`,
     });
   }
   if (mill.facts.diagnose?.coverClosed === false) {
@@ -68,7 +68,7 @@ function idleCheck({ status, facts }: CarveraMill): MachineCheck {
   }
   if (status.state === 'Idle' && !facts.run) return { ...check, state: 'passed' };
   const isRunning = facts.run !== undefined;
-  const detail = isRunning ? 'Another program is running.' : 'It is not at rest.';
+  const detail = isRunning ? 'Another program is running.' : 'The machine is not at rest.';
   return { ...check, state: 'blocked', detail };
 }
 

@@ -1,0 +1,56 @@
+import { signal } from '@preact/signals';
+import type { MachineDirectoryEntry, MachineJob } from '@zorlen/runtime/machines';
+import { expect, onTestFinished, test } from 'vitest';
+import { recheckBlockedJobs } from './rechecks.ts';
+
+test('a blocked job is looked at again whenever its machine rests and has changed, and else left alone', () => {
+  const machineWith = (filament: string, { status = 'ready', humidity = 1 } = {}) => {
+    const slots = [{ slot: 'a1', state: 'loaded', material: { materialType: filament } }];
+    const units = [{ unitId: 'a', humidityIndex: humidity }];
+    const snapshot = {
+      connection: 'connected',
+      state: { status },
+      checks: [],
+      alerts: [],
+      availability: [],
+      activities: [],
+      components: [{ value: { kind: 'material-system', slots, units } }],
+    };
+    return [{ machineId: 'printer', snapshot } as unknown as MachineDirectoryEntry];
+  };
+  const jobWith = (state: string, updatedAt = Date.now()) =>
+    ({
+      jobId: 'job',
+      machineId: 'printer',
+      state: 'awaiting-approval',
+      updatedAt: new Date(updatedAt).toISOString(),
+      checks: [{ state }],
+    }) as unknown as MachineJob;
+  const machines = signal(machineWith('PLA'));
+  const jobs = signal<readonly MachineJob[]>([jobWith('blocked')]);
+  let looks = 0;
+  const lookAgain = async () => void (looks += 1);
+  onTestFinished(recheckBlockedJobs({ jobs, lookAgain }, machines));
+  const looksAfter = (change: () => void) => {
+    const before = looks;
+    change();
+    return looks - before;
+  };
+
+  expect(looks, 'the machine has just looked').toBe(0);
+  expect(looksAfter(() => (machines.value = machineWith('PLA', { humidity: 2 })))).toBe(0);
+  expect(looksAfter(() => (machines.value = machineWith('PETG', { status: 'active' })))).toBe(0);
+  expect(looksAfter(() => (machines.value = machineWith('PETG')))).toBe(1);
+  expect(
+    looksAfter(() => (jobs.value = [jobWith('blocked')])),
+    'nothing has changed',
+  ).toBe(0);
+  expect(looksAfter(() => (jobs.value = [jobWith('passed')]))).toBe(0);
+  expect(looksAfter(() => (machines.value = machineWith('ABS')))).toBe(0);
+
+  const blockedYesterday = { ...jobWith('blocked', 0), jobId: 'other' };
+  expect(
+    looksAfter(() => (jobs.value = [blockedYesterday])),
+    'this page hasn’t seen it',
+  ).toBe(1);
+});

@@ -1,0 +1,73 @@
+import { effect, untracked, type ReadonlySignal } from '@preact/signals';
+import type { Unsubscribe } from '@zorlen/core';
+import { isLiveRun, type MachineDirectoryEntry, type MachineJob } from '@zorlen/runtime/machines';
+import type { MachineJobsState } from './job-state.ts';
+import { isOutOfSight } from './words.ts';
+
+const JUST_LOOKED_MILLISECONDS = 5000;
+
+/**
+ * Has machines look anew at the jobs that they couldn't run, once they rest and something has changed: filament was loaded, or
+ * a mill was homed.
+ */
+export function recheckBlockedJobs(
+  jobs: Pick<MachineJobsState, 'jobs' | 'lookAgain'>,
+  machines: ReadonlySignal<readonly MachineDirectoryEntry[] | undefined>,
+): Unsubscribe {
+  /** How the machine was when a job was looked at last, by the job's id. */
+  const looked = new Map<string, string>();
+  return effect(() => {
+    for (const entry of machines.value ?? []) {
+      const blocked = jobs.jobs.value.filter((job) => isBlockedAt(job, entry));
+      if (blocked.length === 0 || !isAtRest(entry)) continue;
+      const now = conditionOf(entry);
+      for (const job of blocked) {
+        const before = looked.get(job.jobId);
+        if (before === now) continue;
+        looked.set(job.jobId, now);
+        const isNew = Date.now() - Date.parse(job.updatedAt) < JUST_LOOKED_MILLISECONDS;
+        if (before !== undefined || !isNew) untracked(() => void jobs.lookAgain(job));
+      }
+    }
+  });
+}
+
+const isBlockedAt = ({ machineId, state, checks }: MachineJob, entry: MachineDirectoryEntry) =>
+  machineId === entry.machineId &&
+  state === 'awaiting-approval' &&
+  checks.some((check) => check.state === 'blocked');
+
+const isAtRest = (entry: MachineDirectoryEntry) =>
+  !isOutOfSight(entry) &&
+  entry.snapshot.state.status === 'ready' &&
+  !isLiveRun(entry.snapshot.run) &&
+  !entry.snapshot.activities.some(({ state }) => state === 'in-progress');
+
+/** What checks may depend on. Temperatures and the like change all the time. */
+function conditionOf({ snapshot }: MachineDirectoryEntry): string {
+  const { checks, alerts, availability, components } = snapshot;
+  return JSON.stringify([
+    checks.map(({ id, state }) => [id, state]),
+    alerts.map(({ code }) => code),
+    availability.map(({ id, state }) => [id, state]),
+    components.map(({ value }): unknown => {
+      switch (value.kind) {
+        case 'material-system':
+          return [
+            value.current ?? null,
+            ...value.slots.map(({ slot, state, material }) => [
+              slot,
+              state,
+              material?.materialType,
+            ]),
+          ];
+        case 'motion':
+          return [value.trust, value.workOffset];
+        case 'tools':
+          return [value.current ?? null];
+        default:
+          return undefined;
+      }
+    }),
+  ]);
+}
