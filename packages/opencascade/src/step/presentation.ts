@@ -1,4 +1,4 @@
-import { type StepText, Ref, type Value, itemAt, itemsOf, realOf } from './structure.ts';
+import { integerOf, type StepText, Ref, type Value, itemAt, itemsOf, realOf } from './structure.ts';
 
 /** The parts of red, green and blue, from 0 to 1, as a screen takes them. */
 export type StepColor = readonly [red: number, green: number, blue: number];
@@ -16,26 +16,76 @@ const PREDEFINED: Readonly<Record<string, StepColor>> = {
   white: [1, 1, 1],
 };
 
-/** The colours of the items that have one. Broken styles cost nothing else. */
-export function findColors(file: StepText): ReadonlyMap<number, StepColor> {
-  const colors = new Map<number, StepColor>();
-  for (const id of file.ofType(...STYLES)) {
-    try {
-      const [, values] = file.get(id);
-      const color = colorOfStyles(file, itemAt(values, 1));
-      const item = itemAt(values, 2);
-      if (color && item instanceof Ref) colors.set(item.id, color);
-    } catch {
-      continue;
+/** The colours of a file's items. An assembly may have copies of one item in several colours. */
+export class StepColors {
+  readonly #own = new Map<number, StepColor>();
+  readonly #ofCopies = new Map<number, Map<number, StepColor>>();
+  readonly #ofOccurrences = new Map<number, StepColor>();
+
+  /** Broken styles cost nothing else. */
+  constructor(file: StepText) {
+    const occurrences = occurrencesOfContexts(file);
+    for (const id of file.ofType(...STYLES)) {
+      try {
+        const [, values] = file.get(id);
+        const styles = itemAt(values, 1);
+        const color = colorOfStyles(file, styles);
+        const item = itemAt(values, 2);
+        if (!color || !(item instanceof Ref)) continue;
+        const occurrence = occurrences.get(contextOf(file, styles) ?? NaN);
+        if (occurrence === undefined) this.#own.set(item.id, color);
+        else {
+          this.#ofCopies.getOrInsertComputed(item.id, () => new Map()).set(occurrence, color);
+          this.#ofOccurrences.getOrInsert(occurrence, color);
+        }
+      } catch {
+        continue;
+      }
     }
   }
-  return colors;
+
+  /** The colour of an item, or of its copy at the end of a path of occurrences from the outermost assembly. */
+  get(item: number, path: readonly number[] = []): StepColor | undefined {
+    const copies = this.#ofCopies.get(item);
+    const nearest = copies && path.findLast((occurrence) => copies.has(occurrence));
+    return nearest === undefined ? this.#own.get(item) : copies!.get(nearest);
+  }
+
+  /** The colour of a whole component, of which some programs colour the first item only. */
+  ofOccurrence(path: readonly number[]): StepColor | undefined {
+    const nearest = path.findLast((occurrence) => this.#ofOccurrences.has(occurrence));
+    return nearest === undefined ? undefined : this.#ofOccurrences.get(nearest);
+  }
+}
+
+/** The representation for which alone an item has its styles. */
+function contextOf(file: StepText, styles: Value): number | undefined {
+  const [first] = itemsOf(styles);
+  if (!(first instanceof Ref) || !file.entities.has(first.id)) return undefined;
+  const [type, [, context]] = file.get(first);
+  const isForOne = type === 'PRESENTATION_STYLE_BY_CONTEXT' && context instanceof Ref;
+  return isForOne ? context.id : undefined;
+}
+
+/** The occurrences in assemblies by the representations that stand for them. */
+function occurrencesOfContexts(file: StepText): ReadonlyMap<number, number> {
+  const pairs = file.ofType('SHAPE_DEFINITION_REPRESENTATION').flatMap((id) => {
+    try {
+      const [, [shape, representation]] = file.get(id);
+      const [, [, , occurrence]] = file.get(shape!);
+      const isOne = file.typeOf(occurrence!) === 'NEXT_ASSEMBLY_USAGE_OCCURRENCE';
+      return isOne ? [[integerOf(representation), integerOf(occurrence)] as const] : [];
+    } catch {
+      return [];
+    }
+  });
+  return new Map(pairs);
 }
 
 const MAX_STYLES = 64;
 
 /** The colour that is the nearest in the chain of style instances. */
-export function colorOfStyles(file: StepText, styles: Value): StepColor | null {
+function colorOfStyles(file: StepText, styles: Value): StepColor | null {
   const queue = [...itemsOf(styles)];
   for (let taken = 0; taken < MAX_STYLES && queue.length > 0; taken += 1) {
     const next = queue.shift()!;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { Enum, integerOf, itemAt, parseStep, Ref, Typed } from './step-text.ts';
+import { Enum, integerOf, itemAt, parseStep, readBodyLooks, Ref, Typed } from './step-text.ts';
 
 test('the text of a file becomes instances', () => {
   const { entities, complex, schema } = parseStep(`ISO-10303-21;
@@ -28,4 +28,23 @@ f\\X2\\00E9\\X0\\ \\X4\\0001F600\\X0\\',#2,(PARAMETER_VALUE(0.),#9));
   ]);
   expect(() => itemAt([1], 1)).toThrow('list index out of range');
   expect(() => integerOf('a')).toThrow("invalid literal for int() with base 10: 'a'");
+});
+
+test('assemblies that hold themselves, or too much, end', () => {
+  const product = (id: number) =>
+    `#${id}=PRODUCT_DEFINITION('','',$,$);#${id + 1}=PRODUCT_DEFINITION_SHAPE('','',#${id});` +
+    `#${id + 2}=SHAPE_DEFINITION_REPRESENTATION(#${id + 1},#${id + 3});#${id + 3}=SHAPE_REPRESENTATION('',(),$);`;
+  const holds = (id: number, assembly: number, component: number) =>
+    `#${id}=NEXT_ASSEMBLY_USAGE_OCCURRENCE('','','',#${assembly},#${component},$);`;
+  const circle = [product(10), product(20), holds(1, 10, 20), holds(2, 20, 20), holds(3, 20, 10)];
+  expect(readBodyLooks(parseStep(`DATA;${circle.join('')}`))).toEqual([]);
+  const levels = Array.from({ length: 40 }, (_, level) => 100 + 10 * level);
+  const tower = levels.flatMap((id) => [
+    product(id),
+    holds(id + 4, id, id + 10),
+    holds(id + 5, id, id + 10),
+  ]);
+  expect(() => readBodyLooks(parseStep(`DATA;${tower.join('')}`))).toThrow(
+    'more than 100000 components',
+  );
 });

@@ -1,4 +1,11 @@
-export { findColors, findHiddenItems, type StepColor } from './presentation.ts';
+export { type BodyLook, type FaceLook, readBodyLooks } from './body-looks.ts';
+export { findHiddenItems, type StepColor, StepColors } from './presentation.ts';
+export {
+  namesOfRepresentations,
+  plainRelationsOf,
+  representationItems,
+  shapeDefinitionsOf,
+} from './representations.ts';
 export {
   decodeStep,
   Enum,

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { getBounds } from '@gltf-transform/core';
 import {
+  linearToSrgb,
   readCadTopology,
   readGlbChunks,
   readGlbJson,
@@ -8,6 +9,7 @@ import {
 } from '@zorlen/gltf';
 import { readGltfDocument } from '@zorlen/gltf/extensions';
 import { startKernel } from '@zorlen/module-vm/testing';
+import { decodeStep } from '@zorlen/opencascade/step-text';
 import { expect, test } from 'vitest';
 import { brep } from './index.ts';
 
@@ -45,6 +47,68 @@ test('an assembly has its parts in their places, under their names', async () =>
   const { content } = await kernel.render(handle);
   expect(readGlbJson(content as Uint8Array).nodes?.map(({ name }) => name)).toEqual(['Lid', 'Pin']);
   expect(await boundsOf(content)).toEqual([0, 0, -10, 21, 30, 0]);
+});
+
+test('parts within nested assemblies have the names, colours and places that other programs read', async () => {
+  const partsOf = async (glb: unknown) => {
+    const document = await readGltfDocument(glb as Uint8Array);
+    return document
+      .getRoot()
+      .listNodes()
+      .map((node) => {
+        const [surface] = node.getMesh()!.listPrimitives();
+        const color = surface!.getMaterial()!.getBaseColorFactor().slice(0, 3).map(linearToSrgb);
+        const { min, max } = getBounds(node);
+        const box = [...min, ...max].map((end) => Math.round(end * 1000) + 0);
+        return [node.getName(), color.map((part) => part.toFixed(1)).join(' '), box.join(' ')];
+      });
+  };
+  const pad = 'pad of a foot that stands on carpets, and hardly leaves a mark on them';
+  const [red, blue, none] = ['1.0 0.0 0.0', '0.0 0.5 1.0', '0.9 0.9 0.9'];
+  const table = [
+    [pad, red, '0 0 -8 8 1 0'],
+    [`${pad} 2`, none, '0 5 -3 3 6 0'],
+    ['post', blue, '0 1 -2 2 5 0'],
+    [`${pad} 3`, red, '20 0 -8 28 1 0'],
+    [`${pad} 4`, none, '20 5 -3 23 6 0'],
+    ['post 2', blue, '20 1 -2 22 5 0'],
+  ];
+  const { kernel, handle } = await openModel('table.step', fixture('table.step'));
+  expect(await partsOf((await kernel.render(handle)).content)).toEqual(table);
+  const { files } = await kernel.export('glb', handle);
+  expect(await partsOf(files[0]!.bytes)).toEqual(table);
+
+  const nameless = decodeStep(fixture('table.step')).replaceAll("'post'", "'NONE'");
+  const other = await openModel('table.step', new TextEncoder().encode(nameless));
+  const names = (await partsOf((await other.kernel.render(other.handle)).content)).map(
+    ([one]) => one,
+  );
+  expect([names[2], names[5]]).toEqual(['foot', 'foot 2']);
+});
+
+test('a file without shapes tells what it has instead', async () => {
+  const step = (entities: string) =>
+    new TextEncoder().encode(
+      `ISO-10303-21;HEADER;FILE_SCHEMA(('AUTOMOTIVE_DESIGN'));ENDSEC;DATA;${entities}ENDSEC;END-ISO-10303-21;`,
+    );
+  const files = {
+    'assembly.step': step(
+      "#1=DOCUMENT_FILE('a.stp','',$,$,'',$);#2=DOCUMENT_FILE('b.stp','',$,$,'',$);",
+    ),
+    'circle.step': step("#1=CIRCLE('',$,4.);"),
+    'nothing.step': step("#1=DIRECTION('',(0.,0.,1.));"),
+    'outline.igs': fixture('outline.igs'),
+    'outline.brep': fixture('outline.brep'),
+  };
+  const kernel = await startKernel(brep(), files);
+  const told = Object.keys(files).map(async (name) => await kernel.warningsOf(name));
+  expect((await Promise.all(told)).flat().map((issue) => issue?.message)).toEqual([
+    'assembly.step has no shapes of its own. They are in a.stp and b.stp.',
+    'circle.step has lines, but no faces that could be shown.',
+    'nothing.step has no shapes.',
+    'outline.igs has lines, but no faces that could be shown.',
+    'outline.brep has lines, but no faces that could be shown.',
+  ]);
 });
 
 test('the solids of an IGES file have the names and colours of its faces', async () => {

@@ -25,6 +25,7 @@ import type { KernelIssue, ParameterDeclaration } from '@zorlen/types';
 import { brepFormatOf, type BrepFormat } from './formats.ts';
 import { kernelId } from './identity.ts';
 import type { BrepLoaderOptions } from './importing/brep-loader.ts';
+import { describeEmptyFile } from './importing/empty-files.ts';
 import type { ImportData, ImportedModel } from './importing/import-thread.ts';
 import { occtWasmUrl } from './importing/load-occt-backend.ts';
 import { meshSettingsOf } from './mesh-settings.ts';
@@ -74,7 +75,7 @@ export async function evaluate(
   // The file is meshed as views ask for it at first: only so its faults come to light.
   const glb = await meshModel(handle, viewRequest({ tessellation: 'medium' }), signal, context);
   const isEmpty = !readGlbJson(glb).meshes?.length;
-  const issues = isEmpty ? [createIssue(`${name} has no shapes.`, 'warning')] : [];
+  const issues = isEmpty ? [createIssue(describeEmptyFile(name, format, source), 'warning')] : [];
   return { handle, exports: ['glb', sourceExportOf(format)], issues };
 }
 

@@ -4,14 +4,19 @@ import { _vec } from '../../values/vector.ts';
 import type { _Interp } from './interpreter.ts';
 import {
   type StepText,
-  Ref,
   type Value,
   itemAt,
   integerOf,
   realOf,
+  representationItems,
+  namesOfRepresentations,
+  shapeDefinitionsOf,
+  plainRelationsOf,
 } from '@zorlen/opencascade/step-text';
 
 const IDENTITY: Matrix = [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1];
+
+const AT_HOME: Placement = { matrix: IDENTITY, occurrences: [] };
 
 /** Files of a few lines can ask for more copies than any memory holds. */
 const MAX_PLACEMENTS = 100_000;
@@ -19,6 +24,14 @@ const MAX_PLACEMENTS = 100_000;
 interface Placing {
   readonly child: number;
   readonly matrix: Matrix;
+  /** The component of an assembly that is placed so. */
+  readonly occurrence: number | undefined;
+}
+
+export interface Placement {
+  readonly matrix: Matrix;
+  /** The components that hold the item, from the outermost assembly on. */
+  readonly occurrences: readonly number[];
 }
 
 /** Which product each representation shows, and where each stands in the whole file. */
@@ -29,19 +42,19 @@ export class Assembly {
   /** Representations that show the same, by one of them. */
   readonly #groups = new Map<number, number>();
   readonly #placings = new Map<number, Placing[]>();
-  readonly #placements = new Map<number, Matrix[]>();
+  readonly #placements = new Map<number, Placement[]>();
   readonly #owners = new Map<number, number>();
 
   constructor(interp: _Interp) {
     const { file } = interp;
     this.#interp = interp;
-    this.#items = _repItems(file);
+    this.#items = representationItems(file);
     for (const [representation, items] of this.#items) {
       for (const item of items) this.#owners.getOrInsertComputed(item, () => representation);
     }
-    const relations = plainRelations(file);
+    const relations = plainRelationsOf(file);
     for (const [a, b] of relations) this.#groups.set(this.#groupOf(a), this.#groupOf(b));
-    this.productNames = spread(_representationProductNames(file), relations);
+    this.productNames = spread(namesOfRepresentations(file), relations);
     this.#findPlacings(file);
     this.#placeAll();
   }
@@ -60,9 +73,9 @@ export class Assembly {
   }
 
   /** Where an item stands: once for each copy of what holds it. */
-  placementsOf(item: number): readonly Matrix[] {
+  placementsOf(item: number): readonly Placement[] {
     const owner = this.ownerOf(item);
-    return (owner !== null && this.#placements.get(this.#groupOf(owner))) || [IDENTITY];
+    return (owner !== null && this.#placements.get(this.#groupOf(owner))) || [AT_HOME];
   }
 
   #groupOf(representation: number): number {
@@ -74,9 +87,9 @@ export class Assembly {
     return group;
   }
 
-  #place(parent: number, child: number, matrix: Matrix | null): void {
+  #place(parent: number, child: number, matrix: Matrix | null, occurrence?: number): void {
     if (!matrix || this.#groupOf(parent) === this.#groupOf(child)) return;
-    const placing = { child: this.#groupOf(child), matrix };
+    const placing = { child: this.#groupOf(child), matrix, occurrence };
     this.#placings.getOrInsertComputed(this.#groupOf(parent), () => []).push(placing);
   }
 
@@ -88,11 +101,12 @@ export class Assembly {
       if (!relation || !transformation) continue;
       const pair = [integerOf(itemAt(relation, 2)), integerOf(itemAt(relation, 3))] as const;
       // The first representation is the component, as the standard has it, unless the assembly's structure says otherwise.
-      const component = components.get(id);
+      const [occurrence, component] = components.get(id) ?? [];
       const isTurned =
         component !== undefined && this.#groupOf(component) === this.#groupOf(pair[1]);
       const [child, parent] = isTurned ? [pair[1], pair[0]] : pair;
-      this.#place(parent, child, this.#itemTransform(transformation, child, parent));
+      const matrix = this.#itemTransform(transformation, child, parent);
+      this.#place(parent, child, matrix, occurrence);
     }
     for (const id of file.ofType('MAPPED_ITEM')) {
       const parent = this.ownerOf(id);
@@ -144,19 +158,21 @@ export class Assembly {
     const children = new Set([...this.#placings.values()].flat().map(({ child }) => child));
     const roots = [...this.#placings.keys()].filter((group) => !children.has(group));
     let count = 0;
-    const visit = (group: number, matrix: Matrix, above: readonly number[]) => {
+    const visit = (group: number, placement: Placement, above: readonly number[]) => {
       if (above.includes(group)) return; // a product can't be a part of itself
       count += 1;
       if (count > MAX_PLACEMENTS) {
         throw new RangeError(`the assembly has more than ${MAX_PLACEMENTS} components`);
       }
-      this.#placements.getOrInsertComputed(group, () => []).push(matrix);
+      this.#placements.getOrInsertComputed(group, () => []).push(placement);
       const path = [...above, group];
-      for (const placing of this.#placings.get(group) ?? []) {
-        visit(placing.child, productOf(matrix, placing.matrix), path);
+      for (const { child, matrix, occurrence } of this.#placings.get(group) ?? []) {
+        const occurrences =
+          occurrence === undefined ? placement.occurrences : [...placement.occurrences, occurrence];
+        visit(child, { matrix: productOf(placement.matrix, matrix), occurrences }, path);
       }
     };
-    for (const root of roots) visit(root, IDENTITY, []);
+    for (const root of roots) visit(root, AT_HOME, []);
   }
 }
 
@@ -193,80 +209,24 @@ function matrixOf(columns: readonly (readonly number[])[], origin: readonly numb
   return [...rows, 0, 0, 0, 1];
 }
 
-/** The items of each representation. */
-export function _repItems(file: StepText): ReadonlyMap<number, readonly number[]> {
-  const found = new Map<number, readonly number[]>();
-  const enter = (id: number, name: string, items: Value | undefined) => {
-    if (!name.endsWith('REPRESENTATION') || !Array.isArray(items)) return;
-    const refs = (items as readonly Value[]).flatMap((item) =>
-      item instanceof Ref ? item.id : [],
-    );
-    found.set(id, refs);
-  };
-  for (const [id, [type, values]] of file.entities) enter(id, type, values[1]);
-  for (const [id, parts] of file.complex) {
-    for (const [name, values] of parts) enter(id, name, values[1]);
-  }
-  return found;
-}
-
-/** The names of products by the representations that show them. */
-export function _representationProductNames(file: StepText): Map<number, string> {
-  const names = new Map<number, string>();
-  for (const [definition, representation] of definitionsOf(file)) {
-    try {
-      const [, [, , formation]] = file.get(definition);
-      const [, [, , product]] = file.get(formation!);
-      const [, values] = file.get(product!);
-      const name = [values[1], values[0]].find((text) => typeof text === 'string' && text.trim());
-      if (typeof name === 'string') names.set(representation, name);
-    } catch {
-      continue; // the part can be read without its name
-    }
-  }
-  return names;
-}
-
-/** Product definitions, each with the representation of its shape. */
-function definitionsOf(file: StepText): (readonly [definition: number, representation: number])[] {
-  return file.ofType('SHAPE_DEFINITION_REPRESENTATION').flatMap((id) => {
-    try {
-      const [, [shape, representation]] = file.get(id);
-      const [, [, , definition]] = file.get(shape!);
-      const type = file.typeOf(definition!);
-      if (!type.includes('PRODUCT_DEFINITION') || type.includes('SHAPE')) return [];
-      return [[integerOf(definition), integerOf(representation)] as const];
-    } catch {
-      return [];
-    }
-  });
-}
-
-/** The component's representation, for relationships between representations that place one. */
-function componentsOf(file: StepText): ReadonlyMap<number, number> {
-  const representations = new Map(definitionsOf(file));
-  const found = new Map<number, number>();
+/** Components with their representations, by the relationships between representations that place them. */
+function componentsOf(
+  file: StepText,
+): ReadonlyMap<number, readonly [occurrence: number, representation: number | undefined]> {
+  const representations = new Map(shapeDefinitionsOf(file));
+  const found = new Map<number, readonly [number, number | undefined]>();
   for (const id of file.ofType('CONTEXT_DEPENDENT_SHAPE_REPRESENTATION')) {
     try {
       const [, [relationship, shape]] = file.get(id);
       const [, [, , occurrence]] = file.get(shape!);
       const [, values] = file.get(occurrence!);
       const component = representations.get(integerOf(itemAt(values, 4)));
-      if (component !== undefined) found.set(integerOf(relationship), component);
+      found.set(integerOf(relationship), [integerOf(occurrence), component]);
     } catch {
       continue;
     }
   }
   return found;
-}
-
-/** Representations that show the same thing at the same place. */
-function plainRelations(file: StepText): (readonly [number, number])[] {
-  const types = ['SHAPE_REPRESENTATION_RELATIONSHIP', 'REPRESENTATION_RELATIONSHIP'];
-  return file.ofType(...types).flatMap((id) => {
-    const [, , a, b] = file.get(id)[1];
-    return a instanceof Ref && b instanceof Ref ? [[a.id, b.id] as const] : [];
-  });
 }
 
 const SPREADING_ROUNDS = 4;

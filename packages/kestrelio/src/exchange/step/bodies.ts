@@ -4,13 +4,18 @@ import type {
   FaceData,
   LoopData,
   Point,
-  Rgb,
   ShellData,
   SurfaceData,
 } from '@zorlen/nurbs-kernel';
 import type { BodyData } from '../body/record.ts';
 import { type _Interp, _isTrue } from './interpreter.ts';
-import { type Value, itemAt, integerOf, itemsOf } from '@zorlen/opencascade/step-text';
+import {
+  type StepColors,
+  type Value,
+  itemAt,
+  integerOf,
+  itemsOf,
+} from '@zorlen/opencascade/step-text';
 
 /** How files call what is a body. */
 export const BODY_TYPES = [
@@ -25,7 +30,7 @@ const NAMELESS = /^\s*(?:NONE|#\d+)?\s*$/;
 
 /** What a body has from the rest of its file. */
 export interface BodyContext {
-  readonly colors: ReadonlyMap<number, Rgb>;
+  readonly colors: StepColors;
   readonly product: string;
   /** Whether the product has no other body. People know both by the product's name then. */
   readonly isAlone: boolean;

@@ -1,4 +1,4 @@
-import { decodeStep, findColors, findHiddenItems, parseStep } from '@zorlen/opencascade/step-text';
+import { decodeStep, findHiddenItems, parseStep, StepColors } from '@zorlen/opencascade/step-text';
 import type { _Body } from '../../topology/body.ts';
 import { ModelingError } from '../../kernel/errors.ts';
 import { scope } from '../../kernel/handles.ts';
@@ -70,7 +70,7 @@ export function _bodies(text: string, { heal = true, strict = false }: ReadStepO
   const interp = new _Interp(parseStep(text));
   const { file, units } = interp;
   const assembly = new Assembly(interp);
-  const colors = findColors(file);
+  const colors = new StepColors(file);
   const hidden = findHiddenItems(file);
   const bodies: _Body[] = [];
   const skipped: string[] = [];
@@ -96,7 +96,12 @@ export function _bodies(text: string, { heal = true, strict = false }: ReadStepO
       const uncertainty = units.uncertaintyOf(owner);
       data = readBody(interp, id, { colors, product, isAlone, uncertainty });
       const body = _buildBody(data, WHAT, heal);
-      bodies.push(...placements.map((placement) => placed(body, placement)));
+      for (const { matrix, occurrences } of placements) {
+        const copy = placed(body, matrix);
+        const color =
+          colors.get(id, occurrences) ?? data.color ?? colors.ofOccurrence(occurrences) ?? null;
+        bodies.push(color === data.color ? copy : copy.colored(color));
+      }
     } catch (failure) {
       if (!isOfOneBody(failure)) throw failure;
       const copies = placements.length > 1 ? ` (${placements.length} instances)` : '';

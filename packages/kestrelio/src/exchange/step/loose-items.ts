@@ -1,4 +1,3 @@
-import type { Rgb } from '@zorlen/nurbs-kernel';
 import { _isCrash } from '../../kernel/native-failures.ts';
 import { ModelingError } from '../../kernel/errors.ts';
 import { Location } from '../../values/location.ts';
@@ -8,7 +7,7 @@ import { _vec } from '../../values/vector.ts';
 import type { Assembly } from './assembly.ts';
 import type { _Interp } from './interpreter.ts';
 import { StepCurve, StepFrame, StepPoint } from './model.ts';
-import { Ref, itemAt, itemsOf } from '@zorlen/opencascade/step-text';
+import { Ref, itemAt, itemsOf, type StepColors } from '@zorlen/opencascade/step-text';
 import { _curveShape, wireCurve } from './wire-frame.ts';
 
 const CURVES =
@@ -24,7 +23,7 @@ export function readLooseItems({
 }: {
   readonly interp: _Interp;
   readonly assembly: Assembly;
-  readonly colors: ReadonlyMap<number, Rgb>;
+  readonly colors: StepColors;
 }): LooseItem[] {
   const { file } = interp;
   const read = (id: number, owner: number, placement: Matrix): LooseItem[] => {
@@ -58,9 +57,9 @@ export function readLooseItems({
   return assembly.itemsByRepresentation().flatMap(([owner, items]) => {
     interp.useUnits(owner);
     return items.flatMap((id) =>
-      assembly.placementsOf(id).flatMap((placement) => {
+      assembly.placementsOf(id).flatMap(({ matrix }) => {
         try {
-          return read(id, owner, placement);
+          return read(id, owner, matrix);
         } catch (failure) {
           const isOfOneItem = [RangeError, TypeError, ModelingError].some(
             (kind) => failure instanceof kind,

@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs';
+import type { Rgb } from '@zorlen/nurbs-kernel';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import {
   Axis,
@@ -260,4 +262,14 @@ test('splines without knots get those of their form', () => {
   expect(_defaultKnots(4, 3, 'uniform')).toEqual([-3, -2, -1, 0, 1, 2, 3, 4]);
   expect(_defaultKnots(4, 3, 'quasi-uniform')).toEqual([0, 0, 0, 0, 1, 1, 1, 1]);
   expect(_defaultKnots(7, 3, 'bezier')).toEqual([0, 0, 0, 0, 1, 1, 1, 2, 2, 2, 2]);
+});
+
+test('copies that an assembly colours have their own colours', () => {
+  const table = new URL('../../../../plugins/brep/src/fixtures/table.step', import.meta.url);
+  const parts = read(readFileSync(table)).map(({ name, color }) => {
+    const [red, green, blue] = (color as Rgb | null) ?? [];
+    return [name?.slice(0, 4), red?.toFixed(1), green?.toFixed(1), blue?.toFixed(1)].join(' ');
+  });
+  const [red, grey, blue] = ['pad  1.0 0.0 0.0', 'pad    ', 'post 0.0 0.5 1.0'];
+  expect(parts).toEqual([red, red, grey, grey, blue, blue]);
 });

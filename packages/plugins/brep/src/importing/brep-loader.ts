@@ -7,6 +7,7 @@ import {
 import { convertIgesToBrep } from '@zorlen/opencascade';
 import type { BrepFormat } from '../formats.ts';
 import { createBrepScene, type BrepSceneOptions } from './brep-scene.ts';
+import { isWholeWithoutFaces } from './empty-files.ts';
 import { withLooksOf } from './iges-looks.ts';
 import {
   loadOcctBackend,
@@ -14,6 +15,7 @@ import {
   type OcctBackend,
   type OcctModel,
 } from './load-occt-backend.ts';
+import { withLooksOfText } from './step-looks.ts';
 
 export interface BrepLoaderOptions extends ImportLoaderOptions {
   readonly format: BrepFormat;
@@ -32,6 +34,12 @@ const readers = {
 
 type ReadModel = Extract<OcctModel, { success: true }>;
 
+const NOTHING: ReadModel = {
+  success: true,
+  root: { name: '', meshes: [], children: [] },
+  meshes: [],
+};
+
 /** Meshes the exact shapes of a file. */
 export class BrepLoader extends ImportLoader<ReadModel, BrepLoaderOptions> {
   /** The solids of an IGES file, as a BREP file. */
@@ -45,8 +53,10 @@ export class BrepLoader extends ImportLoader<ReadModel, BrepLoaderOptions> {
     const backend = await loadOcctBackend(compiledImporter);
     const model = backend[readers[format]](bytes, mesh);
     if (!model.success) {
+      if (format === 'step' && isWholeWithoutFaces(bytes)) return NOTHING;
       throw new Error(`The file is damaged, or no ${format.toUpperCase()} file.`);
     }
+    if (format === 'step') return withLooksOfText(model, bytes);
     if (format !== 'iges' || model.meshes.length === 0) return model;
     // Faces that were read one by one are meshed one by one, with gaps between them.
     this.solids = solids ?? new TextEncoder().encode(await convertIgesToBrep(bytes));

@@ -28,6 +28,7 @@ import {
 import { kernelId } from '../identity.ts';
 import { findFaceBorders } from './face-borders.ts';
 import type { OcctMesh, OcctModel, OcctNode } from './load-occt-backend.ts';
+import { usableNameOf } from './names.ts';
 
 export interface BrepSceneOptions extends VertexTransformOptions {
   readonly includeEdges: boolean;
@@ -70,12 +71,6 @@ function partsBelow({ name, meshes, children }: OcctNode, titleAbove?: string): 
     ...meshes.map((mesh) => ({ title, mesh })),
     ...children.flatMap((child) => partsBelow(child, title)),
   ];
-}
-
-/** Where a file names a shape by what it is, or its program by itself, nobody has named it. */
-function usableNameOf(name: string): string | undefined {
-  const isMadeUp = /^(?:compound|compsolid|solid|shell|face|open cascade .*)?$/i.test(name.trim());
-  return isMadeUp ? undefined : name;
 }
 
 function describePart(
