@@ -115,10 +115,10 @@ const lmStudio = (context_length: number) => ({
 const llama = (n_ctx: number) => ({ '/props': { default_generation_settings: { n_ctx } } });
 
 test.each([
-  [ollama, /only 4,096 tokens.* 32,768.*OLLAMA_CONTEXT_LENGTH=64000/],
-  [lmStudio, /only 4,096 tokens.*LM Studio with a longer context/],
-  [llama, /only 4,096 tokens.*--ctx-size/],
-])('a model is asked for no more than its server has it read', async (facts, advice) => {
+  ['Ollama', ollama, /only 4,096 tokens.* 32,768.*OLLAMA_CONTEXT_LENGTH=64000/],
+  ['LM Studio', lmStudio, /only 4,096 tokens.*LM Studio with a longer context/],
+  ['llama.cpp', llama, /only 4,096 tokens.*--ctx-size/],
+])('a model is asked for no more than %s has it read', async (_, facts, advice) => {
   const wanted = { modelId: 'm', contextWindow: 128_000, maxTokens: 32_000, input: ['text'] };
   const fit = async (tokens: number) => {
     const { url } = await startProvider({ facts: facts(tokens) });
