@@ -60,7 +60,7 @@ describe.runIf(canUseLibrary)('a Python model', () => {
     expect((await kernel.export('glb', handle)).files).toMatchObject([{ name: 'model.glb' }]);
   });
 
-  test.each([
+  const faults = [
     ['def main(:', { type: 'compilation', location: { startLineNumber: 1 } }],
     [
       'def main(size): return size',
@@ -71,20 +71,35 @@ describe.runIf(canUseLibrary)('a Python model', () => {
       {
         message: 'ZeroDivisionError: division by zero',
         type: 'runtime',
-        location: { fileName: 'a.py', startLineNumber: 3 },
+        location: { fileName: '2.py', startLineNumber: 3 },
         details: { pythonCode: 'ZeroDivisionError', pythonType: 'runtime' },
       },
     ],
     ['def main(): return 7', { message: 'The model returned a int, which is no shape.' }],
     ['exit(3)', { message: 'SystemExit: 3' }],
+    [
+      'import gridfinity_build123d',
+      { message: expect.stringContaining("put the folder of the package 'gridfinity_build123d'") },
+    ],
+    ['open("none.txt")', { message: expect.stringMatching(/directory: 'none.txt'$/) }],
+    [
+      'import os\nopen(os.path.abspath("none.txt"))',
+      { message: expect.stringMatching(/directory: 'none.txt'$/) },
+    ],
     ['width = 7', { message: expect.stringContaining('neither a function main()') }],
-  ])('that is wrong tells where: %j', async (source, issue) => {
-    const kernel = await start({ 'a.py': source });
-    const described = await kernel.describe('a.py');
-    const issues = described.success
-      ? await kernel.evaluate('a.py').catch((error: { issues: KernelIssue[] }) => error.issues)
-      : described.issues;
-    expect(issues).toMatchObject([{ code: 'RUNTIME', severity: 'error', ...issue }]);
+  ] as const;
+
+  test('that is wrong tells where', async () => {
+    const files = faults.map(([source], index) => [`${index}.py`, source] as const);
+    const kernel = await start(Object.fromEntries(files));
+    for (const [index, [source, issue]] of faults.entries()) {
+      const entry = `${index}.py`;
+      const described = await kernel.describe(entry);
+      const issues = described.success
+        ? await kernel.evaluate(entry).catch((error: { issues: KernelIssue[] }) => error.issues)
+        : described.issues;
+      expect(issues, source).toMatchObject([{ code: 'RUNTIME', severity: 'error', ...issue }]);
+    }
   });
 
   test('that ends its Python, or never ends, costs no more than its own build', async () => {
