@@ -72,7 +72,11 @@ export class ModelBuilder {
   constructor(context: ForkContext, project: Project | undefined) {
     this.#context = context;
     this.#usedFiles =
-      project && new UsedFiles(project, (path, hash) => this.#noticeSave(path, hash));
+      project &&
+      new UsedFiles(project, {
+        onSave: (path, hash) => this.#noticeSave(path, hash),
+        onReturn: () => this.reopen(),
+      });
     this.#start();
   }
 

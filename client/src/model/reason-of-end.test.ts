@@ -9,7 +9,7 @@ test.each([
   [{ ...exit, exceeded: { limit: 'host.utility.resident' } }, /more memory/],
   [{ ...exit, stderrTail: 'FATAL ERROR: JavaScript heap out of memory' }, /more memory/],
   [{ ...exit, stderrTail: 'Segmentation fault' }, /exit code 134/],
-  [{ ...exit, reason: 'worker-uncaught: no such tooth' }, /^An error ended it: No such tooth\.$/],
+  [{ ...exit, reason: 'worker-uncaught: no such tooth' }, /^An error ended it: no such tooth\.$/],
   [{ ...exit, reason: 'worker-uncaught: ' }, /exit code 134/],
 ])('the end %j of a kernel host is told as %s', (close, reason) => {
   expect(reasonOfEnd(new RuntimeTerminatedError(close))).toMatch(reason);

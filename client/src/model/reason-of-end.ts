@@ -12,5 +12,5 @@ export function reasonOfEnd(error: unknown): string {
   const wantsMemory = exit?.exceeded || exit?.stderrTail?.includes('heap out of memory');
   if (wantsMemory) return 'It needs more memory than there is for it.';
   const escaped = exit?.reason?.split(escapedError)[1];
-  return escaped === undefined ? reasonOf(error) : `An error ended it: ${reasonOf(escaped)}`;
+  return reasonOf(escaped === undefined ? error : `An error ended it: ${escaped}`);
 }

@@ -4,15 +4,22 @@ import type { Project } from '../project/project.ts';
 /** Installed packages, and values that the page itself has saved. */
 const notEdited = /^(node_modules|\.qiv)\//;
 
-/** Tells when a file that a model was made from is saved. The model's host hears of it too, unless it is stuck. */
+export interface UsedFilesListener {
+  /** The model's host hears of it too, unless it is stuck. */
+  onSave(path: string, hash: string): void;
+  /** The file was away for a while, for instance with its folder, and is there again as it was. */
+  onReturn(): void;
+}
+
+/** Tells what happens to the files that a model was made from. */
 export class UsedFiles {
-  readonly #project: Project;
-  readonly #onSave: (path: string, hash: string) => void;
+  readonly #project: Pick<Project, 'files' | 'follow'>;
+  readonly #listener: UsedFilesListener;
   readonly #followed = new Map<string, Unsubscribe>();
 
-  constructor(project: Project, onSave: (path: string, hash: string) => void) {
+  constructor(project: Pick<Project, 'files' | 'follow'>, listener: UsedFilesListener) {
     this.#project = project;
-    this.#onSave = onSave;
+    this.#listener = listener;
   }
 
   /** Takes the place of the files before them. */
@@ -30,10 +37,14 @@ export class UsedFiles {
 
   #follow(path: string): Unsubscribe {
     let before: string | undefined;
+    let isAway = false;
     return this.#project.follow(path, async () => {
       const hash = await this.#hashOf(path);
+      const wasAway = isAway;
+      isAway = hash === undefined;
       if (hash === undefined) return;
-      if (before !== undefined && before !== hash) this.#onSave(path, hash);
+      if (before !== undefined && before !== hash) this.#listener.onSave(path, hash);
+      else if (wasAway) this.#listener.onReturn();
       before = hash;
     });
   }
