@@ -1,4 +1,5 @@
 import { signal } from '@preact/signals';
+import { createRandom } from '@zorlen/core/testing';
 import type {
   MachineDirectoryEntries,
   MachineDirectoryEntry,
@@ -91,18 +92,9 @@ function createShop() {
   };
 }
 
-/** The same numbers for the same seed. */
-function createDice(seed: number) {
-  let state = seed;
-  return (sides: number) => {
-    state = (Math.imul(state, 1_103_515_245) + 12_345) >>> 0;
-    return (state >>> 16) % sides;
-  };
-}
-
 test('whatever fails around a stop, it is told, and the machine stops once it is heard again', async () => {
   for (let seed = 1; seed <= 60; seed += 1) {
-    const roll = createDice(seed);
+    const roll = createRandom(seed);
     const shop = createShop();
     const { mill, faults, stops } = shop;
     const disturb = () =>

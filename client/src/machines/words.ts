@@ -1,4 +1,4 @@
-import { isEqual, isJsonObject, type JsonObject, type JsonValue } from '@zorlen/core';
+import { durationOf, isEqual, isJsonObject, type JsonObject, type JsonValue } from '@zorlen/core';
 import {
   isLiveRun,
   type ComponentValue,
@@ -122,12 +122,6 @@ export function wordsOfRun(run: MachineRun, silence?: string): string {
         : undefined),
   ].filter((fact) => fact !== undefined);
   return [`${program?.name ?? 'A program'} ${runWords[state]}`, ...new Set(facts)].join(' · ');
-}
-
-function durationOf(milliseconds: number): string {
-  if (milliseconds < 60_000) return `${Math.ceil(milliseconds / 1000)} s`;
-  const minutes = Math.round(milliseconds / 60_000);
-  return minutes < 60 ? `${minutes} min` : `${Math.floor(minutes / 60)} h ${minutes % 60} min`;
 }
 
 const number = new Intl.NumberFormat(undefined, { maximumFractionDigits: 2 });

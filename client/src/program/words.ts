@@ -1,3 +1,4 @@
+import { durationOf } from '@zorlen/core';
 import type { Toolpath } from '@zorlen/slicer-plugin/toolpath';
 import type { MillingBit, MillingPath } from './milling-path.ts';
 import type { Program } from './program.ts';
@@ -38,11 +39,8 @@ function describeMove({ pieces, moves, bits, lineCount }: MillingPath, index: nu
 export const nameOfBit = ({ number: bit }: MillingBit): string =>
   bit === undefined ? 'The bit that is fitted' : `T${bit}`;
 
-export function describeTime(seconds: number): string {
-  const minutes = Math.round(seconds / 60);
-  if (minutes < 60) return `${Math.max(1, minutes)} min`;
-  return `${Math.floor(minutes / 60)} h ${minutes % 60} min`;
-}
+/** In whole minutes: no estimate is better than that. */
+export const describeTime = (seconds: number): string => durationOf(Math.max(60, seconds) * 1000);
 
 /** What the slicer estimated, else what the moves alone take. */
 export function timeOf({ headerEstimate, layers }: Toolpath): number {

@@ -10,6 +10,7 @@ export {
   sha256Hex,
   type ContentDigest,
 } from './digests.ts';
+export { durationOf } from './durations.ts';
 export { CodedError, codeOf, isNotFoundError, messageOf, stableErrorCode } from './errors.ts';
 export { matchesGlob } from './globs.ts';
 export { randomUuid } from './ids.ts';

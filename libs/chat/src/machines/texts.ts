@@ -14,7 +14,7 @@ import {
   type MachineRun,
   type UnavailableAction,
 } from '@zorlen/runtime/machines';
-import { isPlainRecord, type JsonObject, type JsonValue } from '@zorlen/core';
+import { durationOf, isPlainRecord, type JsonObject, type JsonValue } from '@zorlen/core';
 import type { Quantity } from '@zorlen/types';
 
 export const noMachineText =
@@ -86,12 +86,6 @@ function jobsText(entry: Pick<MachineDirectoryEntry, 'descriptor'>): string {
 
 const percentage = (ratio: number) => `${Math.round(ratio * 100)}%`;
 
-function durationText(milliseconds: number): string {
-  if (milliseconds < 60_000) return `${Math.ceil(milliseconds / 1000)} s`;
-  const minutes = Math.round(milliseconds / 60_000);
-  return minutes < 60 ? `${minutes} min` : `${Math.floor(minutes / 60)} h ${minutes % 60} min`;
-}
-
 const units: Readonly<Record<string, string>> = { Cel: '°C', deg: '°' };
 
 const quantityText = ({ value, unit }: Quantity) => `${value} ${units[unit.code] ?? unit.code}`;
@@ -108,7 +102,7 @@ export function runText(run: MachineRun): string {
   const facts = [
     ...(fraction === undefined ? [] : [percentage(fraction)]),
     ...counted,
-    ...(remaining === undefined ? [] : [`${durationText(remaining)} left`]),
+    ...(remaining === undefined ? [] : [`${durationOf(remaining)} left`]),
   ];
   return [
     `Run ${runId}: ${program?.name ?? 'program'} ${state}${pause}`,
@@ -242,7 +236,7 @@ export function jobQuestion(
   const { layers } = program.facts;
   const facts = [
     ...(program.facts.process === 'fff' && typeof layers === 'number' ? [`${layers} layers`] : []),
-    ...(program.estimatedDuration === undefined ? [] : [durationText(program.estimatedDuration)]),
+    ...(program.estimatedDuration === undefined ? [] : [durationOf(program.estimatedDuration)]),
   ].join(', ');
   const plate = fffProcessOf(entry.descriptor.capabilities)?.bed.plates.find(
     ({ id }) => id === statedPlate,
