@@ -2,7 +2,13 @@ import { randomBytes } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { getBounds } from '@gltf-transform/core';
 import type { JsonObject } from '@zorlen/core';
-import { readGlbChunks, readGlbJson, writeGlbJson } from '@zorlen/gltf';
+import {
+  createSurfaceMaterial,
+  readGlbChunks,
+  readGlbJson,
+  writeGlb,
+  writeGlbJson,
+} from '@zorlen/gltf';
 import { readGltfDocument } from '@zorlen/gltf/extensions';
 import { cross, dot, type Vector } from '@zorlen/kinematics/vectors';
 import { startKernel } from '@zorlen/module-vm/testing';
@@ -486,12 +492,34 @@ const huge = packed3mf(noise, '');
 const directory = Buffer.from(huge.buffer).lastIndexOf('PK\x01\x02');
 new DataView(huge.buffer).setUint32(directory + 24, 1_100_000_000, true);
 
+/** A triangle with another number in place of its first one. */
+function spoiledGlb({ position = 0, index = 0 }): Uint8Array<ArrayBuffer> {
+  const positions = new Float32Array([0, 0, 0, 1, 0, 0, 0, 1, 0]);
+  const indices = new Uint32Array([0, 1, 2]);
+  const material = createSurfaceMaterial({ isClosed: false });
+  const glb = writeGlb({
+    nodes: [{ name: '', primitives: [{ mode: 4, positions, indices, material }] }],
+  });
+  const { json, bin } = readGlbChunks(glb)!;
+  const [first, second] = json['bufferViews'] as { byteOffset?: number; byteLength: number }[];
+  const [places, corners] = first!.byteLength === 36 ? [first, second] : [second, first];
+  const values = new DataView(bin!.buffer, bin!.byteOffset);
+  values.setFloat32(places!.byteOffset ?? 0, position, true);
+  values.setUint8(corners!.byteOffset ?? 0, index);
+  return glb;
+}
+
 test.for<[name: string, content: string | Uint8Array<ArrayBuffer>, message: string]>([
   ['empty.stl', '', 'empty.stl is no STL file'],
   ['cut.stl', binaryStl().subarray(0, 200), 'only 2 of its 4 triangles are there'],
   ['counted.stl', binaryStl(1000), 'only 4 of its 1000 triangles are there'],
   ['text.stl', textStl('part').slice(0, 300), 'text.stl is cut off'],
-  ['nan.stl', textStl('part').replaceAll('50', 'nan'), 'POSITION must contain finite components'],
+  ['nan.stl', textStl('part').replaceAll('50', 'nan'), 'some corners of its shapes are nowhere'],
+  [
+    'square.stl',
+    textStl('part').replace('endloop', 'vertex 1 2 3\nendloop'),
+    "one of its triangles doesn't have three corners",
+  ],
   ['cut.ply', binaryPly(true).subarray(0, -1), 'cut.ply is cut off'],
   ['other.ply', 'solid', 'other.ply is no PLY file'],
   ['lost.obj', 'v 0 0 0\nf 1 2 3', 'a face at vertex 2, which it lacks'],
@@ -508,8 +536,10 @@ test.for<[name: string, content: string | Uint8Array<ArrayBuffer>, message: stri
   [
     'old.gltf',
     '{"asset":{"version":"1.0"},"buffers":{}}',
-    'old.gltf is damaged, or no glTF 2.0 file',
+    'old.gltf is a glTF 1.0 file, which is too old',
   ],
+  ['infinite.glb', spoiledGlb({ position: Infinity }), 'some corners of its shapes are nowhere'],
+  ['far.glb', spoiledGlb({ index: 9 }), 'it has a triangle at a vertex that it lacks'],
   ['cut.fbx', fixture('part.fbx').subarray(0, 3000), 'cut.fbx is damaged'],
   ['cut.dae', '<COLLADA>', 'cut.dae is damaged'],
 ])('%s tells what is wrong with it', async ([name, content, message]) => {

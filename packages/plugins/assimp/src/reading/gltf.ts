@@ -1,3 +1,4 @@
+import type { Document } from '@gltf-transform/core';
 import { fileNameOfUri, isGlb } from '@zorlen/gltf';
 import { extractReferencedGltfUris } from '@zorlen/gltf/import-files';
 import { readModel } from '@zorlen/gltf-plugin/read-model';
@@ -15,10 +16,36 @@ export async function readGltf(file: NamedFile, resolve: ResolveFile): Promise<D
   const from = isGlb(file.bytes) ? 'glb' : 'gltf';
   try {
     const { document } = await readModel({ from, files, mayLackPictures: true });
+    assertSound(file.name, document);
     return new DocumentModel(document);
   } catch (cause) {
     if (!isStumble(cause)) throw cause;
-    throw new Error(`${file.name} is damaged, or no glTF 2.0 file`, { cause });
+    const isOld = /"version"\s*:\s*"1\./.test(new TextDecoder().decode(file.bytes));
+    throw new Error(
+      isOld
+        ? `${file.name} is a glTF 1.0 file, which is too old. Save it as glTF 2.0`
+        : `${file.name} is damaged, or no glTF 2.0 file`,
+      { cause },
+    );
+  }
+}
+
+/** Whoever shows or measures the model counts on corners that are somewhere. */
+function assertSound(name: string, document: Document): void {
+  const primitives = document
+    .getRoot()
+    .listMeshes()
+    .flatMap((mesh) => mesh.listPrimitives());
+  const places = new Set(primitives.map((one) => one.getAttribute('POSITION')?.getArray()));
+  if (![...places].every((values) => values?.every(Number.isFinite) ?? true)) {
+    throw new Error(`${name} is damaged: some corners of its shapes are nowhere`);
+  }
+  for (const primitive of primitives) {
+    const count = primitive.getAttribute('POSITION')?.getCount() ?? 0;
+    const corners = primitive.getIndices()?.getArray();
+    if (corners?.some((corner) => corner >= count)) {
+      throw new Error(`${name} is damaged: it has a triangle at a vertex that it lacks`);
+    }
   }
 }
 

@@ -110,6 +110,9 @@ const tintedMaterial = createMaterial('', [1, 1, 1, 1]); // the vertices have co
 export function createPrimitive(surface: Surface): GlbScenePrimitive[] {
   const { positions, indices, normals, texCoords, colors, mode = 'triangles' } = surface;
   if (positions.length === 0) return [];
+  if (!positions.every(Number.isFinite)) {
+    throw new Error('The file is damaged: some corners of its shapes are nowhere');
+  }
   const { material = colors ? tintedMaterial : plainMaterial } = surface;
   return [
     {
