@@ -1,4 +1,7 @@
-import { pythonKernelOptionsSchema, withNativeDeployment } from '@zorlen/native-kernels';
+import {
+  pythonKernelOptionsSchema,
+  withNativeDeployment,
+} from '@zorlen/native-kernels/deployments';
 import { defineKernel, definePlugin, glbExport, modelView } from '@zorlen/runtime';
 import { build123dNative } from './deployment.ts';
 import { kernelId, modelExtensions } from './identity.ts';
@@ -8,7 +11,7 @@ const content = ['includeEdges', 'includeTopology'] as const;
 const build123dKernel = defineKernel({
   id: kernelId,
   extensions: modelExtensions,
-  version: '1',
+  version: '1+0.13.0', // with that of the library, since another one may build otherwise
   optionsSchema: pythonKernelOptionsSchema,
   views: {
     model: modelView({ content }),

@@ -12,14 +12,17 @@ import type { KernelIssue } from '@zorlen/types';
 import { Build123dKernelError } from './build-error.ts';
 import { build123dNative } from './deployment.ts';
 import { kernelId } from './identity.ts';
+import { checkMechanism } from './mechanism.ts';
 import { readMeshFile } from './mesh-file.ts';
 import { build123dWorker } from './worker-record.ts';
 
 export const build123dOperations = definePythonKernel({
   worker: build123dWorker,
-  deployment: build123dNative!, // without one the kernel isn't offered
+  deployment: build123dNative,
   displayName: 'Build123d',
   KernelError: Build123dKernelError,
+  checkModel: checkMechanism,
+  keepsModels: true,
   meshes: { needsEdges: ({ includeEdges }) => includeEdges === true, toGltf: createGlb },
 });
 

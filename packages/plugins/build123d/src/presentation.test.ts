@@ -1,0 +1,155 @@
+import { readFileSync } from 'node:fs';
+import { readGlbChunks, readGlbJson } from '@zorlen/gltf';
+import { readCadTopology } from '@zorlen/gltf/topology';
+import { startKernel } from '@zorlen/module-vm/testing';
+import type { PythonModelHandle } from '@zorlen/native-kernels/python-kernel';
+import type { KernelRegistration } from '@zorlen/runtime';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { meshVolumeOf } from './fixtures/mesh-volume.ts';
+import { canUseLibrary, prepareMilliseconds, useLibrary } from './fixtures/prepared-library.ts';
+import { build123d } from './index.ts';
+
+const car = `
+from build123d import Box, Color, Compound, Cylinder, Location, Pos
+
+wheel = Cylinder(3, 1)
+wheel.label, wheel.color = "Wheel", Color("red", 0.5)
+axle = Compound(label="Axle", children=[Pos(0, 0, 5) * wheel, Pos(0, 0, -5) * wheel])
+axle.location = Location((20, 0, 0), (90, 0, 30))
+body = Box(30, 6, 2)
+body.label = "Body"
+result = Compound(label="Car", children=[axle, body])
+result.location = Location((0, 0, 7))
+`;
+
+const hinge = {
+  schemaVersion: 1,
+  units: { length: 'mm', angle: 'deg' },
+  root: 'base',
+  links: { base: { shapes: ['Base'] }, lid: { shapes: ['Lid'] } },
+  joints: {
+    hinge: {
+      type: 'revolute',
+      parent: 'base',
+      child: 'lid',
+      axis: [0, 1, 0],
+      origin: [-4.5, 0, 4.5],
+    },
+  },
+};
+const box = `
+from build123d import Box, Pos
+
+hinge = ${JSON.stringify(hinge)}
+
+def main(lid: str = "Lid"):
+    return {"Base": Box(9, 9, 9), lid: Pos(0, 0, 5) * Box(9, 9, 1)}
+`;
+
+const models = {
+  'car.py': car,
+  'ball.py': 'from build123d import Sphere\nresult = Sphere(40) - Sphere(39)',
+  'by-variable.py': `${box}\nmechanism = hinge`,
+  'by-function.py': `${box}\ndef mechanism(lid):\n  return {**hinge, "links": {**hinge["links"], "lid": {"shapes": [lid]}}}`,
+  'failing.py': `${box}\ndef mechanism():\n  return hinge["motor"]`,
+  'other-function.py': `${box}\ndef mechanism(angle):\n  return Box(1, 1, angle)`,
+  'unfit.py': `${box}\nmechanism = {**hinge, "links": {"base": {"shapes": ["Wheel"]}}}`,
+  'intent.py': `${box}\ndef main(): return {"shapes": Box(1, 1, 1), "mechanismIntent": {
+    "connections": {"hinge": {"playbackCoordinates": {"angle": "hinge"}}},
+    "couplings": [{"driver": "hinge", "follower": "door", "ratio": 2}]}}`,
+  'ribs.py': `
+from build123d import Circle, Rectangle, extrude
+ribs = Rectangle(14, 0.5) + Rectangle(0.5, 14) + Circle(2.755) - Circle(2.75)
+result = extrude(ribs, 1)`,
+  'measured.py':
+    'from build123d import Box\nresult = Box(*map(float, open("si" + "ze.txt").read().split()))',
+  'size.txt': '1 2 3',
+};
+
+test('another version of the library is another kernel, which shows no pictures of the last one', () => {
+  const lock = readFileSync(new URL('../library.lock', import.meta.url), 'utf8');
+  const [, version] = /^build123d==([\d.]+)/m.exec(lock)!;
+  const [registration] = build123d().capabilities.kernels as readonly KernelRegistration[];
+  expect(registration!.version).toMatch(new RegExp(`\\+${version}$`));
+});
+
+type Kernel = Awaited<ReturnType<typeof start>>;
+const start = () => startKernel<PythonModelHandle>(build123d(), models);
+
+describe.runIf(canUseLibrary)('a Python model', () => {
+  let kernel: Kernel;
+  beforeAll(async () => {
+    await useLibrary();
+    kernel = await start();
+  }, prepareMilliseconds);
+  afterAll(() => kernel?.dispose());
+
+  const content = { includeEdges: true, includeTopology: true };
+  const glbOf = async (handle: PythonModelHandle, by = kernel, options = {}) =>
+    (await by.render(handle, { content, options })).content as Uint8Array;
+
+  test.each([
+    ['ball.py', 'medium', (4 / 3) * Math.PI * (40 ** 3 - 39 ** 3)],
+    // With the first tolerance that is tried, OpenCascade fills the circle between the ribs.
+    ['ribs.py', { linearTolerance: 0.036, angularTolerance: 20 }, 8.584],
+  ])('has walls as thick as they are: %s', async (entry, tessellation, exact) => {
+    const glb = await glbOf(await kernel.evaluate(entry), kernel, { tessellation });
+    expect(meshVolumeOf(glb) / exact).toBeCloseTo(1, 2);
+  });
+
+  test('is the same when it comes back in another process', async () => {
+    const built = await kernel.evaluate('car.py');
+    const kept = await kernel.serialize(built);
+    const other = await start();
+    try {
+      const restored = (await other.restore(kept!))!;
+      const glb = await glbOf(restored, other);
+      expect(readGlbJson(glb).nodes).toMatchObject(
+        ['Wheel', 'Wheel', 'Body'].map((name) => ({ name })),
+      );
+      const { accessors } = readGlbJson(await glbOf(built)); // with the box around each part
+      expect(readGlbJson(glb).accessors).toEqual(accessors);
+      const [step] = (await other.export('step', restored)).files;
+      for (const name of ['Car', 'Axle', 'Wheel'])
+        expect(String(Buffer.from(step!.bytes))).toContain(`'${name}'`);
+    } finally {
+      await other.dispose();
+    }
+  });
+
+  test('that reads a file of which nobody knew is kept only when it is known', async () => {
+    expect(await kernel.serialize(await kernel.evaluate('measured.py'))).toBeUndefined();
+    expect(await kernel.serialize(await kernel.evaluate('measured.py'))).toBeDefined();
+  });
+
+  test.each(['by-variable.py', 'by-function.py'])('tells how it moves: %s', async (entry) => {
+    const topology = readCadTopology(
+      readGlbChunks(await glbOf(await kernel.evaluate(entry, { lid: 'Lid' })))!,
+    );
+    expect(topology).toMatchObject({ mechanism: { joints: { hinge: { type: 'revolute' } } } });
+  });
+
+  test.each([
+    ['failing.py', [/mechanism\(\) raised "KeyError: 'motor'"/]],
+    ['other-function.py', []],
+  ])('is shown and exported without its mechanism: %s', async (entry, messages) => {
+    const handle = await kernel.evaluate(entry);
+    const warnings = messages.map((message) => ({
+      message: expect.stringMatching(message),
+      severity: 'warning',
+      code: 'INVALID_ANNOTATION',
+    }));
+    expect((await kernel.render(handle)).issues).toMatchObject(warnings);
+    expect((await kernel.export('step', handle)).issues).toMatchObject(warnings);
+  });
+
+  test.each([
+    ['unfit.py', 'Mechanism /links/base/shapes/0: No returned shape is named "Wheel".'],
+    ['intent.py', 'Mechanism intent /couplings/0'],
+  ])('fails for motion that cannot be: %s', async (entry, message) => {
+    const handle = await kernel.evaluate(entry);
+    const failure = { issues: [{ severity: 'error', message: expect.stringContaining(message) }] };
+    await expect(kernel.render(handle)).rejects.toMatchObject(failure);
+    await expect(kernel.export('step', handle)).rejects.toMatchObject(failure);
+  });
+});
