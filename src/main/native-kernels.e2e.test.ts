@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import {
   canUseLibrary,
@@ -37,18 +37,16 @@ test.runIf(canUseLibrary)(
     await app.until(`${partsShown}?.endsWith('Crate')`);
 
     const closures = join(store!, 'closures');
-    const [closure = ''] = readdirSync(closures);
-    const worker = join(closures, closure, 'qiv-worker/build123d_worker.py');
-    const whole = readFileSync(worker, 'utf8');
-    rmSync(worker);
-    writeFileSync(worker, 'raise SystemExit(1)');
+    // There are two where a script of the worker has changed since the library was prepared for the tests.
+    const strays = readdirSync(closures).map((name) => join(closures, name, 'qiv-worker/numpy.py'));
+    for (const stray of strays) writeFileSync(stray, 'raise SystemExit(1)');
     // The next kernel host starts a worker of its own. The former one could still build what is saved before its end.
     spawnSync('pkill', ['-9', '-P', String(app.pid), '-f', 'qiv-runtime-host']);
     saveModel('Chest');
     await app.until(`document.querySelector('.problems button.install')?.textContent === 'Repair'`);
     await app.click('.problems button.install');
     await app.until(`${partsShown}.endsWith('Chest')`);
-    expect(readFileSync(worker, 'utf8')).toBe(whole);
+    expect(strays.every((stray) => existsSync(stray))).toBe(false);
   },
   900_000, // the library may have to be prepared first
 );
