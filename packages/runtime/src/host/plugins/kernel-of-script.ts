@@ -17,9 +17,9 @@ export function kernelOfScript(
   return kernels.find(({ entry: { scripts } }) => scripts?.recognise?.(source));
 }
 
-/** Comments and texts are taken as a whole, since they may speak of imports. */
+/** Comments and texts are taken as a whole, since they may speak of imports; one without an end takes the rest. */
 const tokens =
-  /\/\/.*|\/\*[^]*?\*\/|\b(?:from|import|require)\s*\(?\s*(["'`])(?<name>[^"'`\n]+)\1|"(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*'|`(?:\\[^]|[^`\\])*`/g;
+  /\/\/.*|\/\*[^]*?(?:\*\/|$)|\b(?:from|import|require)\s*\(?\s*(["'`])(?<name>[^"'`\n]+)\1|"(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*'|`(?:\\[^]|[^`\\])*(?:`|$)/g;
 
 function importedNames(source: string): string[] {
   return Array.from(source.matchAll(tokens), ({ groups }) => groups?.['name'] ?? '');
