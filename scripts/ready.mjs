@@ -1,11 +1,23 @@
 // Brings what the commands need. It runs before them with whatever Node.js the machine has, so it
 // stays plain JavaScript that Node.js 20 reads; everything after it runs with the pinned one.
 import { spawn, spawnSync } from 'node:child_process';
-import { existsSync, statSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  statSync,
+} from 'node:fs';
+import { delimiter, dirname, join, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
+const isWindows = process.platform === 'win32';
 const root = join(dirname(fileURLToPath(import.meta.url)), '..');
+const modules = join(root, 'node_modules');
+const replaced = join(root, '.replaced');
 
 const folders = [
   root,
@@ -14,23 +26,84 @@ const folders = [
   // Their newest versions need each other's packages in versions of their own.
   join(root, 'libs', 'external-agents', 'adapters'),
 ].filter(lacksPackages);
+if (isWindows) removeReplaced();
 if (folders.length > 0) console.log('Installing packages …');
+if (isWindows && folders.includes(root)) moveRunningNode();
 const results = await Promise.all(folders.map(installPackages)); // mostly they wait for the network and the disk
 if (!results.every(Boolean)) process.exit(1);
+requireNode();
 if (process.argv.includes('--test-programs')) installTestPrograms();
 
 function lacksPackages(folder) {
   const lock = join(folder, 'package-lock.json');
   // npm writes this file last, so it is missing after an install that was cut short.
   const installed = join(folder, 'node_modules', '.package-lock.json');
-  return !existsSync(installed) || statSync(installed).mtimeMs < statSync(lock).mtimeMs;
+  if (!existsSync(installed) || statSync(installed).mtimeMs < statSync(lock).mtimeMs) return true;
+  return folder === root && !findsOwnPackages();
+}
+
+/** On Windows, npm's links to our own packages name the folder in which the clone once lay. */
+function findsOwnPackages() {
+  try {
+    const own = realpathSync.native(join(modules, '@zorlen', 'core'));
+    return own.startsWith(realpathSync.native(root) + sep);
+  } catch {
+    return false;
+  }
+}
+
+/**
+ * This script may run by the Node.js in "node_modules", which npm is about to remove. Windows removes no program that runs,
+ * but lets it be moved.
+ */
+function moveRunningNode() {
+  const node = join(modules, 'node');
+  if (!existsSync(node)) return;
+  const programs = readdirSync(node, { recursive: true }).filter((path) =>
+    /\bnode\.exe$/.test(path),
+  );
+  mkdirSync(replaced, { recursive: true });
+  programs.forEach((path, index) => {
+    renameSync(join(node, path), join(replaced, `${Date.now()}-${index}.exe`));
+  });
+}
+
+function removeReplaced() {
+  try {
+    rmSync(replaced, { recursive: true, force: true });
+  } catch {
+    // A copy of Qiv still runs by it. The next start tries again.
+  }
+}
+
+/** The package "node" has no build for some systems. Then everything runs with the computer's own Node.js. */
+function requireNode() {
+  if (existsSync(join(modules, 'node', 'bin', isWindows ? 'node.exe' : 'node'))) return;
+  const { optionalDependencies } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
+  const pinned = optionalDependencies.node;
+  const { stdout } = spawnSync('node --version', {
+    encoding: 'utf8',
+    env: { ...process.env, PATH: join(modules, '.bin') + delimiter + process.env.PATH },
+    shell: true,
+  });
+  if (isAtLeast(stdout.trim().replace('v', ''), pinned)) return;
+  console.error(
+    `Qiv needs Node.js ${pinned} or newer. Install it from nodejs.org, then start Qiv again.`,
+  );
+  process.exit(1);
+}
+
+function isAtLeast(version, wanted) {
+  const [found, least] = [version, wanted].map((text) => text.split('.').map(Number));
+  const index = least.findIndex((number, at) => number !== found[at]);
+  return index < 0 || found[index] > least[index];
 }
 
 function installPackages(folder) {
-  const npm = spawn('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
+  const npm = spawn('npm ci --no-audit --no-fund --loglevel=error', {
     cwd: folder,
     stdio: 'inherit',
-    shell: process.platform === 'win32', // npm is a script there
+    shell: true, // npm is a script on Windows
   });
   return new Promise((resolve) => {
     npm.on('error', (error) => {
@@ -80,8 +153,8 @@ function librariesNamed(name) {
 }
 
 function isOnPath(name) {
-  const folders = (process.env.PATH ?? '').split(process.platform === 'win32' ? ';' : ':');
-  const endings = process.platform === 'win32' ? ['.exe', '.cmd'] : [''];
+  const folders = (process.env.PATH ?? '').split(delimiter);
+  const endings = isWindows ? ['.exe', '.cmd'] : [''];
   return folders.some((folder) =>
     endings.some((ending) => existsSync(join(folder, name + ending))),
   );
