@@ -1,6 +1,8 @@
 // Prints how long it takes until a plate with 200 rounded holes is shown, in Python and in JavaScript: at first, after an
-// edit, and back at an earlier value. Aim: a model in Python is shown no later than the same one in replicad.
+// edit, and back at an earlier value. Aims: a model in Python is shown no later than the same one in replicad, and an
+// edit while its library computes takes no second longer than others.
 import { execFileSync } from 'node:child_process';
+import { setTimeout as wait } from 'node:timers/promises';
 import { build123d } from '@zorlen/build123d-plugin';
 import { scriptBundler } from '@zorlen/bundler-plugin';
 import { geometryCache } from '@zorlen/middleware-plugin';
@@ -112,6 +114,16 @@ async function measure(kernel: Kernel): Promise<void> {
     await document.update({ parameters: { hole: 3 } });
     await show();
   });
+  if (kernel === 'build123d') {
+    const threefold = textOf(10).replace('210, 110', '310, 210').replace('20, 10)', '30, 20)');
+    const abandoned = document.update({ stage: { [path]: threefold } }).catch(() => undefined);
+    await wait(6000); // it is rounded for longer than that
+    await time('after an edit while a long fillet is computed', async () => {
+      await document.update({ stage: { [path]: textOf(8) } });
+      await show();
+    });
+    await abandoned;
+  }
   console.log(`${kernel}: ${times.join(', ')}`);
   await client.terminate();
   host.dispose('done');
