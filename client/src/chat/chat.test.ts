@@ -127,7 +127,7 @@ test('what comes late of an answer neither brings it back nor hides it', async (
   await isHeard(first);
   await chat.stop();
   await is('over');
-  const wait = { until: 1, reason: 'late' };
+  const wait = { until: 1, cause: 'busy', reason: 'late' } as const;
   const late = async () => {
     first.publishLive(write(first.key, 'late'));
     // Events come in their order.

@@ -14,6 +14,7 @@ import {
   type ChatLedger,
   type CommandAnswer,
   type CommandPayload,
+  type LeftOutEvent,
   type LiveEvent,
   type ModelSelection,
   type ModelWait,
@@ -71,8 +72,10 @@ export class Chat {
   /** What the tools tell while they run, by the ids of their calls. */
   readonly progress = signal<ReadonlyMap<string, JsonValue>>(new Map());
   readonly live = signal<LiveAnswer | undefined>(undefined);
-  /** How long the model's server has no time for an answer. */
+  /** How long the model isn't asked, since its server can't answer. */
   readonly wait = signal<ModelWait | undefined>(undefined);
+  /** The files that the model's server has refused. */
+  readonly leftOut = signal<LeftOutEvent | undefined>(undefined);
   readonly run: ReadonlySignal<RunView>;
   /** Whether an agent of another maker runs the chat. Such an agent hears nothing before it is done. */
   readonly isOutside: ReadonlySignal<boolean>;
@@ -384,6 +387,8 @@ export class Chat {
   #takeLive(event: LiveEvent): void {
     if (event.type === 'model-wait') {
       this.wait.value = event.wait;
+    } else if (event.type === 'left-out') {
+      this.leftOut.value = event;
     } else if (event.type === 'tool-output-update') {
       const { toolCallId, output } = event;
       this.progress.value = new Map(this.progress.value).set(toolCallId, output);

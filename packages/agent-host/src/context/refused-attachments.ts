@@ -21,8 +21,23 @@ const namesFile = /image|picture|vision|modal|pdf|document|file|media|attachment
 const takesNoPictures =
   /image input is not|support image|not a multimodal|at most 0 image|image_url(?: is only|`, expected)/i;
 
-/** Refusals of the account, and of a server that is busy, whatever the request holds. */
-const otherRefusals: ReadonlySet<number | undefined> = new Set([401, 402, 403, 408, 429, 503, 529]);
+/** Refusals of the account, and of a server that is busy or can't be reached, whatever the request holds. */
+const otherRefusals: ReadonlySet<number | undefined> = new Set([
+  401, 402, 403, 408, 429, 502, 503, 504, 529,
+]);
+
+/** Of the request. Servers that people run themselves don't always say that it is for a file. */
+const requestRefusals: ReadonlySet<number | undefined> = new Set([400, 415, 422]);
+
+/** What the provider holds back for what it is about. */
+const holdsBack =
+  /holds this answer back|polic(?:y|ies)|safety|moderation|flagged|content_?filter/i;
+
+/** The files that a model isn't shown, since its server refuses them. */
+export interface LeftOut {
+  readonly messageIds: readonly string[];
+  readonly takesNoPictures: boolean;
+}
 
 /** What one model doesn't take. */
 export class ModelRefusals {
@@ -38,12 +53,27 @@ export class ModelRefusals {
     return this.#messages.has(messageId);
   }
 
+  /** What of this history is left out. */
+  leftOutOf(history: History): LeftOut | undefined {
+    const takesNoPictures = !this.#seesPictures;
+    const messageIds = history
+      .filter(
+        (one) =>
+          this.has(one.id) ||
+          (takesNoPictures && durableAttachmentsOf(one).some(({ measure }) => measure.image)),
+      )
+      .map(({ id }) => id);
+    return messageIds.length > 0 ? { messageIds, takesNoPictures } : undefined;
+  }
+
   /**
    * Decides what to leave out after a request with this history was refused. Returns how to forget it again, or nothing
    * when the refusal is about something else.
    */
-  learn({ status, message }: RunFailure, history: History): (() => void) | undefined {
-    if (otherRefusals.has(status) || !namesFile.test(message)) return undefined;
+  learn({ code, status, message }: RunFailure, history: History): (() => void) | undefined {
+    if (otherRefusals.has(status) || code === 'INSUFFICIENT_CREDIT') return undefined;
+    const mayBeForFile = requestRefusals.has(status) && !holdsBack.test(message);
+    if (!mayBeForFile && !namesFile.test(message)) return undefined;
     const sent = history.filter(
       (one) =>
         !this.has(one.id) &&

@@ -42,7 +42,7 @@ export {
 } from './ledger.ts';
 export { canResume, chatRunState, endsRun } from './legality.ts';
 export type { ProjectSnapshot } from './project-snapshot.ts';
-export type { AnswerEvent, LiveEvent, ModelWait } from './live-events.ts';
+export type { AnswerEvent, LeftOutEvent, LiveEvent, ModelWait } from './live-events.ts';
 export {
   fileRefBlockSchema,
   providerMessageSchema,

@@ -11,12 +11,12 @@ interface LiveEventBase {
   readonly contentIndex: number;
 }
 
-export type LiveEvent = AnswerEvent | WaitEvent;
+export type LiveEvent = AnswerEvent | WaitEvent | LeftOutEvent;
 
 /** An event as the agent tells it, who knows no other run. */
 export type WithoutRun<Event> = Event extends unknown ? Omit<Event, 'chatId' | 'runId'> : never;
 
-/** The model's server is too busy to answer. */
+/** The model's server doesn't answer for now. */
 export interface WaitEvent {
   readonly type: 'model-wait';
   readonly chatId: string;
@@ -28,8 +28,24 @@ export interface WaitEvent {
 export interface ModelWait {
   /** Milliseconds since the epoch. */
   readonly until: number;
-  /** What the server says. */
+  /**
+   * "faulty": the server says that it has a fault. "broken-off": the connection was lost, or there was none of the
+   * answer's end.
+   */
+  readonly cause: 'busy' | 'faulty' | 'unreachable' | 'broken-off';
+  /** What the server says, or whoever tried to reach it. */
   readonly reason: string;
+}
+
+/** The model's server has refused files, and is asked without them. It is told once in each turn. */
+export interface LeftOutEvent {
+  readonly type: 'left-out';
+  readonly chatId: string;
+  readonly runId: string;
+  /** The messages whose files the model doesn't get. */
+  readonly messageIds: readonly string[];
+  /** Whether the server takes no pictures at all. Then only the pictures of these messages are left out. */
+  readonly takesNoPictures: boolean;
 }
 
 export type AnswerEvent =

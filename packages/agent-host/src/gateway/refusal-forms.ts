@@ -84,7 +84,9 @@ function lateRefusal(error: PlainRecord): LateRefusal {
   const { type, code } = error;
   const status = [code, type].map(statusOf).find(Boolean) ?? 400;
   const kind = type === 'error' ? code : (type ?? code); // "error" is the type of the event
-  return { status, body: { error: { ...error, type: kind, message: wordsOfRefusal(error) } } };
+  const details = { ...(isPlainRecord(error.details) && error.details), isWithinStream: true };
+  const told = { ...error, type: kind, message: wordsOfRefusal(error), details };
+  return { status, body: { error: told } };
 }
 
 const statuses: Readonly<Record<string, number>> = {

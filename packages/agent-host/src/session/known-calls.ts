@@ -8,16 +8,32 @@ import { isCheckpoint } from '../messages/conversion.ts';
 export function callIdsIn(rows: readonly (ChatLogRow | OpaqueRow)[]): Set<string> {
   const ids = new Set<string>();
   for (const row of rows) {
-    const { message, replacement = message } = row as {
-      readonly message?: ProviderMessage;
-      readonly replacement?: ProviderMessage;
-    };
-    if (!replacement) continue;
-    if ('toolCallId' in replacement) ids.add(replacement.toolCallId);
-    if (!Array.isArray(replacement.content)) continue;
-    for (const { toolCallId } of callsOf(replacement)) ids.add(toolCallId);
+    const message = messageOf(row);
+    if (!message) continue;
+    if ('toolCallId' in message) ids.add(message.toolCallId);
+    if (!Array.isArray(message.content)) continue;
+    for (const { toolCallId } of callsOf(message)) ids.add(toolCallId);
   }
   return ids;
+}
+
+/** Whether the model has said or called anything in the run. Its thoughts are neither. */
+export function hasAnswered(rows: readonly (ChatLogRow | OpaqueRow)[], runId: string): boolean {
+  return rows.some((row) => {
+    const message = row.runId === runId ? messageOf(row) : undefined;
+    if (message?.role !== 'assistant') return false;
+    return message.content.some(
+      (block) => block.type === 'toolCall' || (block.type === 'text' && /\S/.test(`${block.text}`)),
+    );
+  });
+}
+
+function messageOf(row: ChatLogRow | OpaqueRow): ProviderMessage | undefined {
+  const { message, replacement } = row as {
+    readonly message?: ProviderMessage;
+    readonly replacement?: ProviderMessage;
+  };
+  return replacement ?? message;
 }
 
 /**

@@ -1,4 +1,9 @@
-import type { Api, AssistantMessageEventStream, Model } from '@earendil-works/pi-ai';
+import type {
+  Api,
+  AssistantMessage as LoopAnswer,
+  AssistantMessageEventStream,
+  Model,
+} from '@earendil-works/pi-ai';
 import { randomUuid } from '@zorlen/core';
 import type { CompleteOnce } from '../context/compaction/summarize.ts';
 import type { LiveEvent, ModelWait, WithoutRun } from '../contract/live-events.ts';
@@ -7,8 +12,8 @@ import type { Turn } from '../contract/turn-engine.ts';
 import type { ModelGatewayTransport, ModelRequest } from '../gateway/model-request.ts';
 import { isOnThisComputer, LONGEST_READING } from '../gateway/own-server.ts';
 import { callModel, type ModelAnswer } from '../gateway/transport.ts';
-import { askWhileBusy } from './ask-while-busy.ts';
-import type { ModelCallMiddleware, ModelStream } from './model-call-middleware.ts';
+import { askPatiently, Waits, type WaitOptions } from './ask-patiently.ts';
+import type { ModelCallMiddleware } from './model-call-middleware.ts';
 import type { SessionClock, StallBound } from './next-within.ts';
 import type { CallPurpose, PaidCalls } from './paid-calls.ts';
 import { pumpAnswer, type PumpOptions } from './stream-pump.ts';
@@ -37,6 +42,8 @@ const STALL = 300_000;
 export class ModelCalls {
   readonly #options: ModelCallsOptions;
   readonly #bound: StallBound;
+  /** Those after answers that broke off in their middle, since the last whole one. */
+  #waits = new Waits();
 
   constructor(options: ModelCallsOptions) {
     this.#options = options;
@@ -77,20 +84,28 @@ export class ModelCalls {
         prestartTool: async () => undefined,
         publish: () => undefined,
       });
-    return (await this.#askPatiently(ask, signal)).result();
+    const options = { ...this.#waitOptions(signal), keepsBeginning: false };
+    return (await askPatiently(ask, options)).result();
   };
 
-  /** Waits while the model's server is too busy to answer. */
-  readonly waitWhileBusy: ModelCallMiddleware = (request, next) =>
-    this.#askPatiently(() => next(request), this.#options.signal);
+  /** Waits while the model's server can't answer. */
+  readonly askPatiently: ModelCallMiddleware = async (request, next) => {
+    const options = { ...this.#waitOptions(this.#options.signal), keepsBeginning: true };
+    const stream = await askPatiently(() => next(request), options);
+    if ((await stream.result()).stopReason !== 'error') this.#waits = new Waits();
+    return stream;
+  };
 
-  #askPatiently(
-    ask: () => Promise<ModelStream> | ModelStream,
-    signal: AbortSignal,
-  ): Promise<ModelStream> {
+  /** Waits until the turn can go on after an answer that broke off. False after all others. */
+  async waitToGoOn(answer: LoopAnswer): Promise<boolean> {
+    if (answer.content.length === 0) return false; // it was asked for again already
+    return this.#waits.pass(answer, this.#waitOptions(this.#options.signal));
+  }
+
+  #waitOptions(signal: AbortSignal): WaitOptions {
     const { clock, publish } = this.#options;
     const tellWait = (wait?: ModelWait) => publish({ type: 'model-wait', ...(wait && { wait }) });
-    return askWhileBusy(ask, { clock, signal, tellWait });
+    return { clock, signal, tellWait };
   }
 
   #ask(

@@ -6,6 +6,7 @@ import { describe, expect, test, vi } from 'vitest';
 import { wordsOfFailure } from '../../../../client/src/chat/failure-words.ts';
 import { failureAmong } from '../contract/failure-diagnostic.ts';
 import { asked, startGateway } from '../gateway/fixtures/ask.ts';
+import { hurriedClock } from './fixtures/hurried-clock.ts';
 import { openAgent } from './fixtures/open-agent.ts';
 
 const event = (data: object, name?: string) =>
@@ -244,9 +245,9 @@ const refusals: readonly Row[] = [
     tells: /holds this answer back\. Say it in other words/,
   },
   {
-    name: 'nothing, since the stream broke off',
+    name: 'no error, but half an answer that quotes one',
     stream: chat({ content: 'An answer about "error": {"code": 402}' }),
-    tells: /^The connection to the model broke off/,
+    tells: 'Done.', // after the agent has gone on
   },
 ];
 
@@ -260,6 +261,7 @@ describe.each([...answers, ...refusals])('$name', ({ kind = 'local', stream, ...
       rules: [first, () => ({ text: 'Done.' })],
       files: { a: 'A', b: 'B' },
       providerKind: kind,
+      clock: hurriedClock().clock,
     });
     await agent.say('run', 'Go');
     const end = await agent.ended('run');

@@ -1,7 +1,7 @@
 import { eventually } from '@zorlen/core/testing';
 import { wishOf, type ModelRequest, type Refusal, type Rule } from '@zorlen/model-server';
 import { expect, test } from 'vitest';
-import type { SessionClock } from './next-within.ts';
+import { hurriedClock } from './fixtures/hurried-clock.ts';
 import { openAgent } from './fixtures/open-agent.ts';
 
 const webp = Buffer.from('RIFF\x1a\0\0\0WEBPVP8L', 'latin1');
@@ -117,20 +117,6 @@ test('a refusal that only seems to be about a picture costs the model none', asy
   await agent.ended('next');
   expect(holds(agent.server.requests.at(-1)!, 'webp')).toBe(true);
 });
-
-/** Lets the waits for a busy server pass at once. */
-function hurriedClock() {
-  const waits: number[] = [];
-  const clock: SessionClock = {
-    setTimeout(task, milliseconds) {
-      if (milliseconds >= 300_000) return undefined; // for a model that says nothing
-      waits.push(milliseconds);
-      return setTimeout(task);
-    },
-    clearTimeout: (timer) => clearTimeout(timer as NodeJS.Timeout),
-  };
-  return { clock, waits };
-}
 
 const busy = (status: number, headers = {}): Refusal => {
   return { status, headers, body: { error: { message: 'Slow down.' } } };

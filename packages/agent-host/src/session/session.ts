@@ -47,7 +47,7 @@ import { EventRows } from './event-rows.ts';
 import { HistoryProjection } from './history-projection.ts';
 import { HistoryView } from './history-view.ts';
 import { installCompaction } from './install-compaction.ts';
-import { callIdsIn, lostResults } from './known-calls.ts';
+import { callIdsIn, hasAnswered, lostResults } from './known-calls.ts';
 import {
   createAgentTools,
   interrupted,
@@ -202,6 +202,7 @@ export class AgentSession {
         const messages = await this.#begin();
         if (!messages) return { outcome: 'aborted' };
         await this.#loop(messages);
+        while (await this.#canGoOn()) await this.#loop(await this.#takeUp());
       } finally {
         await this.#early.settlePrestartedTools();
         await this.#record.saved();
@@ -258,11 +259,28 @@ export class AgentSession {
         context: turnContextRow(context),
       });
     }
-    if (this.#signal.aborted) return undefined;
+    return this.#signal.aborted ? undefined : this.#messagesToGoOnFrom();
+  }
+
+  async #messagesToGoOnFrom(): Promise<LoopMessage[]> {
     const messages = await this.#compaction.prepareTurn(this.#signal);
     // The loop goes on from words or results. An answer at the end is one that was cut off before any.
     while (messages.at(-1)?.role === 'assistant') messages.pop();
     return messages;
+  }
+
+  /** Waits for the model's server after an answer that broke off. */
+  async #canGoOn(): Promise<boolean> {
+    if (this.#signal.aborted || this.#circling !== undefined || !this.#lastAnswer) return false;
+    await this.#early.settlePrestartedTools();
+    return this.#calls.waitToGoOn(this.#lastAnswer);
+  }
+
+  /** Goes on after an answer that broke off, as if the person had resumed the turn. */
+  async #takeUp(): Promise<LoopMessage[]> {
+    const reminder = await this.#recoveryReminder();
+    if (reminder) this.#rows.write(reminder);
+    return this.#messagesToGoOnFrom();
   }
 
   async #contextMessages(rows: readonly (ChatLogRow | OpaqueRow)[]): Promise<ContextMessages> {
@@ -300,12 +318,13 @@ export class AgentSession {
       this.#signal,
       composeModelCallMiddleware(this.#stream, [
         this.#compaction.wrapStreamFn,
+        this.#calls.askPatiently,
         leaveOutRefused({
           refusals: this.#refusals,
           history: () => this.#record.history(),
           lessen: async () => [...(await this.#projection.read()).sent],
+          tell: (leftOut) => this.#publish({ type: 'left-out', ...leftOut }),
         }),
-        this.#calls.waitWhileBusy,
       ]),
     );
   }
@@ -447,6 +466,11 @@ export class AgentSession {
     }
     const answer = this.#lastAnswer;
     if (answer?.stopReason === 'stop' || answer?.stopReason === 'length') {
+      if (!hasAnswered(await this.#record.events(), this.#options.turn.key.runId)) {
+        // One that has completed could not be resumed.
+        const failure = { code: 'MODEL_SILENT', message: 'The model answered nothing.' };
+        return { outcome: 'failed', stopReason: answer.stopReason, failure };
+      }
       return { outcome: 'completed', stopReason: answer.stopReason };
     }
     if (this.#signal.aborted || !answer) return { outcome: 'aborted' };

@@ -1,10 +1,10 @@
 import { getProviderFacingToolInputSchemas } from '@zorlen/chat/contract';
 import type { Answer, Rule } from '@zorlen/model-server';
-import { eventually } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
 import type { ToolOutputMessage } from '../contract/messages.ts';
 import { isCheckpoint } from '../messages/conversion.ts';
 import { fileTools } from './fixtures/file-tools.ts';
+import { hurriedClock } from './fixtures/hurried-clock.ts';
 import { openAgent } from './fixtures/open-agent.ts';
 
 /** Answers in order, then ends the turn. */
@@ -142,14 +142,10 @@ test('the result of a call that started early outlives an answer that broke off'
       answers({ calls: [read('a', 'early'), read('a', 'cut')], fault: { after: 5, type: 'cut' } }),
     ],
     files: { a: 'text of a' },
+    clock: hurriedClock().clock,
   });
   await agent.say('run', 'Read a');
-  expect(await agent.ended('run')).toMatchObject({
-    state: 'failed',
-    detail: { code: 'PROVIDER_UNAVAILABLE' },
-  });
-  await agent.send('resume', { runId: 'run' });
-  await eventually(async () => expect((await agent.ended('run')).state).toBe('completed'));
+  expect(await agent.ended('run')).toMatchObject({ state: 'completed' }); // the agent goes on by itself
   const { messages } = agent.server.requests[1]!;
   expect(messages).toMatchObject([
     { role: 'user' },
