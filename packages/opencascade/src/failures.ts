@@ -2,6 +2,7 @@ import { messageOf } from '@zorlen/core';
 import {
   createFrameClassifier,
   deriveLocationFromFrames,
+  explainUndeclaredName,
   isRenderAbortedError,
   parseStackTrace,
   resolveSourcePath,
@@ -47,25 +48,32 @@ export interface OcErrorContext {
   /** The source map of the bundle that ran, as far as the run came. */
   readonly bundleSourceMap?: string | undefined;
   readonly entryUrl?: string | undefined;
+  readonly code?: string | undefined;
   /** Traces frames inside a kernel's library to its sources. */
   applySecondarySourceMaps?(frames: readonly StackFrame[]): readonly StackFrame[];
 }
 
 export function errorContextOf(model: ModelModule | undefined): OcErrorContext {
-  return { bundleSourceMap: model?.sourceMap, entryUrl: model?.entryUrl };
+  return { bundleSourceMap: model?.sourceMap, entryUrl: model?.entryUrl, code: model?.code };
 }
 
 /** Turns whatever an operation of an OpenCascade kernel threw into an issue at the model's own line. */
 export function formatOcRuntimeError(
   thrown: unknown,
   oc: Bindings,
-  { bundleSourceMap, entryUrl, applySecondarySourceMaps = (frames) => frames }: OcErrorContext = {},
+  {
+    bundleSourceMap,
+    entryUrl,
+    code,
+    applySecondarySourceMaps = (frames) => frames,
+  }: OcErrorContext = {},
 ): KernelIssue {
   if (isRenderAbortedError(thrown)) {
     const message = messageOf(thrown);
     return { message, code: 'RUNTIME', type: 'runtime', severity: 'error', stackFrames: [] };
   }
   const { error = thrown, ...failure } = describeFailure(thrown, oc);
+  const message = explainUndeclaredName(failure.message, code);
   const stackFrames = applySecondarySourceMaps(
     parseStackTrace(error, {
       classifyFrame: createFrameClassifier(),
@@ -75,7 +83,7 @@ export function formatOcRuntimeError(
     }),
   );
   const location = deriveLocationFromFrames(stackFrames, bundleSourceMap, resolveSourcePath);
-  return { ...failure, severity: 'error', stackFrames, ...(location && { location }) };
+  return { ...failure, message, severity: 'error', stackFrames, ...(location && { location }) };
 }
 
 interface Failure extends Pick<KernelIssue, 'message' | 'code' | 'type' | 'stack'> {

@@ -10,21 +10,11 @@ const firstVersion: ReadonlySet<string> = new Set(
   CSG CAG OpenJsCad include echo`.split(/\s+/),
 );
 
-/** Says what to do about a name that the model uses and nobody has declared. The code is that of its bundle. */
-export function withAdvice(issue: KernelIssue, code: string): KernelIssue {
-  const [, name] = /^([\w$]+) is not defined$/.exec(issue.message) ?? [];
-  if (name === undefined) return issue;
-  const advice = adviceOn(name, code);
-  return advice === undefined ? issue : { ...issue, message: `${issue.message}. ${advice}` };
-}
-
-function adviceOn(name: string, code: string): string | undefined {
-  // The library's own programs run models as scripts, which needn't declare what they assign to.
-  const escaped = name.replaceAll('$', String.raw`\$`);
-  const assignment = new RegExp(
-    String.raw`(?<![\w$.])${escaped}\s*(?:=(?![=>])|\s(?:in|of)\b(?<=for\s*\([^;()]*))`,
-  );
-  if (assignment.test(code)) return `Declare it first: let ${name};`;
-  if (!firstVersion.has(name)) return undefined;
-  return 'It belongs to JSCAD 1. The functions come from "@jscad/modeling" now, and some have other names.';
+/** Says what became of a name that the model uses. */
+export function withAdvice(issue: KernelIssue): KernelIssue {
+  const [, name = ''] = /^(\w+) is not defined$/.exec(issue.message) ?? [];
+  if (!firstVersion.has(name)) return issue;
+  const advice =
+    'It belongs to JSCAD 1. The functions come from "@jscad/modeling" now, and some have other names.';
+  return { ...issue, message: `${issue.message}. ${advice}` };
 }

@@ -47,16 +47,7 @@ export async function initialize(
 export async function describe({ entryPath }: KernelSourceRequest, runtime: KernelRuntime) {
   const described = await describeModelModule({ kernelId, entryPath }, runtime, declareParameters);
   if (described.success) return described;
-  return { ...described, issues: await adviseOn(described.issues, entryPath, runtime) };
-}
-
-async function adviseOn(
-  issues: readonly KernelIssue[],
-  entryPath: string,
-  { bundler }: Pick<KernelRuntime, 'bundler'>,
-): Promise<readonly KernelIssue[]> {
-  const bundle = await bundler.bundle(entryPath);
-  return bundle.success ? issues.map((issue) => withAdvice(issue, bundle.code)) : issues;
+  return { ...described, issues: described.issues.map(withAdvice) };
 }
 
 const noShapesIssue: KernelIssue = {
@@ -73,9 +64,7 @@ export async function evaluate(
   { modeling, withSegments }: SegmentedModeling,
 ): Promise<KernelEvaluateResult<JscadHandle>> {
   const model = await loadModelModule({ kernelId, entryPath }, runtime);
-  if (!model.success) {
-    throw new JscadBuildError(await adviseOn(model.issues, entryPath, runtime));
-  }
+  if (!model.success) throw new JscadBuildError(model.issues.map(withAdvice));
   const { exports, code, ...run } = model.data;
   try {
     const { result: returned, followsDetail } = await withSegments(undefined, () =>
@@ -88,7 +77,7 @@ export async function evaluate(
     const issues = parts.length === 0 ? [noShapesIssue] : [];
     return { handle: { parts, program: { code, parameters, followsDetail } }, issues };
   } catch (error) {
-    const issue = withAdvice(createModelIssue(error, { kernelId, ...run }), code);
+    const issue = withAdvice(createModelIssue(error, { kernelId, code, ...run }));
     throw new JscadBuildError([issue], { cause: error });
   }
 }

@@ -114,7 +114,7 @@ export function evaluate(
       }
       return { handle: { glb, program } };
     } catch (error) {
-      throw new ManifoldBuildError([createModelIssue(error, { kernelId, ...run })], {
+      throw new ManifoldBuildError([createModelIssue(error, { kernelId, code, ...run })], {
         cause: error,
       });
     } finally {

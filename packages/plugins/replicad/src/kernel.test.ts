@@ -484,6 +484,11 @@ test.for<[fault: string, files: Record<string, string>, issue: object]>([
     { message: expect.stringContaining('Invalid shape: what the model returned at place 2') },
   ],
   [
+    'a name that nobody declared',
+    modelOf('for (width = 1; width < 3; width += 1) box();'),
+    { message: 'width is not defined. Declare it first: let width;' },
+  ],
+  [
     'a sketch',
     modelOf('return replicad.sketchCircle(3);'),
     { message: expect.stringContaining('is a sketch. Extrude it, or return its face()') },

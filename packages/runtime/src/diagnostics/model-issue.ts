@@ -4,12 +4,15 @@ import { deriveLocationFromFrames } from './error-location.ts';
 import { createFrameClassifier } from './frame-classifiers.ts';
 import { resolveSourcePath } from './source-names.ts';
 import { parseStackTrace } from './stack-trace.ts';
+import { explainUndeclaredName } from './undeclared-name.ts';
 
 export interface ModelRun {
   readonly kernelId: string;
   /** The source map of the bundle that ran, if the run came as far as that. */
   readonly sourceMap?: string | undefined;
   readonly entryUrl?: string | undefined;
+  /** The bundle's code. */
+  readonly code?: string | undefined;
 }
 
 const withoutNetwork = 'Models have no network. Put what this one loads into the project.';
@@ -17,7 +20,7 @@ const withoutNetwork = 'Models have no network. Put what this one loads into the
 /** Tells where in the person's own source a throw of model code came from. */
 export function createModelIssue(
   error: unknown,
-  { kernelId, sourceMap, entryUrl }: ModelRun,
+  { kernelId, sourceMap, entryUrl, code }: ModelRun,
 ): KernelIssue {
   const stackFrames = parseStackTrace(error, {
     classifyFrame: createFrameClassifier(),
@@ -27,7 +30,9 @@ export function createModelIssue(
   });
   const location = deriveLocationFromFrames(stackFrames, sourceMap, resolveSourcePath);
   return {
-    message: isWithoutNetwork(error) ? withoutNetwork : messageOf(error),
+    message: isWithoutNetwork(error)
+      ? withoutNetwork
+      : explainUndeclaredName(messageOf(error), code),
     code: 'RUNTIME',
     type: 'runtime',
     severity: 'error',

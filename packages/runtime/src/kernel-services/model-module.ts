@@ -41,7 +41,8 @@ async function bundleAndRun(
   const run = await execute(code, runtime);
   if (!run.success) {
     const { thrown, issues } = run;
-    const located = thrown && createModelIssue(thrown.error, { kernelId, sourceMap, ...thrown });
+    const located =
+      thrown && createModelIssue(thrown.error, { kernelId, code, sourceMap, ...thrown });
     return failure(entryPath, located ? [located] : issues);
   }
   return createKernelSuccess({ exports: run.value, code, sourceMap, entryUrl: run.entryUrl });
