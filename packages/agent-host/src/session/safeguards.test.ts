@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import type { Answer, Rule } from '@zorlen/model-server';
 import { expect, test } from 'vitest';
 import { openAgent } from './fixtures/open-agent.ts';
@@ -61,6 +62,43 @@ test.each([
   await agent.say('run', 'Work');
   expect(await agent.ended('run')).toMatchObject({ state: 'completed' });
   expect(agent.rows().some(({ type }) => type === 'safeguard.recorded')).toBe(false);
+});
+
+test('an agent that looks at one file in ever new ways is told so, then stopped', async () => {
+  const answersOf = ({ messages }: Parameters<Rule>[0]) =>
+    messages.filter(({ role }) => role === 'assistant').length;
+  const looksOn: Rule = (request) => {
+    const input = { targetFile: 'a', offset: answersOf(request) };
+    return { calls: [{ name: 'read_file', input }] };
+  };
+  const edit = { name: 'edit_file', input: { targetFile: 'a', oldString: 'b', newString: 'b' } };
+  const agent = await openAgent({
+    rules: [(request) => (answersOf(request) === 30 ? { calls: [edit] } : undefined), looksOn],
+    tools: { invoke: async () => ({ content: { text: randomUUID() }, isError: false }) },
+  });
+  await agent.say('run', 'Look');
+  expect(await agent.ended('run')).toMatchObject({
+    state: 'failed',
+    detail: { code: 'AGENT_CIRCLING', message: expect.stringContaining('80 answers') },
+  });
+  const safeguards = agent.rows().filter((row) => row.type === 'safeguard.recorded');
+  expect(safeguards.map(({ action }) => action)).toEqual(['nudge', 'terminate']);
+  expect(agent.server.requests).toHaveLength(31 + 80); // a change of the file counts anew
+});
+
+test('nobody is stopped who waits for a machine', async () => {
+  let looks = 0;
+  const agent = await openAgent({
+    rules: [
+      () =>
+        looks < 100
+          ? { calls: [{ name: 'get_machine', input: { machineId: 'm' } }] }
+          : { text: 'Done.' },
+    ],
+    tools: { invoke: async () => ({ content: { seconds: (looks += 1) }, isError: false }) },
+  });
+  await agent.say('run', 'Wait for the print');
+  expect(await agent.ended('run')).toMatchObject({ state: 'completed' });
 });
 
 test('a file that is read again unchanged is told by its first read', async () => {

@@ -2,7 +2,7 @@
 
 import type { AgentMessage } from '@earendil-works/pi-agent-core';
 import type { ToolCall, ToolResultMessage } from '@earendil-works/pi-ai';
-import { agentToolNamed, isMachineTool, type ToolEffect } from '@zorlen/chat/contract';
+import { agentToolNamed, isMachineTool, toolNames, type ToolEffect } from '@zorlen/chat/contract';
 import { sha256Hex } from '@zorlen/core';
 import { resultDetailsOf } from '../messages/conversion.ts';
 import {
@@ -13,10 +13,12 @@ import {
   verification,
 } from './safeguard-signals.ts';
 import {
+  answersInVainText,
   emptySearchesText,
   failedTestsText,
   failingFileText,
   repeatedCallText,
+  stoppedInVainText,
   stoppedText,
 } from './texts/safeguards.ts';
 
@@ -28,9 +30,17 @@ const SAME_RESULTS = 4; // of one call, while nothing was changed
 const EMPTY_SEARCHES = 6; // one after the other
 const FAILURES = 5; // of one file, or of the tests
 const ANSWERS_AFTER_NUDGE = 3; // that make the call again all the same
+const ANSWERS_IN_VAIN = 40; // whatever they call. After twice as many the turn ends
 
 /** After one of these, the same call may well have a new result. */
 const renewingEffects: readonly ToolEffect[] = ['file', 'design', 'views', 'kernels', 'anything'];
+
+const changingEffects: readonly ToolEffect[] = ['file', 'design', 'kernels', 'artifacts'];
+
+interface AnsweredCall {
+  readonly call: ToolCall;
+  readonly result: ToolResultMessage;
+}
 
 /** Watches one attempt of a run. */
 export class Safeguards {
@@ -42,8 +52,10 @@ export class Safeguards {
   /** The calls that the model was told of, and how many answers have made them again since. */
   readonly #told = new Map<string, number>();
   readonly #failures = new Map<string, number>();
+  readonly #readFiles = new Set<string>();
   #emptySearches = 0;
   #failedTests = 0;
+  #answersInVain = 0;
   #nudges = 0;
 
   constructor(attempt: string) {
@@ -57,13 +69,50 @@ export class Safeguards {
   ): SafeguardDecision | undefined {
     const answer = messages.findLast(({ role }) => role === 'assistant');
     const calls = answer?.role === 'assistant' ? answer.content : [];
-    const nudges = results.flatMap((result) => {
+    const answered = results.flatMap((result) => {
       const call = calls.find(
         (block) => block.type === 'toolCall' && block.id === result.toolCallId,
       );
-      return call ? (this.#look(call as ToolCall, result) ?? []) : [];
+      return call ? [{ call: call as ToolCall, result }] : [];
     });
-    return this.#ignoredNudge(messages) ?? nudges[0];
+    const nudges = answered.flatMap(({ call, result }) => this.#look(call, result) ?? []);
+    const inVain = this.#countInVain(answered);
+    const end = inVain?.action === 'terminate' ? inVain : this.#ignoredNudge(messages);
+    return end ?? nudges[0] ?? inVain;
+  }
+
+  /** The person has said something, which may well need a look at everything again. */
+  hearPerson(): void {
+    this.#answersInVain = 0;
+  }
+
+  /** Counts the answers that lead nowhere although each makes another call. */
+  #countInVain(answered: readonly AnsweredCall[]): SafeguardDecision | undefined {
+    const isForMachines = ({ call }: AnsweredCall) => isMachineTool(call.name);
+    if (answered.every(isForMachines)) return undefined; // jobs take hours
+    const haveHelped = answered.map((one) => this.#hasHelped(one));
+    this.#answersInVain = haveHelped.includes(true) ? 0 : this.#answersInVain + 1;
+    const signature = 'answers-in-vain';
+    if (this.#answersInVain === ANSWERS_IN_VAIN) {
+      return this.#nudge(signature, answersInVainText(ANSWERS_IN_VAIN));
+    }
+    if (this.#answersInVain < 2 * ANSWERS_IN_VAIN) return undefined;
+    return { action: 'terminate', signature, reason: stoppedInVainText(this.#answersInVain) };
+  }
+
+  /** Whether the call has changed the project or passed its tests. A file that is read first is new to the model. */
+  #hasHelped({ call, result }: AnsweredCall): boolean {
+    const { name, arguments: args } = call;
+    const { isError } = result;
+    if (isError) return false;
+    const { effect = 'none' } = agentToolNamed(name) ?? {};
+    if (changingEffects.includes(effect)) return true;
+    const value: unknown = resultDetailsOf(result)?.content;
+    if (verification({ toolName: name, args, value, isError })?.outcome === 'passed') return true;
+    const file = name === toolNames.readFile ? extractTargetFile(args) : undefined;
+    if (file === undefined || this.#readFiles.has(file)) return false;
+    this.#readFiles.add(file);
+    return true;
   }
 
   #look(call: ToolCall, result: ToolResultMessage): SafeguardDecision | undefined {

@@ -219,6 +219,7 @@ export class AgentSession {
     const message: LoopMessage = { role: 'user', content, timestamp: Date.now() };
     this.#record.messages.set(message, steerMessageId(commandId));
     this.#steering.push(message);
+    this.#safeguards.hearPerson();
   }
 
   abort(reason: AbortReason): void {

@@ -19,6 +19,15 @@ export function failingFileText(path: string, times: number): string {
   return `Your last ${times} calls on ${path} failed. Read the file as it is now before you go on, and check the path and the text that you give.`;
 }
 
+export function answersInVainText(answers: number): string {
+  return `In your last ${answers} answers you changed no file and passed no test. Stop looking around: make the change with what you know, or tell the person what you have found and what keeps you from going on. If you go on like this, Qiv stops the run.`;
+}
+
+/** Tells the person why the run has ended. */
+export function stoppedInVainText(answers: number): string {
+  return `The agent changed no file and passed no test in ${answers} answers, so Qiv stopped it. Resume it if it should go on looking, or tell it how to go on.`;
+}
+
 /** Tells the person why the run has ended. */
 export function stoppedText(toolName: string): string {
   return `The agent kept repeating the same call (${toolName}) without getting further, so Qiv stopped it. Tell it how to go on.`;
