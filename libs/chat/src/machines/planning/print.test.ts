@@ -149,7 +149,15 @@ test('each colour of a model is sliced with the preset of its own spool', async 
     readArtifact: async () => new TextEncoder().encode('G28'),
     async exportModel({ options }) {
       sliced.push(options['bambuStudio'] as JsonObject);
-      return { content: { files: [{ artifactPath: 'out/a.gcode' }] }, isError: false };
+      const content = {
+        files: [{ artifactPath: 'out/a.gcode' }],
+        warnings: [{ message: 'It has thin walls.' }],
+        sourceRevision: {
+          entry: 'a.js',
+          files: { 'a.js': 'sha256:1', 'package.json': 'sha256:2' },
+        },
+      };
+      return { content, isError: false };
     },
     summarize: async () => ({ facts: { process: 'fff', colors: ['#ff0000', '#00ff00'] } }),
     bambuStudio: {
@@ -177,6 +185,11 @@ test('each colour of a model is sliced with the preset of its own spool', async 
   expect(job).not.toHaveProperty('statedPlate'); // the person has saved it
   await expect(planFor('2')).rejects.toThrow('Saved configuration version is unsupported.');
   expect(sliced.map(({ filaments }) => filaments)).toEqual([undefined, ['Generic PLA', 'My PETG']]);
+  // What a person has to know who decides later, in another window.
+  expect(job.program.facts).toMatchObject({
+    warnings: ['It has thin walls.'],
+    sources: { entry: 'a.js', files: { 'a.js': 'sha256:1' } },
+  });
   expect(job.machinePreferences?.applied['filaments']).toEqual({ 1: 'My PETG' });
 });
 
