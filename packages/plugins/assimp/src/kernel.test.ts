@@ -445,7 +445,7 @@ test('one plate of a print project can be chosen', async () => {
   });
   expect((await openModel(files, defaults as JsonObject)).warnings).toEqual([
     'lamp.3mf is shown without the objects that are switched off for printing.',
-    'lamp.3mf has 2 plates, which lie side by side. To see or print one of them, choose it under "Parameters".',
+    'lamp.3mf has 2 plates side by side. Choose one under "Parameters" to see or print it alone.',
   ]);
   const spares = await openModel(files, { plate: '2' });
   expect(spares.warnings).toEqual([]);

@@ -69,7 +69,7 @@ export function placeObjects<Taker extends ObjectsTaker>(
   }
   if (!plate && project.plates.length > 1) {
     taker.warn?.(
-      `${file.name} has ${project.plates.length} plates, which lie side by side. To see or print one of them, choose it under "Parameters".`,
+      `${file.name} has ${project.plates.length} plates side by side. Choose one under "Parameters" to see or print it alone.`,
     );
   }
   return taker;
