@@ -1,7 +1,7 @@
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { existsSync, mkdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
-import { onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { createHomeFolder, startApp } from '../../../src/main/fixtures/driven-app.ts';
 
 /** With a wall beside it that no nozzle can print. */
@@ -40,8 +40,15 @@ test('a model is printed on a printer from its picture, with the spool that is c
   }`);
   await app.press('#machines form', 'Add');
 
+  const project = join(home, 'Documents', 'bracket'); // files opened alone are copied there
+  const call = 'print-10000000-0000-4000-8000-000000000000';
+  const oldProgram = join(project, '.qiv/artifacts', `${call}__bracket.js-gcode.3mf`);
+  mkdirSync(oldProgram, { recursive: true });
+  writeFileSync(join(oldProgram, 'bracket.gcode.3mf'), 'of last week');
+  utimesSync(oldProgram, 0, 0);
   await app.press('.viewer', 'Print on Simulated A1 mini');
   await cardSays('Load A1 first.');
+  await expect.poll(() => existsSync(oldProgram)).toBe(false);
   await app.inPage(`{
     const slots = document.querySelector('#machines .filament select');
     slots.value = 1;
@@ -61,7 +68,7 @@ test('a model is printed on a printer from its picture, with the spool that is c
   await cardSays('thinner than');
   await app.press('#machines .job', 'Look through it');
   await app.until(`document.querySelector('main.program .legend')`);
-  const copy = join(home, 'Documents', 'bracket', 'bracket.js'); // files opened alone are copied there
+  const copy = join(project, 'bracket.js');
   writeFileSync(copy, bracket.replace('20, 2]', '20, 4]'));
   await cardSays('The model has changed since.');
   await app.press('#machines .job', 'Slice it again');
@@ -69,7 +76,7 @@ test('a model is printed on a printer from its picture, with the spool that is c
   await app.until(`document.querySelectorAll('#machines .job').length === 1`);
   await cardSays('Load A2 first.');
 
-  writeFileSync(join(dirname(copy), 'other.js'), bracket);
+  writeFileSync(join(project, 'other.js'), bracket);
   await app.press('[role=tree]', 'other.js'); // the print still is of the first one
   await app.until(`document.querySelector('.viewer')?.innerText.includes('× 2 mm')`);
   await app.press('[role=menu]', 'Machines');

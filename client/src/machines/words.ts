@@ -102,7 +102,7 @@ const runWords = {
   unknown: 'may be running',
 } as const;
 
-const SILENT_MILLISECONDS = 5000; // machines at work tell something each second
+const SILENT_MILLISECONDS = 8000; // some printers at work tell something every five seconds only
 
 export const wordsOfSilence = (milliseconds: number): string | undefined =>
   milliseconds < SILENT_MILLISECONDS ? undefined : `Last heard ${durationOf(milliseconds)} ago`;
