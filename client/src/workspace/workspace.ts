@@ -235,6 +235,7 @@ export class Workspace {
     for (const path of paths) {
       if (this.chosenModel.value !== undefined || this.scope.isClosed) return;
       if (!(await this.#isModel(path))) continue;
+      if (this.chosenModel.value !== undefined) return; // the person has chosen one meanwhile
       if (this.#latest === undefined) this.openFile(path, { isPassing: true, keepsFocus: true });
       else this.#choose(path); // the person reads another file
       return;
