@@ -1,5 +1,6 @@
 import type { ProjectSnapshot } from '@zorlen/agent-host/contract';
 import { tabGroupsOf } from '@zorlen/workbench';
+import type { OpenModel } from '../model/open-model.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 
 /** What the person has before them, for an agent that is told "make it thicker". */
@@ -9,7 +10,10 @@ export function snapshotOf(workspace: Workspace): ProjectSnapshot {
   const selection = path === undefined ? undefined : workspace.texts.get(path)?.readSelection?.();
   const { value: model } = viewer?.model ?? {};
   const view = viewer?.look.value?.shown.value?.picture.title;
+  const { name: branch } = workspace.history.status.value?.line ?? {};
+  const problem = model && problemOf(model);
   return {
+    ...(branch !== undefined && { branch }),
     ...(path !== undefined && { openFile: path }),
     ...(selection && { selection }),
     ...(model && {
@@ -17,9 +21,17 @@ export function snapshotOf(workspace: Workspace): ProjectSnapshot {
         path: model.path,
         ...(view !== undefined && { view }),
         parameters: model.parameters.values,
+        ...(problem !== undefined && { problem }),
       },
     }),
   };
+}
+
+/** Why the person sees no picture of the model, or an old one. */
+function problemOf({ state, issues }: OpenModel): string | undefined {
+  const { value: now } = state;
+  if (now.name === 'stopped') return now.reason;
+  return now.name === 'faulty' ? issues.value[0]?.message : undefined; // errors come first
 }
 
 /** The text that no other tab covers. Of several, the one that the person has worked in last. */

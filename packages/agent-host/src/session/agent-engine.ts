@@ -9,7 +9,7 @@ import type { ModelGatewayTransport } from '../gateway/model-request.ts';
 import { ApprovalNotes } from './approval-notes.ts';
 import { systemClock, type SessionClock } from './next-within.ts';
 import { ReadablePictures } from './readable-pictures.ts';
-import { systemPrompt } from './texts/system-prompt.ts';
+import { systemPromptFor } from './texts/system-prompt.ts';
 
 export interface AgentEngineOptions {
   /** The way to the models, looked up for each turn. Nothing when no gateway is set. */
@@ -80,7 +80,7 @@ export function createAgentEngine(options: AgentEngineOptions): TurnEngine<ToolR
         turn,
         transport,
         release,
-        systemPrompt,
+        systemPromptFor,
         registry: turn.placement?.tools ?? tools,
         folders: [turn.placement?.root, options.workspaceRoot].flatMap((folder) =>
           folder === undefined ? [] : [folder, realPathOf(folder)],

@@ -46,19 +46,27 @@ test('a model that takes no pictures does without them, and isn’t sent any lat
     false,
     false,
   ]);
-  expect(requests.at(-1)!.messages.at(-1)).toMatchObject({
+  expect(requests[2]!.messages.at(-1)).toMatchObject({
     role: 'tool',
     text: expect.stringMatching(/^Captured 1 screenshot\(s\)\.\n\[You can’t see pictures/),
   });
 });
 
-test('a model that is listed as one that reads text alone is sent no pictures', async () => {
+test('a model that is listed as one that reads text alone is sent no pictures, and takes none', async () => {
   const agent = await openAgent({ rules: [looks], tools: screenshots });
-  const model = { modelId: 'm', providerKind: 'anthropic', contextWindow: 9e4, input: ['text'] };
+  const model = { modelId: 'm', providerKind: 'anthropic', contextWindow: 9e4 };
   await agent.say('run', 'Look', { model });
   expect(await agent.ended('run')).toMatchObject({ state: 'completed' });
-  expect(agent.server.requests.map((request) => holds(request, 'webp'))).toEqual([false, false]);
-  expect(holds(agent.server.requests[1]!, 'You can’t see pictures')).toBe(true);
+  await agent.say('next', 'Go on', { model: { ...model, input: ['text'] } });
+  expect(await agent.ended('next')).toMatchObject({ state: 'completed' });
+  const { requests } = agent.server;
+  expect(requests.map((request) => holds(request, 'webp'))).toEqual([false, true, false]);
+  expect(holds(requests[2]!, 'You can’t see pictures')).toBe(true);
+  const toldToLook = requests.map(({ system, body }) => [
+    system.includes('Take a screenshot'),
+    body['tools'].some(({ name }: any) => name === 'screenshot'),
+  ]);
+  expect(toldToLook).toEqual([1, 1, 0].map((times) => Array(2).fill(times === 1)));
 });
 
 test('chat completions get pictures as JPEG', async () => {

@@ -85,7 +85,10 @@ test('each turn tells what the person has before them, and the skills once', asy
     snapshot: { openFile: 'plate.ts', selection, shownModel },
   });
   await agent.ended('first');
-  await agent.say('second', 'This one, too', { snapshot: { openFile: 'lid.ts' } });
+  const problem = 'The hole is larger than the lid.';
+  await agent.say('second', 'This one, too', {
+    snapshot: { openFile: 'lid.ts', shownModel: { path: 'lid.ts', problem } },
+  });
   await agent.ended('second');
   expect(agent.server.requests.at(-1)!.messages.map(({ text }) => text)).toEqual([
     expect.stringContaining('- plates: How to write plates.'),
@@ -94,7 +97,9 @@ test('each turn tells what the person has before them, and the skills once', asy
     ),
     'Make it thicker',
     'Done.',
-    expect.stringContaining('- The file lid.ts is open.'),
+    expect.stringMatching(
+      /- The file lid\.ts is open\.\n- The model lid\.ts is open\. It can't be built .* The hole is larger than the lid\.$/m,
+    ),
     'This one, too',
   ]);
 });

@@ -80,7 +80,7 @@ export interface SessionOptions {
   readonly transport: ModelGatewayTransport;
   /** The application's version. */
   readonly release: string;
-  readonly systemPrompt: string;
+  readonly systemPromptFor: (seesPictures: boolean) => string;
   readonly registry: ToolRegistry;
   /** All tools that there are, in the order in which models are told of them. */
   readonly definitions: readonly SessionTool[];
@@ -125,11 +125,12 @@ export class AgentSession {
   constructor(options: SessionOptions) {
     const { turn, transport, definitions } = options;
     this.#options = options;
-    this.#systemPrompt = options.systemPrompt;
     this.#configuration = turn.configuration as OwnAgentConfiguration;
     const { model, allowedTools } = this.#configuration;
     this.#model = gatewayModelFor({ request: model, transport });
     this.#refusals = options.refusals.of(this.#model);
+    const seesPictures = this.#model.input.includes('image') && this.#refusals.seesPictures;
+    this.#systemPrompt = options.systemPromptFor(seesPictures);
     this.#record = createSessionRecord(turn.chat);
     this.#rows = new EventRows(this.#record, randomUuid);
     this.#view = new HistoryView({
@@ -139,7 +140,10 @@ export class AgentSession {
       refusals: this.#refusals,
     });
     this.#offered = definitions.filter(
-      ({ name, isUsable }) => isUsable && (allowedTools?.includes(name) ?? true),
+      ({ name, isUsable }) =>
+        isUsable &&
+        (allowedTools?.includes(name) ?? true) &&
+        (seesPictures || name !== toolNames.screenshot),
     );
     this.#resultBudget = this.#newResultBudget();
     this.#early = new EarlyTools({
@@ -297,7 +301,8 @@ export class AgentSession {
     const turnId = turn.message.id;
     const { initialMessages, postCompactionMessages } = skillMessages({ turnId, offered, recent });
     const { snapshot } = this.#configuration;
-    const seen = (snapshot && snapshotMessage(turnId, snapshot)) ?? [];
+    const { branch } = turn.placement ?? {};
+    const seen = (snapshot && snapshotMessage(turnId, snapshot, branch)) ?? [];
     return {
       initialMessages: [...initialMessages, seen].flat(),
       postCompactionMessages: [...postCompactionMessages, seen].flat(),

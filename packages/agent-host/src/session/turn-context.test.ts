@@ -4,6 +4,7 @@ import type { MessageMetadata, ProviderMessage, UserMessage } from '../contract/
 import type { ChatLogRow, RowBody } from '../contract/rows.ts';
 import { inCallOrder } from './call-order.ts';
 import { foldRecentSkills, resolveRecentSkills } from './recent-skills.ts';
+import { snapshotMessage } from './texts/snapshot.ts';
 import { attachTurnContexts, committedTurnContexts } from './turn-context.ts';
 
 const words = (id: string, metadata?: MessageMetadata): UserMessage => {
@@ -108,4 +109,11 @@ test('results follow their answer in the order of its calls, whatever was said m
     ...['a', 'b'].map(result),
     words,
   ]);
+});
+
+test('an agent on a branch of its own hears that the person sees another one', () => {
+  const snapshot = { branch: 'main', shownModel: { path: 'lid.scad', parameters: { wall: 2 } } };
+  const textFor = (branch: string) => `${snapshotMessage('turn', snapshot, branch)!.content}`;
+  expect(textFor('try-lid')).toContain('on the branch main. You work on try-lid');
+  expect(textFor('main')).not.toContain('branch');
 });

@@ -5,19 +5,29 @@ import { reminderText } from './reminder.ts';
 // Characters. The text is sent with each further call.
 const MAX_SELECTION = 4000;
 const MAX_PARAMETERS = 2000;
+const MAX_PROBLEM = 1000;
 
-/** Tells the model what the person looks at, so that it knows what "this" is. */
+/**
+ * Tells the model what the person looks at, so that it knows what "this" is. `ownBranch` is the one on which the agent
+ * works.
+ */
 export function snapshotMessage(
   turnId: string,
   snapshot: ProjectSnapshot,
+  ownBranch?: string,
 ): UserMessage | undefined {
-  const { openFile, selection, shownModel } = snapshot;
+  const { branch, openFile, selection, shownModel } = snapshot;
   const lines = [
     ...(openFile === undefined ? [] : [`- The file ${openFile} is open.`]),
     ...(selection ? [selectionLine(selection)] : []),
     ...(shownModel ? [modelLine(shownModel)] : []),
   ];
   if (lines.length === 0) return undefined;
+  if (branch !== undefined && ownBranch !== undefined && branch !== ownBranch) {
+    lines.push(
+      `- All of this is on the branch ${branch}. You work on ${ownBranch}, where the same files may hold other texts and values.`,
+    );
+  }
   const header =
     'This is what the person has before them as they write. "It", "this" and "here" most likely mean something of it:';
   return {
@@ -33,7 +43,12 @@ function selectionLine({ fromLine, toLine, text }: NonNullable<ProjectSnapshot['
   return `- In it, this is selected (${place}):\n${shortened(text, MAX_SELECTION)}`;
 }
 
-function modelLine({ path, view, parameters }: NonNullable<ProjectSnapshot['shownModel']>): string {
+function modelLine({
+  path,
+  view,
+  parameters,
+  problem,
+}: NonNullable<ProjectSnapshot['shownModel']>): string {
   const named = view === undefined ? '' : `, in its view "${view}"`;
   const isLong = JSON.stringify(parameters ?? {}).length > MAX_PARAMETERS;
   const values = isLong
@@ -41,7 +56,9 @@ function modelLine({ path, view, parameters }: NonNullable<ProjectSnapshot['show
     : parameters && Object.keys(parameters).length > 0
       ? `, with the values ${JSON.stringify(parameters)}`
       : '';
-  return `- The model ${path} is shown${named}${values}.`;
+  if (problem === undefined) return `- The model ${path} is shown${named}${values}.`;
+  const told = shortened(problem, MAX_PROBLEM);
+  return `- The model ${path} is open${named}${values}. It can't be built as it is, and the person reads this error: ${told}`;
 }
 
 function shortened(text: string, characters: number): string {
