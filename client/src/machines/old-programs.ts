@@ -6,36 +6,31 @@ import { isOver } from './words.ts';
 const KEPT_MILLISECONDS = 24 * 60 * 60 * 1000;
 const folderOfPrograms = '.qiv/artifacts';
 
-/** What a program is sliced under here. The agent's exports lie in the same folder, and go by other names. */
-export const newCallId = (id: string) => `print-${id}`;
-
 const uuid = String.raw`[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}`;
 /** Of one print there may be two folders: it is sliced again once its filaments are known. */
-const callPattern = new RegExp(`^(print-)?(${uuid})(?:-filaments)?__`);
+const callPattern = new RegExp(`^(${uuid})(?:-filaments)?__`);
 
 /**
- * The folders with programs that were sliced for jobs which ended more than a day ago. Earlier versions gave them names that
- * an agent's export may have as well, so of these there has to be a job that the person asked for.
+ * The folders with programs that were sliced for the person's jobs, if these ended more than a day ago. What the agent has
+ * exported lies in the same place, and perhaps the prints of other devices, of whose jobs nothing is known here.
  */
 export function oldPrograms(
-  folders: readonly { readonly name: string; readonly mtimeMs: number }[],
+  folders: readonly string[],
   jobs: readonly MachineJob[],
   now: number,
 ): readonly string[] {
-  const isOld = (time: number) => now - time > KEPT_MILLISECONDS;
-  const callOf = (folder: string) => callPattern.exec(folder)?.[2];
+  const callOf = (folder: string) => callPattern.exec(folder)?.[1];
   const jobsByCall = Map.groupBy(
     jobs.filter(({ artifact }) => artifact.path.startsWith(`${folderOfPrograms}/`)),
     ({ artifact }) => callOf(artifact.path.slice(folderOfPrograms.length + 1)),
   );
-  return folders.flatMap(({ name, mtimeMs }) => {
-    const [, isOurs, call] = callPattern.exec(name) ?? [];
-    if (call === undefined || !isOld(mtimeMs)) return [];
-    const own = jobsByCall.get(call) ?? [];
-    const isDone = own.every((job) => isOver(job) && isOld(Date.parse(job.updatedAt)));
-    const isKnown =
-      isOurs !== undefined || own.some(({ requestedBy }) => requestedBy.kind === 'user');
-    return isDone && isKnown ? [name] : [];
+  const isDone = (job: MachineJob) =>
+    job.requestedBy.kind === 'user' &&
+    isOver(job) &&
+    now - Date.parse(job.updatedAt) > KEPT_MILLISECONDS;
+  return folders.filter((folder) => {
+    const call = callOf(folder);
+    return call !== undefined && jobsByCall.get(call)?.every(isDone);
   });
 }
 
@@ -44,7 +39,7 @@ export async function removeOldPrograms(
   jobs: readonly MachineJob[],
 ): Promise<void> {
   const files = await project.files;
-  const folders = await files.readdirWithStats(folderOfPrograms);
+  const folders = await files.readdir(folderOfPrograms);
   for (const name of oldPrograms(folders, jobs, Date.now())) {
     const folder = joinRootedPath(folderOfPrograms, name);
     for (const file of await files.readdir(folder))

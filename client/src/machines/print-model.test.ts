@@ -1,7 +1,7 @@
-import { existsSync, mkdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
-import { expect, onTestFinished, test } from 'vitest';
+import { onTestFinished, test } from 'vitest';
 import { createHomeFolder, startApp } from '../../../src/main/fixtures/driven-app.ts';
 
 /** With a wall beside it that no nozzle can print. */
@@ -41,14 +41,8 @@ test('a model is printed on a printer from its picture, with the spool that is c
   await app.press('#machines form', 'Add');
 
   const project = join(home, 'Documents', 'bracket'); // files opened alone are copied there
-  const call = 'print-10000000-0000-4000-8000-000000000000';
-  const oldProgram = join(project, '.qiv/artifacts', `${call}__bracket.js-gcode.3mf`);
-  mkdirSync(oldProgram, { recursive: true });
-  writeFileSync(join(oldProgram, 'bracket.gcode.3mf'), 'of last week');
-  utimesSync(oldProgram, 0, 0);
   await app.press('.viewer', 'Print on Simulated A1 mini');
   await cardSays('Load A1 first.');
-  await expect.poll(() => existsSync(oldProgram)).toBe(false);
   await app.inPage(`{
     const slots = document.querySelector('#machines .filament select');
     slots.value = 1;

@@ -10,7 +10,6 @@ import { connectAgentHost } from '../project/agent-channel.ts';
 import { keepProjectId } from '../project/project-id.ts';
 import type { Project } from '../project/project.ts';
 import { Scope } from '../scope.ts';
-import { newCallId } from './old-programs.ts';
 import { loadSettings, withOwner } from './print-settings.ts';
 
 export interface PrintOrder {
@@ -67,7 +66,7 @@ export async function planPrint(
           };
         },
       }).plan({
-        toolCallId: newCallId(randomUuid()),
+        toolCallId: randomUuid(),
         machine,
         provider,
         input: { targetFile: model.path },
