@@ -26,6 +26,15 @@ export function attachmentExtensionOf(mediaType: string): string {
   throw new TypeError(`A chat takes no files of the type ${mediaType}.`);
 }
 
+/** The JPEG of a picture, beside it. It stays on this computer, and can be made again. */
+export function jpegPathOf(path: string): string {
+  return `${path}.jpg`;
+}
+
+export function isJpegPath(path: string): boolean {
+  return isAttachmentPath(path.replace(/\.jpg$/, ''));
+}
+
 /** A path below the chat's folder, named by the SHA-256 of the bytes. */
 export function isAttachmentPath(path: string): boolean {
   return /^attachments\/[0-9a-f]{64}\.[a-z0-9]+$/.test(path);

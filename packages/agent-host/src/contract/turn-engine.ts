@@ -65,7 +65,7 @@ export interface TurnChat {
   rows(): Promise<readonly (ChatLogRow | OpaqueRow)[]>;
   /** The messages that the model is shown. Fails with "HISTORY_INVALID" when rows can't be applied. */
   history(): Promise<readonly ProviderMessage[]>;
-  /** `path` as in a file reference. */
+  /** `path` as in a file reference, or that of its JPEG. */
   readAttachment(path: string): Promise<Uint8Array>;
   writeAttachment(path: string, bytes: Uint8Array): Promise<void>;
 }

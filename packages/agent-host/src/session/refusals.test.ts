@@ -3,6 +3,7 @@ import { wishOf, type ModelRequest, type Refusal, type Rule } from '@zorlen/mode
 import { expect, test } from 'vitest';
 import { hurriedClock } from './fixtures/hurried-clock.ts';
 import { openAgent } from './fixtures/open-agent.ts';
+import { ReadablePictures } from './readable-pictures.ts';
 
 const webp = Buffer.from('RIFF\x1a\0\0\0WEBPVP8L', 'latin1');
 const jpeg = Buffer.from([0xff, 0xd8, 0xff, 0xe0]);
@@ -71,6 +72,7 @@ test('a model that is listed as one that reads text alone is sent no pictures, a
 
 test('chat completions get pictures as JPEG', async () => {
   const converted: Uint8Array[] = [];
+  let localAgent: Awaited<ReturnType<typeof openAgent>> | undefined;
   const toJpeg = async (bytes: Uint8Array) => {
     converted.push(bytes);
     return jpeg;
@@ -85,8 +87,17 @@ test('chat completions get pictures as JPEG', async () => {
       await agent.ended(run);
     }
     expect(holds(agent.server.requests.at(-1)!, type)).toBe(true);
+    localAgent ??= agent;
   }
   expect(converted).toEqual([webp]); // once, although both turns send it
+  const later = new ReadablePictures(() => Promise.reject(new Error('Made again')));
+  const [path] = localAgent!.attachments.keys();
+  const chat = {
+    readAttachment: async (name: string) => localAgent!.attachments.get(name)!,
+    writeAttachment: () => Promise.reject(new Error('Written again')),
+  };
+  const picture = { path: path!, bytes: webp, chat };
+  expect(await later.forWire('openai-completions', picture)).toEqual(jpeg); // after the next start
 });
 
 test('a document that the provider refuses is left out at once', async () => {

@@ -400,8 +400,9 @@ export class AgentSession {
     this.#calls.answer(this.#requestFor(messages), this.#knownCallIds);
 
   async #readAttachment(path: string): Promise<Uint8Array> {
-    const bytes = await this.#options.turn.chat.readAttachment(path);
-    return this.#options.pictures.forWire(this.#model.api, path, bytes);
+    const { turn, pictures } = this.#options;
+    const bytes = await turn.chat.readAttachment(path);
+    return pictures.forWire(this.#model.api, { path, bytes, chat: turn.chat });
   }
 
   #requestFor(messages: readonly LoopMessage[]): ModelRequest {

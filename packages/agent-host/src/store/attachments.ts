@@ -2,20 +2,20 @@ import { link, readFile, rename, rm, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { CodedError, codeOf, randomUuid, sameBytes, sha256Hex } from '@zorlen/core';
 import { createSynced, syncFolder } from '@zorlen/filesystem/atomic-write';
-import { isAttachmentPath } from '../contract/attachments.ts';
+import { isAttachmentPath, isJpegPath } from '../contract/attachments.ts';
 import { findInChat, makeRoomInChat } from './chat-folder.ts';
 import { lacksHardLinks } from './hard-links.ts';
 
 /** Files of a project's chats, by the chat and their path in its folder. */
 export interface ChatAttachments {
   read(chatId: string, path: string): Promise<Uint8Array>;
-  /** Files are named by what they hold, so the same bytes may come again. */
+  /** Files are named by what they hold, or by what they were made of, so the same bytes may come again. */
   write(chatId: string, path: string, bytes: Uint8Array): Promise<void>;
 }
 
 export function createNodeAttachmentReader(workspaceRoot: string): ChatAttachments {
   const assertAttachment = (path: string) => {
-    if (isAttachmentPath(path)) return;
+    if (isAttachmentPath(path) || isJpegPath(path)) return;
     throw new CodedError('STORAGE_PATH_INVALID', `"${path}" is no path of an attachment.`);
   };
   return {
@@ -25,7 +25,7 @@ export function createNodeAttachmentReader(workspaceRoot: string): ChatAttachmen
     },
     async write(chatId, path, bytes) {
       assertAttachment(path);
-      if (!path.includes(sha256Hex(bytes))) throw conflict(path);
+      if (isAttachmentPath(path) && !path.includes(sha256Hex(bytes))) throw conflict(path);
       await publishAttachment(await makeRoomInChat(workspaceRoot, chatId, path), bytes);
     },
   };

@@ -17,6 +17,7 @@ import { sha256Hex } from '@zorlen/core';
 import { eventually } from '@zorlen/core/testing';
 import { NodeFsProvider } from '@zorlen/filesystem';
 import { expect, onTestFinished, test } from 'vitest';
+import { jpegPathOf } from '../contract/attachments.ts';
 import { appends, says, write } from '../contract/fixtures/rows.ts';
 import { createNodeChatStore } from './chat-store.ts';
 import { openWriter } from './open-writer.ts';
@@ -140,6 +141,8 @@ test('stores a file of a message once, under the name of its bytes', async () =>
   await writeFile(join(folder, path), 'damaged');
   await expect(attachments.write('c1', path, bytes)).rejects.toThrow('left as it is');
   expect(await readdir(join(folder, 'attachments'))).toHaveLength(1);
+  await attachments.write('c1', jpegPathOf(path), Buffer.from('its JPEG'));
+  expect(Buffer.from(await attachments.read('c1', jpegPathOf(path))).toString()).toBe('its JPEG');
   for (const outside of ['../c2/events.jsonl', 'attachments/../chat.json', 'events.jsonl']) {
     await expect(attachments.read('c1', outside)).rejects.toMatchObject({
       code: 'STORAGE_PATH_INVALID',
