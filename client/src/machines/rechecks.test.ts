@@ -1,9 +1,10 @@
+import { setImmediate } from 'node:timers/promises';
 import { signal } from '@preact/signals';
 import type { MachineDirectoryEntry, MachineJob } from '@zorlen/runtime/machines';
 import { expect, onTestFinished, test } from 'vitest';
 import { recheckBlockedJobs } from './rechecks.ts';
 
-test('a blocked job is looked at again whenever its machine rests and has changed, and else left alone', () => {
+test('a blocked job is looked at again whenever its machine rests and has changed, and else left alone', async () => {
   const machineWith = (filament: string, { status = 'ready', humidity = 1 } = {}) => {
     const slots = [{ slot: 'a1', state: 'loaded', material: { materialType: filament } }];
     const units = [{ unitId: 'a', humidityIndex: humidity }];
@@ -31,26 +32,33 @@ test('a blocked job is looked at again whenever its machine rests and has change
   let looks = 0;
   const lookAgain = async () => void (looks += 1);
   onTestFinished(recheckBlockedJobs({ jobs, lookAgain }, machines));
-  const looksAfter = (change: () => void) => {
+  const looksAfter = async (change: () => void) => {
     const before = looks;
     change();
+    await setImmediate();
     return looks - before;
   };
 
   expect(looks, 'the machine has just looked').toBe(0);
-  expect(looksAfter(() => (machines.value = machineWith('PLA', { humidity: 2 })))).toBe(0);
-  expect(looksAfter(() => (machines.value = machineWith('PETG', { status: 'active' })))).toBe(0);
-  expect(looksAfter(() => (machines.value = machineWith('PETG')))).toBe(1);
-  expect(
-    looksAfter(() => (jobs.value = [jobWith('blocked')])),
-    'nothing has changed',
-  ).toBe(0);
-  expect(looksAfter(() => (jobs.value = [jobWith('passed')]))).toBe(0);
-  expect(looksAfter(() => (machines.value = machineWith('ABS')))).toBe(0);
+  expect(await looksAfter(() => (machines.value = machineWith('PLA', { humidity: 2 })))).toBe(0);
+  expect(await looksAfter(() => (machines.value = machineWith('PETG', { status: 'active' })))).toBe(
+    0,
+  );
+  expect(await looksAfter(() => (machines.value = machineWith('PETG')))).toBe(1);
+  expect(await looksAfter(() => (jobs.value = [jobWith('blocked')])), 'nothing has changed').toBe(
+    0,
+  );
+  expect(await looksAfter(() => (jobs.value = [jobWith('passed')]))).toBe(0);
+  expect(await looksAfter(() => (machines.value = machineWith('ABS')))).toBe(0);
 
   const blockedYesterday = { ...jobWith('blocked', 0), jobId: 'other' };
   expect(
-    looksAfter(() => (jobs.value = [blockedYesterday])),
+    await looksAfter(() => (jobs.value = [blockedYesterday])),
     'this page hasn’t seen it',
   ).toBe(1);
+  const changeTwice = () => {
+    machines.value = machineWith('PLA');
+    machines.value = machineWith('TPU'); // while the machine still looks
+  };
+  expect(await looksAfter(changeTwice)).toBe(2);
 });

@@ -1,4 +1,4 @@
-import { effect, untracked, type ReadonlySignal } from '@preact/signals';
+import { effect, signal, untracked, type ReadonlySignal } from '@preact/signals';
 import type { Unsubscribe } from '@zorlen/core';
 import { isLiveRun, type MachineDirectoryEntry, type MachineJob } from '@zorlen/runtime/machines';
 import type { MachineJobsState } from './job-state.ts';
@@ -16,6 +16,13 @@ export function recheckBlockedJobs(
 ): Unsubscribe {
   /** How the machine was when a job was looked at last, by the job's id. */
   const looked = new Map<string, string>();
+  /** Long programs take their time. What changes meanwhile is looked at afterwards. */
+  const looking = signal<ReadonlySet<string>>(new Set());
+  const look = async (job: MachineJob): Promise<void> => {
+    looking.value = new Set(looking.value).add(job.jobId);
+    await jobs.lookAgain(job);
+    looking.value = new Set([...looking.value].filter((jobId) => jobId !== job.jobId));
+  };
   return effect(() => {
     for (const entry of machines.value ?? []) {
       const blocked = jobs.jobs.value.filter((job) => isBlockedAt(job, entry));
@@ -23,10 +30,10 @@ export function recheckBlockedJobs(
       const now = conditionOf(entry);
       for (const job of blocked) {
         const before = looked.get(job.jobId);
-        if (before === now) continue;
+        if (before === now || looking.value.has(job.jobId)) continue;
         looked.set(job.jobId, now);
         const isNew = Date.now() - Date.parse(job.updatedAt) < JUST_LOOKED_MILLISECONDS;
-        if (before !== undefined || !isNew) untracked(() => void jobs.lookAgain(job));
+        if (before !== undefined || !isNew) untracked(() => void look(job));
       }
     }
   });
@@ -62,7 +69,7 @@ function conditionOf({ snapshot }: MachineDirectoryEntry): string {
             ]),
           ];
         case 'motion':
-          return [value.trust, value.workOffset];
+          return [value.trust, value.workOffset, value.position.work];
         case 'tools':
           return [value.current ?? null];
         default:
