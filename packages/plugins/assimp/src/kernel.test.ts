@@ -401,7 +401,7 @@ const projects: Record<string, Uint8Array<ArrayBuffer>> = {
             <metadata type="volume" key="volume_type" value="ModelPart"/><metadata type="volume" key="extruder" value="0"/></volume>
         </object></config>`,
         'Metadata/Slic3r_PE.config':
-          '; extruder_colour = ;#0000FF\n; filament_colour = #FF0000;#00FF00\n',
+          '; extruder_colour = "";#0000FF\n; filament_colour = #FF0000;#00FF00\n',
       },
     },
   ),

@@ -148,7 +148,9 @@ function filamentsIn(files: Files): readonly string[] {
   const listOf = (key: string) =>
     new RegExp(`^; ${key} = (.*)$`, 'm').exec(text)?.[1]?.trim().split(';') ?? [];
   const chosen = listOf('extruder_colour'); // instead of that of the filament
-  return listOf('filament_colour').map((color, index) => chosen[index] || color);
+  return listOf('filament_colour').map((color, index) =>
+    chosen[index]?.startsWith('#') ? chosen[index] : color,
+  );
 }
 
 /** Settings that are damaged cost the colours, and not the model. */
