@@ -118,28 +118,38 @@ def _read_mesh(face):
 
 def _keeps_holes(face, mesh):
     """Whether the triangles of a plane cover what its edges enclose."""
-    if not len(mesh.triangles) or BRepAdaptor_Surface(face, False).GetType() != GeomAbs_SurfaceType.GeomAbs_Plane:
+    if len(mesh.triangles) in (0, len(mesh.points) - 2):  # as many as a polygon without holes has
         return True
-    covered = _crosses_of(mesh.points, mesh.triangles).sum(axis=0)
+    if BRepAdaptor_Surface(face, False).GetType() != GeomAbs_SurfaceType.GeomAbs_Plane:
+        return True
+    first, second, third = (mesh.points[mesh.triangles[:, corner]] for corner in range(3))
+    covered = _sum_of_crosses(second - first, third - first)
     enclosed = _enclosed_by_edges(face, mesh.points)
-    return numpy.linalg.norm(covered - enclosed) <= 1e-3 * numpy.linalg.norm(enclosed)
+    return math.dist(covered, enclosed) <= 1e-3 * math.hypot(*enclosed)
 
 
 def _enclosed_by_edges(face, points):
     """Twice the area, along the normal. An edge that the face has on both sides counts for nothing."""
     location = TopLoc_Location()
     mesh = BRep_Tool.Triangulation_s(face, location)
-    enclosed = numpy.zeros(3)
+    starts, ends = [], []
     edges = TopExp_Explorer(face, TopAbs_ShapeEnum.TopAbs_EDGE)
     while edges.More():
         edge = TopoDS.Edge(edges.Current())
         edges.Next()
-        side = _SIDES.get(edge.Orientation(), 0)
         along = BRep_Tool.PolygonOnTriangulation_s(edge, mesh, location)
-        if side and along is not None:
-            line = points[[along.Node(index) - 1 for index in range(1, along.NbNodes() + 1)]] - points[0]
-            enclosed += side * numpy.cross(line[:-1], line[1:]).sum(axis=0)
-    return enclosed
+        if along is None or edge.Orientation() not in _SIDES:
+            continue
+        line = [along.Node(index) - 1 for index in range(1, along.NbNodes() + 1)][:: _SIDES[edge.Orientation()]]
+        starts += line[:-1]
+        ends += line[1:]
+    return _sum_of_crosses(points[starts] - points[0], points[ends] - points[0])
+
+
+def _sum_of_crosses(first, second):
+    """The sum of their vector products, in one step for all: most planes are so small that each step counts."""
+    products = first.T @ second
+    return [products[axis - 2, axis - 1] - products[axis - 1, axis - 2] for axis in range(3)]
 
 
 _SIDES = {TopAbs_Orientation.TopAbs_FORWARD: 1, TopAbs_Orientation.TopAbs_REVERSED: -1}
