@@ -59,8 +59,8 @@ async function parametersOf(entryPath: string, files: Files = {}) {
   return described.data.parameters;
 }
 
-const fixture = (name: string) =>
-  new Uint8Array(readFileSync(new URL(`fixtures/${name}`, import.meta.url)));
+const readFixture = (name: string) => readFileSync(new URL(`fixtures/${name}`, import.meta.url));
+const fixture = (name: string) => new Uint8Array(readFixture(name));
 const vertices = corner.points.map((point) => point.join(' '));
 const faces = corner.triangles.map((triangle) => `3 ${triangle.join(' ')}`);
 const plyHeader = (format: string) => `ply
@@ -139,6 +139,7 @@ test.for<[name: string, content: string | Uint8Array<ArrayBuffer>]>([
   ['part.usda', usda],
   ['part.3ds', fixture('part.3ds')],
   ['part.dae', fixture('part.dae')],
+  ['wide.dae', Buffer.from(`\ufeff${readFixture('part.dae').toString()}`, 'utf16le')],
   ['part.fbx', fixture('part.fbx')],
   ['part.wrl', fixture('part.wrl')],
 ])('%s opens in its size and stands upright', async ([name, content]) => {
@@ -455,13 +456,13 @@ test('one plate of a print project can be chosen', async () => {
 test('what is invisible or unknown in a 3MF is shown or named', async () => {
   const resources = `<basematerials id="1"><base name="Steel" displaycolor="#CAD1EE00"/></basematerials>
     <m:texture2dgroup id="2" texid="3"/>
-    <object id="4" pid="1" pindex="0">${mesh3mf().replace('</mesh>', '<b:beamlattice><b:beams/></b:beamlattice></mesh>')}</object>`;
+    <object id="4" pid="1" pindex="0">${mesh3mf(['paint_color="4"']).replace('</mesh>', '<b:beamlattice><b:beams/></b:beamlattice></mesh>')}</object>`;
   const { document, warnings } = await openModel({
     'implant.3mf': packed3mf(resources, '<item objectid="4"/>'),
   });
   expect(document.getRoot().listMaterials()[0]!.getBaseColorFactor()[3]).toBe(1);
   expect(warnings).toEqual([
-    'implant.3mf is shown without its textures and its lattices of beams.',
+    'implant.3mf is shown without its textures, the colours that are painted on it, and its lattices of beams.',
   ]);
 });
 

@@ -127,6 +127,9 @@ export function parsePackagedModel(bytes: Uint8Array, partsOf?: PartsFinder): Pa
   };
 
   const addTriangle = (tag: XmlTag): void => {
+    if (tag.has('paint_color') || tag.has('mmu_segmentation')) {
+      model.losses.add('the colours that are painted on it');
+    }
     const corners = [tag.number('v1'), tag.number('v2'), tag.number('v3')];
     const group = looksOfGroup.get(tag.text('pid') ?? object.group);
     const first = tag.number('p1');

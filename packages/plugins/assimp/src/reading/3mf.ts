@@ -64,7 +64,7 @@ export function placeObjects<Taker extends ObjectsTaker>(
     else builder.place(item, taker, { path: rootPath, title: '', depth: 0 });
   }
   if (builder.losses.size > 0) {
-    const losses = [...builder.losses].join(' and ');
+    const losses = new Intl.ListFormat('en').format(builder.losses);
     taker.warn?.(`${file.name} is shown without ${losses}.`);
   }
   if (!plate && project.plates.length > 1) {

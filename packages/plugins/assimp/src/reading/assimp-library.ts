@@ -3,6 +3,7 @@ import { readModel } from '@zorlen/gltf-plugin/read-model';
 import loadAssimp from 'assimpjs';
 import type { NamedFile, ResolveFile } from '../backend/contract.ts';
 import { DocumentModel } from './document-model.ts';
+import { toUtf8 } from './encodings.ts';
 import { imageTypeOf, toGltfPicture } from './pictures.ts';
 
 /** Has the Open Asset Import Library read a file. Its own outcome is a GLB that names pictures beside it. */
@@ -15,7 +16,7 @@ export async function readByAssimp(
   const result = library.ConvertFile(
     name,
     'glb2',
-    bytes,
+    toUtf8(bytes),
     () => false,
     () => new Uint8Array(),
   );

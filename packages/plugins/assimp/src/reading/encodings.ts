@@ -3,7 +3,7 @@ const decoders = { little: new TextDecoder('utf-16le'), big: new TextDecoder('ut
 const LINE_FEED = 10;
 const CARRIAGE_RETURN = 13;
 
-/** A text as UTF-8 with line feeds, and without a mark of its encoding. Windows' own tools write UTF-16, for one. */
+/** A text as UTF-8 with line feeds. */
 export function toPlainText(bytes: Uint8Array): Uint8Array {
   return withLineFeeds(toUtf8(bytes));
 }
@@ -14,7 +14,8 @@ export function withLineFeeds(bytes: Uint8Array): Uint8Array {
   return isOld ? bytes.map((byte) => (byte === CARRIAGE_RETURN ? LINE_FEED : byte)) : bytes;
 }
 
-function toUtf8(bytes: Uint8Array): Uint8Array {
+/** A text without a mark of its encoding; Windows' own tools write UTF-16, for one. All other bytes stay as they are. */
+export function toUtf8(bytes: Uint8Array): Uint8Array {
   const [first, second, third] = bytes;
   if (first === 0xef && second === 0xbb && third === 0xbf) return bytes.subarray(3);
   if (first === 0xff && second === 0xfe) return encode(decoders.little, bytes);

@@ -75,6 +75,10 @@ export class XmlTag {
     this.#numbers = new TextScanner(bytes);
   }
 
+  has(name: string): boolean {
+    return this.#indexOf(name) >= 0;
+  }
+
   /** The attribute's value, or nothing when the tag lacks it. */
   text(name: string): string | undefined {
     const index = this.#indexOf(name);
