@@ -130,7 +130,7 @@ test('each claim tells right from wrong models, by what each kernel writes', asy
 
   const tests = new MemoryFileSystem();
   const expected: Record<string, readonly string[]> = {};
-  /** Claims about the first of the models. */
+  /** Claims about the first of the models, unless they name another subject. */
   const claimAll = async (
     format: 'glb' | 'step',
     models: Readonly<Record<string, string>>,
@@ -147,7 +147,7 @@ test('each claim tells right from wrong models, by what each kernel writes', asy
       `import { expectGeo, loadModel, test } from 'metrova';
       test('models', async () => {
         ${loads.join('\n')}
-        ${lines.map((line) => `expectGeo(${subject}).${line};`).join('\n')}
+        ${lines.map((line) => (line.startsWith('expectGeo') ? line : `expectGeo(${subject}).${line}`)).join('\n')}
       });`,
     );
     expected[path] = lines.map((line, at) => `${at % 2 === 0 ? 'passed' : 'failed'}: ${line}`);
@@ -191,6 +191,35 @@ test('each claim tells right from wrong models, by what each kernel writes', asy
   await claimAll('step', { ball: 'ball.ts' }, [
     'toHaveVolume({ value: 4134.59 })',
     'toHaveVolume({ atMost: 4100 })',
+  ]);
+
+  await writeFile(
+    join(root, 'case.ts'),
+    `import { makeBaseBox, makeCylinder } from 'replicad';
+    import { axis, datum, face } from '@zorlen/replicad/annotations';
+    const interfaces = {
+      top: face((faces) => faces.inPlane('XY', 20)),
+      bolt: axis((faces) => faces.ofSurfaceType('CYLINDRE')),
+      origin: datum({ origin: [0, 0, -2], xAxis: [1, 0, 0], zAxis: [0, 0, 1] }),
+    };
+    export default () => [
+      { shape: makeBaseBox(40, 30, 20).cut(makeCylinder(2.5, 20, [10, 0, 0])), name: 'Box', interfaces },
+      { shape: makeBaseBox(40, 30, 3).translateZ(20.5), name: 'Lid' },
+    ];`,
+  );
+  const parts = [
+    "expectGeo(model.part('Lid')).toHaveDistance({ to: model.part('Box'), value: 0.5 });",
+    "expectGeo(model.part('Lid')).toHaveDistance({ to: model.part('Box'), atLeast: 0.6 });",
+    "expectGeo(model.part('Box')).toHaveSize({ z: 20 });",
+    "expectGeo(model.part('Box')).toHaveSize({ z: 23.5 });",
+  ];
+  await claimAll('glb', { model: 'case.ts' }, parts);
+  await claimAll('step', { model: 'case.ts' }, [
+    ...parts,
+    "expectGeo(model.place('bolt')).toHaveCylinder({ diameter: 5, kind: 'hole' });",
+    "expectGeo(model.place('bolt')).toHaveCylinder({ diameter: 5.1 });",
+    "expectGeo(model.part('Box').place('top')).toHaveDistance({ to: model.place('origin'), value: 22 });",
+    "expectGeo(model.place('top')).toHaveBounds({ min: [-20, -15, 0] });",
   ]);
 
   const exporter = await qivClientExporter({ client: startKernelHost(authority, root) });

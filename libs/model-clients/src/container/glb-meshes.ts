@@ -10,6 +10,8 @@ export type Mesh = readonly MeshPart[];
 
 /** A mesh where the scene shows it. */
 export interface PlacedMesh {
+  /** What its node is called. */
+  readonly name: string | undefined;
   readonly parts: Mesh;
   /** From the mesh's own coordinates to those of the scene. */
   readonly placement: Matrix;
@@ -42,12 +44,14 @@ export function placedMeshes(chunks: GlbChunks): PlacedMesh[] | undefined {
       const parts = meshes.getOrInsertComputed(mesh, () =>
         partsOf(chunks, recordAt(chunks.json['meshes'], mesh)),
       );
-      if (parts && parts.length > 0) placed.push({ parts, placement });
+      if (parts && parts.length > 0) placed.push({ name: textOf(node['name']), parts, placement });
     }
     return placement;
   });
   return meshes.values().every((parts) => parts !== undefined) ? placed : undefined;
 }
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
 
 function partsOf(chunks: GlbChunks, mesh: PlainRecord | undefined): Mesh | undefined {
   const parts = recordsIn(mesh?.['primitives']).map((primitive) =>

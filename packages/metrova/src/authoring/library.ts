@@ -21,9 +21,13 @@ export interface ModelRequest {
   readonly workUnitLimit?: number;
 }
 
-/** A model that is loaded. What it holds, claims alone can see. */
+/** A model that is loaded, or something of it. What it holds, claims alone can see. */
 export interface LoadedModel {
   readonly file: string;
+  /** A part by its name in the model. */
+  part(name: string): LoadedModel;
+  /** What the model names in "interfaces": a face, the round face of an axis, or the origin of a frame. */
+  place(name: string): LoadedModel;
 }
 
 export interface ClaimOptions {

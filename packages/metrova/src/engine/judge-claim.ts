@@ -24,6 +24,8 @@ export interface Claim {
 
 export interface ClaimSubject {
   readonly loadId: string;
+  /** The names by which a test has chosen something of the model. */
+  readonly chosen?: readonly string[];
   readonly evidence: Evidence;
   /** Only a part of the model is loaded. */
   readonly isRegion: boolean;
@@ -156,7 +158,7 @@ function plainOf(value: unknown, judging: Judging, depth = 0): JsonValue {
   if (value === null || typeof value === 'string' || typeof value === 'boolean') return value;
   if (typeof value === 'number') return Number.isFinite(value) ? value : String(value);
   const model = judging.subjectOf(value);
-  if (model) return model.loadId;
+  if (model) return [model.loadId, ...(model.chosen ?? [])].join('/');
   if (depth > 4) return '…';
   if (Array.isArray(value)) {
     return value.slice(0, 100).map((entry) => plainOf(entry, judging, depth + 1));

@@ -29,6 +29,12 @@ test('measures between two named parts of an assembly', async () => {
     result: { status: 'complete' },
   });
 
+  // The whole file is called "Unnamed", too.
+  const alike = bytes.toString('latin1').replace("'1','bracket'", "'1','Unnamed'");
+  expect(await measure('Unnamed', 'ball', Buffer.from(alike, 'latin1'))).toMatchObject({
+    result: { status: 'complete', fact: { distance: expect.closeTo(7) } },
+  });
+
   expect(await measure('bracket', 'lid')).toMatchObject({
     result: { code: 'invalid-selection', message: 'The model has no single part named "lid".' },
   });

@@ -72,7 +72,7 @@ interface Part extends OccurrenceRow {
   readonly shape: TopoDS_Shape;
 }
 
-/** Every part where the assembly has it, also those that consist of others. */
+/** Every part where the assembly has it, also those that consist of others. The whole assembly is no part. */
 function readParts(oc: SecondOcctBuild, bytes: Uint8Array): Part[] {
   const path = '/measured.step';
   const document = new oc.TDocStd_Document(new oc.TCollection_ExtendedString_1());
@@ -96,11 +96,13 @@ function readParts(oc: SecondOcctBuild, bytes: Uint8Array): Part[] {
     const occurrencePath = `${parent}/${label.Tag()}`;
     const own = XCAFDoc_ShapeTool.GetShape_2(label);
     const shape = location ? own.Moved(location, false) : own;
-    parts.push({ occurrencePath, instanceName: nameOf(oc, label), shape });
     const product = new TDF_Label();
     const isReference = XCAFDoc_ShapeTool.GetReferredShape(label, product);
     const components = new TDF_LabelSequence_1();
     XCAFDoc_ShapeTool.GetComponents(isReference ? product : label, components, false);
+    if (location || components.Length() === 0) {
+      parts.push({ occurrencePath, instanceName: nameOf(oc, label), shape });
+    }
     for (let index = 1; index <= components.Length(); index += 1) {
       visit(components.Value(index), occurrencePath, shape.Location_1());
     }

@@ -1,6 +1,13 @@
 import { withScratchFile, type OpenCascadeInstance, type TopoDS_Shape } from '@zorlen/opencascade';
 import { deletePieces, distanceBetween, piecesOf, type Piece } from './brep-pieces.ts';
 import type { Box, Evidence, Measured } from './evidence.ts';
+import {
+  bodiesOfPart,
+  joinBodies,
+  namedBodiesOf,
+  namedPlace,
+  type NamedBody,
+} from './named-bodies.ts';
 import { startOpenCascade } from './opencascade.ts';
 import { cross, dot, lengthOf, minus, plus, times, type Vector } from './vectors.ts';
 
@@ -35,10 +42,20 @@ export class BrepEvidence implements Evidence {
   #bounds: Box | undefined;
   #pieces: readonly Piece[] | undefined;
   #cylinders: readonly Cylinder[] | undefined;
+  readonly #source: Uint8Array | readonly NamedBody[];
+  /** Those of the file that it was read from, once somebody has asked for a name. */
+  #bodies: readonly NamedBody[] | undefined;
+  readonly #named = new Map<string, BrepEvidence>();
 
-  constructor(oc: OpenCascadeInstance, shape: TopoDS_Shape) {
+  /** The source tells names: a STEP file, or bodies that another model has read of one. */
+  constructor(
+    oc: OpenCascadeInstance,
+    shape: TopoDS_Shape,
+    source: Uint8Array | readonly NamedBody[] = [],
+  ) {
     this.#oc = oc;
     this.#shape = shape;
+    this.#source = source;
   }
 
   get size(): number {
@@ -124,12 +141,36 @@ export class BrepEvidence implements Evidence {
       const parts = walls.filter((wall) => isSameWall(wall, face));
       walls = [...walls.filter((wall) => !parts.includes(wall)), joinWalls([...parts, face])];
     }
-    return (this.#cylinders = walls.filter(isRound).map(({ cylinder }) => cylinder));
+    const isChosen = this.#shape.ShapeType() === 'TopAbs_FACE'; // by its name
+    const round = isChosen ? walls : walls.filter(isRound);
+    return (this.#cylinders = round.map(({ cylinder }) => cylinder));
+  }
+
+  part(name: string): BrepEvidence {
+    return this.#named.getOrInsertComputed(`part ${name}`, () => {
+      const bodies = bodiesOfPart(this.#bodiesOf(), name);
+      return new BrepEvidence(this.#oc, joinBodies(this.#oc, bodies), bodies);
+    });
+  }
+
+  place(name: string): BrepEvidence {
+    return this.#named.getOrInsertComputed(`place ${name}`, () => {
+      return new BrepEvidence(this.#oc, namedPlace(this.#oc, this.#bodiesOf(), name));
+    });
   }
 
   dispose(): void {
+    for (const named of this.#named.values()) named.dispose();
+    this.#named.clear();
+    for (const { shape } of this.#bodies ?? []) shape.delete();
+    this.#bodies = undefined;
     deletePieces(this.#pieces ?? []);
     this.#shape.delete();
+  }
+
+  #bodiesOf(): readonly NamedBody[] {
+    if (!(this.#source instanceof Uint8Array)) return this.#source;
+    return (this.#bodies ??= namedBodiesOf(this.#oc, this.#shape, this.#source));
   }
 
   #piecesOf(): readonly Piece[] {
@@ -213,7 +254,7 @@ export async function readStepEvidence(bytes: Uint8Array): Promise<BrepEvidence 
     for (let root = 1; root <= reader.NbRootsForTransfer(); root += 1) reader.TransferRoot(root);
     return reader.NbShapes() > 0 ? reader.OneShape() : undefined;
   });
-  return shape && new BrepEvidence(oc, shape);
+  return shape && new BrepEvidence(oc, shape, bytes);
 }
 
 const NEAR = 1e-4; // mm

@@ -19,6 +19,10 @@ export interface Evidence {
   readonly bodies: number;
   /** Edges where the surface ends; a solid has none. */
   readonly openEdges: number;
+  /** A part by the name that the model gives it. Throws when no part has it, or several. */
+  part(name: string): Evidence;
+  /** A face, an axis or a frame likewise. An axis stands for its round face, and a frame for its origin. */
+  place(name: string): Evidence;
   dispose(): void;
 }
 

@@ -3,6 +3,7 @@ import type { Manifold } from 'manifold-3d';
 import { BoundingTree } from './bounding-tree.ts';
 import type { Box, Evidence, Measured } from './evidence.ts';
 import { startManifold } from './manifold.ts';
+import { pickByName, refused } from './pick-by-name.ts';
 import { surfaceOf, type Surface } from './surface.ts';
 import { pointAt, type Triangles } from './triangles.ts';
 import { cross, dot, lengthOf, minus, plus, times, type Vector } from './vectors.ts';
@@ -23,6 +24,7 @@ export class MeshEvidence implements Evidence {
   #integrals: Integrals | undefined;
   #tree: BoundingTree | undefined;
   #solid: Promise<Manifold> | undefined;
+  readonly #parts = new Map<string, MeshEvidence>();
 
   /**
    * Without a tolerance, the mesh is the model itself. An infinite one says that nobody knows it. The true box is that
@@ -104,7 +106,28 @@ export class MeshEvidence implements Evidence {
     return points;
   }
 
+  part(name: string): MeshEvidence {
+    return this.#parts.getOrInsertComputed(name, () => {
+      const { points, corners, parts = [] } = this.triangles;
+      const { start, end } = pickByName(
+        'part',
+        name,
+        parts.map((item) => ({ name: item.name, item })),
+      );
+      return new MeshEvidence({ points, corners: corners.subarray(start, end) }, this.#tolerance);
+    });
+  }
+
+  place(name: string): never {
+    throw refused(
+      `A mesh has no names of faces, axes and frames, such as "${name}".`,
+      "Load the model with loadModel({ file, format: 'step' }), which has them where the kernel gives exact surfaces.",
+    );
+  }
+
   dispose(): void {
+    for (const part of this.#parts.values()) part.dispose();
+    this.#parts.clear();
     this.#solid?.then((solid) => solid.delete()).catch(() => undefined);
     this.#solid = undefined;
   }

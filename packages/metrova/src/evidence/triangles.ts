@@ -7,6 +7,14 @@ export interface Triangles {
   readonly points: Float64Array;
   /** Three points for each triangle, counter-clockwise from outside. */
   readonly corners: Uint32Array;
+  readonly parts?: readonly NamedRange[];
+}
+
+/** A part of a model, from one of the corners to before another. */
+export interface NamedRange {
+  readonly name: string;
+  readonly start: number;
+  readonly end: number;
 }
 
 /** Answers nothing when the file holds triangles that can't be read. */
@@ -15,8 +23,10 @@ export function trianglesOf(chunks: GlbChunks): Triangles | undefined {
   if (!meshes) return undefined;
   const points: Float64Array[] = [];
   const corners: Uint32Array[] = [];
+  const named: NamedRange[] = [];
   let first = 0;
-  for (const { parts, placement } of meshes) {
+  let start = 0;
+  for (const { name, parts, placement } of meshes) {
     const { positions, ids } = weld(parts.map((part) => part.positions));
     const placed = place(positions, placement);
     points.push(placed);
@@ -24,9 +34,16 @@ export function trianglesOf(chunks: GlbChunks): Triangles | undefined {
     for (const [part, { indices }] of parts.entries()) {
       corners.push(cornersOf(indices!, ids[part]!, first, isMirrored));
     }
+    const end = corners.slice(-parts.length).reduce((sum, { length }) => sum + length, start);
+    if (name !== undefined) named.push({ name, start, end });
+    start = end;
     first += placed.length / 3;
   }
-  return { points: joined(points, Float64Array), corners: joined(corners, Uint32Array) };
+  return {
+    points: joined(points, Float64Array),
+    corners: joined(corners, Uint32Array),
+    parts: named,
+  };
 }
 
 export function pointAt({ points }: Triangles, index: number): Vector {

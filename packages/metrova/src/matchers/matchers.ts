@@ -267,7 +267,8 @@ function compareCount(what: string, actual: number, expected: number): Finding {
 }
 
 /** An open surface encloses nothing, and fails every claim about what it encloses. */
-function openness({ openEdges }: Evidence): Finding | undefined {
+function openness({ openEdges, size }: Evidence): Finding | undefined {
+  if (size === 0) return failed({ openEdges }, 'A frame is a point, so it encloses no volume.', {});
   if (openEdges === 0) return undefined;
   const message = `The surface is open at ${openEdges} ${openEdges === 1 ? 'edge' : 'edges'}, so it encloses no volume.`;
   return failed({ openEdges }, message, { openEdges });

@@ -169,6 +169,28 @@ test('tells what went wrong where no claim was judged, and goes on', async () =>
   });
 });
 
+test('a name that says nothing is answered with what helps', async () => {
+  const table = '../../../plugins/brep/src/fixtures/table';
+  const choices = {
+    "part('Lid')": ['assembly', 'The model has no part "Lid". It has "ball" and "bracket".'],
+    "part('ball').place('top')": [
+      'assembly',
+      'The model has no face, axis or frame "top". It has none with a name.',
+    ],
+    "part('post')": [table, '"post" stands for 2 things in the model.'],
+  };
+  const tests = Object.entries(choices).map(
+    ([choice, [file]]) => `test('${file}', async () => {
+      expectGeo((await loadModel({ file: '${file}', format: 'step' })).${choice}).toBeClosed();
+    });`,
+  );
+  const text = `import { expectGeo, loadModel, test } from 'metrova';\n${tests.join('\n')}`;
+  const { files } = await run({ 'a.ts': text });
+  expect(files[0]!.result.tests.map(({ diagnostics }) => diagnostics[0]?.message)).toEqual(
+    Object.values(choices).map(([, message]) => message),
+  );
+});
+
 test('what a test doesn’t wait for counts all the same, and for no other test', async () => {
   const event = 'unhandledRejection';
   const ofVitest = process.rawListeners(event) as (() => void)[]; // it would call them faults of this file

@@ -9,6 +9,7 @@ import type {
 } from '../authoring/library.ts';
 import { metrovaCodes } from '../codes.ts';
 import type { EvidenceStore } from '../engine/evidence-store.ts';
+import type { Evidence } from '../evidence/evidence.ts';
 import { judgeClaim, type ClaimSubject } from '../engine/judge-claim.ts';
 import type { EngineLimits } from '../engine/limits.ts';
 import {
@@ -31,7 +32,7 @@ export interface FileScope {
   readonly sourceMap: string | undefined;
   readonly entryUrl: string;
   readonly loads: LoadLineage[];
-  readonly subjects: WeakMap<object, ClaimSubject & { readonly workUnitLimit: number }>;
+  readonly subjects: WeakMap<object, Subject>;
 }
 
 export async function runTest(
@@ -158,9 +159,22 @@ async function load(request: ModelRequest, scope: FileScope): Promise<LoadedMode
       }),
     },
   };
-  const model = Object.freeze({ file });
   const isRegion = request.region !== undefined;
-  scope.subjects.set(model, { loadId, evidence, isRegion, workUnitLimit });
+  return admit(file, { loadId, evidence, isRegion, workUnitLimit }, scope);
+}
+
+type Subject = ClaimSubject & { readonly workUnitLimit: number };
+
+/** Gives the test what it can make claims about. */
+function admit(file: string, subject: Subject, scope: FileScope): LoadedModel {
+  const choose = (name: string, evidence: Evidence) =>
+    admit(file, { ...subject, evidence, chosen: [...(subject.chosen ?? []), name] }, scope);
+  const model = Object.freeze({
+    file,
+    part: (name: string) => choose(name, subject.evidence.part(name)),
+    place: (name: string) => choose(name, subject.evidence.place(name)),
+  });
+  scope.subjects.set(model, subject);
   return model;
 }
 

@@ -1,16 +1,15 @@
 import { StepColors, type StepColor } from './presentation.ts';
 import { plainRelationsOf, representationItems, shapeDefinitionsOf } from './representations.ts';
-import { integerOf, itemAt, itemsOf, Ref, type StepText, type Value } from './structure.ts';
+import { integerOf, itemAt, itemsOf, realOf, Ref, type StepText, type Value } from './structure.ts';
+import { UnitTable } from './units.ts';
 
 /** What the text of a file tells of a solid, or of an open shell, at one of its places in an assembly. */
 export interface BodyLook {
   readonly isSolid: boolean;
-  /** What the products are called that it belongs to, the nearest first. */
-  readonly names: readonly string[];
   /** In the order in which OpenCascade reads them. */
   readonly faces: readonly FaceLook[];
-  /** The component of the outermost assembly that has it, or else its product. */
-  readonly component: number;
+  /** The parts that it belongs to, the nearest first. The last one is the whole file, or one of its models. */
+  readonly parts: readonly PartLook[];
 }
 
 export interface FaceLook {
@@ -18,10 +17,25 @@ export interface FaceLook {
   readonly color: StepColor | undefined;
 }
 
-interface Place extends Pick<BodyLook, 'names'> {
-  /** From the outermost assembly on. */
-  readonly occurrences: readonly number[];
-  /** The representations that it lies in: a broken file may have some that hold themselves. */
+export interface PartLook {
+  /** The occurrence in each assembly that leads to it: copies of one product have several paths. */
+  readonly path: readonly number[];
+  /** What the assembly around it calls it. */
+  readonly occurrenceName: string;
+  /** What its product is called, by name and by number. */
+  readonly productNames: readonly string[];
+  readonly frames: readonly FrameLook[];
+}
+
+/** A coordinate system that has a name. */
+export interface FrameLook {
+  readonly name: string;
+  /** Millimetres from where the part has its own origin. */
+  readonly origin: readonly [x: number, y: number, z: number];
+}
+
+interface Place extends Pick<BodyLook, 'parts'> {
+  /** The products and representations that it lies in: a broken file may have some that hold themselves. */
   readonly within: readonly number[];
 }
 
@@ -39,17 +53,20 @@ export function readBodyLooks(file: StepText): BodyLook[] {
 class BodyFinder {
   readonly #file: StepText;
   readonly #colors: StepColors;
+  readonly #units: UnitTable;
   readonly #items: ReadonlyMap<number, readonly number[]>;
   readonly #representations = new Map<number, number[]>();
   readonly #isOfProduct = new Set<number>();
   readonly #related = new Map<number, Set<number>>();
   readonly #components = new Map<number, (readonly [occurrence: number, definition: number])[]>();
+  readonly #products = new Map<number, Pick<PartLook, 'productNames' | 'frames'>>();
   readonly #found: BodyLook[] = [];
   #places = 0;
 
   constructor(file: StepText) {
     this.#file = file;
     this.#colors = new StepColors(file);
+    this.#units = new UnitTable(file);
     this.#items = representationItems(file);
     for (const [definition, representation] of shapeDefinitionsOf(file)) {
       this.#representations.getOrInsertComputed(definition, () => []).push(representation);
@@ -71,24 +88,24 @@ class BodyFinder {
     const definitions = new Set([...this.#representations.keys(), ...this.#components.keys()]);
     for (const id of this.#file.entities.keys()) {
       if (!definitions.has(id) || components.has(id)) continue;
-      this.#addProduct(id, { names: [], occurrences: [], within: [] });
+      this.#addProduct(id, { parts: [], within: [] });
     }
     return this.#found;
   }
 
-  #addProduct(definition: number, above: Place): void {
+  #addProduct(definition: number, above: Place, occurrence?: number): void {
     if (above.within.includes(definition)) return;
     this.#countPlace();
-    const place = {
-      ...above,
-      names: [...this.#namesOf(definition), ...above.names],
-      within: [...above.within, definition],
+    const known = this.#products.getOrInsertComputed(definition, () => this.#describe(definition));
+    const path = above.parts[0]?.path ?? [];
+    const part = {
+      ...known,
+      path: occurrence === undefined ? path : [...path, occurrence],
+      occurrenceName: occurrence === undefined ? '' : this.#textOf(occurrence, 1),
     };
-    for (const [occurrence, component] of this.#components.get(definition) ?? []) {
-      this.#addProduct(component, {
-        ...place,
-        occurrences: [...place.occurrences, occurrence],
-      });
+    const place = { parts: [part, ...above.parts], within: [...above.within, definition] };
+    for (const [id, component] of this.#components.get(definition) ?? []) {
+      this.#addProduct(component, place, id);
     }
     for (const representation of this.#representations.get(definition) ?? []) {
       this.#addItems(representation, place);
@@ -102,15 +119,36 @@ class BodyFinder {
     }
   }
 
-  #namesOf(definition: number): string[] {
+  #describe(definition: number): Pick<PartLook, 'productNames' | 'frames'> {
+    const own = this.#representations.get(definition) ?? [];
+    const related = own.flatMap((one) => [...(this.#related.get(one) ?? [])]);
+    const others = related.filter((one) => !this.#isOfProduct.has(one));
+    const frames = [...own, ...others].flatMap((one) => this.#framesOf(one));
     try {
-      const [, [, , formation]] = this.#file.get(definition);
+      const [, [, , formation]] = this.#file.get(new Ref(definition));
       const [, [, , product]] = this.#file.get(formation!);
-      const [, [id, name]] = this.#file.get(product!);
-      return [name, id].filter((text) => typeof text === 'string');
+      const id = integerOf(product);
+      return { productNames: [this.#textOf(id, 1), this.#textOf(id, 0)], frames };
     } catch {
-      return []; // the part can be read without its name
+      return { productNames: [], frames }; // the part can be read without its name
     }
+  }
+
+  #framesOf(representation: number): FrameLook[] {
+    const { length } = this.#units.of(representation);
+    return (this.#items.get(representation) ?? []).flatMap((item) => {
+      const [type, values] = this.#file.entities.get(item) ?? [];
+      const name = type === 'AXIS2_PLACEMENT_3D' ? this.#textOf(item, 0) : '';
+      if (name.trim() === '') return []; // it only places other items
+      const [, [, coordinates]] = this.#file.get(itemAt(values, 1));
+      const [x = 0, y = 0, z = 0] = itemsOf(coordinates!).map((value) => realOf(value) * length);
+      return [{ name, origin: [x, y, z] as const }];
+    });
+  }
+
+  #textOf(id: number, at: number): string {
+    const text = this.#file.entities.get(id)?.[1][at];
+    return typeof text === 'string' ? text : '';
   }
 
   #addItems(representation: number, place: Place): void {
@@ -142,18 +180,18 @@ class BodyFinder {
   }
 
   #addBody(item: number, shells: readonly Value[], isSolid: boolean, place: Place): void {
-    const { names, occurrences, within } = place;
+    const { parts } = place;
+    const { path } = parts[0]!;
     const faces = shells.flatMap((shell) => {
       const around = [integerOf(shell), item];
       return this.#facesOf(shell).map((face) => {
         const color =
-          [face, ...around].map((one) => this.#colors.get(one, occurrences)).find(Boolean) ??
-          this.#colors.ofOccurrence(occurrences);
-        const [, [name]] = this.#file.get(new Ref(face));
-        return { name: typeof name === 'string' ? name : '', color };
+          [face, ...around].map((one) => this.#colors.get(one, path)).find(Boolean) ??
+          this.#colors.ofOccurrence(path);
+        return { name: this.#textOf(face, 0), color };
       });
     });
-    this.#found.push({ isSolid, names, faces, component: occurrences[0] ?? within[0]! });
+    this.#found.push({ isSolid, faces, parts });
   }
 
   #facesOf(shell: Value): number[] {

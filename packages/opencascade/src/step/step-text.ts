@@ -1,4 +1,10 @@
-export { type BodyLook, type FaceLook, readBodyLooks } from './body-looks.ts';
+export {
+  type BodyLook,
+  type FaceLook,
+  type FrameLook,
+  type PartLook,
+  readBodyLooks,
+} from './body-looks.ts';
 export { findHiddenItems, type StepColor, StepColors } from './presentation.ts';
 export {
   namesOfRepresentations,
@@ -19,3 +25,5 @@ export {
   Typed,
   type Value,
 } from './structure.ts';
+export { type Units, UnitTable } from './units.ts';
+export { usableNameOf } from './usable-names.ts';

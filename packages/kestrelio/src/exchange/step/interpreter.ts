@@ -13,8 +13,9 @@ import {
   integerOf,
   itemsOf,
   realOf,
+  type Units,
+  UnitTable,
 } from '@zorlen/opencascade/step-text';
-import { type Units, UnitTable } from './units.ts';
 
 type Placement = readonly [origin: Point, z: Point, x: Point];
 

@@ -25,10 +25,10 @@ import {
   type UsedNames,
   type VertexTransformOptions,
 } from '@zorlen/gltf';
+import { usableNameOf } from '@zorlen/opencascade/step-text';
 import { kernelId } from '../identity.ts';
 import { findFaceBorders } from './face-borders.ts';
 import type { OcctMesh, OcctModel, OcctNode } from './load-occt-backend.ts';
-import { usableNameOf } from './names.ts';
 
 export interface BrepSceneOptions extends VertexTransformOptions {
   readonly includeEdges: boolean;

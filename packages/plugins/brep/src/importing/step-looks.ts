@@ -3,11 +3,11 @@ import {
   decodeStep,
   parseStep,
   readBodyLooks,
+  usableNameOf,
   type BodyLook,
   type FaceLook,
 } from '@zorlen/opencascade/step-text';
 import type { OcctMesh, OcctModel, OcctNode } from './load-occt-backend.ts';
-import { usableNameOf } from './names.ts';
 
 type ReadModel = Extract<OcctModel, { success: true }>;
 
@@ -30,7 +30,7 @@ export function withLooksOfText(model: ReadModel, bytes: Uint8Array): ReadModel 
 function looksOf(bytes: Uint8Array): BodyLook[] {
   try {
     const looks = readBodyLooks(parseStep(decodeStep(bytes)));
-    const components = Map.groupBy(looks, ({ component }) => component);
+    const components = Map.groupBy(looks, ({ parts }) => parts.at(-2)?.path[0] ?? parts[0]);
     return [...components.values()].flatMap((bodies) =>
       bodies.toSorted((one, other) => Number(other.isSolid) - Number(one.isSolid)),
     );
@@ -44,9 +44,13 @@ const meshesBelow = ({ meshes, children }: OcctNode): number[] => [
   ...children.flatMap(meshesBelow),
 ];
 
-function dress(mesh: OcctMesh, { names, faces }: BodyLook): OcctMesh {
+function dress(mesh: OcctMesh, { parts, faces }: BodyLook): OcctMesh {
   if (faces.length !== mesh.brep_faces.length) return mesh;
-  const name = names.map(usableNameOf).find(Boolean) ?? mesh.name;
+  const name =
+    parts
+      .flatMap(({ productNames }) => productNames)
+      .map(usableNameOf)
+      .find(Boolean) ?? mesh.name;
   if (mesh.color || mesh.brep_faces.some(({ color }) => color)) return { ...mesh, name };
   const [color] = faces.map(linearColorOf);
   const isPlain = faces.every((face) => String(face.color) === String(faces[0]!.color));

@@ -7,7 +7,7 @@ import {
   itemAt,
   itemsOf,
   realOf,
-} from '@zorlen/opencascade/step-text';
+} from './structure.ts';
 
 export interface Units {
   /** Millimetres in a unit of length. */
@@ -69,8 +69,8 @@ function readUnits(file: StepText, assigned: readonly Value[]): Units {
   let [length, angle] = [1, 1];
   for (const unit of itemsOf(itemAt(assigned, 0))) {
     const parts = unit instanceof Ref ? file.complex.get(unit.id) : undefined;
-    if (parts?.has('LENGTH_UNIT')) length = _unitValue(file, unit, LENGTHS);
-    if (parts?.has('PLANE_ANGLE_UNIT')) angle = _unitValue(file, unit, ANGLES);
+    if (parts?.has('LENGTH_UNIT')) length = unitValue(file, unit, LENGTHS);
+    if (parts?.has('PLANE_ANGLE_UNIT')) angle = unitValue(file, unit, ANGLES);
   }
   return { length, angle };
 }
@@ -99,7 +99,7 @@ const ANGLES: Readonly<Record<string, number>> = { '': 1 };
 
 const MAX_CONVERSIONS = 8;
 
-export function _unitValue(
+function unitValue(
   file: StepText,
   unit: Value,
   table: Readonly<Record<string, number>>,
@@ -119,7 +119,7 @@ export function _unitValue(
   const [name, measure] = conversion;
   try {
     const [, values] = file.get(measure!);
-    return measureOf(itemAt(values, 0)) * _unitValue(file, itemAt(values, 1), table, depth + 1);
+    return measureOf(itemAt(values, 0)) * unitValue(file, itemAt(values, 1), table, depth + 1);
   } catch {
     const word = String(name).toUpperCase();
     if (word.startsWith('DEG')) return Math.PI / 180;
@@ -143,7 +143,7 @@ function readUncertainty(
       const unit = values[1] ?? null;
       const isLength = unit instanceof Ref && file.complex.get(unit.id)?.has('LENGTH_UNIT');
       const size =
-        measureOf(itemAt(values, 0)) * (isLength ? _unitValue(file, unit, LENGTHS) : length);
+        measureOf(itemAt(values, 0)) * (isLength ? unitValue(file, unit, LENGTHS) : length);
       return size > 0 && Number.isFinite(size) ? [size] : [];
     } catch {
       return []; // the body can be read all the same

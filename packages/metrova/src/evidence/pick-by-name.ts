@@ -1,0 +1,43 @@
+import { metrovaCodes } from '../codes.ts';
+import { MetrovaError } from '../results.ts';
+
+export interface Named<Item> {
+  readonly name: string;
+  readonly item: Item;
+}
+
+const suggestions = {
+  part: 'Give each part of the model a name of its own.',
+  'face, axis or frame': 'Choose its part first, as in model.part("Lid").place("top").',
+} as const;
+
+const MAX_LISTED = 30;
+
+/** The one that has the name. Otherwise the error tells which names there are. */
+export function pickByName<Item>(
+  kind: keyof typeof suggestions,
+  name: string,
+  known: readonly Named<Item>[],
+): Item {
+  const [found, ...others] = known.filter((one) => one.name === name);
+  if (found && others.length === 0) return found.item;
+  if (found) {
+    throw refused(
+      `"${name}" stands for ${others.length + 1} things in the model.`,
+      suggestions[kind],
+    );
+  }
+  const names = Array.from(new Set(known.map((one) => `"${one.name}"`))).toSorted();
+  const more = names.length - MAX_LISTED;
+  const listed = more > 1 ? [...names.slice(0, MAX_LISTED), `${more} more`] : names;
+  const those =
+    names.length === 0 ? 'has none with a name' : `has ${new Intl.ListFormat('en').format(listed)}`;
+  throw refused(`The model has no ${kind} "${name}". It ${those}.`);
+}
+
+export function refused(message: string, suggestion?: string): MetrovaError {
+  const code = metrovaCodes.expectationInvalid;
+  return new MetrovaError([
+    { code, severity: 'error', message, ...(suggestion && { suggestion }) },
+  ]);
+}

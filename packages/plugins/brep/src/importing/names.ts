@@ -1,7 +1,0 @@
-/** Where a file names a shape by what it is, or its program by itself, nobody has named it. */
-export function usableNameOf(name: string): string | undefined {
-  const isMadeUp = /^(?:none|#\d+|compound|compsolid|solid|shell|face|open cascade .*)?$/i.test(
-    name.trim(),
-  );
-  return isMadeUp ? undefined : name;
-}
