@@ -39,7 +39,9 @@ push_object = show_object
 def show_all(variables=None, exclude=(), **_):
     shown.clear()
     for name, value in dict(variables or sys._getframe(1).f_locals).items():
-        if not name.startswith("_") and name not in (exclude or ()) and _shapes.is_shape(value):
+        if name.startswith("_") or name in (exclude or ()):
+            continue
+        if isinstance(value, (list, tuple)) or _shapes.is_shape(value):
             _keep(value, name)
 
 
