@@ -22,12 +22,13 @@ export async function readPlugins(
   deployments: readonly NativeDeployment[],
   { made, log }: MadePlace & { readonly log: DiagnosticsLog['log'] },
 ): Promise<PreparationPlugin[]> {
-  const { preparationPluginOf } = await import('@zorlen/native-kernels/preparation');
   const plugins: PreparationPlugin[] = [];
   for (const deployment of deployments) {
     try {
       const whole = deployment.local ? await readMade(deployment, made) : deployment;
-      if (whole) plugins.push(preparationPluginOf(whole));
+      if (!whole) continue;
+      const { preparationPluginOf } = await import('@zorlen/native-kernels/preparation'); // few starts need it
+      plugins.push(preparationPluginOf(whole));
     } catch (error) {
       log('error', 'native.package', error);
     }

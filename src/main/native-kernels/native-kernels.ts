@@ -48,12 +48,13 @@ export class NativeKernels {
     const { post, store, deployments, made, log } = this.#options;
     try {
       const { desktopNativeDeployments: declared } = await loadDeployments(deployments);
-      if (declared.length === 0) return post({ type: 'native-kernels', store, kernels: [] });
-      const { startNativeStore } = await import('./start-native-store.ts');
       const note = log.log.bind(log);
+      const plugins = await readPlugins(declared, { made, log: note });
+      if (plugins.length === 0) return post({ type: 'native-kernels', store, kernels: [] });
+      const { startNativeStore } = await import('./start-native-store.ts');
       await startNativeStore({
         ...this.#options,
-        plugins: await readPlugins(declared, { made, log: note }),
+        plugins,
         environment: process.env,
         signal: this.#end.signal,
         log: note,
