@@ -59,7 +59,7 @@ describe.runIf(existsSync('/usr/bin/python3'))('a Python model of NURBS solids',
 
   test('is refused with what is wrong, and with what its worker left out', async () => {
     const kernel = await start({
-      'wrong.kestrelpy.py': 'def main(size): pass',
+      'wrong.kestrelpy.py': 'def main(size): return size',
       'undeclared.kestrelpy.py': crate,
       'thrown.kestrelpy.py': 'def main(): return 1 / 0',
     });
@@ -79,15 +79,15 @@ describe.runIf(existsSync('/usr/bin/python3'))('a Python model of NURBS solids',
     });
   });
 
-  test('is built anew after another one has ended their worker', async () => {
+  test('stays when another one ends its own process', async () => {
     const kernel = await start({
       'crate.kestrelpy.py': crate,
-      'crash.kestrelpy.py': 'import os\ndef main(): os._exit(9)',
+      'crash.kestrelpy.py': 'import os\ndef main(): return os._exit(9)',
     });
     const handle = await kernel.evaluate('crate.kestrelpy.py');
-    await expect(kernel.evaluate('crash.kestrelpy.py')).rejects.toThrow('kestrelpy exited (9).');
-    await expect(kernel.render(handle)).rejects.toThrow('Kestrelpy native handle is stale.');
-    const { content } = await kernel.render(await kernel.evaluate('crate.kestrelpy.py'));
+    const crash = kernel.evaluate('crash.kestrelpy.py');
+    await expect(crash).rejects.toThrow('The model ended its Python (9).');
+    const { content } = await kernel.render(handle);
     expect(readGlbJson(content as Uint8Array).nodes).toHaveLength(2);
   });
 });
