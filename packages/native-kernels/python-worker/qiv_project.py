@@ -79,6 +79,8 @@ class Project:
             trace = trace.tb_next
         frames = [self._describe_frame(each, line) for each, line in traceback.walk_tb(trace)]
         last = next((frame for frame in reversed(frames) if frame["context"] == "user"), None)
+        if isinstance(error, SyntaxError) and self._path_within(error.filename):  # it has no frame there
+            last = {"fileName": self._path_within(error.filename), "lineNumber": error.lineno or 1}
         name = type(error).__name__
         message = self.name_files(f"{name}: {error}" if str(error) else name)
         if isinstance(error, ModuleNotFoundError) and error.name:

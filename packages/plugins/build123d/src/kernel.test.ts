@@ -81,6 +81,10 @@ describe.runIf(canUseLibrary)('a Python model', () => {
       'import gridfinity_build123d',
       { message: expect.stringContaining("put the folder of the package 'gridfinity_build123d'") },
     ],
+    [
+      'width = 7\nreturn width',
+      { message: expect.stringContaining("'return' outside"), location: { startLineNumber: 2 } },
+    ],
     ['open("none.txt")', { message: expect.stringMatching(/directory: 'none.txt'$/) }],
     [
       'import os\nopen(os.path.abspath("none.txt"))',
