@@ -87,9 +87,17 @@ function requireNode() {
     shell: true,
   });
   if (isAtLeast(stdout.trim().replace('v', ''), pinned)) return;
-  console.error(
-    `Qiv needs Node.js ${pinned} or newer. Install it from nodejs.org, then start Qiv again.`,
-  );
+  if (process.platform === 'linux') {
+    // It has a build, which wasn't reached. The next start has npm try again.
+    rmSync(join(modules, '.package-lock.json'), { force: true });
+    console.error(
+      `Node.js ${pinned} wasn’t downloaded. Start Qiv again, or get it from nodejs.org.`,
+    );
+  } else {
+    console.error(
+      `Qiv needs Node.js ${pinned} or newer. Install it from nodejs.org, then start Qiv again.`,
+    );
+  }
   process.exit(1);
 }
 

@@ -78,9 +78,13 @@ test.runIf(process.platform === 'linux')(
       expect(clone.start()).toEqual({ status: 1, said: `${needed}\n` });
     }
     expect(cloneOn('darwin', '27.0.0').start()).toMatchObject({ status: 0 });
+    // Linux has a build, so the next start tries to get it.
     const other = cloneOn('linux', '20.9.0');
+    const said = 'Installing packages …\nNode.js 26.15.1 wasn’t downloaded.';
+    const missed = { status: 1, said: expect.stringContaining(said) };
+    expect([other.start(), other.start()]).toEqual([missed, missed]);
     other.write('node_modules/node/bin/node', '');
-    expect(other.start()).toMatchObject({ status: 0 });
+    expect(other.start()).toEqual({ status: 0, said: 'Installing packages …\n' });
   },
 );
 
