@@ -36,7 +36,10 @@ test('measures between two named parts of an assembly', async () => {
   });
 
   expect(await measure('bracket', 'lid')).toMatchObject({
-    result: { code: 'invalid-selection', message: 'The model has no single part named "lid".' },
+    result: {
+      code: 'invalid-selection',
+      message: 'The model has no single part named "lid". It has "ball" and "bracket".',
+    },
   });
   expect(await measure('a', 'b', new Uint8Array(9))).toMatchObject({
     result: { code: 'unsupported-evidence' },

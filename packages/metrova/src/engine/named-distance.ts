@@ -5,6 +5,7 @@ import type {
 } from '@bitbybit-dev/occt/bitbybit-dev-occt/bitbybit-dev-occt.js';
 import { contentDigestOf, messageOf } from '@zorlen/core';
 import { startSecondOcctBuild, type SecondOcctBuild } from '@zorlen/opencascade';
+import { tellNames } from '../evidence/pick-by-name.ts';
 import { findClosestPoints } from './closest-points.ts';
 
 export interface NamedDistanceRequest {
@@ -35,7 +36,8 @@ export async function measureNamedDistance({ id, source, occurrences }: NamedDis
   const paths = occurrences.map(({ name }) => namedPath(parts, name));
   const missing = occurrences.find((_, index) => paths[index] === undefined);
   if (missing) {
-    const message = `The model has no single part named "${missing.name}".`;
+    const names = parts.flatMap(({ instanceName }) => instanceName || []);
+    const message = `The model has no single part named "${missing.name}". ${tellNames(names)}`;
     return refused('invalid-selection', message);
   }
   const [one, other] = paths.map((path) => parts.find((part) => part.occurrencePath === path)!);

@@ -27,12 +27,16 @@ export function pickByName<Item>(
       suggestions[kind],
     );
   }
-  const names = Array.from(new Set(known.map((one) => `"${one.name}"`))).toSorted();
-  const more = names.length - MAX_LISTED;
-  const listed = more > 1 ? [...names.slice(0, MAX_LISTED), `${more} more`] : names;
-  const those =
-    names.length === 0 ? 'has none with a name' : `has ${new Intl.ListFormat('en').format(listed)}`;
-  throw refused(`The model has no ${kind} "${name}". It ${those}.`);
+  throw refused(`The model has no ${kind} "${name}". ${tellNames(known.map((one) => one.name))}`);
+}
+
+/** The names that there are, for whoever has asked for another one. */
+export function tellNames(names: readonly string[]): string {
+  const quoted = Array.from(new Set(names), (name) => `"${name}"`).toSorted();
+  if (quoted.length === 0) return 'It has none with a name.';
+  const more = quoted.length - MAX_LISTED;
+  const listed = more > 1 ? [...quoted.slice(0, MAX_LISTED), `${more} more`] : quoted;
+  return `It has ${new Intl.ListFormat('en').format(listed)}.`;
 }
 
 export function refused(message: string, suggestion?: string): MetrovaError {
