@@ -1,4 +1,4 @@
-import { mkdir, readFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { after, codeOf, mapInLanes, sha256Hex } from '@zorlen/core';
 import { qivPathPolicy } from '@zorlen/filesystem';
@@ -23,6 +23,7 @@ import { placeOf } from './places.ts';
 import type { Recording } from './recording.ts';
 import type { StayingFiles } from './staying-files.ts';
 import { unchangedFiles } from './unchanged-files.ts';
+import { makeRepositoryFolder } from '../records/repository-folder.ts';
 
 /** The record takes some 80 bytes for each file, and is written after every pause. */
 const MAX_FILES = 100_000;
@@ -94,7 +95,7 @@ export function createComparisons(options: ComparisonsOptions) {
     const rules = await rulesOf();
     const record = { rules, head, ignores, ignored: [...ignored], files, treeId };
     const path = pathOf(checkoutId);
-    await mkdir(dirname(path), { recursive: true });
+    await makeRepositoryFolder(dirname(path));
     await writeFileAtomic(path, await formatCompareRecord(record));
   };
   const keepNow = async (checkoutId: string) => {

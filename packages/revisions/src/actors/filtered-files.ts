@@ -4,13 +4,14 @@
 // before, and their folder keeps what lies there. This also holds once other attributes come into the folder by a return, a
 // switch or a merge: only who edits the attributes has the files saved as they are.
 
-import { mkdir, readFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { isPlainRecord } from '@zorlen/core';
 import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
 import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
 import type { AttributesFiles } from '../large-objects/attributes.ts';
 import { foreignFilters } from '../large-objects/foreign-filters.ts';
+import { makeRepositoryFolder } from '../records/repository-folder.ts';
 
 export interface FilteredFilesOptions {
   readonly port: Pick<RevisionPort, 'attributesBeside' | 'describe'>;
@@ -81,7 +82,7 @@ export function createFilteredFiles({ port, recordPathOf }: FilteredFilesOptions
       const known = await knownOf(checkoutId);
       if (!known) return;
       const path = recordPathOf(checkoutId);
-      await mkdir(dirname(path), { recursive: true });
+      await makeRepositoryFolder(dirname(path));
       await writeFileAtomic(path, JSON.stringify({ ...known, paths: [...known.paths] }));
     },
   };

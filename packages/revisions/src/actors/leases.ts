@@ -1,10 +1,11 @@
-import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
+import { readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { codeOf } from '@zorlen/core';
 import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
 import type { TurnKey } from '@zorlen/types';
 import { RevisionPortError } from '../contract/errors.ts';
 import { leaseFileName, parseLeaseRecord, type LeaseRecord } from '../records/lease.ts';
+import { makeRepositoryFolder } from '../records/repository-folder.ts';
 
 export type Leases = ReturnType<typeof createLeases>;
 
@@ -33,7 +34,7 @@ export function createLeases(folder: string) {
     },
 
     async writeLease(lease: LeaseRecord): Promise<void> {
-      await mkdir(folder, { recursive: true });
+      await makeRepositoryFolder(folder);
       const text = `${JSON.stringify(lease, null, 2)}\n`;
       await writeFileAtomic(join(folder, leaseFileName(lease.runId)), text);
     },

@@ -1,7 +1,8 @@
-import { mkdir, readdir, rm } from 'node:fs/promises';
+import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { codeOf, randomUuid } from '@zorlen/core';
 import { FileLock } from '@zorlen/filesystem';
+import { makeRepositoryFolder } from '../records/repository-folder.ts';
 
 /** Tells whether the host that owns a run is still there. Each host of a project holds one mark as long as it runs. */
 export interface RunMarks {
@@ -12,7 +13,7 @@ export interface RunMarks {
 }
 
 export async function takeRunMark(folder: string): Promise<RunMarks> {
-  await mkdir(folder, { recursive: true });
+  await makeRepositoryFolder(folder);
   const mark = randomUuid();
   const fileOf = (name: string) => join(folder, `${encodeURIComponent(name)}.lock`);
   const lock = await FileLock.take(fileOf(mark));

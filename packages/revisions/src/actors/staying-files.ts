@@ -5,7 +5,7 @@
 // called back. So these files stay out: the rules that covered them go on holding, in a list of the checkout beside its ignore
 // files, until the ignore files have them again.
 
-import { mkdir, readFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { isAtOrBelow, parentPathOf, sameBytes } from '@zorlen/core';
 import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
@@ -16,6 +16,7 @@ import type { CheckoutPlace, IgnoredPaths, IgnoreRule, RevisionPort } from '../c
 import type { ImmutableRevisionTree } from '../contract/tree.ts';
 import { formatIgnoredRecord, parseIgnoredRecord } from '../records/ignored-record.ts';
 import { coversPath, isIgnoreRules } from './captures.ts';
+import { makeRepositoryFolder } from '../records/repository-folder.ts';
 
 export interface StayingFilesOptions {
   readonly port: Pick<
@@ -292,7 +293,7 @@ export function createStayingFiles({ port, filesOf, recordPathOf }: StayingFiles
       const texts = [...ignoreFiles].map(([path, rules]) => [path, Buffer.from(rules).toString()]);
       const record = { ignored: [...ignored], context, head, position, wanted: [...wanted] };
       const path = recordPathOf(checkoutId);
-      await mkdir(dirname(path), { recursive: true });
+      await makeRepositoryFolder(dirname(path));
       await writeFileAtomic(
         path,
         formatIgnoredRecord({ ...record, ignoreFiles: Object.fromEntries(texts) }),

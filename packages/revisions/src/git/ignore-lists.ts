@@ -1,7 +1,6 @@
 // The ignore rules that stand outside of a project's files: the person's own, those of the repository, and of each checkout
 // what goes on being left out.
 
-import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
 import { stayingLines, withStayingLines } from '../large-objects/generated-blocks.ts';
@@ -9,6 +8,7 @@ import { textAt } from './files.ts';
 import { personsFile } from './persons-files.ts';
 import type { GitStore } from './store.ts';
 import { adminFolderOf } from './worktrees.ts';
+import { makeRepositoryFolder } from '../records/repository-folder.ts';
 
 export type IgnoreLists = ReturnType<typeof createIgnoreLists>;
 
@@ -30,7 +30,7 @@ export function createIgnoreLists(store: GitStore) {
 
   const write = async (path: string, text: string): Promise<void> => {
     if ((await textAt(path)) === text) return;
-    await mkdir(dirname(path), { recursive: true });
+    await makeRepositoryFolder(dirname(path));
     await writeFileAtomic(path, text);
   };
 

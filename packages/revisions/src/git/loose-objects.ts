@@ -9,6 +9,7 @@ import { randomUuid } from '@zorlen/core';
 import { createSynced, renameOver } from '@zorlen/filesystem/atomic-write';
 import { treeBody, type TreeObjectNode } from '../objects/tree-ids.ts';
 import { existsAt } from './files.ts';
+import { makeRepositoryFolder } from '../records/repository-folder.ts';
 
 const compress = promisify(deflate);
 
@@ -25,7 +26,7 @@ export async function writeLooseObject(
 ): Promise<void> {
   const target = join(gitFolder, 'objects', oid.slice(0, 2), oid.slice(2));
   if (await existsAt(target)) return;
-  await mkdir(dirname(target), { recursive: true });
+  await makeRepositoryFolder(dirname(target));
   // Git cleans such names up when a writer is killed.
   const draft = join(dirname(target), `tmp_obj_${randomUuid()}`);
   try {

@@ -1,11 +1,12 @@
 import { createHash } from 'node:crypto';
 import { constants } from 'node:fs';
-import { copyFile, mkdir, readdir, readFile, rm, stat, unlink } from 'node:fs/promises';
+import { copyFile, readdir, readFile, rm, stat, unlink } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { codeOf, randomUuid } from '@zorlen/core';
 import { createSynced, renameOver, syncName } from '@zorlen/filesystem/atomic-write';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { LfsPointer } from '../contract/tree.ts';
+import { makeRepositoryFolder } from '../records/repository-folder.ts';
 
 /** Where Git LFS keeps the objects of a repository. Its own commands read and write there too. */
 export function largeObjectsFolder(gitFolder: string): string {
@@ -62,13 +63,13 @@ export function openLargeObjectStore(folder: string) {
       const known = await pointerOf(open());
       if (await store.holds(known)) return known;
       await (swept ??= sweepAbandonedPartials(folder).catch(() => undefined));
-      await mkdir(folder, { recursive: true });
+      await makeRepositoryFolder(folder);
       const partial = join(folder, `${process.pid}.${randomUuid()}${partialEnding}`);
       try {
         const pointer = await createSynced(partial, undefined, (file) =>
           pointerOf(open(), (piece) => file.appendFile(piece)),
         );
-        await mkdir(dirname(fileOf(pointer.oid)), { recursive: true });
+        await makeRepositoryFolder(dirname(fileOf(pointer.oid)));
         await renameOver(partial, fileOf(pointer.oid));
         await syncName(fileOf(pointer.oid));
         return pointer;

@@ -1,7 +1,8 @@
-import { mkdir, readFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { codeOf, createSerialQueue } from '@zorlen/core';
 import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
+import { makeRepositoryFolder } from './repository-folder.ts';
 
 /** A small record beside the commits, which no revision holds. */
 export interface ControlRecord<Value> {
@@ -27,7 +28,7 @@ export function openControlRecord<Value>(
     },
     write: (value) =>
       inOrder(async () => {
-        await mkdir(dirname(path), { recursive: true });
+        await makeRepositoryFolder(dirname(path));
         await writeFileAtomic(path, `${JSON.stringify(value, null, 2)}\n`);
       }),
   };
