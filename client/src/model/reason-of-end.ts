@@ -9,8 +9,7 @@ export function reasonOfEnd(error: unknown): string {
   if (!(error instanceof RuntimeTerminatedError)) return reasonOf(error);
   const { causeKind, detail: exit } = error;
   if (causeKind === 'explicit') return 'The model was stopped.';
-  const wantsMemory = exit?.exceeded || exit?.stderrTail?.includes('heap out of memory');
-  if (wantsMemory) return 'It needs more memory than there is for it.';
+  if (error.lackedMemory) return 'It needs more memory than there is for it.';
   const escaped = exit?.reason?.split(escapedError)[1];
   return reasonOf(escaped === undefined ? error : `An error ended it: ${escaped}`);
 }

@@ -20,10 +20,13 @@ test('gets ports, and lets go of kernel hosts', async () => {
   const requestId = lastId();
   expect(frames).toEqual([{ type: 'runtime-port', requestId, workspaceRoot: '/p' }]);
   requests.take({ type: 'runtime-port-answer', requestId }, hostEnd);
-  const { port, release } = await leased;
+  const { port, release, subscribeHostExit } = await leased;
   expect(port).toBe(hostEnd);
   release();
   expect(frames.at(-1)).toEqual({ type: 'runtime-port-release', requestId });
+  const exit = { exitCode: 134, released: false, stderrTail: 'heap out of memory' };
+  requests.take({ type: 'runtime-port-exit', requestId, exit }, undefined);
+  expect(await new Promise(subscribeHostExit)).toEqual(exit);
 
   const geometry = requests.requestGeometryPort('/p');
   requests.take({ type: 'geometry-port-answer', requestId: lastId() }, hostEnd);

@@ -1,5 +1,6 @@
 import { CodedError, onAbort, randomUuid } from '@zorlen/core';
 import type { MainMessagePort } from '@zorlen/rpc';
+import type { HostExitRecord } from '@zorlen/types';
 import {
   Questions,
   type KernelFramesToHost,
@@ -14,6 +15,8 @@ const portMilliseconds = 10_000;
 export interface RuntimeLease {
   readonly port: MainMessagePort;
   release(): void;
+  /** Tells how the host has ended. */
+  subscribeHostExit(listener: (exit: HostExitRecord) => void): void;
 }
 
 export type PreparationOutcome =
@@ -34,6 +37,8 @@ interface Reply {
 export class MainRequests {
   readonly #post: (frame: ServicesToMainFrame) => void;
   readonly #questions = new Questions<Reply>();
+  /** Hears how each kernel host ends, by the request that was answered with its port. */
+  readonly #exits = new Map<string, (exit: HostExitRecord) => void>();
 
   constructor(post: (frame: ServicesToMainFrame) => void) {
     this.#post = post;
@@ -42,6 +47,8 @@ export class MainRequests {
   async requestRuntimePort(workspaceRoot: string): Promise<RuntimeLease> {
     const requestId = randomUuid();
     const release = () => this.#post({ type: 'runtime-port-release', requestId });
+    const exit = Promise.withResolvers<HostExitRecord>();
+    this.#exits.set(requestId, exit.resolve); // the host may end before anybody subscribes
     const port = await this.#requestPort(
       { type: 'runtime-port', requestId, workspaceRoot },
       'a runtime port',
@@ -49,8 +56,11 @@ export class MainRequests {
         release(); // the port may still come
         return new CodedError('TIMEOUT', timeoutMessage('desktop runtime-port'));
       },
-    );
-    return { port, release };
+    ).catch((error: unknown) => {
+      this.#exits.delete(requestId);
+      throw error;
+    });
+    return { port, release, subscribeHostExit: (listener) => void exit.promise.then(listener) };
   }
 
   requestGeometryPort(workspaceRoot: string): Promise<MainMessagePort> {
@@ -101,6 +111,11 @@ export class MainRequests {
   }
 
   take(frame: KernelFramesToHost, port: MainMessagePort | undefined): void {
+    if (frame.type === 'runtime-port-exit') {
+      this.#exits.get(frame.requestId)?.(frame.exit);
+      this.#exits.delete(frame.requestId);
+      return;
+    }
     // Nobody waits any more, and a job may hang on the port.
     if (!this.#questions.take(frame.requestId, { frame, port })) port?.close();
   }

@@ -73,7 +73,14 @@ export class RuntimeClients {
 
   async #connect(root: string, forget: () => void): Promise<RuntimeClient> {
     try {
-      const transport = utilityMainTransport(await this.#requestPort(root));
+      const lease = await this.#requestPort(root);
+      // Nobody gets a host that ends, also before it is known why.
+      lease.port.on('close', forget);
+      const release = () => {
+        forget();
+        lease.release();
+      };
+      const transport = utilityMainTransport({ ...lease, release });
       void transport.closed.then(forget);
       const client = createRuntimeClient({ transport });
       client.setOperationTimeout(this.#limits.operation);

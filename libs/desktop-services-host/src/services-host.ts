@@ -187,6 +187,7 @@ class ServicesHost {
         if (this.#quitAttempt === frame.attemptId) this.#quitAttempt = undefined;
         return machines.resume();
       case 'runtime-port-answer':
+      case 'runtime-port-exit':
       case 'geometry-port-answer':
       case 'request-refused':
       case 'native-kernel-prepare-progress':

@@ -3,3 +3,4 @@ export { createRuntimeAgentClients } from './create-runtime-agent-clients.ts';
 export type { AdmissionLimits } from './evaluate/admission.ts';
 export type { EvaluateOptions } from './evaluate/evaluate-model.ts';
 export { messageOfIssues } from './issues.ts';
+export { withRuntime } from './with-runtime.ts';

@@ -1,6 +1,8 @@
 import type { JsonObject } from '@zorlen/core';
 import { waitAtMost } from '@zorlen/core';
 import type { RuntimeClient, RuntimeDocument } from '@zorlen/runtime/client';
+import type { RuntimeOptions } from './runtime-options.ts';
+import { giveUpHost, withRuntime } from './with-runtime.ts';
 
 export interface DocumentUse {
   readonly path: string;
@@ -13,23 +15,25 @@ export interface DocumentUse {
 const RETURN_MILLISECONDS = 5000;
 
 /** Works with a model that is open as long as the work takes, and doesn't follow later edits. */
-export async function useDocument<Result>(
-  client: RuntimeClient,
+export function useDocument<Result>(
+  options: Pick<RuntimeOptions, 'runtime'>,
   { path, parameters, signal }: DocumentUse,
-  work: (document: RuntimeDocument) => Promise<Result>,
+  work: (document: RuntimeDocument, client: RuntimeClient) => Promise<Result>,
 ): Promise<Result> {
-  signal.throwIfAborted();
-  const document = client.open({
-    source: { path },
-    ...(parameters && { parameters: parameters as JsonObject }),
-    watch: false,
+  return withRuntime(options, signal, async (client) => {
+    signal.throwIfAborted();
+    const document = client.open({
+      source: { path },
+      ...(parameters && { parameters: parameters as JsonObject }),
+      watch: false,
+    });
+    try {
+      return await work(document, client);
+    } finally {
+      if (signal.aborted) void endAbandoned(client, document);
+      else document.close();
+    }
   });
-  try {
-    return await work(document);
-  } finally {
-    if (signal.aborted) void endAbandoned(client, document);
-    else document.close();
-  }
 }
 
 /** Model code can run for ever, and nothing but its host's end stops it. */
@@ -41,5 +45,5 @@ async function endAbandoned(client: RuntimeClient, document: RuntimeDocument): P
   );
   await waitAtMost(RETURN_MILLISECONDS, returned);
   if (hasReturned) document.close();
-  else await client.terminate();
+  else await giveUpHost(client);
 }

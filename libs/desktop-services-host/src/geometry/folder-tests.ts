@@ -14,6 +14,7 @@ import {
   runMetrovaTests,
   type TestProgress,
 } from '@zorlen/metrova-runs';
+import { withRuntime } from '@zorlen/model-clients';
 import type { MainMessagePort } from '@zorlen/rpc';
 import type { RuntimeClient } from '@zorlen/runtime/client';
 import { createGeometryRunnerClient } from './geometry-runner-client.ts';
@@ -58,7 +59,10 @@ export function createFolderTests(options: FolderTestsOptions): TestsClient {
           projectPath: '',
           runner,
           onProgress: tell,
-          kernelEvidence: async (path) => kernelOf(await runtimeClientFor(folder), path),
+          kernelEvidence: (path) =>
+            withRuntime({ runtime: () => runtimeClientFor(folder) }, signal, (client) =>
+              kernelOf(client, path),
+            ),
         });
         signal.throwIfAborted();
         return { success: true, ...output, engine: engineFacts().engine } as unknown as RpcSuccess;

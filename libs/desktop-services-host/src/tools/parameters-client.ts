@@ -1,6 +1,7 @@
 import type { ModelParameters, ParametersClient } from '@zorlen/chat';
 import { CodedError, onAbort, randomUuid } from '@zorlen/core';
 import type { ToolFileSystem } from '@zorlen/filesystem';
+import { withRuntime } from '@zorlen/model-clients';
 import {
   defaultParameterRecord,
   manifestOf,
@@ -28,8 +29,10 @@ export function createParametersClient(options: ParametersClientOptions): Parame
   const { folder, filesFor, runtimeClientFor, parameters } = options;
   return {
     async read(entry, signal) {
-      const client = await runtimeClientFor(folder);
-      const manifest = manifestOf(await client.describe({ source: { path: entry }, signal }));
+      const runtime = () => runtimeClientFor(folder);
+      const manifest = await withRuntime({ runtime }, signal, async (client) =>
+        manifestOf(await client.describe({ source: { path: entry }, signal })),
+      );
       const files = filesFor(signal);
       const path = parameterEntryPath(entry);
       const record = (await files.exists(path))

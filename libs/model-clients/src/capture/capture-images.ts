@@ -7,7 +7,7 @@ import { namedDirections } from '@zorlen/workbench';
 import { refusalOf } from '../issues.ts';
 import { evaluatePoseRequest, type Pose } from '../mechanism/evaluate-pose-request.ts';
 import { mechanismOfGlb, poseGlb } from '../mechanism/pose-glb.ts';
-import { resolveRuntime, type RuntimeOptions } from '../runtime-options.ts';
+import type { RuntimeOptions } from '../runtime-options.ts';
 import { useDocument } from '../use-document.ts';
 import { captureMessage, withSectionGuidance } from './capture-message.ts';
 import { buildOptions } from './capture-options.ts';
@@ -24,8 +24,7 @@ export function createCaptureImages(options: RuntimeOptions): ImagesClient['capt
     const path = assertRootedPath(request.targetFile);
     const { parameters } = request;
     try {
-      const client = await resolveRuntime(options);
-      return await useDocument(client, { path, parameters, signal }, (document) =>
+      return await useDocument(options, { path, parameters, signal }, (document, client) =>
         capture(client, document, request, signal),
       );
     } catch (error) {

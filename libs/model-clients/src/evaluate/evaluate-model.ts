@@ -7,7 +7,7 @@ import type { RenderingOutcome, RuntimeClient, RuntimeDocument } from '@zorlen/r
 import type { KernelIssue } from '@zorlen/types';
 import { millimeterBoundsOf } from '../container/model-bounds.ts';
 import { reportModelMechanism } from '../mechanism/report-model-mechanism.ts';
-import { resolveRuntime, type RuntimeOptions } from '../runtime-options.ts';
+import type { RuntimeOptions } from '../runtime-options.ts';
 import { useDocument } from '../use-document.ts';
 import { admissionOf, type AdmissionLimits } from './admission.ts';
 import { estimateMesh, type MeshTolerances } from './estimate-mesh.ts';
@@ -25,8 +25,8 @@ export function createEvaluateModel(options: EvaluateOptions): KernelClient['eva
   return async ({ targetFile, parameters, includeCapabilities = false }, { signal }) => {
     const path = assertRootedPath(targetFile);
     try {
-      const client = await resolveRuntime(options);
-      const report = await useDocument(client, { path, parameters, signal }, async (document) => {
+      const use = { path, parameters, signal };
+      const report = await useDocument(options, use, async (document, client) => {
         const { evaluation, rendering } = await buildAndRender(document, signal);
         const issues = [...evaluation.issues, ...(rendering?.issues ?? [])];
         const isReady = evaluation.success && rendering?.success;

@@ -3,7 +3,7 @@ import { assertRootedPath, isPlainRecord } from '@zorlen/core';
 import type { RuntimeContentKey } from '@zorlen/runtime';
 import { validateExport, type ExportValidation } from '../container/validate-export.ts';
 import { refusalOf } from '../issues.ts';
-import { resolveRuntime, type RuntimeOptions } from '../runtime-options.ts';
+import type { RuntimeOptions } from '../runtime-options.ts';
 import { useDocument } from '../use-document.ts';
 import { contentRemedy } from './content-remedy.ts';
 
@@ -14,8 +14,7 @@ export function createExportModel(options: RuntimeOptions): GraphicsClient['expo
   ) => {
     const path = assertRootedPath(targetFile);
     try {
-      const client = await resolveRuntime(options);
-      return await useDocument(client, { path, parameters, signal }, async (document) => {
+      return await useDocument(options, { path, parameters, signal }, async (document, client) => {
         const keys = (Object.keys(content) as RuntimeContentKey[]).filter((key) => content[key]);
         const result = await document.export(to, {
           ...(exportOptions && { options: exportOptions as never }),

@@ -1,3 +1,4 @@
+import type { HostExitRecord } from '@zorlen/types';
 import type { Asked } from '../asked.ts';
 
 // The services host asks here, and the main process answers.
@@ -14,6 +15,8 @@ export type KernelFramesToMain =
 export type KernelFramesToHost =
   /** A port travels beside it. */
   | Asked<'runtime-port-answer'>
+  /** How the kernel host has ended whose port answered the request. */
+  | Asked<'runtime-port-exit', { exit: HostExitRecord }>
   /** A port travels beside it. */
   | Asked<'geometry-port-answer'>
   | Asked<'native-kernel-prepare-progress', { progress: unknown }>

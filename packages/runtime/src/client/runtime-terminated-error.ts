@@ -17,6 +17,12 @@ export class RuntimeTerminatedError extends CodedError {
     this.causeKind = causeKindOf(close);
     this.detail = close && exitDetailOf(close);
   }
+
+  /** Whether the host ended for want of memory, which its exit code doesn't tell. */
+  get lackedMemory(): boolean {
+    const { exceeded, stderrTail = '' } = this.detail ?? {};
+    return exceeded !== undefined || stderrTail.includes('heap out of memory');
+  }
 }
 
 export function hostExitMessage({ phase, exitCode, reason, stderrTail }: HostExitDetail): string {

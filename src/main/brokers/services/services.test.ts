@@ -194,6 +194,13 @@ describe('kernel hosts', () => {
       computeMode: 'durable',
       definition: 'default',
     });
+    const ended = await lends('/p');
+    leases.pop()!.end();
+    await eventually(() => {
+      const exit = { exitCode: 0, released: true };
+      const told = { type: 'runtime-port-exit', requestId: ended, exit };
+      assert.deepEqual(hosts[0]!.frames.at(-1), told);
+    });
     await lends('/p');
     hosts[0]!.tell({ type: 'runtime-port-release', requestId: requestId! });
     hosts[0]!.tell({ type: 'runtime-port-release', requestId: 'unknown' });

@@ -61,7 +61,9 @@ export class ServicesBroker {
   readonly #controlFrames = new Map<string, ServicesControlFrame>();
   readonly #contexts: RuntimeContexts;
   readonly #attachments = new Attachments();
-  readonly #leases = new RuntimeLeases();
+  readonly #leases = new RuntimeLeases((requestId, exit) =>
+    this.#tell({ type: 'runtime-port-exit', requestId, exit }),
+  );
   readonly #questions = new HostQuestions((frame) => this.#tell(frame));
   readonly #quit = new Quit({
     tellHost: (frame) => this.#tell(frame),

@@ -1,5 +1,5 @@
 import { wrapMessagePortMain, type MainMessagePort } from '@zorlen/rpc';
-import { createChannelTransport } from './channel-transport.ts';
+import { createChannelTransport, type ChannelTransportOptions } from './channel-transport.ts';
 import type { ExchangeAbortWord, RuntimeTransport } from './runtime-transport.ts';
 
 /** For a utility process that the main process has handed the port of a kernel host. */
@@ -7,7 +7,8 @@ export function utilityMainTransport({
   port,
   exchangeAbortWord,
   release,
-}: {
+  subscribeHostExit,
+}: Pick<ChannelTransportOptions, 'subscribeHostExit'> & {
   readonly port: MainMessagePort;
   readonly exchangeAbortWord?: ExchangeAbortWord;
   /** Tells the main process that the host isn't needed any more. */
@@ -18,5 +19,6 @@ export function utilityMainTransport({
     label: 'utility:client',
     exchangeAbortWord,
     release,
+    subscribeHostExit,
   });
 }
