@@ -1,16 +1,16 @@
 import { probeImage } from '@zorlen/core/images';
 import { expect, test } from 'vitest';
 import { startDesktopRuntime } from './fixtures/start-desktop-runtime.ts';
-import { desktopKernelIds, modelExtensionsOf } from './kernel-ids.ts';
+import { offeredKernelIds, offeredModelExtensions } from './offered-kernels.ts';
 
 test('the pages are told of the kernels that the hosts have', async () => {
   const client = await startDesktopRuntime({});
   await client.connect();
   const offered = client.capabilities!.routes.flatMap(({ kernelId }) => kernelId ?? []);
-  expect(new Set(offered)).toEqual(new Set(desktopKernelIds));
+  expect(new Set(offered)).toEqual(new Set(offeredKernelIds));
   const kernels = client.capabilities!.registrations.filter(({ kind }) => kind === 'kernel');
   expect(kernels.flatMap(({ extensions }) => extensions).toSorted()).toEqual(
-    modelExtensionsOf(desktopKernelIds).toSorted(),
+    offeredModelExtensions.toSorted(),
   );
 });
 
