@@ -3,13 +3,13 @@ import { isLiveRun } from '@zorlen/runtime/machines';
 import type { MachineProps } from './state.ts';
 import { isOutOfSight, wordsOfRun, wordsOfSilence } from './words.ts';
 
-/** The program that runs, or has ended last, and how old the news of a machine at work is. */
+/** The program that runs, with how old the news of it is, or the one that has ended last. */
 export function Run({ entry, state }: MachineProps) {
-  const { run, state: now } = entry.snapshot;
-  const isAtWork = !isOutOfSight(entry) && (isLiveRun(run) || now.status === 'active');
-  const silence = useSilence(entry.snapshot.observedAt, isAtWork);
-  if (!run) return silence === undefined ? null : <p class="quiet">{silence}</p>;
+  const { run, observedAt } = entry.snapshot;
   const isLost = isOutOfSight(entry) && isLiveRun(run);
+  // Without a program, silence means nothing: routers say nothing while they home.
+  const silence = useSilence(observedAt, isLiveRun(run) && !isLost);
+  if (!run) return null;
   // People know it by the name of its job, not by that of the file on the machine.
   const job = state.jobs.jobs.value.find((one) => one.run?.runId === run.runId);
   const shown = {
@@ -25,13 +25,13 @@ export function Run({ entry, state }: MachineProps) {
   );
 }
 
-/** Says when a machine at work was heard last, if that is too long ago. Nothing else would change the card then. */
-function useSilence(observedAt: string, isAtWork: boolean): string | undefined {
+/** Says when a running program was heard of last, if that is too long ago. Nothing else would change the card then. */
+function useSilence(observedAt: string, isRunning: boolean): string | undefined {
   const [now, setNow] = useState(0);
   useEffect(() => {
-    if (!isAtWork) return undefined;
+    if (!isRunning) return undefined;
     const timer = setInterval(() => setNow(Date.now()), 1000);
     return () => clearInterval(timer);
-  }, [isAtWork]);
-  return isAtWork ? wordsOfSilence(now - Date.parse(observedAt)) : undefined;
+  }, [isRunning]);
+  return isRunning ? wordsOfSilence(now - Date.parse(observedAt)) : undefined;
 }

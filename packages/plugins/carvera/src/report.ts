@@ -93,7 +93,11 @@ export function carveraChecks({ status, facts }: CarveraMill): MachineCheck[] {
   if (!status) return [];
   const check = { id: 'homed', label: 'Homed', source: 'observed' } as const;
   const isTrusted = facts.trust === 'homed' || facts.trust === 'kept';
-  return [isTrusted ? { ...check, state: 'passed' } : { ...check, state: 'blocked', remedy: home }];
+  return [
+    isTrusted
+      ? { ...check, state: 'passed' }
+      : { ...check, state: 'blocked', detail: 'Home the machine first.', remedy: home },
+  ];
 }
 
 export const toolPromptOf = ({ facts }: CarveraMill) => `tool-wait-${facts.toolWaits}`;

@@ -151,7 +151,7 @@ export function grblChecks(controller: GrblController): MachineCheck[] {
   return [
     { ...position, ...positionCheck(controller) } as MachineCheck,
     (controller.status?.state === 'Alarm'
-      ? { ...alarm, state: 'blocked', remedy: unlock }
+      ? { ...alarm, state: 'blocked', detail: 'Clear the alarm first.', remedy: unlock }
       : { ...alarm, state: 'passed' }) as MachineCheck,
   ];
 }
