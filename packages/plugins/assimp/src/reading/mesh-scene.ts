@@ -110,7 +110,7 @@ const tintedMaterial = createMaterial('', [1, 1, 1, 1]); // the vertices have co
 export function createPrimitive(surface: Surface): GlbScenePrimitive[] {
   const { positions, indices, normals, texCoords, colors, mode = 'triangles' } = surface;
   if (positions.length === 0) return [];
-  if (!positions.every(Number.isFinite)) {
+  if (!areFinite(positions)) {
     throw new Error('The file is damaged: some corners of its shapes are nowhere');
   }
   const { material = colors ? tintedMaterial : plainMaterial } = surface;
@@ -125,6 +125,13 @@ export function createPrimitive(surface: Surface): GlbScenePrimitive[] {
       ...(colors && { colors }),
     },
   ];
+}
+
+/** An infinite number times 0 is none, and no sum is one again. */
+function areFinite(values: Floats): boolean {
+  let sum = 0;
+  for (let at = 0; at < values.length; at += 1) sum += values[at]! * 0;
+  return sum === 0;
 }
 
 /** Readers of glTF refuse others. Some programs write normals as long as their triangles are large, or none at all. */
