@@ -1,5 +1,5 @@
 // Only what the plug-in calls: the packages' own declarations take the compiler several seconds.
-import type { CircuitJson } from '../src/circuit-json.ts';
+import type { CircuitElement, CircuitJson } from '../src/circuit-json.ts';
 
 export interface CircuitComponent {
   readonly lowercaseComponentName?: string;
@@ -7,6 +7,7 @@ export interface CircuitComponent {
   readonly children: readonly CircuitComponent[];
   readonly _parsedProps?: Readonly<Record<string, unknown>>;
   readonly schematic_sheet_id?: unknown;
+  readonly pcb_component_id?: unknown;
 }
 
 export interface RootCircuit {
@@ -17,9 +18,15 @@ export interface RootCircuit {
   getCircuitJson(): CircuitJson;
 }
 
+export interface ElementLibrary {
+  readonly default: Readonly<Record<string, unknown>>;
+}
+
 export interface CircuitCompiler {
-  readonly react: { createElement(component: unknown, properties: object): unknown };
-  readonly jsxRuntime: object;
+  readonly react: ElementLibrary & {
+    createElement(component: unknown, properties: object): unknown;
+  };
+  readonly jsxRuntime: ElementLibrary;
   readonly core: { readonly RootCircuit: new (options: { platform: object }) => RootCircuit };
 }
 export function loadCompiler(): Promise<CircuitCompiler>;
@@ -37,7 +44,11 @@ export function loadLists(): Promise<{
   readonly convertCircuitJsonToReadableNetlist: Convert<string>;
 }>;
 
-export function loadBoardConverter(): Promise<Convert<Promise<unknown>>>;
+export function loadBoardConverter(): Promise<{
+  readonly convertCircuitJsonToGltf: Convert<Promise<unknown>>;
+  /** Fails for a part whose model can't be had or read. What it has loaded, the conversion uses. */
+  loadCadComponentMesh(part: CircuitElement): Promise<unknown>;
+}>;
 
 /** A stroke of a letter, in parts of the font's size. */
 export interface Stroke {

@@ -22,9 +22,8 @@ export async function loadLists() {
   return { ...bom, ...netlist };
 }
 
-export async function loadBoardConverter() {
-  const { convertCircuitJsonToGltf } = await import('circuit-json-to-gltf');
-  return convertCircuitJsonToGltf;
+export function loadBoardConverter() {
+  return import('circuit-json-to-gltf');
 }
 
 /** The letters that are printed on boards, as strokes. */

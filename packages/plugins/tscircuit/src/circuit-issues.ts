@@ -6,6 +6,9 @@ import { kernelId } from './identity.ts';
 /** A circuit without sheets is drawn as large as it is, so it misses none. */
 const needlessWarning = 'schematic_missing_sheet_warning';
 
+/** The compiler knows it by name, and Qiv doesn't bring it. */
+export const missingSpiceEngine = 'ngspice';
+
 /** What the compiler found wrong with the circuit. It goes on, and leaves a record in the circuit. */
 export function collectCircuitIssues(circuitJson: CircuitJson): KernelIssue[] {
   return circuitJson.flatMap((element) => {
@@ -43,7 +46,20 @@ export function orphanPartIssues(circuitJson: CircuitJson): KernelIssue[] {
   return [createIssue(message, 'warning', { components })];
 }
 
-function createIssue(
+/** Tells of simulations that can't be run. */
+export function leftOutSimulationIssues(circuitJson: CircuitJson): KernelIssue[] {
+  return elementsOf(circuitJson, 'simulation_experiment')
+    .filter((simulation) => simulation['spice_engine'] === missingSpiceEngine)
+    .map(({ type, name }) =>
+      createIssue(
+        `The simulation "${String(name)}" is left out: Qiv has no SPICE engine "${missingSpiceEngine}".`,
+        'warning',
+        { elementType: type },
+      ),
+    );
+}
+
+export function createIssue(
   message: string,
   severity: KernelIssue['severity'],
   details: JsonObject,

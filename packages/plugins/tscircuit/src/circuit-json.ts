@@ -6,6 +6,9 @@ export interface CircuitElement {
   readonly [field: string]: unknown;
 }
 
+/** Millimetres, where a board doesn't tell. */
+export const defaultThickness = 1.6;
+
 export interface Point {
   readonly x: number;
   readonly y: number;

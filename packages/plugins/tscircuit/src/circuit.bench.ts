@@ -24,7 +24,7 @@ const kernel = await startKernel<TscircuitHandle>(tscircuit(), { 'a.circuit.tsx'
 const context = await initialize({}, kernel.runtime);
 
 const { react, core } = await loadCompiler();
-const convert = await loadBoardConverter();
+const { convertCircuitJsonToGltf: convert } = await loadBoardConverter();
 const bundle = await kernel.runtime.bundler.bundle('a.circuit.tsx');
 const run = await kernel.runtime.execute(bundle.success ? bundle.code : '');
 const component = run.success && run.value['default'];

@@ -13,7 +13,7 @@ const glb = 'model/gltf-binary';
 const tscircuitKernel = defineKernel({
   id: kernelId,
   extensions: ['circuit.tsx', 'circuit.jsx'],
-  version: `1+${packages.core.version}`,
+  version: `2+${packages.core.version}`,
   sourceIdentity: 'bundle',
   optionsSchema: kernelOptionsSchema,
   views: {

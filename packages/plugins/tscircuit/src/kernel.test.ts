@@ -1,9 +1,13 @@
+import { getBounds } from '@gltf-transform/core';
 import { isGlb } from '@zorlen/gltf';
+import { readGltfDocument } from '@zorlen/gltf/extensions';
 import { startKernel } from '@zorlen/module-vm/testing';
 import { KernelBuildError } from '@zorlen/runtime/kernel-services';
 import { expect, test } from 'vitest';
+import { elementsOf } from './circuit-json.ts';
 import { tscircuit } from './index.ts';
 import { evaluate as evaluateModel, initialize, render } from './kernel.ts';
+import { buildGenericBodyGlb } from './parts/generic-bodies.ts';
 import type { TscircuitHandle } from './snapshot.ts';
 
 /** Evaluates a circuit whose default export has this text. */
@@ -128,6 +132,74 @@ test('what is wrong with a circuit is told beside its pictures', async () => {
   for (const message of expected) expect(problems).toContainEqual(expect.stringMatching(message));
   expect(problems.join()).not.toContain('<schematicsheet>'); // it's drawn without
   expect(isGlb((await draw('board')).content as Uint8Array)).toBe(true);
+});
+
+test('a board is routed though a part lies over its edge, and with routers that there are no more', async () => {
+  const routers = ['auto-cloud', 'sequential_trace', { preset: 'auto-cloud' }];
+  for (const autorouter of [undefined, ...routers, { serverUrl: 'https://example.com' }]) {
+    const { handle, problems } = await evaluate(`() => (
+      <board width="20mm" height="12mm" autorouter={${JSON.stringify(autorouter)}}>
+        <pinheader name="J1" pinCount={2} footprint="pinrow2" pcbX={-9.5} pcbRotation={90} />
+        <resistor name="R1" resistance="1k" footprint="0402" pcbX={5} />
+        <trace from=".J1 > .pin1" to=".R1 > .pin1" />
+        <trace from=".R1 > .pin2" to=".J1 > .pin2" />
+      </board>
+    )`);
+    expect(elementsOf(handle.circuitJson, 'pcb_trace')).toHaveLength(2);
+    expect(problems).toContainEqual(expect.stringMatching(/^error: Component J1 extends outside/));
+    expect(problems.join()).not.toMatch(/autorout|not connected/i);
+  }
+});
+
+test('a circuit is drawn without a simulation that wants another engine', async () => {
+  const { handle, problems } = await evaluate(`() => (
+    <board width="20mm" height="12mm">
+      <voltagesource name="V1" voltage="5V" />
+      <resistor name="R1" resistance="1k" footprint="0402" />
+      <trace from=".V1 > .pin1" to=".R1 > .pin1" />
+      <trace from=".V1 > .pin2" to=".R1 > .pin2" />
+      <voltageprobe name="P1" connectsTo=".R1 > .pin1" />
+      <analogtransientsimulation name="Rise" duration="1ms" spiceEngine="ngspice" />
+    </board>
+  )`);
+  expect(elementsOf(handle.circuitJson, 'pcb_board')).toHaveLength(1);
+  expect(problems).toContain(
+    'warning: The simulation "Rise" is left out: Qiv has no SPICE engine "ngspice".',
+  );
+});
+
+test('parts have the models that the circuit imports, and another body where these cannot be had', async () => {
+  const body = { kind: 'plastic', width: 2, depth: 2, height: 7, x: 0, y: 0 } as const;
+  const kernel = await startKernel<TscircuitHandle>(tscircuit(), {
+    'parts/post.glb': await buildGenericBodyGlb(body),
+    'a.circuit.tsx': `
+      import post from './parts/post.glb';
+      export default () => (
+        <board width="60mm" height="20mm">
+          <chip name="U1" footprint="soic8" pcbX={-20} cadModel={{ glbUrl: post }} />
+          <chip name="U2" footprint="soic8" cadModel={<cadmodel modelUrl={post} />} />
+          <chip name="U3" footprint="soic8" pcbX={20} cadModel={{ objUrl: 'https://example.com/x.obj' }} />
+        </board>
+      );`,
+  });
+  const handle = await kernel.evaluate('a.circuit.tsx');
+  const { files, issues } = await kernel.export('board', handle, {
+    options: { coordinateSystem: 'z-up', unit: { length: 'millimeter' } },
+  });
+  const document = await readGltfDocument(files[0]!.bytes);
+  const heights = document
+    .getRoot()
+    .listNodes()
+    .filter((node) => /^U\d$/.test(node.getName()))
+    .map((node) => [node.getName(), Math.round(getBounds(node).max[2])]);
+  expect(heights).toEqual([
+    ['U1', 8],
+    ['U2', 8],
+    ['U3', 3],
+  ]);
+  expect(issues!.map(({ message }) => message)).toContain(
+    "U3 is shown by another body: Qiv can't get its model from https://example.com/x.obj.",
+  );
 });
 
 test.for<[fault: string, text: string, message: string, startLineNumber?: number]>([

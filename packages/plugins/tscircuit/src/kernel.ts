@@ -21,8 +21,13 @@ import { loadCompiler, loadLists, type CircuitCompiler } from '../libraries/inde
 import { circuitJsonToGlb, type GlbConvention } from './board/conversion.ts';
 import { TscircuitBuildError } from './build-error.ts';
 import type { CircuitJson } from './circuit-json.ts';
-import { collectCircuitIssues, orphanPartIssues } from './circuit-issues.ts';
+import {
+  collectCircuitIssues,
+  leftOutSimulationIssues,
+  orphanPartIssues,
+} from './circuit-issues.ts';
 import { drawPcb, drawSchematic } from './drawings.ts';
+import { adaptLibrary } from './element-factories.ts';
 import { kernelId, packages } from './identity.ts';
 import type {
   BoardExportOptions,
@@ -52,8 +57,17 @@ export async function initialize(
   const { react, jsxRuntime, core } = compiler;
   const element = { package: packages.react };
   const circuit = { exports: core, package: packages.core };
-  registerKernelModule(runtime, { ...element, name: 'react', exports: react, globalName: 'React' });
-  registerKernelModule(runtime, { ...element, name: 'react/jsx-runtime', exports: jsxRuntime });
+  registerKernelModule(runtime, {
+    ...element,
+    name: 'react',
+    exports: adaptLibrary(react),
+    globalName: 'React',
+  });
+  registerKernelModule(runtime, {
+    ...element,
+    name: 'react/jsx-runtime',
+    exports: adaptLibrary(jsxRuntime),
+  });
   registerKernelModule(runtime, { ...circuit, name: '@tscircuit/core' });
   registerKernelModule(runtime, { ...circuit, name: 'tscircuit' });
   registerKernelModule(runtime, { name: '@tscircuit/props', exports: {}, package: packages.props });
@@ -95,7 +109,12 @@ export async function evaluate(
   const hasSchematic = circuitJson.some(({ type }) => type.startsWith('schematic_'));
   return {
     handle: { circuitJson, sheets: sheetIds },
-    issues: [...collectCircuitIssues(circuitJson), ...orphanPartIssues(circuitJson), ...issues],
+    issues: [
+      ...collectCircuitIssues(circuitJson),
+      ...orphanPartIssues(circuitJson),
+      ...leftOutSimulationIssues(circuitJson),
+      ...issues,
+    ],
     ...(!hasBoard && {
       views: hasSchematic ? ['schematic'] : [],
       exports: ['bom', 'netlist', 'circuit'],

@@ -1,7 +1,8 @@
 import { untilAborted, type JsonObject } from '@zorlen/core';
 import { checkAbort, type ModelExports } from '@zorlen/runtime/kernel-services';
 import type { CircuitCompiler, CircuitComponent } from '../libraries/index.js';
-import type { CircuitJson } from './circuit-json.ts';
+import { textAt, type CircuitJson } from './circuit-json.ts';
+import { missingSpiceEngine } from './circuit-issues.ts';
 import { resolveKicadFootprint } from './parts/footprints.ts';
 
 export interface RenderedCircuit {
@@ -32,6 +33,9 @@ export async function renderCircuit(
     platform: {
       autorouter: 'auto',
       footprintLibraryMap: { kicad: (name: string) => resolveKicadFootprint(name, online) },
+      spiceEngineMap: {
+        [missingSpiceEngine]: { simulate: async () => ({ simulationResultCircuitJson: [] }) },
+      },
     },
   });
   // The compiler reads no messages while it works, and goes on when nobody waits for it any more.
@@ -45,24 +49,68 @@ export async function renderCircuit(
   if (circuit.children.some((child) => !child)) {
     throw new Error('The circuit returned nothing. Its function must return a board.');
   }
+  for (const component of componentsOf(circuit)) routeInSpiteOfPlacement(component);
   await untilAborted(circuit.renderUntilSettled(), signal);
-  return { circuitJson: circuit.getCircuitJson(), authoredSheets: authoredSheetsOf(circuit) };
+  const components = [...componentsOf(circuit)];
+  return {
+    circuitJson: withFootprintNames(circuit.getCircuitJson(), components),
+    authoredSheets: authoredSheetsOf(components),
+  };
 }
 
 function isFunction(value: unknown): boolean {
   return typeof value === 'function';
 }
 
-function authoredSheetsOf({ children }: Pick<CircuitComponent, 'children'>): Map<string, string> {
+type Components = readonly CircuitComponent[];
+
+function* componentsOf({
+  children,
+}: Pick<CircuitComponent, 'children'>): Generator<CircuitComponent> {
+  for (const child of children) {
+    yield child;
+    yield* componentsOf(child);
+  }
+}
+
+/**
+ * The compiler routes no board on which it has found a part misplaced, and most connectors reach over the edge. So it
+ * tells what it finds, but counts nothing.
+ */
+function routeInSpiteOfPlacement(component: CircuitComponent): void {
+  const field = '_pcbPlacementDrcErrorCount';
+  if (!(field in component)) return;
+  let count: number | null = null; // not known yet
+  Object.defineProperty(component, field, {
+    get: () => count,
+    set(found: number | null) {
+      count = found === null ? null : 0;
+    },
+  });
+}
+
+/** Names the footprint also of parts with a model of their own, in whose place another one may be needed. */
+function withFootprintNames(circuitJson: CircuitJson, components: Components): CircuitJson {
+  const footprints = new Map(
+    components.map(({ pcb_component_id: id, _parsedProps: properties }) => [
+      id,
+      properties?.['footprint'],
+    ]),
+  );
+  return circuitJson.map((element) => {
+    if (element.type !== 'cad_component' || textAt(element, 'footprinter_string')) return element;
+    const footprint = footprints.get(element['pcb_component_id']);
+    return typeof footprint === 'string' ? { ...element, footprinter_string: footprint } : element;
+  });
+}
+
+function authoredSheetsOf(components: Components): Map<string, string> {
   const sheets = new Map<string, string>();
-  const visit = (component: CircuitComponent) => {
-    const { componentName, schematic_sheet_id: id, _parsedProps: properties } = component;
+  for (const { componentName, schematic_sheet_id: id, _parsedProps: properties } of components) {
     const name = properties?.['name'];
     if (componentName === 'SchematicSheet' && typeof name === 'string' && typeof id === 'string') {
       sheets.set(id, name);
     }
-    component.children.forEach(visit);
-  };
-  children.forEach(visit);
+  }
   return sheets;
 }

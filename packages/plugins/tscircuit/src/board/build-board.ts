@@ -1,7 +1,7 @@
 import type { Document, Node } from '@gltf-transform/core';
 import type { ManifoldToplevel } from 'manifold-3d';
 import { loadAlphabet } from '../../libraries/index.js';
-import { elementsOf, numberAt, type CircuitJson } from '../circuit-json.ts';
+import { defaultThickness, elementsOf, numberAt, type CircuitJson } from '../circuit-json.ts';
 import { boardAreas, layerAreas } from './areas.ts';
 import { boardColorsOf } from './colors.ts';
 import type { Finish } from './finishes.ts';
@@ -12,8 +12,6 @@ import { createShapes, type Region } from './shapes.ts';
 const MASK_HEIGHT = 0.015;
 const COPPER_HEIGHT = 0.03;
 const PRINT_HEIGHT = 0.05; // where parts stand
-
-export const defaultThickness = 1.6;
 
 /**
  * Builds the board itself, where the converter had a plain slab: its core, the copper, the solder mask and the print.

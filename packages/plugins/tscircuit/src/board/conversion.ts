@@ -53,17 +53,21 @@ export function convertedGlb(circuitJson: CircuitJson, online: boolean): Promise
 }
 
 async function convert(circuitJson: CircuitJson, online: boolean): Promise<ConvertedGlb> {
-  const convertToGltf = await loadBoardConverter();
+  const { convertCircuitJsonToGltf, loadCadComponentMesh } = await loadBoardConverter();
   const { value, issues } = await withOfflineFetch(
-    async () =>
-      convertToGltf(await withPackModels(circuitJson), {
+    async () => {
+      const parts = await withPackModels(circuitJson, { online, loadModel: loadCadComponentMesh });
+      const glb = await convertCircuitJsonToGltf(parts.circuitJson, {
         format: 'glb',
         boardTextureResolution: 0, // the board is replaced anyway
-      }),
+      });
+      return { glb, issues: parts.issues };
+    },
     { online },
   );
-  if (!(value instanceof ArrayBuffer) && !(value instanceof Uint8Array)) {
+  const { glb } = value;
+  if (!(glb instanceof ArrayBuffer) && !(glb instanceof Uint8Array)) {
     throw new TypeError('The circuit converter did not return binary GLB bytes.');
   }
-  return { value: new Uint8Array(value), issues };
+  return { value: new Uint8Array(glb), issues: [...value.issues, ...issues] };
 }

@@ -8,8 +8,8 @@ import {
   TRIANGLES,
 } from '@zorlen/gltf';
 import { readGltfDocument, writeGltfDocument } from '@zorlen/gltf/extensions';
-import { elementsOf, numberAt, type CircuitJson } from '../circuit-json.ts';
-import { buildPresentationBoard, defaultThickness } from './build-board.ts';
+import { defaultThickness, elementsOf, numberAt, type CircuitJson } from '../circuit-json.ts';
+import { buildPresentationBoard } from './build-board.ts';
 import type { BoardOptions, GlbConvention } from './conversion.ts';
 import { coreMaterialName } from './layers.ts';
 import { applyPresentationMaterial } from './part-materials.ts';

@@ -1,7 +1,7 @@
 import { isCircuitElement, type CircuitElement, type CircuitJson } from '../circuit-json.ts';
 import { hostFetch } from './host-fetch.ts';
 import { loadKicadPack, loadPackFootprint } from './kicad-pack.ts';
-import { footprintUrlOf, stepUrlOf } from './part-addresses.ts';
+import { footprintUrlOf, howToGetParts, stepUrlOf } from './part-addresses.ts';
 
 export interface KicadFootprint {
   readonly footprintCircuitJson: CircuitJson;
@@ -25,7 +25,7 @@ export async function resolveKicadFootprint(
   }
   if (!online) {
     throw new Error(
-      `KiCad footprint "${name}" is not in Qiv's local KiCad pack; set the tscircuit kernel's parts option to 'online' to fetch it.`,
+      `KiCad footprint "${name}" is not in Qiv's local KiCad pack; set the tscircuit kernel's parts option to 'online' to fetch it. ${howToGetParts}`,
     );
   }
   return { footprintCircuitJson: await fetchFootprint(name), cadModel };

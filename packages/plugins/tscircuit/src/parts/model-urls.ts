@@ -1,4 +1,6 @@
+import type { KernelIssue } from '@zorlen/types';
 import {
+  defaultThickness,
   elementsOf,
   isPoint,
   numberAt,
@@ -7,11 +9,17 @@ import {
   type CircuitJson,
   type Point,
 } from '../circuit-json.ts';
+import { kernelId } from '../identity.ts';
 import { genericBodyOf, genericBodyUrlOf, turned } from './generic-bodies.ts';
 import { hostFetch } from './host-fetch.ts';
 import type { KicadPackEntry } from './kicad-catalog.ts';
 import { loadKicadPack, loadPackFootprint, modelUrlOf } from './kicad-pack.ts';
-import { nameOfStepUrl } from './part-addresses.ts';
+import {
+  howToGetParts,
+  isOnlinePartUrl,
+  nameOfReference,
+  nameOfStepUrl,
+} from './part-addresses.ts';
 
 /** Where the board's converter looks for a part's model. */
 const modelFields = [
@@ -26,36 +34,126 @@ const modelFields = [
   'size',
 ];
 
+export interface PartOptions {
+  /** Whether parts may be fetched. */
+  readonly online: boolean;
+  /** Fails for a part whose own model can't be had or read. */
+  loadModel(part: CircuitElement): Promise<unknown>;
+}
+
+export interface PreparedParts {
+  readonly circuitJson: CircuitJson;
+  /** A warning for each part that has another body than the circuit wants. */
+  readonly issues: readonly KernelIssue[];
+}
+
 /**
  * Gives each part of the board a model that needs no network: KiCad's own, where the pack has it, else a box. Parts
- * keep a model that the circuit itself names.
+ * keep a model that the circuit itself names, if it can be shown.
  */
-export async function withPackModels(circuitJson: CircuitJson): Promise<CircuitJson> {
+export async function withPackModels(
+  circuitJson: CircuitJson,
+  options: PartOptions,
+): Promise<PreparedParts> {
   const components = new Map(
     elementsOf(circuitJson, 'pcb_component').map((one) => [one['pcb_component_id'], one]),
   );
   const sources = new Map(
     elementsOf(circuitJson, 'source_component').map((one) => [one['source_component_id'], one]),
   );
+  const issues: KernelIssue[] = [];
   const prepared = await Promise.all(
     circuitJson.map(async (element) => {
-      if (element.type !== 'cad_component' || hasOwnModel(element)) return [element];
+      if (element.type !== 'cad_component') return [element];
       const component = components.get(element['pcb_component_id']);
-      const ftype = textAt(sources.get(element['source_component_id']), 'ftype');
-      const placed = await placeModel(element, { circuitJson, component, ftype });
-      const others = Object.entries(element).filter(([field]) => !modelFields.includes(field));
+      const source = sources.get(element['source_component_id']);
+      let part = element;
+      if (hasOwnModel(element)) {
+        if (await canBeShown(element, options)) return [element];
+        issues.push(otherBodyIssue(element, textAt(source, 'name'), options));
+        part = withoutOwnModel(element, { circuitJson, component });
+      }
+      const placed = await placeModel(part, {
+        circuitJson,
+        component,
+        ftype: textAt(source, 'ftype'),
+      });
+      const others = Object.entries(part).filter(([field]) => !modelFields.includes(field));
       return placed ? [{ ...Object.fromEntries(others), ...placed } as CircuitElement] : [];
     }),
   );
-  return prepared.flat();
+  return { circuitJson: prepared.flat(), issues };
 }
 
 function hasOwnModel(part: CircuitElement): boolean {
   const fields = modelFields.filter(
     (field) => part[field] !== undefined && field.startsWith('model_'),
   );
-  const stepUrl = textAt(part, 'model_step_url');
-  return fields.length > 0 && (stepUrl === undefined || nameOfStepUrl(stepUrl) === undefined);
+  const kicadName = nameOfStepUrl(textAt(part, 'model_step_url') ?? '');
+  return fields.length > 0 && (kicadName === undefined || !loadKicadPack().entry(kicadName));
+}
+
+async function canBeShown(
+  part: CircuitElement,
+  { online, loadModel }: PartOptions,
+): Promise<boolean> {
+  const url = modelAddressOf(part);
+  const isWithinReach = url === undefined || isPortable(url) || (online && isOnlinePartUrl(url));
+  if (!isWithinReach) return false;
+  return loadModel(part).then(
+    () => true,
+    () => false,
+  );
+}
+
+/** Whether the address needs no network: that of a file in the project is its content. */
+function isPortable(url: string): boolean {
+  return /^(?:data|qiv-models):/.test(url);
+}
+
+function modelAddressOf(part: CircuitElement): string | undefined {
+  const field = modelFields.find((name) => name.endsWith('_url') && textAt(part, name));
+  return field === undefined ? undefined : textAt(part, field);
+}
+
+function otherBodyIssue(
+  part: CircuitElement,
+  name = 'A part',
+  { online }: PartOptions,
+): KernelIssue {
+  const url = modelAddressOf(part)?.replace(/[?&]cachebust_origin=.*$/, ''); // the compiler's addition
+  const model =
+    url === undefined || isPortable(url)
+      ? "its model can't be read"
+      : `Qiv can't get its model from ${url}`;
+  const wayOut = url !== undefined && !online && isOnlinePartUrl(url) ? ` ${howToGetParts}` : '';
+  return {
+    message: `${name} is shown by another body: ${model}.${wayOut}`,
+    code: 'RUNTIME',
+    type: 'runtime',
+    severity: 'warning',
+    details: { producer: kernelId, elementType: part.type },
+  };
+}
+
+/** The part as it lies on the board, without what its own model needed to fit there. */
+function withoutOwnModel(
+  { type, cad_component_id, pcb_component_id, source_component_id, ...part }: CircuitElement,
+  { circuitJson, component }: Pick<PlacedPart, 'circuitJson' | 'component'>,
+): CircuitElement {
+  const [board] = elementsOf(circuitJson, 'pcb_board');
+  const height = (numberAt(board, 'thickness') ?? defaultThickness) / 2;
+  const turn = numberAt(component, 'rotation') ?? 0;
+  const isTurned = isBelow(component);
+  return {
+    type,
+    cad_component_id,
+    pcb_component_id,
+    source_component_id,
+    footprinter_string: part['footprinter_string'],
+    position: { ...originOf(component), z: isTurned ? -height : height },
+    rotation: { x: 0, y: isTurned ? 180 : 0, z: isTurned ? -turn : turn },
+  };
 }
 
 interface PlacedPart {
@@ -72,12 +170,12 @@ async function placeModel(
   const pack = loadKicadPack();
   const origin = { model_origin_position: { x: 0, y: 0, z: 0 } };
 
-  const kicadName = nameOfStepUrl(textAt(part, 'model_step_url') ?? '');
+  const footprinter = textAt(part, 'footprinter_string');
+  const kicadName =
+    nameOfStepUrl(textAt(part, 'model_step_url') ?? '') ?? nameOfReference(footprinter ?? '');
   const ownEntry = kicadName === undefined ? undefined : pack.entry(kicadName);
   if (ownEntry?.model) return { model_glb_url: modelUrlOf(ownEntry), ...origin };
-  if (kicadName !== undefined && !ownEntry) return { model_step_url: part['model_step_url'] };
 
-  const footprinter = textAt(part, 'footprinter_string');
   const entry = footprinter === undefined ? undefined : pack.forFootprinter(footprinter, ftype);
   if (entry?.model && component) {
     const fit = await fitToPads(entry, circuitJson, component);
@@ -180,8 +278,9 @@ function isBelow(component: CircuitElement | undefined): boolean {
   return component?.['layer'] === 'bottom';
 }
 
-function originOf(component: CircuitElement): Point {
-  const { footprint_origin: origin, center } = component;
+function originOf(component: CircuitElement | undefined): Point {
+  const origin = component?.['footprint_origin'];
+  const center = component?.['center'];
   return isPoint(origin) ? origin : isPoint(center) ? center : { x: 0, y: 0 };
 }
 

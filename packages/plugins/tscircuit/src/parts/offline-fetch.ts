@@ -62,6 +62,7 @@ export async function guardedFetch(...request: Parameters<typeof fetch>): Promis
     const url = input instanceof Request ? input.url : String(input);
     const model = await loadQivModel(url);
     if (model) return new Response(model, { headers: { 'content-type': 'model/gltf-binary' } });
+    if (url.startsWith('data:')) return hostFetch(...request); // the address is the content
     if (!replacedFetch || !call.online || !isOnlinePartUrl(url)) {
       call.urls.add(url);
       throw new TypeError(

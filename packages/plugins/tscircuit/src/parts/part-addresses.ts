@@ -20,3 +20,11 @@ export function nameOfStepUrl(url: string): string | undefined {
 export function isOnlinePartUrl(url: string): boolean {
   return URL.canParse(url) && onlineParts.includes(new URL(url).origin);
 }
+
+/** Told wherever a circuit lacks such a part. */
+export const howToGetParts = 'Qiv gets it when it is started with QIV_CIRCUIT_PARTS=online.';
+
+/** The name of a footprint that a circuit names as "kicad:Library/Footprint". */
+export function nameOfReference(reference: string): string | undefined {
+  return /^kicad:(.+)$/.exec(reference)?.[1]?.replace(':', '/');
+}

@@ -2,9 +2,9 @@ import { isClosedTriangleMesh, isGlb } from '@zorlen/gltf';
 import { readGltfDocument } from '@zorlen/gltf/extensions';
 import { expect, test } from 'vitest';
 import { loadCompiler } from '../../libraries/index.js';
-import { elementsOf, isPoint, textAt, type CircuitJson } from '../circuit-json.ts';
+import { elementsOf, textAt, type CircuitJson } from '../circuit-json.ts';
 import { withQuietConsole } from '../quiet-console.ts';
-import { resolveKicadFootprint } from './footprints.ts';
+import { renderCircuit } from '../render-circuit.ts';
 import {
   buildGenericBodyGlb,
   genericBodyOf,
@@ -83,50 +83,69 @@ test('the pack has the files of all its parts', async () => {
 
 const kicadRow = 'Connector_PinHeader_2.54mm/PinHeader_1x03_P2.54mm_Vertical';
 
-test('parts have the models of the pack where their pins are, and boxes otherwise', async () => {
-  const { react, core } = await loadCompiler();
+test('parts have their own models where these can be shown, else those of the pack where their pins are, and boxes otherwise', async () => {
+  const fitted = { rotationOffset: { x: 90, y: 0, z: 30 }, positionOffset: { x: 1, y: 2, z: 3 } };
+  const onlineModel = 'https://modelcdn.tscircuit.com/own.glb';
   const chips = [
     { footprint: 'pinrow3' },
     { footprint: 'pinrow3', pcbRotation: 90 },
     { footprint: `kicad:${kicadRow}`, layer: 'bottom' },
     { footprint: 'soic8_p1.27mm', layer: 'bottom', pcbRotation: 90 },
     { footprint: 'soic8_p2mm' },
-    { footprint: 'soic8', cadModel: { glbUrl: 'https://example.com/own.glb' } },
+    { footprint: 'soic8', cadModel: { glbUrl: 'data:,own', ...fitted } },
+    // These lie like those before them.
+    { footprint: `kicad:${kicadRow}`, layer: 'bottom', cadModel: { objUrl: onlineModel } },
+    {
+      footprint: 'soic8_p1.27mm',
+      layer: 'bottom',
+      pcbRotation: 90,
+      cadModel: { stepUrl: 'https://example.com/own.step', ...fitted },
+    },
+    { footprint: 'soic8_p2mm', cadModel: { stlUrl: 'data:,broken', ...fitted } },
   ];
-  const circuit = new core.RootCircuit({
-    platform: {
-      footprintLibraryMap: { kicad: (name: string) => resolveKicadFootprint(name, false) },
+  const compiler = await loadCompiler();
+  const { createElement } = compiler.react;
+  const children = chips.map((properties, index) =>
+    createElement('chip', { ...properties, key: index, name: `U${index}`, pcbX: 15 * index - 40 }),
+  );
+  const board = () =>
+    createElement('board', { width: '200mm', height: '20mm', routingDisabled: true, children });
+  const { signal } = new AbortController();
+  const { circuitJson } = await withQuietConsole(() =>
+    renderCircuit(compiler, { default: board }, {}, { online: false, signal }),
+  );
+
+  const prepared = await withPackModels(circuitJson, {
+    online: false,
+    loadModel: async (part) => {
+      if (part['model_stl_url'] === 'data:,broken') throw new Error('This is no model.');
     },
   });
-  const elements = chips.map((properties, index) =>
-    react.createElement('chip', {
-      ...properties,
-      key: index,
-      name: `U${index}`,
-      pcbX: 15 * index - 40,
-    }),
-  );
-  const properties = { width: '100mm', height: '20mm', routingDisabled: true, children: elements };
-  circuit.add(react.createElement('board', properties));
-  await withQuietConsole(() => circuit.renderUntilSettled());
-
-  const prepared = elementsOf(await withPackModels(circuit.getCircuitJson()), 'cad_component');
-  const models = prepared.map((cad) => {
+  const models = elementsOf(prepared.circuitJson, 'cad_component').map((cad) => {
     const { position, rotation } = cad as unknown as Record<
       string,
       { x: number; y: number; z: number }
     >;
-    const place = isPoint(position) ? [position.x, position.y].map(Math.round) : [];
-    return [textAt(cad, 'model_glb_url'), place, rotation!.z % 360];
+    const place = [position!.x, position!.y].map(Math.round);
+    return [textAt(cad, 'model_glb_url'), place, position!.z, (rotation!.z + 360) % 360];
   });
   const row = `qiv-models:kicad/${kicadRow}.glb`;
   const soic = 'qiv-models:kicad/Package_SO/SOIC-8_3.9x4.9mm_P1.27mm.glb';
+  const box = expect.stringMatching(/^qiv-models:generic\/package-/);
   expect(models).toEqual([
-    [row, [-43, 0], 90], // its first pin is its origin
-    [row, [-25, -3], 180],
-    [row, [-10, 0], 0],
-    [soic, [5, 0], 270],
-    [expect.stringMatching(/^qiv-models:generic\/package-/), [20, 0], 0],
-    ['https://example.com/own.glb', [35, 0], 0],
+    [row, [-43, 0], 0.8, 90], // its first pin is its origin
+    [row, [-25, -3], 0.8, 180],
+    [row, [-10, 0], -0.8, 0],
+    [soic, [5, 0], -0.8, 270],
+    [box, [20, 0], 0.8, 0],
+    ['data:,own', [36, 2], 3.8, 30],
+    [row, [50, 0], -0.8, 0],
+    [soic, [65, 0], -0.8, 270],
+    [box, [80, 0], 0.8, 0],
+  ]);
+  expect(prepared.issues.map(({ message }) => message)).toEqual([
+    `U6 is shown by another body: Qiv can't get its model from ${onlineModel}. Qiv gets it when it is started with QIV_CIRCUIT_PARTS=online.`,
+    "U7 is shown by another body: Qiv can't get its model from https://example.com/own.step.",
+    "U8 is shown by another body: its model can't be read.",
   ]);
 });

@@ -1,0 +1,72 @@
+import { isPlainRecord, type PlainRecord } from '@zorlen/core';
+import type { ElementLibrary } from '../libraries/index.js';
+
+type Create = (type: unknown, properties: unknown, ...rest: unknown[]) => unknown;
+
+/** An element library as circuits get it: its elements are such as the compiler takes. */
+export function adaptLibrary({ default: library }: ElementLibrary): ElementLibrary {
+  const adapted = { ...library };
+  for (const name of ['createElement', 'jsx', 'jsxs']) {
+    const create = library[name] as Create | undefined;
+    if (!create) continue;
+    adapted[name] = (type: unknown, properties: unknown, ...rest: unknown[]) =>
+      create(type, typeof type === 'string' ? adaptProperties(properties) : properties, ...rest);
+  }
+  return { ...adapted, default: adapted };
+}
+
+function adaptProperties(properties: unknown): unknown {
+  if (!isPlainRecord(properties)) return properties;
+  const { cadModel, autorouter } = properties;
+  return {
+    ...withAddresses(properties),
+    ...(isPlainRecord(cadModel) && { cadModel: withAddresses(cadModel) }),
+    ...(autorouter !== undefined && { autorouter: presentAutorouter(autorouter) }),
+  };
+}
+
+/** A model file that the circuit imports comes as bytes, and the compiler wants to know where it lies. */
+function withAddresses(properties: PlainRecord): PlainRecord {
+  return Object.fromEntries(
+    Object.entries(properties).map(([name, value]) => [
+      name,
+      value instanceof Uint8Array ? addressOf(value) : value,
+    ]),
+  );
+}
+
+/** By files, since many parts may have the same one. */
+const addresses = new WeakMap<Uint8Array, string>();
+
+function addressOf(file: Uint8Array): string {
+  return addresses.getOrInsertComputed(
+    file,
+    () => `data:application/octet-stream;base64,${file.toBase64()}#ext=${extensionOf(file)}`,
+  );
+}
+
+/** Some properties take models in any format, and tell it by the extension. */
+function extensionOf(file: Uint8Array): string {
+  const start = new TextDecoder('latin1').decode(file.subarray(0, 200)).trimStart();
+  if (start.startsWith('glTF')) return 'glb';
+  if (start.startsWith('{')) return 'gltf';
+  if (start.startsWith('ISO-10303-21')) return 'step';
+  if (start.startsWith('#VRML')) return 'wrl';
+  return /^(?:#|v |o |g |mtllib )/m.test(start) && !start.startsWith('solid') ? 'obj' : 'stl';
+}
+
+const bygoneAutorouter = /^(?:auto|sequential)[-_](?:cloud|trace)$/;
+
+/** Routers that the compiler no longer has, and those on a server, would leave the board without copper. */
+function presentAutorouter(autorouter: unknown): unknown {
+  if (typeof autorouter === 'string')
+    return bygoneAutorouter.test(autorouter) ? 'auto' : autorouter;
+  if (!isPlainRecord(autorouter) || 'algorithmFn' in autorouter) return autorouter;
+  const { preset, groupMode, local, serverUrl, serverMode, serverCacheEnabled, ...others } =
+    autorouter;
+  const isPresent =
+    ![preset, groupMode].some((name) => bygoneAutorouter.test(String(name))) &&
+    local !== false &&
+    [serverUrl, serverMode, serverCacheEnabled].every((setting) => setting === undefined);
+  return isPresent ? autorouter : { ...others, preset: 'auto' };
+}
