@@ -453,6 +453,14 @@ test('one plate of a print project can be chosen', async () => {
   expect(await boundsOf(spares.glb)).toEqual([300, 0, 0, 400, 20, 30]);
 });
 
+test('a material that would be invisible is shown', async () => {
+  const { document } = await openModel({
+    'part.obj': 'mtllib part.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\nusemtl red\nf 1 2 3',
+    'part.mtl': 'newmtl red\nKd 1 0 0\nTr 1', // written as if it were the opacity
+  });
+  expect(document.getRoot().listMaterials()[0]!.getBaseColorFactor()).toEqual([1, 0, 0, 1]);
+});
+
 test('what is invisible or unknown in a 3MF is shown or named', async () => {
   const resources = `<basematerials id="1"><base name="Steel" displaycolor="#CAD1EE00"/></basematerials>
     <m:texture2dgroup id="2" texid="3"/>

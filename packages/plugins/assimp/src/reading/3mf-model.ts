@@ -204,7 +204,6 @@ function placementOf(transform = ''): Matrix | undefined {
 /** Colours are "#RRGGBB", or with two more digits for the opacity. */
 export function lookOf(color = '', name = ''): Look {
   if (!/^#(?:[\da-f]{6}|[\da-f]{8})$/i.test(color)) return { ...plainLook, name };
-  // Nobody models what can't be seen: some programs write 0 for whatever is opaque.
-  const alpha = Number.parseInt(color.slice(7) || 'ff', 16) / 255 || 1;
+  const alpha = Number.parseInt(color.slice(7) || 'ff', 16) / 255;
   return { name, color: srgbHexToLinearTuple(color.slice(0, 7), alpha) };
 }

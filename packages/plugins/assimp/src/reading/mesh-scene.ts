@@ -100,7 +100,10 @@ export class MeshScene implements ReadModel {
 
 /** A material as surfaces of models have it, seen from both sides: nobody knows which of them are closed. */
 export function createMaterial(name: string, color?: LinearColor): GLTF.IMaterial {
-  return { ...(name && { name }), ...createSurfaceMaterial({ color, isClosed: false }) };
+  const [red, green, blue, opacity] = color ?? [];
+  // Nobody models what can't be seen: some programs write 0 for whatever is opaque.
+  const seen: LinearColor | undefined = opacity === 0 ? [red!, green!, blue!, 1] : color;
+  return { ...(name && { name }), ...createSurfaceMaterial({ color: seen, isClosed: false }) };
 }
 
 const plainMaterial = createMaterial('');
@@ -127,11 +130,12 @@ export function createPrimitive(surface: Surface): GlbScenePrimitive[] {
   ];
 }
 
-/** An infinite number times 0 is none, and no sum is one again. */
+/** `every` would take three times as long. */
 function areFinite(values: Floats): boolean {
-  let sum = 0;
-  for (let at = 0; at < values.length; at += 1) sum += values[at]! * 0;
-  return sum === 0;
+  for (let at = 0; at < values.length; at += 1) {
+    if (!Number.isFinite(values[at])) return false;
+  }
+  return true;
 }
 
 /** Readers of glTF refuse others. Some programs write normals as long as their triangles are large, or none at all. */
