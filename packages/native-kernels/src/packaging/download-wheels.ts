@@ -75,6 +75,11 @@ async function runPython(
   const [exitCode] = await once(child, 'close');
   const [said, complaint] = await output;
   if (exitCode === 0) return said;
+  // Pip goes on without a connection, and then complains that there are no files.
+  const broken = /after connection broken by '(.+)': /.exec(complaint)?.[1];
+  if (broken !== undefined) {
+    throw new PreparationError('DOWNLOAD_FAILED', `Python’s pip has no connection: ${broken}`);
+  }
   const errors = complaint.split('\n').filter((line) => line.startsWith('ERROR: '));
   const reason = errors.length > 0 ? errors.join('\n') : complaint.slice(-2000).trim();
   const message = `Python’s pip couldn’t bring the library. ${reason}`;
