@@ -65,6 +65,12 @@ export class AgentHosts {
     await this.#projects.get(realPathOf(workspaceRoot))?.host.release(generation ?? null);
   }
 
+  /** The titles of the chats whose agents work, in all projects. */
+  async workingChats(): Promise<string[]> {
+    const hosts = [...this.#retired, ...Array.from(this.#projects.values(), ({ host }) => host)];
+    return (await Promise.all(hosts.map((host) => host.workingChats()))).flat();
+  }
+
   /** Closes all hosts for good, each once its runs are over. */
   shutdown(): Promise<PromiseSettledResult<void>[]> {
     return this.#end((host) => host.shutdown());

@@ -148,6 +148,8 @@ export type UseFileSystem = <Result>(
 export interface AgentHost {
   readonly launcher: {
     execute(command: ChatCommand): Promise<CommandAnswer>;
+    /** The titles of the chats whose agents work. That of a new chat may be empty. */
+    workingChats(): Promise<readonly string[]>;
     close(): Promise<void>;
   };
   readonly revisions: { release(): Promise<void> };

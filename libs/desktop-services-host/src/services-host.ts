@@ -78,6 +78,7 @@ class ServicesHost {
       await this.#agentHosts.release(workspaceRoot, attachmentGeneration);
       return {};
     },
+    'working-chats': async () => ({ titles: await this.#agentHosts.workingChats() }),
     'machines-streaming': async (_, requestId) => {
       // A review of a quit asks with the id of its attempt, everybody else with a counted one.
       if (!/^machines-streaming-\d+$/.test(requestId)) this.#quitAttempt = requestId;

@@ -170,6 +170,7 @@ test('an application that is started while it ends starts again', async () => {
   const services = {
     askStreaming: async () => [],
     askTerminalSessions: async () => 0,
+    askWorkingChats: async () => [],
     quiesce: async () => ({ status: 'no-utility' }),
   };
   const hosts = { services, end: async () => {} } as unknown as Hosts;

@@ -19,6 +19,7 @@ beforeEach(() => {
   services = {
     askStreaming: async () => [],
     askTerminalSessions: async () => 0,
+    askWorkingChats: async () => [],
     quiesce: async () => outcomes.shift() ?? { status: 'quiesced' },
     recover: async () => void events.push('recovered'),
   };
@@ -97,6 +98,11 @@ describe('when the pages have saved', () => {
     ['“Printer” is being sent a program.', { askStreaming: async () => machines }],
     ['Nobody knows.', { askStreaming: fail('Nobody knows.') }],
     ['A terminal is still open.', { askTerminalSessions: async () => 1 }],
+    [
+      'An agent is still at work in the chat “Wider”.',
+      { askWorkingChats: async () => ['Wider'] },
+      { status: 'timeout' }, // the projects wait for the agent, which is decided by then
+    ],
     ['The disk is full.', {}, { status: 'failed', messages: ['The disk is full.'] }],
     ['Projects are still being saved.', {}, { status: 'timeout' }],
   ] as const) {

@@ -9,7 +9,7 @@ export interface ShutdownOptions {
   readonly log: Pick<DiagnosticsLog, 'log'>;
   readonly services: Pick<
     ServicesBroker,
-    'askStreaming' | 'askTerminalSessions' | 'quiesce' | 'recover'
+    'askStreaming' | 'askTerminalSessions' | 'askWorkingChats' | 'quiesce' | 'recover'
   >;
   /** Lets the pages save what they hold. */
   quiescePages(boundMilliseconds: number, attemptId: string): Promise<PagesOutcome>;
@@ -96,7 +96,8 @@ export function createShutdown(options: ShutdownOptions): Shutdown {
 
   /** Returns false when something would be lost that the person wants to keep. */
   async function saveWork(attemptId: string): Promise<boolean> {
-    if (!(await isAccepted(await workInHand(attemptId)))) return false;
+    const { losses, endsAgents } = await workInHand(attemptId);
+    if (!(await isAccepted(losses))) return false;
     const pages = await quiescePages(savingTime(), attemptId);
     log.log('info', 'main.pages-quiesced', { pages });
     const loss = lossesInPages[pages];
@@ -105,25 +106,35 @@ export function createShutdown(options: ShutdownOptions): Shutdown {
     log.log('info', 'main.services-quiesced', outcome);
     if (outcome.status === 'streaming-unknown') return saveWork(attemptId); // another host, other work
     if (outcome.status === 'failed') return isAccepted(outcome.messages);
-    return outcome.status !== 'timeout' || isAccepted(['Projects are still being saved.']);
+    // Projects wait for their agents, and the person has just given those up. The next start saves their files.
+    const isDecided = outcome.status !== 'timeout' || endsAgents;
+    return isDecided || isAccepted(['Projects are still being saved.']);
   }
 
   function savingTime(): number {
     return isTerminated() ? TERMINATED_QUIESCE_MILLISECONDS : QUIESCE_MILLISECONDS;
   }
 
-  async function workInHand(attemptId: string): Promise<string[]> {
-    const [machines, sessions] = await Promise.allSettled([
+  async function workInHand(attemptId: string) {
+    const [machines, sessions, chats] = await Promise.allSettled([
       services.askStreaming(ASK_MILLISECONDS, attemptId),
       services.askTerminalSessions(ASK_MILLISECONDS, attemptId),
+      services.askWorkingChats(ASK_MILLISECONDS),
     ]);
-    const work =
+    const losses =
       machines.status === 'fulfilled'
         ? machines.value.map(({ name }) => `“${name}” is being sent a program.`)
         : [messageOf(machines.reason)];
-    if (sessions.status === 'rejected') work.push(messageOf(sessions.reason));
-    else if (sessions.value > 0) work.push('A terminal is still open.');
-    return work;
+    if (sessions.status === 'rejected') losses.push(messageOf(sessions.reason));
+    else if (sessions.value > 0) losses.push('A terminal is still open.');
+    if (chats.status === 'rejected') losses.push(messageOf(chats.reason));
+    else {
+      const places = chats.value.map((title) =>
+        title ? `in the chat “${title}”` : 'in a new chat',
+      );
+      losses.push(...places.map((place) => `An agent is still at work ${place}.`));
+    }
+    return { losses, endsAgents: chats.status === 'fulfilled' && chats.value.length > 0 };
   }
 
   async function isAccepted(losses: readonly string[]): Promise<boolean> {

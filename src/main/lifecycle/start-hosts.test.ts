@@ -1,10 +1,14 @@
 import { existsSync, readdirSync, readlinkSync, renameSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { toRpcError } from '@zorlen/chat';
 import { contentDigestOf } from '@zorlen/core';
 import { agentProtocol } from '@zorlen/desktop-services-host/agent-channel';
 import type { Utility } from '@zorlen/desktop-shell';
+import { createRuntimeAgentClients } from '@zorlen/model-clients';
 import { createChannelClient, wrapMessagePortMain } from '@zorlen/rpc';
-import { expect, test } from 'vitest';
+import type { HostExitRecord } from '@zorlen/types';
+import { expect, onTestFinished, test } from 'vitest';
+import { RuntimeClients } from '../../../libs/desktop-services-host/src/runtime-clients.ts';
 import { openProjectHosts } from './fixtures/project-hosts.ts';
 
 const canSeeOpenFiles = existsSync('/proc/self/fd');
@@ -16,6 +20,7 @@ const { project, shell, hosts, connect, close } = openProjectHosts({
     const { cuboid } = require('@jscad/modeling').primitives;
     const size = require('./size.js');
     module.exports = { main: () => cuboid({ size }) };`,
+  'endless.js': 'module.exports = { main() { console.log("begun"); for (;;); } };',
   'spoken.js': `
     const { cube } = require('@jscad/modeling').primitives;
     module.exports = { main: () => (console.log('I am built'), cube()) };`,
@@ -155,6 +160,41 @@ test("a kernel host for debugging tells of errors by its libraries' own sources"
   );
   await client.terminate();
   await closed;
+});
+
+test('an agent builds on while another one is stopped in an endless model, and hears how a host has ended', async () => {
+  const begun = Promise.withResolvers<void>();
+  const clients = new RuntimeClients(
+    async () => {
+      const context = { projectRoot: project, computeMode: 'off' };
+      const lent = hosts.runtime.connect({ purpose: 'main-process-client', context });
+      const subscribeHostExit = (tell: (exit: HostExitRecord) => void) =>
+        void lent.closed.then(tell);
+      return { port: lent.port, release: lent.dispose, subscribeHostExit };
+    },
+    { operation: PATIENCE_MILLISECONDS },
+    (client) => client.on('log', () => begun.resolve()),
+  );
+  onTestFinished(() => clients.closeAll());
+  const { kernelClient } = createRuntimeAgentClients({
+    runtime: () => clients.clientFor(project),
+    mapRuntimeError: toRpcError,
+  });
+  const build = (targetFile: string, { signal } = new AbortController()) =>
+    kernelClient!.evaluateModel({ targetFile }, { signal });
+  const stop = new AbortController();
+  const endless = build('endless.js', stop);
+  await begun.promise;
+  const other = build('box.js');
+  stop.abort();
+  await endless;
+  expect(await other).toMatchObject({ status: 'ready' });
+  expect(await build('box.js')).toMatchObject({ status: 'ready' });
+
+  const host = kernelHosts.at(-2)!; // the last one waits for whoever connects next
+  const lost = build('endless.js');
+  host.kill();
+  expect(await lost).toMatchObject({ message: expect.stringContaining('host exited') });
 });
 
 test('a kernel host ends with the services host, as after a cancelled quit, and the next one has its files', async () => {

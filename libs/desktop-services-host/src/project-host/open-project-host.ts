@@ -33,6 +33,8 @@ export interface ProjectHostOptions {
 /** The host of a project from an opening to a close. */
 export interface ProjectIncarnation {
   serve(port: MainMessagePort): void;
+  /** The titles of the chats whose agents work. */
+  workingChats(): Promise<readonly string[]>;
   /** Settles once the runs that began here are over and all edits are saved, or when the signal aborts. */
   drained(signal: AbortSignal): Promise<void>;
   closeHost(): Promise<void>;
@@ -86,6 +88,7 @@ export async function openProjectHost(
   const channels = new Set<ChannelServer>();
 
   return {
+    workingChats: async () => (await agent?.launcher.workingChats()) ?? [],
     async drained(signal) {
       await runs?.drained(signal);
       await parameters.settled(signal);

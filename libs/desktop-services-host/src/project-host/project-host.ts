@@ -48,6 +48,12 @@ export class ProjectHost {
     this.#actor.send({ type: 'connect', connectionId, gen });
   }
 
+  /** The titles of the chats whose agents work. */
+  async workingChats(): Promise<readonly string[]> {
+    const incarnation = await this.#incarnation?.catch(() => undefined);
+    return (await incarnation?.workingChats()) ?? [];
+  }
+
   /** Settles once the host is closed, or stays for somebody who came back. */
   release(gen: number | null): Promise<void> {
     return this.#ask((requestId) => ({ type: 'release', requestId, gen }));

@@ -39,11 +39,14 @@ export type AgentFramesToHost =
       'agent-host-release',
       { workspaceRoot: string; projectId: string; attachmentGeneration?: number }
     >
+  | Asked<'working-chats'>
   | Asked<'permissions', PermissionRequest>;
 
 export type AgentFramesToMain =
   | Asked<'agent-host-released'>
   | Asked<'agent-host-release-failed', { message: string }>
+  /** The chats whose agents work. New ones may have no title yet. */
+  | Asked<'working-chats-answered', { titles: readonly string[] }>
   | Asked<'permissions-answered', { mode?: string }>
   | Asked<'permissions-failed', { message: string }>
   | {
@@ -60,6 +63,11 @@ export const agentQuestions = {
     countedAs: 'agent-host-release',
     late: 'The desktop agent host release timed out.',
     work: 'releasing a project',
+  },
+  'working-chats': {
+    answered: 'working-chats-answered',
+    countedAs: 'working-chats',
+    late: 'The desktop agent host did not say whether an agent is working.',
   },
   permissions: {
     answered: 'permissions-answered',

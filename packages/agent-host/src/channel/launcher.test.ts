@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdir, mkdtemp, readdir, readFile, realpath, rm } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, realpath, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { randomUuid } from '@zorlen/core';
@@ -66,6 +66,9 @@ test('a chat is written by one host at a time, and read by all', async () => {
   expect(await second.attach()).toEqual({ takeover: false, endCursor: 0, role: 'reader' });
   expect(await first.start()).toMatchObject({ status: 'applied', effect: 'durable' });
   const turn = await first.turn();
+  await writeFile(join(chatFolderOf(root, 'c1'), chatFiles.record), '{"title":"Wider"}');
+  expect(await first.launcher.workingChats()).toEqual(['Wider']);
+  expect(await second.launcher.workingChats()).toEqual([]);
 
   expect(await second.start()).toMatchObject(refused('WRITER_LOCKED'));
   const seen: string[] = [];

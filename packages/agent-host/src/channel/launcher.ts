@@ -177,6 +177,13 @@ export class AgentLauncher {
     return this.#host.followRuns(chatId, runIds, signal);
   }
 
+  /** The titles of the chats whose agents work here. That of a new chat may be empty. */
+  async workingChats(): Promise<string[]> {
+    const working = Array.from(this.#writers.keys()).filter((id) => this.#host.isRunning(id));
+    const { store } = this.#options;
+    return Promise.all(working.map(async (id) => (await store.titleOf?.(id)) ?? ''));
+  }
+
   /** Ends all runs and lets go of all chats. When that fails it can be tried again. */
   close(): Promise<void> {
     this.#closing ??= this.#close().catch((error: unknown) => {

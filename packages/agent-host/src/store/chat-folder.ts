@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isPlainRecord } from '@zorlen/core';
+import { isPlainRecord, type PlainRecord } from '@zorlen/core';
 import { makeRoomFor, refuseLinks } from '@zorlen/filesystem/location';
 import { chatFiles, chatsDirectory } from '@zorlen/types';
 import { requireChatId } from '../contract/chat-id.ts';
@@ -34,11 +34,24 @@ const rootedPathOf = (chatId: string, path: string) =>
 
 /** Whether the chat's record says that the person has deleted it for good. */
 export async function isNodeChatPurged(workspaceRoot: string, chatId: string): Promise<boolean> {
+  return (await recordOf(workspaceRoot, chatId)).purged === true;
+}
+
+/** What the person calls the chat. Nothing until it has a title. */
+export async function titleOfNodeChat(
+  workspaceRoot: string,
+  chatId: string,
+): Promise<string | undefined> {
+  const { title } = await recordOf(workspaceRoot, chatId);
+  return typeof title === 'string' && title !== '' ? title : undefined;
+}
+
+async function recordOf(workspaceRoot: string, chatId: string): Promise<PlainRecord> {
   const path = join(chatFolderOf(workspaceRoot, chatId), chatFiles.record);
   try {
     const record: unknown = JSON.parse(await readFile(path, 'utf8'));
-    return isPlainRecord(record) && record.purged === true;
+    return isPlainRecord(record) ? record : {};
   } catch {
-    return false; // most chats have no record, and a broken one marks nothing
+    return {}; // new chats have no record, and a broken one tells nothing
   }
 }

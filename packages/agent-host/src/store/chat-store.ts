@@ -6,7 +6,13 @@ import type { EventLog } from '../log/appender.ts';
 import { shareLog, type SharedSegment } from '../log/merged-log.ts';
 import { EventLogError } from '../log/event-log-error.ts';
 import { createNodeAttachmentReader, type ChatAttachments } from './attachments.ts';
-import { chatFolderOf, findInChat, isNodeChatPurged, makeRoomInChat } from './chat-folder.ts';
+import {
+  chatFolderOf,
+  findInChat,
+  isNodeChatPurged,
+  makeRoomInChat,
+  titleOfNodeChat,
+} from './chat-folder.ts';
 import { createNodeLeadership, type CreateLeadership } from './leadership.ts';
 import { createLogObservation, type LogObserver, type WatchFiles } from './observe-logs.ts';
 import { openWriter } from './open-writer.ts';
@@ -21,6 +27,8 @@ export interface ChatStore {
   readBytes(chatId: string): Promise<Uint8Array | undefined>;
   /** Whether the person has deleted the chat for good. */
   purged?(chatId: string): Promise<boolean>;
+  /** What the person calls the chat. */
+  titleOf?(chatId: string): Promise<string | undefined>;
   /** Tells of changes of a chat's log, until the returned function is called or the signal aborts. */
   observeBytes?(
     chatId: string,
@@ -55,6 +63,7 @@ export function createNodeChatStore({ workspaceRoot, watch }: NodeChatStoreOptio
       }
     },
     purged: (chatId) => isNodeChatPurged(workspaceRoot, chatId),
+    titleOf: (chatId) => titleOfNodeChat(workspaceRoot, chatId),
     ...(observe && {
       async observeBytes(chatId, { signal, ...observer }) {
         signal.throwIfAborted();

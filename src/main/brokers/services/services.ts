@@ -159,6 +159,12 @@ export class ServicesBroker {
     return (await this.#questions.ask(question, boundMilliseconds)).sessions;
   }
 
+  /** The titles of the chats whose agents work. That of a new chat may be empty. */
+  async askWorkingChats(boundMilliseconds: number): Promise<readonly string[]> {
+    if (!this.#host) return [];
+    return (await this.#questions.ask({ type: 'working-chats' }, boundMilliseconds)).titles;
+  }
+
   /** Connects nobody from here on, and has the host finish its work. */
   quiesce(boundMilliseconds: number, attemptId?: string): Promise<QuiesceOutcome> {
     const outcome = this.#quit.quiesce(boundMilliseconds, attemptId);
