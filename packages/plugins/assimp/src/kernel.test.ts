@@ -464,11 +464,13 @@ test('a material that would be invisible is shown', async () => {
 test('what is invisible or unknown in a 3MF is shown or named', async () => {
   const resources = `<basematerials id="1"><base name="Steel" displaycolor="#CAD1EE00"/></basematerials>
     <m:texture2dgroup id="2" texid="3"/>
-    <object id="4" pid="1" pindex="0">${mesh3mf(['paint_color="4"']).replace('</mesh>', '<b:beamlattice><b:beams/></b:beamlattice></mesh>')}</object>`;
+    <m:multiproperties id="5" pids="1 2"><m:multi pindices="0 0"/></m:multiproperties>
+    <object id="4" pid="5" pindex="0">${mesh3mf(['paint_color="4"']).replace('</mesh>', '<b:beamlattice><b:beams/></b:beamlattice></mesh>')}</object>`;
   const { document, warnings } = await openModel({
     'implant.3mf': packed3mf(resources, '<item objectid="4"/>'),
   });
-  expect(document.getRoot().listMaterials()[0]!.getBaseColorFactor()[3]).toBe(1);
+  const [steel] = document.getRoot().listMaterials();
+  expect([steel!.getName(), steel!.getBaseColorFactor()[3]]).toEqual(['Steel', 1]);
   expect(warnings).toEqual([
     'implant.3mf is shown without its textures, the colours that are painted on it, and its lattices of beams.',
   ]);

@@ -62,6 +62,7 @@ const blendedLook: Look = { name: '', color: [1, 1, 1, 1] }; // the vertices hav
 
 const lostElements: Readonly<Record<string, string>> = {
   beamlattice: 'its lattices of beams',
+  compositematerials: 'its mixed materials',
   texture2dgroup: 'its textures',
 };
 
@@ -78,6 +79,7 @@ export function parsePackagedModel(bytes: Uint8Array, partsOf?: PartsFinder): Pa
   const looksOfGroup = new Map<string | undefined, Look[]>();
   const vertices = growingFloats(); // of the current object
   let looks: Look[] = [];
+  let layers: readonly string[] = []; // groups whose looks lie on each other
   let object = beginObject();
 
   const open = (tag: XmlTag): void => {
@@ -97,6 +99,15 @@ export function parsePackagedModel(bytes: Uint8Array, partsOf?: PartsFinder): Pa
         return void looks.push(lookOf(tag.text('displaycolor'), tag.text('name')));
       case 'color':
         return void looks.push(lookOf(tag.text('color')));
+      case 'multiproperties':
+        layers = tag.text('pids')?.trim().split(/\s+/) ?? [];
+        looksOfGroup.set(tag.text('id'), (looks = []));
+        return;
+      case 'multi': {
+        const places = tag.text('pindices')?.trim().split(/\s+/).map(Number) ?? [];
+        const layered = layers.map((id, layer) => looksOfGroup.get(id)?.[places[layer] ?? 0]);
+        return void looks.push(layered.findLast((look) => look) ?? plainLook); // the last one lies on top
+      }
       case 'object':
         vertices.length = 0;
         object = beginObject(tag, partsOf);

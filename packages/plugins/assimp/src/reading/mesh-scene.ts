@@ -130,7 +130,7 @@ export function createPrimitive(surface: Surface): GlbScenePrimitive[] {
   ];
 }
 
-/** `every` would take three times as long. */
+/** `every` takes ten times as long. */
 function areFinite(values: Floats): boolean {
   for (let at = 0; at < values.length; at += 1) {
     if (!Number.isFinite(values[at])) return false;
