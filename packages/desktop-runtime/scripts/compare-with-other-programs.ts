@@ -45,7 +45,8 @@ try {
   for (const [index, path] of paths.entries()) {
     const ours = await measure(path);
     const notes = differences(ours, theirs[index]!);
-    if (notes.length > 0) differing += 1;
+    const isRefusedByBoth = 'refusal' in ours && 'refusal' in theirs[index]!;
+    if (notes.length > 0 && !isRefusedByBoth) differing += 1;
     const times = [ours, theirs[index]!].map(({ seconds }) => seconds.toFixed(1)).join(' and ');
     if (ours.seconds > LONG) notes.push(`takes ${ours.seconds.toFixed(0)} s`);
     for (const warning of ours.warnings ?? []) notes.push(`warns: ${warning}`);
