@@ -136,6 +136,7 @@ export interface RunCheckout {
   /** A "candidate" has a folder of its own. */
   readonly mode: string;
   readonly cwd: string;
+  readonly branch?: string;
 }
 
 /** Runs an operation on the files of a checkout, which are served at least until it ends. */

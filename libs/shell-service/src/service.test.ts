@@ -3,6 +3,7 @@ import {
   copyFileSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   realpathSync,
   rmSync,
@@ -38,7 +39,7 @@ async function openService(options: Partial<ShellServiceOptions> = {}) {
   const approve = Object.assign(async () => ({ interruptId: 'i', outcome: 'approved' as const }), {
     recall: async () => undefined,
   });
-  const run = (command: string, input = {}) =>
+  const run = (command: string, input = {}, checkout = project) =>
     service.run(
       {
         toolCallId: 'call',
@@ -47,7 +48,7 @@ async function openService(options: Partial<ShellServiceOptions> = {}) {
         approve,
         input: { command, reason: 'A test.', ...input },
       },
-      { checkout: project, projectRoot: project },
+      { checkout, projectRoot: project },
     );
   return { folder, project, sessions, service, git, run };
 }
@@ -66,6 +67,34 @@ describe.runIf(process.platform === 'linux')('with a real sandbox', () => {
     expect(readFileSync(join(project, '.git/config'), 'utf8')).not.toContain('pager');
     expect(git('status', '--short')).toBe('M a.txt');
     expect(await readdir(sessions)).toEqual([]);
+  });
+
+  test('a command on a branch of its own reads what tools have left in the project', async () => {
+    const { run, git, folder, project } = await openService();
+    const checkout = join(folder, 'checkout');
+    git('worktree', 'add', '-q', '-b', 'try-lid', checkout);
+    const exported = join(project, '.qiv/artifacts/c__lid-stl');
+    mkdirSync(exported, { recursive: true });
+    writeFileSync(join(exported, 'lid.stl'), 'solid');
+    writeFileSync(join(project, 'secret.txt'), 'secret');
+    const look = 'ls .qiv/artifacts/c*; cat .qiv/artifacts/*/lid.stl';
+    const [output, other] = await Promise.all([
+      run(
+        `${look}; echo x > .qiv/artifacts/new; cat .qiv/artifacts/../../secret.txt ${project}/secret.txt; git branch --show-current`,
+        {},
+        checkout,
+      ),
+      run(`sleep 0.1; ${look}`, {}, checkout),
+    ]);
+    expect(other).toMatchObject({ output: 'lid.stl\nsolid' });
+    expect(output['output']).toMatch(/^lid\.stl\nsolid[^]*\ntry-lid\n$/);
+    expect(output['output']).not.toContain('secret\n');
+    expect(readdirSync(checkout)).toEqual(['.git', 'a.txt']);
+    expect(readdirSync(join(project, '.qiv/artifacts'))).toEqual(['c__lid-stl', 'shell']);
+    // Whoever sends a project may have put a link there.
+    rmSync(join(project, '.qiv/artifacts'), { recursive: true });
+    symlinkSync(folder, join(project, '.qiv/artifacts'));
+    expect(await run('ls .qiv/artifacts', {}, checkout)).toMatchObject({ exitCode: 2 });
   });
 
   test('a command only reads what other programs obey, and makes none of it', async () => {

@@ -21,6 +21,7 @@ import {
   type ProjectExecutions,
 } from './agent/recovery.ts';
 import { rememberInstructions } from './agent/new-instructions.ts';
+import { ProjectArtifacts } from './agent/project-artifacts.ts';
 import { rememberRepositories } from './agent/new-repositories.ts';
 import { unavailableOf } from './agent/refusals.ts';
 import type { ShellLaunch, ShellProvider } from './contract.ts';
@@ -92,6 +93,7 @@ class Service {
   readonly #options: ShellServiceOptions;
   readonly #recovery: ShellRecovery;
   readonly #gate = createGate(commandsAtOnce);
+  readonly #artifacts = new ProjectArtifacts();
   #recovered: Promise<void> | undefined;
 
   constructor(options: ShellServiceOptions) {
@@ -173,13 +175,16 @@ class Service {
     const resource = { key: basename(checkout), root: checkout };
     const { roots, executionId } = await prepareExecution(provider, sessionBase, { resource });
     let isHeld = false;
+    let artifacts: Awaited<ReturnType<ProjectArtifacts['show']>>;
     try {
       const held = await holds?.hold(executionId);
       if (held?.status === 'refused') {
         return notStarted('checkout-unavailable', held.message ?? 'The files cannot be held.');
       }
       isHeld = held !== undefined;
-      const launch = await this.#launchOf(signal, executionId, roots, command);
+      artifacts = await this.#artifacts.show(projectRoot, checkout);
+      const shown = artifacts ? [artifacts.folder] : [];
+      const launch = await this.#launchOf(signal, executionId, roots, { ...command, shown });
       const folders = [checkout, ...command.access.write];
       const { denied, readOnly } = launch.filesystem;
       const disableNewRepositories = await rememberRepositories(folders, [...denied, ...readOnly]);
@@ -190,6 +195,7 @@ class Service {
         await this.#note(projectRoot, await newInstructions());
       }
     } finally {
+      await artifacts?.hide(); // before the files are saved
       const end = { executionId, sessionBase, privateRoot: roots.root };
       const outcome = await finishExecution(provider, { ...end, ...(isHeld && { holds: holds! }) });
       if (outcome === 'retained') this.#recovery.retain(executionId, checkout);
@@ -208,7 +214,7 @@ class Service {
     signal: AbortSignal,
     executionId: string,
     roots: SessionRoots,
-    { checkout, command, folder, access, shell, toolCallId }: Command,
+    { checkout, command, folder, access, shell, toolCallId, shown }: ShownCommand,
   ): Promise<ShellLaunch> {
     const { projectRoots, appDataRoots } = this.#options;
     // Between the question and now somebody may have put a link in the place of a folder.
@@ -223,7 +229,7 @@ class Service {
       checkout,
       session: [roots.home, roots.temporary],
       toolchain: toolchainFolders(searchPath(), homedir()),
-      access,
+      access: { ...access, read: [...access.read, ...shown] },
       host: { platform: process.platform, projectRoots: projectRoots(), appDataRoots },
       checkoutProtected,
       ...(git && { git }),
@@ -294,6 +300,11 @@ interface Command {
   readonly access: RequestedAccess;
   readonly shell: ResolvedShell;
   readonly toolCallId: string;
+}
+
+interface ShownCommand extends Command {
+  /** Folders outside of the checkout that the command may read besides. */
+  readonly shown: readonly string[];
 }
 
 const refusalTexts = {

@@ -95,7 +95,7 @@ export function openRevisions(
       async *diff(from, to) {
         yield* (await history()).diff(from, to);
       },
-      conflict: async (revisionId) => (await history()).conflict(revisionId),
+      conflict: async (...asked) => (await history()).conflict(...asked),
     },
     request: async (request) => (await channel).request(request),
     async *events(signal) {

@@ -35,8 +35,8 @@ export function openProjectTurns({
     placement: (openTools) =>
       shell.placement(
         turns.placement({
-          open({ key, mode, root, view }) {
-            checkouts.set(key.runId, { mode, cwd: root });
+          open({ key, mode, root, branch, view }) {
+            checkouts.set(key.runId, { mode, cwd: root, ...(branch !== undefined && { branch }) });
             return openTools({ key, view });
           },
           leave({ runId }, tools: TurnTools | undefined) {

@@ -19,6 +19,7 @@ import type { RuntimeClient } from '@zorlen/runtime/client';
 import { createFolderTests } from '../geometry/folder-tests.ts';
 import type { OpenMachineTools } from '../machines/agent-tools.ts';
 import type { AgentProject } from '../parts.ts';
+import { historyOnBranch } from './history-on-branch.ts';
 import { isModel } from './is-model.ts';
 import { createParametersClient } from './parameters-client.ts';
 import { withArtifactsOf } from './shared-artifacts.ts';
@@ -36,6 +37,8 @@ export interface FolderToolsOptions {
   readonly parameters: AgentProject['parameters'];
   readonly packages?: AgentProject['packages'];
   readonly history?: AgentProject['history'];
+  /** The branch on which the run works that has the folder for itself. */
+  readonly ownBranch?: () => string | undefined;
   readonly openMachineTools?: OpenMachineTools | undefined;
   /** The skills that come with the application. */
   readonly shippedSkills?: ShippedSkills;
@@ -53,7 +56,8 @@ export interface FolderTools extends ToolRegistry {
 export function openFolderTools(options: FolderToolsOptions): FolderTools {
   const { workspaceRoot, folder, projectId, fileSystem, shippedSkills, shell, web } = options;
   const { runtimeClientFor, requestGeometryPort, parameters } = options;
-  const { packages, history, openMachineTools } = options;
+  const { packages, openMachineTools, ownBranch = () => undefined } = options;
+  const history = options.history && historyOnBranch(options.history, ownBranch);
   const base = fileSystem.open(folder);
   const agentViewWith = (agreed?: string) =>
     composeView({

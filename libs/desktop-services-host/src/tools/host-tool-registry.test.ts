@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { ToolInvocation } from '@zorlen/chat';
 import type { JsonObject, JsonValue } from '@zorlen/core';
 import { InternalAuthority } from '@zorlen/filesystem';
+import type { RevisionHistoryView } from '@zorlen/revisions';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { RunCheckout } from '../parts.ts';
 import { createHostToolRegistry, type HostToolRegistryOptions } from './host-tool-registry.ts';
@@ -78,6 +79,41 @@ test('what a tool stores lies in the project, and every run can read and search 
     isError: false,
   });
   expect(await readFile(join(cwd, 'new.txt'), 'utf8')).toBe('');
+});
+
+test('an agent on a branch of its own reads the history of that branch', async () => {
+  const asked: unknown[] = [];
+  const history: RevisionHistoryView = {
+    describe: async () => ({ line: 'main', branch: 'main', branches: [] }),
+    async log(options) {
+      asked.push(options);
+      return [];
+    },
+    async *diff() {},
+    async conflict(...options) {
+      asked.push(options);
+      return undefined;
+    },
+  };
+  const { cwd, checkouts, call } = await openTools({ history });
+  checkouts.set('run', { mode: 'candidate', cwd, branch: 'try-lid' });
+  for (const [run, branch] of [
+    [{ runId: 'run' }, 'try-lid'],
+    [{}, 'main'],
+  ] as const) {
+    const place = { where: branch, branch };
+    expect(await call('history', { action: 'describe' }, run)).toMatchObject(place);
+    expect(await call('history', { action: 'log' }, run)).toMatchObject(place);
+    await call('history', { action: 'conflict' }, run);
+  }
+  await call('history', { action: 'log', branch: 'main' }, { runId: 'run' });
+  const others = [{}, [undefined, undefined]];
+  expect(asked).toEqual([
+    { branch: 'try-lid' },
+    [undefined, 'try-lid'],
+    ...others,
+    { branch: 'main' },
+  ]);
 });
 
 test('machines hear of a folder as long as a run works there, and of the project that it holds', async () => {

@@ -9,7 +9,10 @@ import type { AgentProject } from '../parts.ts';
 import { openFolderTools, type FolderToolsOptions } from './folder-tools.ts';
 import { invokePrepareKernel, type PrepareKernel } from './prepare-kernel.ts';
 
-export interface HostToolRegistryOptions extends Omit<FolderToolsOptions, 'folder' | 'projectId'> {
+export interface HostToolRegistryOptions extends Omit<
+  FolderToolsOptions,
+  'folder' | 'projectId' | 'ownBranch'
+> {
   readonly projectId: string;
   /** The folders of runs that don't work in the project folder itself. */
   readonly checkouts: AgentProject['checkouts'];
@@ -80,11 +83,12 @@ class HostToolRegistry {
     const known = this.#rooted.get(folder);
     if (known && known.projectId === projectId) return known.tools;
     this.#dropUnused(folder);
-    const tools = openFolderTools({
-      ...this.#options,
-      folder,
-      projectId,
-    });
+    const { workspaceRoot, checkouts } = this.#options;
+    const ownBranch = () =>
+      folder === workspaceRoot
+        ? undefined
+        : checkouts.values().find(({ cwd }) => cwd === folder)?.branch;
+    const tools = openFolderTools({ ...this.#options, folder, projectId, ownBranch });
     this.#rooted.set(folder, { tools, projectId });
     return tools;
   }

@@ -88,8 +88,8 @@ export interface RevisionHistoryView {
   log(options?: { readonly branch?: string; readonly limit?: number }): Promise<RevisionRow[]>;
   /** What changed between two revisions. Without the older one, what the newer one has changed itself. */
   diff(from: string | undefined, to: string): AsyncIterable<ChangedLines>;
-  /** Reads a conflict. Without an id, the one that waits for a decision on the current branch. */
-  conflict(revisionId: string | undefined): Promise<ConflictRead | undefined>;
+  /** Reads a conflict. Without an id, the one that waits for a decision on the branch, or on the current one. */
+  conflict(revisionId: string | undefined, branch?: string): Promise<ConflictRead | undefined>;
 }
 
 export interface ChangedLines extends Pick<FileChange, 'path' | 'kind'> {

@@ -38,4 +38,5 @@ test('tells an agent where the project stands, and which lines a revision change
   ]);
   expect(await Array.fromAsync(view.diff(first, second))).toEqual(changes);
   expect(await view.conflict(undefined)).toMatchObject({ revisionId: 'here' });
+  expect(await view.conflict(undefined, 'side')).toMatchObject({ revisionId: 'other' });
 });

@@ -48,10 +48,10 @@ export function createHistoryView(options: HistoryViewOptions): RevisionHistoryV
       yield* describeChanges(port, changes, { before, to });
     },
 
-    async conflict(revisionId) {
+    async conflict(revisionId, branch) {
       if (revisionId !== undefined) return readConflict(revisionId);
       const [conflicts, head] = await Promise.all([listConflicts(), port.readHead()]);
-      const waiting = conflicts.find(({ into }) => into === head?.branch);
+      const waiting = conflicts.find(({ into }) => into === (branch ?? head?.branch));
       return waiting && readConflict(waiting.revisionId);
     },
   };

@@ -33,6 +33,8 @@ export interface TurnWorkplaces<Tools> {
     readonly key: TurnKey;
     readonly mode: TurnPlacement['mode'];
     readonly root: string;
+    /** The branch on which the turn is saved. */
+    readonly branch?: string;
     readonly view: Pick<RevocableView, 'over' | 'during'>;
   }): Tools;
   /** The run has left its checkout. */
@@ -172,7 +174,7 @@ export function createTurnPlacementPort<Tools>(
       ...(baseRevisionId !== undefined && { baseRevisionId }),
       mode,
       root,
-      tools: workplaces.open({ key, mode, root, view }),
+      tools: workplaces.open({ key, mode, root, view, ...(branch !== undefined && { branch }) }),
     };
     open.set(id, { placement, view, hasChanged: known?.hasChanged ?? false });
     return placement;
