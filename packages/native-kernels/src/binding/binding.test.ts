@@ -1,6 +1,6 @@
 import { defineKernel } from '@zorlen/runtime';
 import type { LaunchView } from '@zorlen/types';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { NativeDeployment } from '../contract.ts';
 import { bindNativeKernel } from './bind.ts';
 import { installNativeKernels, resolveClosure } from './closure-resolver.ts';
@@ -82,6 +82,22 @@ test('a kernel that this computer cannot run tells why', async () => {
   });
   prepare({ ...entry, refusal: 'The store is closed.' });
   await expect(bind()).rejects.toThrow(/^The store is closed\.$/);
+});
+
+test('a kernel whose manifest is made on the computer tells its size, or that it needs Linux', async () => {
+  prepare();
+  onTestFinished(() => void vi.restoreAllMocks());
+  const kernels = { solid: { requires: ['engine'], extensions: ['sld'] } };
+  const local = { kernels, byteLength: 57_400_000, load: () => Promise.reject(new Error('early')) };
+  const made = { ...deploymentWith({ kernels }), local };
+  const on = (platform: NodeJS.Platform) =>
+    vi.spyOn(process, 'platform', 'get').mockReturnValue(platform);
+  on('linux');
+  await expect(bind({}, made)).rejects.toThrow('its runtime (57 MB) is not prepared');
+  on('darwin');
+  await expect(bind({}, made)).rejects.toThrow(
+    'cannot run on this machine. Such models need Linux.',
+  );
 });
 
 test('a kernel that its manifest does not declare is refused as it is composed', () => {

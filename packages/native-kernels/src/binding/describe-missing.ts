@@ -36,6 +36,7 @@ function describeLocal(
   if (host?.os === 'linux' && host.libc !== 'musl') {
     return { status: 'unavailable', reason: 'not-prepared', byteLength };
   }
-  const detail = 'Such models need Linux, with the GNU C library.';
+  const library = host?.os === 'linux' ? ' with the GNU C library' : '';
+  const detail = `Such models need Linux${library}.`;
   return { status: 'unavailable', reason: 'unsupported-target', byteLength: 0, detail };
 }
