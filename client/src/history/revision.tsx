@@ -6,7 +6,7 @@ import { showNotice } from '../notice/state.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 import type { RevisionGroup } from './groups.ts';
-import { authorOf, timeOf, titleOf } from '../project/revision-words.ts';
+import { agentsBeside, authorOf, timeOf, titleOf } from '../project/revision-words.ts';
 
 interface GroupProps {
   readonly group: RevisionGroup;
@@ -21,6 +21,7 @@ export function Group({ group, hasAuthor, workspace }: GroupProps) {
   const [latest] = group;
   const first = group.at(-1)!;
   const props = { hasAuthor, workspace };
+  const agents = [...new Set(group.flatMap(agentsBeside))];
   if (group.length === 1) return <Revision row={latest} {...props} />;
   return (
     <li>
@@ -36,6 +37,7 @@ export function Group({ group, hasAuthor, workspace }: GroupProps) {
         <span class="made">
           {timeOf(first.createdAt)} to {timeOf(latest.createdAt)}
           {hasAuthor && `, ${authorOf(latest)}`}
+          {agents.map((words) => `, ${words}`)}
         </span>
       </button>
       {isOpen.value && (
@@ -61,6 +63,7 @@ function Revision({ row, hasAuthor, workspace }: RevisionProps) {
   if (hasAuthor) made.push(authorOf(row));
   const files = row.changed && wordsOfFiles(row.changed);
   if (files && !titleOf(row).includes(files)) made.push(files);
+  made.push(...agentsBeside(row));
   return (
     <li>
       <button

@@ -21,6 +21,13 @@ export function changeWordsOf(row: RevisionRow): string {
   return `${titleOf(row)}, ${timeOf(row.createdAt)}`;
 }
 
+/** Which agents may have changed something of it, besides whoever saved it. */
+export function agentsBeside({ besideChats = [] }: RevisionRow): string[] {
+  return besideChats.map((title) =>
+    title ? `while an agent worked in “${title}”` : 'while an agent worked',
+  );
+}
+
 export function authorOf({ who }: RevisionRow): string {
   if (who.kind === 'unrecorded') return who.authorName ?? 'Somebody';
   const { identity } = who;

@@ -4,13 +4,14 @@ import { codeOf } from '@zorlen/core';
 import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
 import type { TurnKey } from '@zorlen/types';
 import { RevisionPortError } from '../contract/errors.ts';
+import type { RunChats } from '../history/run-chats.ts';
 import { leaseFileName, parseLeaseRecord, type LeaseRecord } from '../records/lease.ts';
 import { makeRepositoryFolder } from '../records/repository-folder.ts';
 
 export type Leases = ReturnType<typeof createLeases>;
 
 /** The leases of a project's agent runs. */
-export function createLeases(folder: string) {
+export function createLeases(folder: string, runChats?: Pick<RunChats, 'note'>) {
   return {
     /** Fails when a lease can't be read: files could be saved or replaced while an agent works in them. */
     async readLeases(): Promise<LeaseRecord[]> {
@@ -37,6 +38,7 @@ export function createLeases(folder: string) {
       await makeRepositoryFolder(folder);
       const text = `${JSON.stringify(lease, null, 2)}\n`;
       await writeFileAtomic(join(folder, leaseFileName(lease.runId)), text);
+      await runChats?.note(lease).catch(() => undefined); // the history lacks a title, and the agent works
     },
 
     /** Removes the run's lease, unless another attempt has it by now. */

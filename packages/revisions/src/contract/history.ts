@@ -26,6 +26,10 @@ export interface RevisionRow {
   readonly start?: true;
   /** Nothing but the application's own files changed. */
   readonly isSetup?: true;
+  /** The runs of agents that were at work in the same files, so that some of the changes may be theirs. */
+  readonly besideRuns?: readonly string[];
+  /** The titles of their chats, where these are asked for. Empty where a chat has none, or isn't known here. */
+  readonly besideChats?: readonly string[];
 }
 
 /** What a revision changed, as people call it. */

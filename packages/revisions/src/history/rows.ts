@@ -37,6 +37,7 @@ function rowOf(
   revisionNumber: number | undefined,
   versions: readonly RevisionVersion[] | undefined,
 ): RevisionRow {
+  const besideRuns = 'heldRunIds' in entry.provenance ? entry.provenance.heldRunIds : undefined;
   return {
     revisionId: entry.id,
     ...(revisionNumber !== undefined && { revisionNumber }),
@@ -48,6 +49,7 @@ function rowOf(
     ...(versions && { versions: versions.map(({ name, number }) => ({ name, number })) }),
     ...(entry.parents.length === 0 ? { start: true } : { before: entry.parents[0]! }),
     ...(isSave(entry) && { isSave: true }),
+    ...(besideRuns && { besideRuns }),
   };
 }
 

@@ -6,6 +6,7 @@ import type { FileSystemProvider, SettlementFact, TurnKey } from '@zorlen/types'
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { createRepository, temporaryFolder } from '../fixtures/git-folder.ts';
 import { openHistory } from '../fixtures/open-history.ts';
+import { readHistory } from '../history/listings.ts';
 import type { ProjectRevisions } from '../service/service.ts';
 
 const chatId = 'chat-1';
@@ -105,6 +106,28 @@ test('a turn becomes one revision titled by its request, and what stood there be
   expect(readdirSync(join(folder, '.git/qiv/leases'))).toEqual([]);
   write('mine', 'again');
   await eventually(() => expect(titles()).toHaveLength(4));
+  await revisions.close();
+});
+
+test('what one agent changes while another begins is found by its chat, also after a restart', async () => {
+  const { folder, write, titles } = createProject();
+  mkdirSync(join(folder, '.qiv/chats/chat-2'));
+  write('.qiv/chats/chat-2/events.jsonl', '');
+  write(`.qiv/chats/${chatId}/chat.json`, '{"title":"Wider part"}');
+  const first = await open(folder);
+  const [a, b] = [keyOf('a'), { ...keyOf('b'), chatId: 'chat-2' }];
+  const placement = await first.admit(a);
+  await placement.tools.writeFile('part', '2');
+  await first.admit(b);
+  expect(titles()[0]).toBe('Saved before the agent’s changes');
+  for (const key of [a, b]) await first.port.complete({ requestId: key.runId, key, cut: true });
+  await first.revisions.close();
+
+  const { revisions } = await open(folder);
+  const rows = await revisions.runChats.addTo(await readHistory(revisions.port));
+  const saved = rows.find(({ summary }) => summary === 'Saved before the agent’s changes');
+  expect(saved).toMatchObject({ changed: { names: ['part'] }, besideChats: ['Wider part'] });
+  expect(rows.at(-1)).not.toHaveProperty('besideChats');
   await revisions.close();
 });
 

@@ -15,6 +15,7 @@ import { createExports } from '../actors/exports.ts';
 import { createFilteredFiles } from '../actors/filtered-files.ts';
 import { createFences } from '../actors/fences.ts';
 import { createLeases } from '../actors/leases.ts';
+import { createRunChats } from '../history/run-chats.ts';
 import { createOperations } from '../actors/operations.ts';
 import type { RevisionIdentity } from '../actors/provenance.ts';
 import { createRecording } from '../actors/recording.ts';
@@ -103,7 +104,8 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
     ownRepositories,
     filesOf,
   });
-  const leases = createLeases(recordOf('leases'));
+  const runChats = createRunChats({ workspaceRoot, path: recordOf('runs.jsonl') });
+  const leases = createLeases(recordOf('leases'), runChats);
   const withFence = createFences();
   const devices = openControlRecord(recordOf('devices.json'), recordDevicesOf);
   const log = createOperationLog(port, devices);
@@ -115,6 +117,7 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
   const files = writerOf({ root: workspaceRoot });
   return {
     ...shared,
+    runChats,
     workspaceRoot,
     projectId,
     computer,

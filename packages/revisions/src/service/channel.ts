@@ -99,7 +99,8 @@ async function answer(revisions: ProjectRevisions, request: RevisionRequest): Pr
       return readRevisionPlace(port);
     case 'history': {
       const isSearch = request.search !== undefined || request.path !== undefined;
-      return isSearch ? searchHistory(port, request) : readHistory(port, request);
+      const rows = isSearch ? searchHistory(port, request) : readHistory(port, request);
+      return revisions.runChats.addTo(await rows);
     }
     case 'graph':
       return readRevisionGraph(port, request.limit === undefined ? {} : { limit: request.limit });

@@ -30,6 +30,7 @@ import { checkoutIdOfBranch, liveCheckoutId } from '../git/checkouts.ts';
 import { repositoryAround } from '../git/files.ts';
 import type { HostPasswords } from '../git/passwords.ts';
 import { createNativeGitRevisionPort } from '../git/port.ts';
+import type { RunChats } from '../history/run-chats.ts';
 import { createHistoryView } from '../history/view.ts';
 import { createIntents } from '../placement/intents.ts';
 import {
@@ -89,6 +90,7 @@ export interface ProjectRevisionsOptions {
 export interface ProjectRevisions {
   readonly port: RevisionPort;
   readonly history: RevisionHistoryView;
+  readonly runChats: Pick<RunChats, 'addTo'>;
   /** A folder with the files as they were. */
   openRevision(revisionId: string): Promise<{ readonly root: string }>;
   /** A folder with the files of the branch as they are now, where its agent works in them. */
@@ -383,6 +385,7 @@ export async function openProjectRevisions(
   return {
     port,
     history: createHistoryView({ port, ...actors.conflicts }),
+    runChats: actors.runChats,
     openRevision: folders.open,
     openBranch: branchFolders.open,
     conflicts: {
