@@ -202,7 +202,8 @@ export interface WindowEvents {
   navigated: [];
   /** The person closes a window whose page keeps it open: let it save, then call `close()`. */
   closing: [];
-  closed: [];
+  /** A lost window was closed by nobody: its browser ended by a fault. */
+  closed: [isLost: boolean];
 }
 
 export interface Dialogs {

@@ -153,13 +153,25 @@ test("without a browser to drive, a link opens the page in the person's own", as
   await stage.close();
 });
 
-test('a window that is closed before its page loads stays closed, and the next one opens', async () => {
+test('a window that is closed before its page loads stays closed, unless its browser has failed', async () => {
   const dataFolder = join(folder, 'early');
   const shell = openShell({ dataFolder, headless: true });
-  await shell.system.workAreas(); // has the browser started
-  execFileSync('pkill', ['-9', '-f', `remote-debugging-pipe.*${dataFolder}`]);
   const options = { route: '/', preload: '', arguments: [] };
+  const end = (signal: string) =>
+    execFileSync('pkill', [`-${signal}`, '-f', `remote-debugging-pipe.*${dataFolder}`]);
+  await shell.system.workAreas(); // has the browser started
+  end('TERM'); // it ends in order, as when its last window is closed
   await assert.rejects(shell.openWindow(options), WindowClosedError);
+  await shell.system.workAreas();
+  end('KILL');
+  const window = await shell.openWindow(options);
+  assert.equal(window.route, '/');
+
+  const closed = new Promise((resolve) => {
+    window.once('closed', resolve);
+  });
+  end('KILL');
+  assert.equal(await closed, true);
   assert.equal((await shell.openWindow(options)).route, '/');
   await shell.close();
 });

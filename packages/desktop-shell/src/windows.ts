@@ -3,6 +3,7 @@ import { BrowserWindow } from './browser/browser-window.ts';
 import { Browser } from './browser/browser.ts';
 import { rewriteHeaders } from './browser/header-rewrites.ts';
 import type { HeaderRewrite } from './browser/header-rewrites.ts';
+import { BrowserFailedError } from './browser/browser-failed-error.ts';
 import { WindowClosedError } from './browser/window-closed-error.ts';
 import type {
   PageFiles,
@@ -22,6 +23,8 @@ import type { MainPorts } from './ports/main-ports.ts';
 import { runFirst } from './system/commands.ts';
 import { profileFolder } from './stored-pages.ts';
 import { platform } from './system/platform.ts';
+
+const MOST_FAILURES = 2; // then a person's own browser is asked for
 
 export interface ShellOptions {
   /** Keeps the browser's profile and the pages' port, so one process at a time may use it. */
@@ -48,6 +51,8 @@ export class Windows {
   /** The browser that knows of them. */
   #rewriting: BrowserPipe | undefined;
   #server: Promise<PageServer> | undefined;
+  /** How often a browser ended before it showed a window. */
+  #failures = 0;
   #browser: Promise<Browser | undefined> | undefined;
 
   constructor(ports: MainPorts, options: ShellOptions) {
@@ -69,7 +74,14 @@ export class Windows {
 
   async open(options: WindowOptions): Promise<ShellWindow> {
     const browser = await this.#startBrowser();
-    return browser ? this.#openWindow(browser, options) : this.#offerLink(options);
+    if (!browser) return this.#offerLink(options);
+    try {
+      return await this.#openWindow(browser, options);
+    } catch (error) {
+      if (!(error instanceof BrowserFailedError)) throw error;
+      this.#noteFailure(error);
+      return this.open(options);
+    }
   }
 
   async origin(): Promise<string> {
@@ -142,7 +154,7 @@ export class Windows {
     try {
       await page.open(start, state);
     } catch (error) {
-      throw page.isClosed ? new WindowClosedError() : error;
+      throw page.isClosed || browser.hasFailed ? await browser.closedError() : error;
     }
     return page;
   }
@@ -197,17 +209,33 @@ export class Windows {
   async #launchBrowser(): Promise<Browser | undefined> {
     const { dataFolder, headless = false } = this.#options;
     if (!headless && !platform.hasDisplay()) return undefined;
+    if (this.#failures >= MOST_FAILURES) return undefined;
     const { origin } = await this.#startServer();
     const profile = profileFolder(dataFolder);
-    const browser = await Browser.launch(this.browserPrograms, { profile, headless }, origin);
+    let browser: Browser | undefined;
+    try {
+      browser = await Browser.launch(this.browserPrograms, { profile, headless }, origin);
+    } catch (error) {
+      if (!(error instanceof BrowserFailedError)) throw error;
+      this.#noteFailure(error);
+      return this.#launchBrowser();
+    }
     if (!browser) return undefined;
+    const launched = browser;
     browser.onExit(() => {
       // Whoever asks next shall not open again what a person has closed.
-      this.#browser = browser.isUnused ? Promise.reject(new WindowClosedError()) : undefined;
+      const isClosed = launched.isUnused && !launched.hasFailed;
+      this.#browser = isClosed ? Promise.reject(new WindowClosedError()) : undefined;
       this.#browser?.catch(() => {}); // perhaps nobody asks
     });
     await this.#rewriteIn(browser);
     return browser;
+  }
+
+  #noteFailure(error: BrowserFailedError): void {
+    this.#failures += 1;
+    const next = this.#failures < MOST_FAILURES ? 'It is started again' : 'A link takes its place';
+    this.#options.warn?.(`${error.message} ${next}.`);
   }
 
   async #rewriteIn({ pipe, pageOrigin }: Browser): Promise<void> {

@@ -2,6 +2,7 @@ import { messageOf } from '@zorlen/core';
 import type { Shell, ShellWindow } from '@zorlen/desktop-shell';
 import { pageLoadedChannel } from '@zorlen/page-channels';
 import { forwardRendererDiagnostics } from '../diagnostics/renderer-diagnostics.ts';
+import { rendererReloadStep } from '../health/renderer-reload.ts';
 import { readWindowState, writeWindowState } from '../window-state.ts';
 import { createPageRecovery } from './page-recovery.ts';
 import type { PageRecoveryOptions } from './page-recovery.ts';
@@ -50,13 +51,32 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
       report: options.report,
     });
     window.on('closing', onClose);
-    window.once('closed', () => {
+    window.once('closed', (isLost) => {
       opened = undefined;
       loaded.delete(window);
       stateWritten = writeState(window);
-      onClose();
+      if (isLost && !options.isQuitting() && isWorthReopening()) void reopen(window.route);
+      else onClose();
     });
     return window;
+  };
+
+  let losses: readonly number[] = [];
+  const isWorthReopening = () => {
+    const { step, deaths } = rendererReloadStep(losses, performance.now());
+    losses = deaths;
+    return step !== 'stop';
+  };
+
+  /** The browser has ended by a fault, so the window comes back as it was. */
+  const reopen = async (route: string): Promise<void> => {
+    log.log('warn', 'main.browser-lost', { count: losses.length });
+    try {
+      await ensure(route);
+    } catch (error) {
+      log.log('error', 'main.window-failed', error);
+      onClose();
+    }
   };
 
   /** Writes the window's place down. A failure must not keep the window from closing. */

@@ -198,7 +198,7 @@ test('a page that holds its window keeps it until the main process closes it', a
   await hasLoaded();
   await run('shell.holdWindow(true)');
   await window.close();
-  assert.deepEqual(events.at(-1), ['closed', undefined]);
+  assert.deepEqual(events.at(-1), ['closed', false]);
 });
 
 async function hasLoaded(): Promise<void> {

@@ -66,7 +66,7 @@ export class BrowserWindow extends WindowPage {
   async close(): Promise<void> {
     if (this.isClosed) return;
     const closed = new Promise<void>((resolve) => {
-      this.once('closed', resolve);
+      this.once('closed', () => resolve());
     });
     const { targetId } = this.#page;
     // The browser refuses this while the window closes by itself.
@@ -82,7 +82,7 @@ export class BrowserWindow extends WindowPage {
   async terminate(): Promise<void> {
     if (this.isGone) return;
     const ended = new Promise<void>((resolve) => {
-      this.once('gone', () => resolve()).once('closed', resolve);
+      this.once('gone', () => resolve()).once('closed', () => resolve());
     });
     this.#crash().catch(() => {}); // a dead page doesn't answer
     await ended;
@@ -148,9 +148,9 @@ export class BrowserWindow extends WindowPage {
       this.#staying = undefined;
       this.pageGone({ reason: status, exitCode: errorCode });
     });
-    page.on('destroyed', () => {
+    page.on('destroyed', ({ isLost = false }) => {
       clearInterval(this.#stateTimer);
-      this.windowClosed();
+      this.windowClosed(isLost);
     });
     this.#listenToNavigation();
   }

@@ -1,16 +1,20 @@
 import { spawn } from 'node:child_process';
 import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
+import { setTimeout as delay } from 'node:timers/promises';
 import type { Rectangle, Splash } from '../contract.ts';
 import { BLANK_PAGE, PRIVATE_BLANK_PAGE } from '../pages/page-server.ts';
 import { joinScripts } from '../pages/page-script.ts';
 import type { BrowserPipe, BrowserSession, Fields } from './browser-pipe.ts';
 import { launchBrowser, windowArguments } from './launch-browser.ts';
 import type { BrowserOptions, RunningBrowser } from './launch-browser.ts';
+import { BrowserFailedError } from './browser-failed-error.ts';
 import { WindowClosedError } from './window-closed-error.ts';
 
 // A browser that hangs must not keep the program from ending, but a slow one still writes what pages stored.
 const CLOSE_MILLISECONDS = 30_000;
+
+const EXIT_MILLISECONDS = 1000; // between the last word of a browser and its exit
 
 interface AwaitedWindow {
   readonly url: string;
@@ -44,7 +48,7 @@ export class Browser {
       await browser.pipe.browser.send('Target.setDiscoverTargets', { discover: true });
       browser.#unused = await firstWindow;
     } catch {
-      throw new WindowClosedError(); // it has answered before, so it can be driven
+      throw await browser.closedError(); // it has answered before, so it can be driven
     }
     await browser.#allowPages();
     return browser;
@@ -67,13 +71,32 @@ export class Browser {
     });
     this.onExit(() => {
       this.#opener?.kill(); // it would become a browser that nobody drives
-      for (const window of this.#windows.values()) window.emit('destroyed', {});
+      const windows = [...this.#windows.values()];
+      this.#windows.clear(); // whoever hears of it may ask for another window
+      for (const window of windows) window.emit('destroyed', { isLost: this.hasFailed });
       for (const { opened } of this.#awaited.splice(0)) opened.reject(new WindowClosedError());
     });
   }
 
   onExit(handler: () => void): void {
     this.#running.child.once('exit', handler);
+  }
+
+  /** Whether it has ended by a fault, or because the system ended it: whoever closes its last window ends it in order. */
+  get hasFailed(): boolean {
+    const { exitCode, signalCode } = this.#running.child;
+    return signalCode !== null || (exitCode ?? 0) !== 0;
+  }
+
+  /** Why a window isn't there. A browser that has ended may not have told its exit yet. */
+  async closedError(): Promise<Error> {
+    const { child, program } = this.#running;
+    const { promise, resolve } = Promise.withResolvers<void>();
+    child.once('exit', resolve);
+    if (child.exitCode === null && child.signalCode === null) {
+      await Promise.race([promise, delay(EXIT_MILLISECONDS, undefined, { ref: false })]);
+    }
+    return this.hasFailed ? new BrowserFailedError(program) : new WindowClosedError();
   }
 
   /** Whether there are windows. A browser without any is about to end. */
@@ -157,6 +180,7 @@ export class Browser {
 
   #nextWindow(blankPage: string): Promise<BrowserSession> {
     const opened = Promise.withResolvers<BrowserSession>();
+    opened.promise.catch(() => {}); // who waits for it may have failed before
     this.#awaited.push({ url: this.pageOrigin + blankPage, opened });
     return opened.promise;
   }

@@ -123,12 +123,12 @@ export abstract class WindowPage extends TypedEmitter<WindowEvents> implements S
     this.emit('gone', details);
   }
 
-  protected windowClosed(): void {
+  protected windowClosed(isLost = false): void {
     if (this.#isClosed) return;
     this.#isClosed = true;
     this.#hangWatch.stop();
     this.#leave();
-    this.emit('closed');
+    this.emit('closed', isLost);
   }
 
   #leave(): void {
