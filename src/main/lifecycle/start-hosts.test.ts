@@ -23,7 +23,7 @@ const { project, shell, hosts, connect, close } = openProjectHosts({
   'endless.js': 'module.exports = { main() { console.log("begun"); for (;;); } };',
   'spoken.js': `
     const { cube } = require('@jscad/modeling').primitives;
-    module.exports = { main: () => (console.log('I am built'), cube()) };`,
+    module.exports = { main: () => (console.log('I am built', Math.random()), cube()) };`,
   'plate.replicad.js': `
     export const defaultParams = { cuts: Infinity };
     export const main = async ({ cuts }) => {
@@ -101,12 +101,13 @@ test('a model is found again by the same program, and built anew by another one'
     expect(await document.view().read()).toMatchObject({ rendering: { success: true } });
     await client.terminate();
     await closed; // by then its results are stored
-    return printed.filter((line) => line.includes('I am built')).length;
+    return printed.find((line) => line.includes('I am built'));
   };
-  expect(await buildSpoken()).toBeGreaterThan(0);
-  expect(await buildSpoken()).toBe(0);
+  const first = await buildSpoken();
+  expect(first).toBeDefined();
+  expect(await buildSpoken()).toBe(first); // it is told again, but didn't run
   hosts.runtime.post({ type: 'program', digest: contentDigestOf(Buffer.from('the next one')) });
-  expect(await buildSpoken()).toBeGreaterThan(0);
+  expect(await buildSpoken()).not.toBe(first);
 }, 600_000);
 
 test('a long build ends for the next one, and its kernel host stays', async () => {
