@@ -62,7 +62,7 @@ test('a kernel is prepared for all who ask, found at the next start, and repaire
   expect(await kernels.prepare('other')).toMatchObject({
     status: 'failed',
     code: 'UNKNOWN_KERNEL',
-    message: "No native kernel is called 'other'. Kernels that can be prepared: small.",
+    message: "No native kernel is called 'other'. Kernels that can be prepared: small, made.",
   });
 });
 
@@ -163,7 +163,9 @@ test('kernels are prepared from the command line', async () => {
   const absent = ['@test/small runtime: absent, 0.0 MB', '@test/made: absent, 2.0 MB'];
   expect(await run()).toEqual([0, ...absent]);
   expect(await run('small')).toEqual([0, 'small is ready.']);
-  expect(await run('--verify')).toEqual([0, '@test/small runtime: intact']);
+  const checked = ['@test/small runtime: intact', '@test/made: absent'];
+  expect(await run('--verify')).toEqual([0, ...checked]);
+  expect(await run('made', '--verify')).toEqual([0, '@test/made: absent']);
   expect(await run('--gc')).toEqual([0, 'Removed 0 unused runtimes: 0.0 MB are free again.']);
   expect(await run('other')).toEqual([1, expect.stringContaining("called 'other'")]);
   expect(await run('--gc', 'small')).toEqual([1, expect.stringContaining('Usage:')]);

@@ -3,7 +3,7 @@ import { messageOf } from '@zorlen/core';
 import type { NativeDeployment, PreparationProgress } from '@zorlen/native-kernels';
 import { selectionOfKernel } from '@zorlen/native-kernels/preparation';
 import type { Settings } from '../settings.ts';
-import { loadDeployments } from './declared-kernels.ts';
+import { loadDeployments, madeDeploymentOf } from './declared-kernels.ts';
 import { nativeKernelPlaces, type NativeKernelPlaces } from './places.ts';
 import {
   openKernels,
@@ -71,15 +71,27 @@ async function list({ host, plugins, declared }: Command): Promise<number> {
   for (const { package: owner, dependency, state, byteLength = 0 } of await host.describe()) {
     console.log(`${owner} ${dependency}: ${state}, ${inMegabytes(byteLength)} MB`);
   }
-  for (const { package: owner, local } of declared) {
-    if (!local || plugins.some((plugin) => plugin.package === owner)) continue;
-    console.log(`${owner}: absent, ${inMegabytes(local.byteLength)} MB`);
+  for (const { package: owner, local } of unmade({ plugins, declared })) {
+    console.log(`${owner}: absent, ${inMegabytes(local!.byteLength)} MB`);
   }
   if (declared.length === 0) console.log('No kernel of this Qiv has to be prepared.');
   return 0;
 }
 
-async function verify({ host, plugins, kernel, signal }: Command): Promise<number> {
+/** The packages that make their manifest on this computer, and haven't done so yet. */
+function unmade({ plugins, declared }: Pick<Command, 'plugins' | 'declared'>) {
+  return declared.filter(
+    ({ package: owner, local }) => local && !plugins.some((plugin) => plugin.package === owner),
+  );
+}
+
+async function verify({ host, plugins, declared, kernel, signal }: Command): Promise<number> {
+  const absent = unmade({ plugins, declared });
+  const asked = kernel === undefined ? undefined : madeDeploymentOf(kernel, absent);
+  if (asked) {
+    console.log(`${asked.package}: absent`);
+    return 0;
+  }
   const selections =
     kernel === undefined
       ? plugins.map(({ package: owner }) => ({ package: owner }))
@@ -93,6 +105,8 @@ async function verify({ host, plugins, kernel, signal }: Command): Promise<numbe
       if (status === 'stale') exitCode = 1;
     }
   }
+  if (kernel === undefined)
+    for (const { package: owner } of absent) console.log(`${owner}: absent`);
   return exitCode;
 }
 

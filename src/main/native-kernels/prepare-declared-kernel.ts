@@ -1,6 +1,6 @@
 import type { DiagnosticsLog } from '@zorlen/diagnostics-log';
 import type { NativeDeployment, PreparationPlugin } from '@zorlen/native-kernels';
-import type { PreparationHost } from '@zorlen/native-kernels/preparation';
+import { UnknownNativeKernelError, type PreparationHost } from '@zorlen/native-kernels/preparation';
 import type { NativeKernelPreparation } from '@zorlen/services-frames';
 import {
   madeDeploymentOf,
@@ -44,6 +44,11 @@ export async function prepareDeclaredKernel(
   const made = madeDeploymentOf(request.kernel, declared);
   const opened = await openKernels(declared, places);
   const { host, plugins } = opened;
+  const known = kernelNames(declared, plugins);
+  if (!known.includes(request.kernel)) {
+    const error = new UnknownNativeKernelError(request.kernel, known);
+    return { ...opened, outcome: failed(request.kernel, error) };
+  }
   if (!made || plugins.some(({ package: owner }) => owner === made.package)) {
     const outcome = await prepareKernel(host, plugins, request);
     const isFileLost = outcome.status === 'failed' && outcome.code === 'DOWNLOAD_FAILED';
@@ -59,4 +64,14 @@ export async function prepareDeclaredKernel(
   const outcome = await prepareKernel(anew.host, anew.plugins, request);
   if (outcome.status === 'ready') await removeDownloads(made, places);
   return { ...anew, outcome };
+}
+
+/** All that can be prepared, also what has no manifest yet. */
+function kernelNames(
+  declared: readonly NativeDeployment[],
+  plugins: readonly PreparationPlugin[],
+): string[] {
+  const ready = plugins.flatMap(({ deployment }) => Object.keys(deployment.kernels));
+  const local = declared.flatMap(({ local: made }) => Object.keys(made?.kernels ?? {}));
+  return [...new Set([...ready, ...local])];
 }
