@@ -111,6 +111,18 @@ test('a file without shapes tells what it has instead', async () => {
   ]);
 });
 
+test('faces that can’t be meshed are told', async () => {
+  const text = decodeStep(fixture('plate.step'));
+  const broken = text.replace(
+    "#17 = ADVANCED_FACE('',(#18),#32,",
+    "#17 = ADVANCED_FACE('',(#18),#44,",
+  );
+  const { kernel, handle } = await openModel('plate.step', new TextEncoder().encode(broken));
+  const message = "1 of the 7 faces of plate.step can't be meshed, and are missing.";
+  expect(await kernel.warningsOf('plate.step')).toMatchObject([{ message }]);
+  expect(await kernel.export('glb', handle)).toMatchObject({ issues: [{ message }] });
+});
+
 test('the solids of an IGES file have the names and colours of its faces', async () => {
   const { kernel, handle } = await openModel('parts.igs', fixture('block-and-pin.igs'));
   const { content } = await kernel.render(handle);

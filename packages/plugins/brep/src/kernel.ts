@@ -38,10 +38,12 @@ interface BrepHandle {
   readonly format: BrepFormat;
   readonly source: Uint8Array;
   /** The last mesh, since most views ask for the same. */
-  latest?: { readonly key: string; readonly glb: Uint8Array };
+  latest?: MeshedModel & { readonly key: string };
   /** What an IGES file's faces were joined to. */
   solids?: Uint8Array | undefined;
 }
+
+type MeshedModel = Pick<ImportedModel, 'glb' | 'faces'>;
 
 interface BrepContext {
   readonly compiledImporter: WebAssembly.Module;
@@ -73,9 +75,11 @@ export async function evaluate(
   const source = fileContentCache.get(entryPath) ?? (await filesystem.readFile(entryPath));
   const handle: BrepHandle = { name, format, source };
   // The file is meshed as views ask for it at first: only so its faults come to light.
-  const glb = await meshModel(handle, viewRequest({ tessellation: 'medium' }), signal, context);
-  const isEmpty = !readGlbJson(glb).meshes?.length;
-  const issues = isEmpty ? [createIssue(describeEmptyFile(name, format, source), 'warning')] : [];
+  const model = await meshModel(handle, viewRequest({ tessellation: 'medium' }), signal, context);
+  const isEmpty = !readGlbJson(model.glb).meshes?.length;
+  const issues = isEmpty
+    ? [createIssue(describeEmptyFile(name, format, source), 'warning')]
+    : issuesOf(name, model);
   return { handle, exports: ['glb', sourceExportOf(format)], issues };
 }
 
@@ -85,7 +89,7 @@ export async function render(
   context: BrepContext,
 ): Promise<KernelRenderResult> {
   const request = viewRequest(options as MeshViewOptions, content);
-  return { content: await meshModel(handle, request, signal, context) };
+  return { content: (await meshModel(handle, request, signal, context)).glb };
 }
 
 async function exportModel(
@@ -98,7 +102,7 @@ async function exportModel(
     return { files: [createExportFile(format, `model.${format}`, source)] };
   }
   const { tessellation, coordinateSystem, unit } = options as MeshExportOptions;
-  const glb = await meshModel(
+  const model = await meshModel(
     handle,
     {
       mesh: meshSettingsOf(tessellation, 'export'),
@@ -107,7 +111,8 @@ async function exportModel(
     signal,
     context,
   );
-  return { files: [createExportFile('glb', 'model.glb', glb)] };
+  const files = [createExportFile('glb', 'model.glb', model.glb)];
+  return { files, issues: issuesOf(handle.name, model) };
 }
 
 const sourceExportOf = (format: BrepFormat) => `source-${format}`;
@@ -134,12 +139,12 @@ async function meshModel(
   request: MeshRequest,
   signal: AbortSignal,
   { compiledImporter }: BrepContext,
-): Promise<Uint8Array> {
+): Promise<MeshedModel> {
   const key = canonicalJson(request);
-  if (handle.latest?.key === key) return handle.latest.glb;
+  if (handle.latest?.key === key) return handle.latest;
   const { name, format, source } = handle;
   try {
-    const { glb, solids } = await runThreadTask(
+    const { solids, ...model } = await runThreadTask(
       new URL('importing/import-thread.ts', import.meta.url),
       {
         workerData: {
@@ -150,14 +155,22 @@ async function meshModel(
         hear: (meshed) => meshed as ImportedModel,
       },
     );
-    handle.latest = { key, glb };
+    const { count, missing } = model.faces;
+    if (count > 0 && missing === count) throw new Error("Its faces can't be meshed this finely.");
+    handle.latest = { key, ...model };
     handle.solids = solids;
-    return glb;
+    return model;
   } catch (error) {
     signal.throwIfAborted();
     const issue = createIssue(`${name} can't be shown. ${messageOf(error)}`, 'error');
     throw new KernelBuildError([issue], { cause: error });
   }
+}
+
+function issuesOf(name: string, { faces: { count, missing } }: MeshedModel): KernelIssue[] {
+  if (missing === 0) return [];
+  const message = `${missing} of the ${count} faces of ${name} can't be meshed, and are missing.`;
+  return [createIssue(message, 'warning')];
 }
 
 function createIssue(message: string, severity: KernelIssue['severity']): KernelIssue {

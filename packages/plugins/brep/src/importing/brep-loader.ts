@@ -32,6 +32,13 @@ const readers = {
   brep: 'ReadBrepFile',
 } as const satisfies Record<BrepFormat, keyof OcctBackend>;
 
+/** The mesher gives up on some faces, and doesn't tell. */
+export interface MeshedFaces {
+  readonly count: number;
+  /** Those without triangles. */
+  readonly missing: number;
+}
+
 type ReadModel = Extract<OcctModel, { success: true }>;
 
 const NOTHING: ReadModel = {
@@ -44,6 +51,8 @@ const NOTHING: ReadModel = {
 export class BrepLoader extends ImportLoader<ReadModel, BrepLoaderOptions> {
   /** The solids of an IGES file, as a BREP file. */
   solids: Uint8Array | undefined;
+
+  faces: MeshedFaces = { count: 0, missing: 0 };
 
   protected override async parse(
     files: readonly ImportedFile[],
@@ -65,6 +74,9 @@ export class BrepLoader extends ImportLoader<ReadModel, BrepLoaderOptions> {
   }
 
   protected override mapToGlb(model: ReadModel, { scene }: BrepLoaderOptions): Uint8Array {
+    const faces = model.meshes.flatMap((mesh) => mesh.brep_faces);
+    const missing = faces.filter(({ first, last }) => last < first).length;
+    this.faces = { count: faces.length, missing };
     return writeGlb(createBrepScene(model, scene));
   }
 }

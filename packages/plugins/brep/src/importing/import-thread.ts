@@ -1,6 +1,6 @@
 // Meshes one file, and ends.
 import { parentPort, workerData } from 'node:worker_threads';
-import { BrepLoader, type BrepLoaderOptions } from './brep-loader.ts';
+import { BrepLoader, type BrepLoaderOptions, type MeshedFaces } from './brep-loader.ts';
 
 export interface ImportData {
   readonly source: Uint8Array;
@@ -11,11 +11,14 @@ export interface ImportedModel {
   readonly glb: Uint8Array;
   /** For the next time that the file is meshed. */
   readonly solids: Uint8Array | undefined;
+  readonly faces: MeshedFaces;
 }
 
 const { source, options } = workerData as ImportData;
 const files = [{ name: `model.${options.format}`, bytes: source }];
 const loader = new BrepLoader().initialize(options);
 const glb = await loader.load(files);
-const { solids } = loader;
-parentPort!.postMessage({ glb, solids } satisfies ImportedModel, [glb.buffer as ArrayBuffer]);
+const { solids, faces } = loader;
+parentPort!.postMessage({ glb, solids, faces } satisfies ImportedModel, [
+  glb.buffer as ArrayBuffer,
+]);
