@@ -124,8 +124,12 @@ test('a project’s drawings, typed values, problems and exports can be worked w
   save('parts/sizes.ts', 'export const wall = 5;\nthrow new Error("Nobody knows the wall.");');
   await app.click('.issues button');
   await app.until(`document.querySelector('.code .error')?.textContent.includes('Nobody knows')`);
+  const spoken = (live: string) => `document.querySelector('.viewer [${live}]').textContent`;
+  await app.until(`${spoken('aria-live')} === 'Nobody knows the wall. (parts/sizes.ts, line 2)'`);
   save('parts/sizes.ts', 'export const wall = 3;');
   await app.until(`!document.querySelector('.issues li')`);
+  await app.until(`${spoken('role=status')} === 'The model is right again.'`);
+  await app.until(`${spoken('aria-live')} === ''`);
 
   await app.inPage(`Array.from(document.querySelectorAll('.formats button'))
     .find(({ textContent }) => textContent === 'STEP')

@@ -1,6 +1,6 @@
 import type { KernelIssue } from '@zorlen/types';
 import { expect, test } from 'vitest';
-import { listIssues } from './issue-list.ts';
+import { groupAlike, listIssues } from './issue-list.ts';
 
 test('errors stand first, and each problem once', () => {
   const issue = (
@@ -20,4 +20,29 @@ test('errors stand first, and each problem once', () => {
   expect(listIssues([thin, thinBelow, open, { ...thin, location: { ...thin.location! } }])).toEqual(
     [open, thin, thinBelow],
   );
+});
+
+test('what is wrong with a circuit is told once for each kind, advice at the end', () => {
+  const issue = (severity: KernelIssue['severity'], message: string, elementType?: string) =>
+    ({
+      code: 'RUNTIME',
+      type: 'runtime',
+      severity,
+      message,
+      ...(elementType !== undefined && { details: { elementType } }),
+    }) satisfies KernelIssue;
+  const nameless = ['R1', 'R2'].map((part) =>
+    issue('warning', `${part} has no name.`, 'source_unnamed_warning'),
+  );
+  const thin = ['T1', 'T2', 'T3'].map((trace) =>
+    issue('warning', `${trace} is thin.`, 'pcb_trace_warning'),
+  );
+  const others = [issue('warning', 'The font is missing.'), issue('warning', 'The net is old.')];
+  const outside = issue('error', 'J1 is outside.', 'pcb_component_error');
+  expect(groupAlike(listIssues([...nameless, ...thin, ...others, outside]))).toEqual([
+    [outside],
+    thin,
+    ...others.map((other) => [other]),
+    nameless,
+  ]);
 });

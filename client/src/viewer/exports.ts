@@ -22,7 +22,10 @@ export async function exportModel(
     if (!result.success) throw new Error(result.issues.map(({ message }) => message).join(' '));
     const saved = await saveExport(model.path, result.files);
     if (!saved) return status.say('');
-    const warnings = result.issues.map(({ message }) => ` ${message}`);
+    const told = new Set(model.issues.value.map(({ message }) => message));
+    const warnings = result.issues.flatMap(({ message }) =>
+      told.has(message) ? [] : ` ${message}`,
+    );
     const program = saved.paths.find(isPrintProgram);
     const path = program && pathInProject(program, currentPlace.value?.root);
     status.say(

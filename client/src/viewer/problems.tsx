@@ -1,5 +1,6 @@
-import type { KernelIssue } from '@zorlen/types';
+import type { ErrorLocation, KernelIssue } from '@zorlen/types';
 import { useRef, useState } from 'preact/hooks';
+import { groupAlike } from '../model/issue-list.ts';
 import { preparationOffer } from '../model/kernel-preparations.ts';
 import type { OpenModel } from '../model/open-model.ts';
 import { packageIssueOf, type ProjectPackages } from '../project/project-packages.ts';
@@ -18,70 +19,94 @@ export function Problems({ model, packages, openPlace }: ProblemsProps) {
   const [passedOver, setPassedOver] = useState<readonly string[]>([]);
   const [unfolded, unfold] = useState<OpenModel>();
   const nameOf = ({ message }: KernelIssue) => `${model.path}: ${message}`;
-  const issues = model.issues.value.filter((issue) => !passedOver.includes(nameOf(issue)));
+  const kinds = groupAlike(
+    model.issues.value.filter((issue) => !passedOver.includes(nameOf(issue))),
+  );
   const { value: lines } = model.output.lines;
   const isFolded = unfolded !== model;
   const toggle = () => unfold(isFolded ? model : undefined);
-  const [worst] = issues; // errors come first
+  const worst = kinds[0]?.[0]; // errors come first
   const isBuilding = model.state.value.name === 'building';
   // The next build mostly has the same warnings, and the picture would jump twice.
   const keepsRoom = useRef(false);
   keepsRoom.current = worst !== undefined || (keepsRoom.current && isBuilding);
+  const spoken = useRef('');
+  if (worst || !isBuilding) spoken.current = worst ? speak(worst, model) : '';
   return (
-    <div class="problems" hidden={!keepsRoom.current && lines.length === 0}>
-      {!worst && keepsRoom.current && <div class="found" />}
-      {worst && (
-        <div class={`found ${kindOf(worst)}`}>
-          <ul class={isFolded ? 'issues folded' : 'issues'} aria-label="Problems">
-            {(isFolded ? [worst] : issues).map((issue, index) => (
-              <li key={index} class={kindOf(issue)}>
-                <Problem
-                  issue={issue}
-                  openPlace={openPlace}
-                  unfold={isFolded ? toggle : undefined}
-                />
-                <Remedy issue={issue} model={model} packages={packages} />
-                {issue.severity === 'warning' && (!isFolded || issues.length === 1) && (
-                  <button
-                    type="button"
-                    class="hide"
-                    aria-label="Hide this warning"
-                    title="Hide"
-                    onClick={() => setPassedOver([...passedOver, nameOf(issue)])}
-                  >
-                    ×
-                  </button>
-                )}
-              </li>
-            ))}
-          </ul>
-          <button
-            type="button"
-            class="fold"
-            aria-expanded={!isFolded}
-            aria-label={issues.length === 1 ? 'The whole problem' : `${issues.length} problems`}
-            onClick={toggle}
-          >
-            {isFolded && issues.length > 1 && `${issues.length} problems `}
-            {isFolded ? '▴' : '▾'}
-          </button>
-        </div>
-      )}
-      {lines.length > 0 && (
-        <details class="output">
-          <summary>
-            {lines.length === 1 ? 'A line of output' : `${lines.length} lines of output`}
-          </summary>
-          <ol aria-label="Output" tabIndex={0}>
-            {lines.map(({ level, text }, index) => (
-              <li key={index} class={level}>
-                {text}
-              </li>
-            ))}
-          </ol>
-        </details>
-      )}
-    </div>
+    <>
+      <p class="spoken" aria-live="polite">
+        {spoken.current}
+      </p>
+      <div class="problems" hidden={!keepsRoom.current && lines.length === 0}>
+        {!worst && keepsRoom.current && <div class="found" />}
+        {worst && (
+          <div class={`found ${kindOf(worst)}`}>
+            <ul class={isFolded ? 'issues folded' : 'issues'} aria-label="Problems">
+              {(isFolded ? kinds.slice(0, 1) : kinds).map(([issue, ...others], index) => (
+                <li key={index} class={kindOf(issue)}>
+                  <Problem
+                    issue={issue}
+                    model={model}
+                    openPlace={openPlace}
+                    unfold={isFolded ? toggle : undefined}
+                  />
+                  <Remedy issue={issue} model={model} packages={packages} />
+                  {issue.severity === 'warning' && (!isFolded || kinds.length === 1) && (
+                    <button
+                      type="button"
+                      class="hide"
+                      aria-label={others.length > 0 ? 'Hide these warnings' : 'Hide this warning'}
+                      title="Hide"
+                      onClick={() =>
+                        setPassedOver([...passedOver, ...[issue, ...others].map(nameOf)])
+                      }
+                    >
+                      ×
+                    </button>
+                  )}
+                  {!isFolded && others.length > 0 && (
+                    <details>
+                      <summary>and {others.length} more like it</summary>
+                      <ul>
+                        {others.map((other, place) => (
+                          <li key={place}>
+                            <Problem issue={other} model={model} openPlace={openPlace} />
+                          </li>
+                        ))}
+                      </ul>
+                    </details>
+                  )}
+                </li>
+              ))}
+            </ul>
+            <button
+              type="button"
+              class="fold"
+              aria-expanded={!isFolded}
+              aria-label={kinds.length === 1 ? 'The whole problem' : `${kinds.length} problems`}
+              onClick={toggle}
+            >
+              {isFolded && kinds.length > 1 && `${kinds.length} problems `}
+              {isFolded ? '▴' : '▾'}
+            </button>
+          </div>
+        )}
+        {lines.length > 0 && (
+          <details class="output">
+            <summary>
+              {lines.length === 1 ? 'A line of output' : `${lines.length} lines of output`}
+            </summary>
+            <ol aria-label="Output" tabIndex={0}>
+              {lines.map(({ level, text }, index) => (
+                <li key={index} class={level}>
+                  {text}
+                </li>
+              ))}
+            </ol>
+          </details>
+        )}
+      </div>
+    </>
   );
 }
 
@@ -116,30 +141,37 @@ function Remedy({ issue, model, packages }: RemedyProps) {
   );
 }
 
-interface ProblemProps extends Pick<ProblemsProps, 'openPlace'> {
+interface ProblemProps extends Omit<ProblemsProps, 'packages'> {
   readonly issue: KernelIssue;
   /** Shows the problem whole, and the others. */
-  readonly unfold: (() => void) | undefined;
+  readonly unfold?: (() => void) | undefined;
 }
 
 /** A click leads to the place of the problem in the project's files, if it has one. */
-function Problem({ issue, openPlace, unfold }: ProblemProps) {
+function Problem({ issue, model, openPlace, unfold }: ProblemProps) {
   const { location } = issue;
-  const offer = preparationOffer(issue);
-  const code = foreignCodeOf(issue);
-  const message =
-    (offer && reasonToPrepare(offer)) ?? (code ? describeForeignCode(code) : issue.message);
   const open = location && (() => openPlace(location.fileName, location.startLineNumber));
   const isWhole = !unfold || kindOf(issue) === 'offer';
-  if (!open && isWhole) return <p>{message}</p>;
+  if (!open && isWhole) return <p>{messageOf(issue)}</p>;
   return (
     <button type="button" onClick={open ?? unfold}>
-      {location && (
-        <span class="place">
-          {location.fileName}, line {location.startLineNumber}
-        </span>
-      )}
-      {message}
+      <span class="message">{messageOf(issue)}</span>
+      {location && <span class="place">{placeOf(location, model)}</span>}
     </button>
   );
+}
+
+function messageOf(issue: KernelIssue): string {
+  const offer = preparationOffer(issue);
+  const code = foreignCodeOf(issue);
+  return (offer && reasonToPrepare(offer)) ?? (code ? describeForeignCode(code) : issue.message);
+}
+
+function placeOf({ fileName, startLineNumber }: ErrorLocation, { path }: OpenModel): string {
+  return fileName === path ? `line ${startLineNumber}` : `${fileName}, line ${startLineNumber}`;
+}
+
+function speak(issue: KernelIssue, model: OpenModel): string {
+  const { location } = issue;
+  return location ? `${messageOf(issue)} (${placeOf(location, model)})` : messageOf(issue);
 }

@@ -1,18 +1,28 @@
 import type { Status, StatusText } from './status.ts';
 
+/** Screen readers say what changes, but not each second that passes, and also what others see elsewhere. */
 export function StatusLine({ status }: { readonly status: Status }) {
+  const texts = [status.ofModel.value, status.ofOthers.value];
   return (
-    <div class="status" role="status">
-      <Line text={status.ofModel.value} />
-      <Line text={status.ofOthers.value} />
-    </div>
+    <>
+      <div class="spoken" role="status">
+        {texts.map(({ message, spoken = message }, index) => (
+          <p key={index}>{spoken}</p>
+        ))}
+      </div>
+      <div class="status">
+        {texts.map((text, index) => (
+          <Line key={index} text={text} />
+        ))}
+      </div>
+    </>
   );
 }
 
 function Line({ text: { message, action } }: { readonly text: StatusText }) {
   return (
     <div>
-      {message}
+      <span aria-hidden="true">{message}</span>
       {action && (
         <button type="button" onClick={() => action.run()}>
           {action.title}

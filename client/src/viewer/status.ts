@@ -10,6 +10,8 @@ export interface StatusAction {
 
 export interface StatusText {
   readonly message: string;
+  /** What a screen reader says in place of the message. */
+  readonly spoken?: string;
   readonly action?: StatusAction | undefined;
 }
 
@@ -27,6 +29,7 @@ export class Status {
   #patience: ReturnType<typeof setTimeout> | undefined;
   #hasPicture = false;
   #hasRestarted = false;
+  #wasFaulty = false;
   #isOfOthersOld = false;
 
   constructor(actions: StatusActions) {
@@ -37,6 +40,7 @@ export class Status {
   beginModel(): void {
     this.#hasPicture = false;
     this.#hasRestarted = false;
+    this.#wasFaulty = false;
     this.ofOthers.value = { message: '' };
   }
 
@@ -62,6 +66,7 @@ export class Status {
     if (this.#isOfOthersOld) this.ofOthers.value = { message: '' };
     this.ofModel.value = this.#describe(state);
     if (state.name === 'current') this.#hasRestarted = false;
+    if (state.name !== 'stopped') this.#wasFaulty = state.name === 'faulty';
   }
 
   /** Says something until after the next build, or until what it offers is done. */
@@ -77,9 +82,11 @@ export class Status {
   #describe(state: Exclude<ModelState, { name: 'building' | 'unfinished' }>): StatusText {
     switch (state.name) {
       case 'current':
-        return {
-          message: this.#hasRestarted ? 'The model stopped unexpectedly and was built again.' : '',
-        };
+        if (this.#hasRestarted) {
+          return { message: 'The model stopped unexpectedly and was built again.' };
+        }
+        // One sees that the problem has gone.
+        return { message: '', ...(this.#wasFaulty && { spoken: 'The model is right again.' }) };
       case 'faulty': {
         const remains = this.#hasPicture ? ' You see its last good shape.' : '';
         return { message: `The model has a problem.${remains}` };
@@ -99,6 +106,7 @@ export class Status {
         ? { message: 'Building …' }
         : {
             message: `Building for ${seconds} s …`,
+            spoken: 'Building …',
             action: { title: 'Stop', run: () => this.#actions.stop() },
           };
     this.#patience = setTimeout(() => this.#tellTime(begun), 1000);

@@ -40,7 +40,7 @@ test('what a person looks at stays in sight', async () => {
   await app.until(`document.querySelector('#files').clientWidth > 400`);
   await app.until(`${front} === '${shown}'`);
 
-  await app.press('.problems', 'part.jscad.js, line 2');
+  await app.click('.issues button'); // leads to part.jscad.js
   await app.until(`${front} === 'Files,Parameters,View of assembly.jscad.js,part.jscad.js'`);
 
   const scroll = `document.querySelector('#files').scrollTop = 3000`;
