@@ -19,11 +19,16 @@ export function collectCircuitIssues(circuitJson: CircuitJson): KernelIssue[] {
     const isFatal = type !== 'external_footprint_load_error' && element['is_fatal'] !== false;
     const details = { elementType: type, ...placesOf(element) };
     return createIssue(
-      textAt(element, 'message') ?? type,
+      withoutCounts(textAt(element, 'message') ?? type),
       isError && isFatal ? 'error' : 'warning',
       details,
     );
   });
+}
+
+/** The compiler counts "<trace#12 …>" on from one build to the next, and nobody else knows these numbers. */
+function withoutCounts(message: string): string {
+  return message.replaceAll(/(?<=<\w+)#\d+/g, '');
 }
 
 /** Where the fault is, as the circuit names it. */
