@@ -67,15 +67,11 @@ class _Keeper:
             answer = self._answer(request)
             self._cancelled.discard(self._running)
             self._send({"requestId": self._running, **answer})
-            if request["method"] == "shutdown":
-                os._exit(0)
 
     def _answer(self, request):
         method, params = request["method"], request["params"]
         if request["requestId"] in self._cancelled:
             return _failure("CANCELLED", "The request was cancelled.")
-        if method == "shutdown":
-            return {"result": None}
         if method == "release":
             process = self._processes.pop(params["handleId"], None)
             if process:
@@ -129,6 +125,9 @@ class _Keeper:
         if lines is None:
             os._exit(0)  # nobody asks any more
         for line in lines:
+            if line["method"] == "shutdown":  # also while a model runs
+                self._send({"requestId": line["requestId"], "result": None})
+                os._exit(0)
             if line["method"] != "cancel":
                 self._waiting.append(line)
             elif line["requestId"] in (self._running, *(request["requestId"] for request in self._waiting)):
@@ -147,11 +146,12 @@ class _Process:
     def __init__(self, make_model, foreign_pipes):
         asked, requests = os.pipe()
         answers, answered = os.pipe()
+        parent = os.getpid()
         self._id = os.fork()
         if self._id == 0:
             try:
                 os.setpgid(0, 0)
-                _end_with_parent()
+                _end_with(parent)
                 for pipe in (requests, answers, *foreign_pipes):
                     os.close(pipe)
                 make_model(_Lines(asked), answered).run()
@@ -188,12 +188,14 @@ class _Process:
             pass  # it had no time to make a group
 
 
-def _end_with_parent():
+def _end_with(parent):
     """A model in an endless loop doesn't notice that nobody asks any more."""
     if sys.platform == "linux":
         import ctypes
 
         ctypes.CDLL(None).prctl(1, signal.SIGKILL)  # PR_SET_PDEATHSIG
+    if os.getppid() != parent:
+        os._exit(0)  # it has ended before
 
 
 class _Model:

@@ -86,8 +86,9 @@ test.runIf(existsSync('/usr/bin/python3'))(
     tell('11', 'read');
     expect(await next()).toEqual({ requestId: '11', result: [] });
 
-    tell('12', 'shutdown');
-    expect(await next()).toEqual({ requestId: '12', result: null });
+    tell('12', 'forever');
+    tell('13', 'shutdown');
+    expect(await next()).toEqual({ requestId: '13', result: null });
     expect((await exit)[0]).toBe(0);
   },
 );
