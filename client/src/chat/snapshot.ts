@@ -27,11 +27,11 @@ export function snapshotOf(workspace: Workspace): ProjectSnapshot {
   };
 }
 
-/** Why the person sees no picture of the model, or an old one. */
+/** Why the person sees no picture of the model, an old one, or only a part of it. */
 function problemOf({ state, issues }: OpenModel): string | undefined {
-  const { value: now } = state;
-  if (now.name === 'stopped') return now.reason;
-  return now.name === 'faulty' ? issues.value[0]?.message : undefined; // errors come first
+  if (state.value.name === 'stopped') return state.value.reason;
+  const [worst] = issues.value; // errors come first
+  return worst?.severity === 'error' ? worst.message : undefined;
 }
 
 /** The text that no other tab covers. Of several, the one that the person has worked in last. */
