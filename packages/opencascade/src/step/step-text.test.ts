@@ -1,5 +1,14 @@
 import { expect, test } from 'vitest';
-import { Enum, integerOf, itemAt, parseStep, readBodyLooks, Ref, Typed } from './step-text.ts';
+import {
+  Enum,
+  integerOf,
+  itemAt,
+  parseStep,
+  readBodyLooks,
+  Ref,
+  Typed,
+  usableNameOf,
+} from './step-text.ts';
 
 test('the text of a file becomes instances', () => {
   const { entities, complex, schema } = parseStep(`ISO-10303-21;
@@ -47,4 +56,11 @@ test('assemblies that hold themselves, or too much, end', () => {
   expect(() => readBodyLooks(parseStep(`DATA;${tower.join('')}`))).toThrow(
     'more than 100000 components',
   );
+});
+
+test('names that a program has made up are none', () => {
+  const names = ['', 'NONE', 'SOLID', '=>[0:1:1:3]', 'Open CASCADE STEP translator 7.9 2.1', '#12'];
+  expect(names.map(usableNameOf)).toEqual(names.map(() => undefined));
+  const given = ['Shell', 'Solid base', 'None of these'];
+  expect(given.map(usableNameOf)).toEqual(given);
 });
