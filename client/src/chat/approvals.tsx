@@ -40,7 +40,7 @@ function OwnApproval({ approval, state }: Omit<ApprovalProps, 'openPage'>) {
   const command = toolName === toolNames.shell ? commandIn(payload) : undefined;
   const parts = command ?? Object.entries(payload).map(([name, value]) => [name, textOf(value)]);
   return (
-    <section class="ask approval" aria-label="The agent asks">
+    <section class="ask approval" role="alert" aria-label="The agent asks">
       <h3>{command ? 'Run this command?' : visibleText(prompt)}</h3>
       <dl>
         {parts.map(([name, text = '']) => (

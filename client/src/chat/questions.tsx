@@ -56,41 +56,41 @@ function AskForm({ ask, chat, project }: QuestionsProps & { readonly ask: Ask })
     }
   };
   return (
-    <form
-      class="ask"
-      aria-label="The agent asks"
-      onSubmit={(event) => {
-        event.preventDefault();
-        void send(false);
-      }}
-    >
-      {ask.questions.map((question) => (
-        <QuestionField
-          key={question.id}
-          question={question}
-          answer={answers.value[question.id]}
-          onAnswer={(answer) => {
-            const { [question.id]: _, ...others } = answers.value;
-            answers.value = answer ? { ...others, [question.id]: answer } : others;
-          }}
-        />
-      ))}
-      <p class="problem" role="alert">
-        {problem.value}
-      </p>
-      <footer>
-        <button type="button" disabled={isSending.value} onClick={() => void send(true)}>
-          Don’t answer
-        </button>
-        <button
-          type="submit"
-          class="main"
-          disabled={isSending.value || Object.keys(answers.value).length === 0}
-        >
-          Answer
-        </button>
-      </footer>
-    </form>
+    <section class="ask" role="alert" aria-label="The agent asks">
+      <form
+        onSubmit={(event) => {
+          event.preventDefault();
+          void send(false);
+        }}
+      >
+        {ask.questions.map((question) => (
+          <QuestionField
+            key={question.id}
+            question={question}
+            answer={answers.value[question.id]}
+            onAnswer={(answer) => {
+              const { [question.id]: _, ...others } = answers.value;
+              answers.value = answer ? { ...others, [question.id]: answer } : others;
+            }}
+          />
+        ))}
+        <p class="problem" role="alert">
+          {problem.value}
+        </p>
+        <footer>
+          <button type="button" disabled={isSending.value} onClick={() => void send(true)}>
+            Don’t answer
+          </button>
+          <button
+            type="submit"
+            class="main"
+            disabled={isSending.value || Object.keys(answers.value).length === 0}
+          >
+            Answer
+          </button>
+        </footer>
+      </form>
+    </section>
   );
 }
 
@@ -120,6 +120,7 @@ function QuestionField({ question, answer, onAnswer }: FieldProps) {
       <input
         type="text"
         aria-label={text}
+        aria-live="off" // else the whole alert would be read out again with each letter
         placeholder={options.length > 0 ? 'Something else' : 'Your answer'}
         value={answer && 'text' in answer ? answer.text : ''}
         onInput={({ currentTarget: { value } }) =>
