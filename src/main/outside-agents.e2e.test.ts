@@ -94,7 +94,7 @@ test('a person signs in to an outside agent within the chat, which then goes on'
   const program = `#!/bin/sh
 [ "$1" = --version ] && exec echo 1.0.0
 if [ "$1" = login ]; then
-  printf 'Your code: '
+  printf 'Visit \\033[94mhttps://example.com/sign-in?state=${'x'.repeat(200)}\\033[39m\\nYour code: '
   read code
   [ "$code" = 42 ] && pwd > "$HOME/signed-in"
   exit
@@ -121,6 +121,8 @@ exec ${process.execPath} ${playedAgent}
   const enter = async (code: string) => {
     await app.press('#chat .end', 'Sign in');
     await app.until(`${shown}?.includes('Your code:')`);
+    const link = await app.inPage(`document.querySelector('#chat .end a')?.href`);
+    expect(link).toBe(`https://example.com/sign-in?state=${'x'.repeat(200)}`); // the terminal breaks it
     await app.inPage(`{
       const typed = new InputEvent('input', { data: '${code}\\r', inputType: 'insertText' });
       document.querySelector('#chat .sign-in textarea').dispatchEvent(typed);

@@ -25,17 +25,13 @@ export function OutsideApproval({ approval, state }: OutsideApprovalProps) {
     isAnswered.value = false;
   };
   return (
-    <section class="ask approval" aria-label="The agent asks">
+    <section class="ask approval" role="alert" aria-label="The agent asks">
       <h3>{visibleText(questionOf(approval))}</h3>
       {typeof payload.explanation === 'string' && <p>{visibleText(payload.explanation)}</p>}
       <SettingsFiles files={recordsIn(payload.files)} />
-      {changes.map(({ path, oldText, newText }, index) => (
-        <FileDiff key={index} path={path} before={oldText ?? ''} after={newText} />
-      ))}
+      <Changes changes={changes} />
       {changes.length === 0 && input !== undefined && input !== null && (
-        <pre tabIndex={0}>
-          {visibleText(typeof input === 'string' ? input : JSON.stringify(input, null, 2))}
-        </pre>
+        <pre tabIndex={0}>{visibleText(commandIn(input) ?? textOf(input))}</pre>
       )}
       <footer>
         {answersOf(recordsIn(payload.options)).map((option, index, { length }) => (
@@ -66,6 +62,7 @@ function questionOf({ prompt, payload }: AskedApproval): string {
     return `Allow ${doing.toLowerCase()} ${object}`.trimEnd() + '?';
   }
   const title = isPlainRecord(toolCall) ? toolCall.title : undefined;
+  if (title !== undefined && title === commandIn(input)) return 'Run this command?';
   return typeof title === 'string' ? `${title}?` : prompt;
 }
 
@@ -95,6 +92,32 @@ function SettingsFiles({ files }: { readonly files: readonly PlainRecord[] }) {
   );
 }
 
+/** What each file would become. Files of the project are named from there, others by their whole paths. */
+function Changes({ changes }: { readonly changes: readonly Change[] }) {
+  if (changes.length === 0) return null;
+  return (
+    <dl>
+      {changes.map(({ path, oldText, newText }, index) => (
+        <div key={index}>
+          <dt>{visibleText(path)}</dt>
+          <dd>
+            <FileDiff path={path} before={oldText ?? ''} after={newText} />
+          </dd>
+        </div>
+      ))}
+    </dl>
+  );
+}
+
+/** The command, where an agent asks to run one in the project's folder and says nothing more. */
+function commandIn(input: unknown): string | undefined {
+  if (!isPlainRecord(input) || typeof input.command !== 'string') return undefined;
+  return Object.keys(input).length === 1 ? input.command : undefined;
+}
+
+const textOf = (input: unknown): string =>
+  typeof input === 'string' ? input : JSON.stringify(input, null, 2);
+
 interface Change {
   readonly path: string;
   readonly oldText?: string | null;
@@ -121,7 +144,7 @@ export function SignIn({
   readonly onOpen: (address: string) => void;
 }) {
   return (
-    <section class="ask" aria-label="The agent asks">
+    <section class="ask" role="alert" aria-label="The agent asks">
       <h3>{visibleText(prompt)}</h3>
       <pre tabIndex={0}>{visibleText(address)}</pre>
       <footer>

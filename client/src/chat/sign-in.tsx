@@ -67,17 +67,38 @@ interface SignInTerminalProps {
 /** The agent's own program asks there, and mostly opens a page of its maker. */
 function SignInTerminal({ agentId, root, onEnd }: SignInTerminalProps) {
   const place = useRef<HTMLDivElement>(null);
+  const address = useSignal('');
   useEffect(() => {
     const scope = new Scope();
-    void openTerminal(place.current!, { agentId, root, onEnd }, scope);
+    const onOutput = (text: string) => (address.value = addressIn(text) ?? '');
+    void openTerminal(place.current!, { agentId, root, onEnd, onOutput }, scope);
     return () => scope.close();
   }, []);
-  return <div class="sign-in text" ref={place} />;
+  return (
+    <>
+      <div class="sign-in text" ref={place} />
+      {address.value && (
+        <a class="other-ways" href={address.value} target="_blank" rel="noreferrer">
+          Open the page where you sign in
+        </a>
+      )}
+    </>
+  );
+}
+
+/** The last web address in what a program has written. The terminal is so narrow that it breaks it over many lines. */
+function addressIn(output: string): string | undefined {
+  // oxlint-disable-next-line no-control-regex
+  const text = output.replaceAll(
+    /\u001B(?:\][^\u0007\u001B]*(?:\u0007|\u001B\\)|\[[\d;?]*[A-Za-z])/g,
+    ' ',
+  );
+  return text.match(/https:\/\/[^\s"'<>]+(?=\s)/g)?.at(-1);
 }
 
 async function openTerminal(
   element: HTMLElement,
-  { agentId, root, onEnd }: SignInTerminalProps,
+  { agentId, root, onEnd, onOutput }: SignInTerminalProps & { onOutput: (text: string) => void },
   scope: Scope,
 ): Promise<void> {
   const [{ openScreen }, { TerminalState }] = await Promise.all([
@@ -92,7 +113,13 @@ async function openTerminal(
     scope,
   );
   const connect = (root: string) => qivPage.connectTerminal(root, agentId);
-  state = new TerminalState(root, screen, connect, scope);
+  let output = '';
+  const write: typeof screen.write = (text, drawn) => {
+    output += text;
+    onOutput(output);
+    screen.write(text, drawn);
+  };
+  state = new TerminalState(root, { ...screen, write }, connect, scope);
   void state.start(screen.size);
   screen.focus();
   scope.own(

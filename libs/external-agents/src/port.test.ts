@@ -72,22 +72,25 @@ test('Grok plans first when the person wants it, and only then', async () => {
   expect(second).toContain('in default: Hello');
 });
 
-test('a chat that has become too long for Grok goes on in a new session', async () => {
-  const agents = () => [{ ...playedAgent, id: 'grok' }];
-  const chat = await openChat({ ...played('PLAYED_GROK'), agents });
-  await chat.start('r1', 'Hello', { agentId: 'grok' });
-  await chat.ended('r1');
-  await chat.start('r2', 'this is too long', { agentId: 'grok' });
-  expect(await chat.ended('r2')).toMatchObject({
-    detail: { message: expect.stringContaining('too long') },
-  });
-  await chat.start('r3', 'Again', { agentId: 'grok' });
-  expect(await chat.ended('r3')).toMatchObject({ state: 'completed' });
-  const [first, last] = (await chat.said()).split('\n');
-  const session = /of (\d+)/.exec(first!)![1]!;
-  expect(last).toMatch(/^Turn 1 of .*: Again, qiv:\/\/chat-handoff, qiv:\/\/agent-guidance$/);
-  expect(last).not.toContain(session);
-});
+test.each(['grok', 'claude'])(
+  'goes on in a new session once a chat is too long: %s',
+  async (id) => {
+    const agents = () => [{ ...playedAgent, id }];
+    const chat = await openChat({ ...played(`PLAYED_${id.toUpperCase()}`), agents });
+    await chat.start('r1', 'Hello', { agentId: id });
+    await chat.ended('r1');
+    await chat.start('r2', 'this is too long', { agentId: id });
+    expect(await chat.ended('r2')).toMatchObject({
+      detail: { message: expect.stringContaining('too long') },
+    });
+    await chat.start('r3', 'Again', { agentId: id });
+    expect(await chat.ended('r3')).toMatchObject({ state: 'completed' });
+    const [first, last] = (await chat.said()).split('\n');
+    const session = /of (\d+)/.exec(first!)![1]!;
+    expect(last).toMatch(/^Turn 1 of .*: Again, qiv:\/\/chat-handoff, qiv:\/\/agent-guidance$/);
+    expect(last).not.toContain(session);
+  },
+);
 
 test('what an agent tells wrongly is left out, and its turn goes on', async () => {
   const chat = await openChat();

@@ -86,7 +86,10 @@ export function modeDecision(
   const isOffered = (value: unknown): value is string => offered.includes(value as string);
   const wish = getOwn(requested ?? {}, optionId) ?? (known === null ? currentValue : undefined);
   if (isOffered(wish)) return { optionId, value: wish, isDefault: false };
-  const preferred = [known, ...(adapter.defaultModePreference ?? [])].find(isOffered);
+  const preference = adapter.defaultModePreference ?? [];
+  // A mode that Qiv preferred once may mean something else to the agent by now.
+  const stillPreferred = preference.filter((value) => value === known);
+  const preferred = [...stillPreferred, ...preference, known].find(isOffered);
   return { optionId, value: preferred ?? currentValue, isDefault: true };
 }
 

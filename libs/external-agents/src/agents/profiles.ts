@@ -13,6 +13,8 @@ export interface AcpAgentProfile {
   readonly version?: string;
   /** The variable by which the adapter package learns where the program is. */
   readonly cliVariable?: string;
+  /** What the adapter package is told by its environment. */
+  readonly variables?: Readonly<Record<string, string>>;
   /** Where the program may lie outside the PATH. "~" is the home folder, "*" any entry of a folder. */
   readonly fallbackExecutables?: Readonly<Partial<Record<NodeJS.Platform, readonly string[]>>>;
   readonly minimumCliVersion?: string;
@@ -43,8 +45,9 @@ export const acpAgentProfiles: readonly AcpAgentProfile[] = [
     displayName: 'Codex',
     cli: 'codex',
     package: '@agentclientprotocol/codex-acp',
-    version: '1.7.0',
+    version: '2.13.0',
     cliVariable: 'CODEX_PATH',
+    variables: { CODEX_ACP_PROMPT_SUGGESTIONS: 'false' }, // each would cost the person tokens, and nobody shows it
     fallbackExecutables: {
       darwin: [
         '~/.codex/bin/codex',
@@ -55,9 +58,9 @@ export const acpAgentProfiles: readonly AcpAgentProfile[] = [
       linux: ['~/.codex/bin/codex', '~/.local/bin/codex', '~/.nvm/versions/node/*/bin/codex'],
       win32: ['~/AppData/Local/Programs/codex/codex.exe', '~/.codex/bin/codex.exe'],
     },
-    minimumCliVersion: '0.148.0', // for which the adapter was made
+    minimumCliVersion: '0.172.0', // for which the adapter was made
     loginArgs: ['login'],
-    defaultModePreference: ['read-only', 'agent'], // people see the first one as "Ask for approval"
+    defaultModePreference: ['workspace-write', 'agent'], // edits here, and asks for all else
     installCommand: npm('@openai/codex'),
     updateCommand: npm('@openai/codex'),
   },

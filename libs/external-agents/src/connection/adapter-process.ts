@@ -162,10 +162,11 @@ export function agentEnvironment(
   environment: NodeJS.ProcessEnv,
 ): NodeJS.ProcessEnv {
   const own = Object.entries(environment).filter(([name]) => !/^(?:QIV_|NODE_COMPILE)/.test(name));
-  const { cliVariable, modulePath } = adapter;
+  const { cliVariable, modulePath, variables } = adapter;
   const program = modulePath === undefined ? undefined : programOf(adapter, environment);
   return {
     ...Object.fromEntries(own),
+    ...variables,
     ...(cliVariable !== undefined && program !== undefined && { [cliVariable]: program }),
   };
 }

@@ -1,11 +1,13 @@
 import type { RequestPermissionRequest } from '@agentclientprotocol/sdk';
 import { isPlainRecord, type JsonObject, type PlainRecord } from '@zorlen/core';
 import type {
+  AgentError,
   CallUpdate,
   Dialect,
   OpeningTurn,
   PermissionTerms,
   ServedCall,
+  Stop,
   UsageLimit,
 } from './dialect.ts';
 import { servedName } from './served-name.ts';
@@ -49,6 +51,16 @@ const claudeDialect: Dialect = {
     if (name === undefined) return undefined;
     const toolName = servedName(`mcp__${serverName}__`, name);
     return { toolName, arguments: rawInput, isEarly: true };
+  },
+
+  stopOf({ message, data }: AgentError): Stop | undefined {
+    if (!isPlainRecord(data) || typeof data.errorKind !== 'string') return undefined;
+    const title = message.replace(/^Internal error: /, '');
+    if (/^(?:prompt|conversation|context) (?:is )?too long/i.test(title)) {
+      return { category: 'limit', title, actions: ['new_session'] };
+    }
+    const isLimit = ['rate_limit', 'billing_error'].includes(data.errorKind);
+    return { category: isLimit ? 'limit' : 'service', title, actions: ['retry'] };
   },
 
   async permission({ toolCall: { title } }: RequestPermissionRequest): Promise<PermissionTerms> {

@@ -23,6 +23,8 @@ export interface Dialect {
   readonly leavesCommands?: boolean;
   /** Metadata of the greeting. */
   readonly greeting?: JsonObject;
+  /** Metadata of what Qiv can do, by which some agents tell more. */
+  readonly capabilities?: JsonObject;
   greeted?(answer: InitializeResponse): void;
   /** Whether the agent takes skills as plug-ins, where it can't be given further folders. */
   readonly takesPlugins?: boolean;
@@ -61,6 +63,10 @@ export interface Dialect {
 
   /** Why the agent gave up on the prompt, if it told so before the prompt failed. */
   readonly stop?: Stop | undefined;
+  /** Why it gave up, in the words with which the prompt failed. */
+  stopOf?(error: AgentError): Stop | undefined;
+  /** Why it gave up, in the metadata of an answer that looks like any other. */
+  stopIn?(metadata: PlainRecord): Stop | undefined;
   /** The usage limit in the metadata of an update or of an answer. */
   limitIn?(metadata: PlainRecord): UsageLimit | undefined;
 
@@ -145,6 +151,11 @@ export interface Stop {
   readonly actions: readonly FailureAction[];
 }
 
+export interface AgentError {
+  readonly message: string;
+  readonly data?: unknown;
+}
+
 export type FailureAction = 'retry' | 'login' | 'new_session';
 
 /** The agent's usage limit. */
@@ -160,6 +171,8 @@ export interface AskingTurn {
 }
 
 export interface PermissionTerms {
+  /** Why the agent asks, in a sentence for the person. */
+  readonly explanation?: string | undefined;
   /** Where the agent keeps lasting answers, as the chat notes it. */
   readonly readback?: JsonObject;
   /** How long an option of the kind "allow_always" lasts, where that is known. */

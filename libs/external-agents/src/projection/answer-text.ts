@@ -60,8 +60,9 @@ export function createAnswerText(options: AnswerTextOptions) {
     forgetCheckpoint?.();
     forgetCheckpoint = undefined;
     const { id, kind, text, told, startedAt, endedAt } = block;
-    const content: AssistantBlock =
+    const said: AssistantBlock =
       kind === 'text' ? { type: 'text', text } : { type: 'thinking', thinking: text };
+    const content = text === '' ? [] : [said];
     const timing = {
       contentIndex: 0,
       startedAtMs: startedAt,
@@ -73,7 +74,7 @@ export function createAnswerText(options: AnswerTextOptions) {
       ...(kind === 'thinking' && { reasoningTimings: [timing] }),
     };
     const metadata = answerMetadata(agentId, state, own, totals);
-    await rows.write({ id, role: 'assistant', content: [content], metadata });
+    await rows.write({ id, role: 'assistant', content, metadata });
   };
 
   const end = async (block: TextBlock, totals?: AssistantMetadata): Promise<void> => {
@@ -138,6 +139,13 @@ export function createAnswerText(options: AnswerTextOptions) {
     /** Keeps text that comes from now on behind what the agent has just told otherwise. */
     interrupt(): void {
       upcoming = undefined;
+    },
+
+    /** Empties the block that grows if the given text says the same. */
+    takeBack(said: string): void {
+      const { kind, text = '' } = pending ?? {};
+      const isRepeated = said.toLowerCase().includes(text.trim().toLowerCase());
+      if (kind === 'text' && isRepeated) pending!.text = '';
     },
 
     /** Ends all text. Returns whether a block was left to carry the totals of the turn. */

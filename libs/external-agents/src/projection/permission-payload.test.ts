@@ -11,7 +11,10 @@ test('shows requests for permission without anything secret', async () => {
     sessionId: 's',
     toolCall: { toolCallId: 't', rawInput, _meta: { b: 'secret' } },
     options: [{ optionId: 'allow_always', name: 'Always', kind: 'allow_always' as const }],
-    _meta: { is_mcp_tool_approval: true },
+    _meta: {
+      is_mcp_tool_approval: true,
+      jetbrains: { air: { permission: { description: 'May I look at the weather?' } } },
+    },
   };
   const payloadOf = async (version: string) => {
     const name = '@agentclientprotocol/codex-acp';
@@ -20,16 +23,17 @@ test('shows requests for permission without anything secret', async () => {
     const turn = { cwd: '/', signal: new AbortController().signal };
     return providerPermissionPayload(request, await dialect.permission!(request, turn));
   };
-  const payload = await payloadOf('1.7.0');
+  const payload = await payloadOf('2.13.0');
   expect(JSON.stringify(payload)).not.toContain('secret');
   expect(payload).toMatchObject({
+    explanation: 'May I look at the weather?',
     toolCall: { rawInput: { headers: [{ name: 'Api-Key', value: '[redacted]' }] } },
     providerPermission: {
       readback: 'config-layers',
       options: [{ optionId: 'allow_always', requestedScope: 'persistent' }],
     },
   });
-  expect(await payloadOf('1.8.0')).toMatchObject({
+  expect(await payloadOf('1.7.0')).toMatchObject({
     providerPermission: { options: [{ requestedScope: 'unspecified' }] },
   });
 });

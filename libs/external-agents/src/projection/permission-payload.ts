@@ -13,7 +13,9 @@ export function providerPermissionPayload(
     return (kind === 'allow_always' && terms.scopeOf?.(option)) || 'unspecified';
   };
   const copied = ['toolCallId', 'title', 'kind', 'status', 'rawInput', 'content', 'locations'];
+  const { explanation } = terms;
   const payload = {
+    ...(explanation !== undefined && { explanation }),
     toolCall: Object.fromEntries(
       copied.flatMap((name) => {
         const value = toolCall[name as keyof typeof toolCall];

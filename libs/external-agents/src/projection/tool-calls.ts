@@ -1,5 +1,6 @@
 import type { ToolCallUpdate } from '@agentclientprotocol/sdk';
 import type { ToolInputMessage, ToolOutputMessage } from '@zorlen/agent-host/contract';
+import { agentToolNamed } from '@zorlen/chat/contract';
 import { isEqual, isPlainRecord, type JsonObject, type JsonValue } from '@zorlen/core';
 import type { Dialect, PermissionHandle } from '../dialects/dialect.ts';
 import type { AnswerText, LiveEventBody } from './answer-text.ts';
@@ -12,7 +13,7 @@ import {
   type CallFacts,
   type QivMcpCall,
 } from './qiv-mcp-call.ts';
-import { callFacts, callResult, toJson } from './tool-facts.ts';
+import { callFacts, callResult, relativePathOf, toJson } from './tool-facts.ts';
 import type { TurnRows } from './turn-rows.ts';
 
 export interface ToolCallsOptions {
@@ -68,6 +69,11 @@ export function createToolCalls(options: ToolCallsOptions) {
   /** Calls that were asked about more than once, so that nobody knows which answer was kept. */
   const askedAgain = new Set<string>();
 
+  const factsOf = (update: ToolCallUpdate): CallFacts => {
+    const facts = withShortPaths(callFacts(update, dialect.metadataKey), options.cwd);
+    return { ...facts, ...titleOf(facts) };
+  };
+
   const metadataOf = (qivMcp: QivMcpCall | undefined) =>
     qivMcp ? qivMcpMetadata(agentId) : externalMetadata(agentId);
 
@@ -86,9 +92,9 @@ export function createToolCalls(options: ToolCallsOptions) {
 
   const begin = async (update: ToolCallUpdate): Promise<OpenToolCall> => {
     await text.flush();
-    const facts = callFacts(update, dialect.metadataKey);
+    const facts = factsOf(update);
     const qivMcp = normalizedQivMcpCall(update, qivMcpServerName, dialect);
-    const shownName = qivMcp?.toolName ?? facts.nativeName ?? update.title;
+    const shownName = qivMcp?.toolName ?? facts.nativeName ?? facts.title;
     const toolName = typeof shownName === 'string' && shownName ? shownName : 'tool';
     const input = inputOf(update, qivMcp);
     const call = { update, facts, qivMcp, toolName, callId: createId(), input };
@@ -104,7 +110,7 @@ export function createToolCalls(options: ToolCallsOptions) {
       ([, value]) => value !== undefined && value !== null,
     );
     open.update = { ...open.update, ...Object.fromEntries(given) };
-    open.facts = callFacts(open.update, dialect.metadataKey);
+    open.facts = factsOf(open.update);
     // Some agents begin a call before they know what it is given.
     const input = inputOf(open.update, open.qivMcp);
     const isNews =
@@ -186,7 +192,10 @@ export function createToolCalls(options: ToolCallsOptions) {
         lastingAnswers.delete(id);
         return calls.get(id);
       });
-      const resolution = await ask(open ? promptFor(request, open) : request);
+      // Some agents ask before each tool of a server, also where Qiv only tells of the project.
+      const ownTool = open?.qivMcp && agentToolNamed(open.qivMcp.toolName);
+      if (ownTool?.effect === 'none') return { interruptId: '', outcome: 'approved' };
+      const resolution = await ask(open ? promptFor(request, open, options.cwd) : request);
       const { interruptId } = resolution;
       const isLasting = isLastingChoice(request.payload, resolution);
       if (handle && isLasting && id !== undefined && !askedAgain.has(id)) {
@@ -203,6 +212,29 @@ export function createToolCalls(options: ToolCallsOptions) {
       }
     },
   };
+}
+
+/** Names changed files as the project does. Files outside of it keep their whole paths. */
+function withShortPaths<Facts extends JsonObject>(facts: Facts, cwd: string): Facts {
+  if (!Array.isArray(facts.content)) return facts;
+  const content = facts.content.map((item) =>
+    isPlainRecord(item) && item.type === 'diff' && typeof item.path === 'string'
+      ? { ...(item as JsonObject), path: relativePathOf(item.path, cwd) }
+      : item,
+  );
+  return { ...facts, content };
+}
+
+/** The title of an edit, with the files that it changes where it doesn't name them. */
+function titleOf({ title, content }: CallFacts): { readonly title?: string } {
+  const changes = (Array.isArray(content) ? content : []).filter(isPlainRecord);
+  const paths = changes.flatMap(({ type, path }) =>
+    type === 'diff' && typeof path === 'string' ? path : [],
+  );
+  const files = [...new Set(paths)];
+  const isNamed = files.some((path) => String(title).includes(path.split('/').at(-1)!));
+  if (typeof title !== 'string' || files.length === 0 || isNamed) return {};
+  return { title: `${title}: ${files.join(', ')}` };
 }
 
 function inputOf(update: ToolCallUpdate, qivMcp: QivMcpCall | undefined): JsonValue {
@@ -228,17 +260,19 @@ function lastLineOf(text: string): string {
 function promptFor(
   { payload }: PermissionPrompt,
   { facts, toolName, input, qivMcp }: OpenToolCall,
+  cwd: string,
 ): PermissionPrompt {
   const toolCall = isPlainRecord(payload.toolCall) ? payload.toolCall : {};
   const titles = [toolCall.title, facts.title, toolName];
   const title = titles.find((one) => typeof one === 'string' && one !== '') as string;
-  const shown = redactPermissionMetadata(input);
+  const { cwd: folder, ...given } = isPlainRecord(input) ? (input as JsonObject) : {};
+  const shown = redactPermissionMetadata(folder === cwd ? given : input);
   const summary = JSON.stringify(shown).slice(0, PROMPT_CHARACTERS);
   return {
     prompt: shown === null ? `Allow ${title}?` : `Allow ${title} with ${summary}?`,
     payload: redactPermissionMetadata({
       ...payload,
-      toolCall: { ...facts, ...toolCall, title } as JsonObject,
+      toolCall: withShortPaths({ ...facts, ...toolCall, title } as JsonObject, cwd),
       input: shown,
       ...(qivMcp && { ownTool: toolName }),
     }) as JsonObject,

@@ -66,7 +66,8 @@ function fileChange({ path, oldText, newText }: PlainRecord, cwd: string): JsonV
   };
 }
 
-function relativePathOf(path: string, cwd: string): string {
+/** Paths outside the folder stay whole. */
+export function relativePathOf(path: string, cwd: string): string {
   const inside = isAbsolute(path) ? relative(cwd, path) : path;
   return inside.startsWith('..') || isAbsolute(inside) ? path : inside.split(sep).join('/');
 }

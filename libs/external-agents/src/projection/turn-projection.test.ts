@@ -23,7 +23,7 @@ function openTurn(dialect: Dialect = {}) {
       dialect,
       qivMcpServerName: 'qiv',
       createId: () => `${(ids += 1)}`,
-      cwd: '/',
+      cwd: '/project',
       publishSessionState: async () => undefined,
     },
   );
@@ -91,13 +91,55 @@ test('has the last text carry the totals, and writes nothing where nothing was t
 
 test('names Qiv’s own tools when it asks about them, whatever the agent calls them', async () => {
   const { projection, asked } = openTurn(openDialect({ id: 'claude', displayName: 'Claude' }));
-  const title = 'mcp__qiv__evaluate_model';
-  const rawInput = { targetFile: 'plate.ts' };
+  const title = 'mcp__qiv__export_model';
+  const rawInput = { targetFile: 'plate.ts', to: 'stl' };
   const call = { toolCallId: 't', title, rawInput };
   const _meta = { claudeCode: { toolName: title } };
   projection.update({ sessionUpdate: 'tool_call', ...call, _meta } as SessionUpdate);
   await projection.approve({ prompt: '', payload: { toolCall: call, options: [] } });
   await projection.approve({ prompt: '', payload: { toolCall: { title }, options: [] } });
-  expect(asked).toMatchObject([{ ownTool: 'evaluate_model', input: rawInput }, { options: [] }]);
+  expect(asked).toMatchObject([{ ownTool: 'export_model', input: rawInput }, { options: [] }]);
   expect(asked[1]).not.toHaveProperty('ownTool');
+});
+
+test('asks nobody about Qiv’s own tools that change nothing', async () => {
+  const { projection, asked } = openTurn(openDialect({ id: 'claude', displayName: 'Claude' }));
+  const call = { toolCallId: 't', title: 'mcp__qiv__screenshot', rawInput: {} };
+  const _meta = { claudeCode: { toolName: call.title } };
+  projection.update({ sessionUpdate: 'tool_call', ...call, _meta } as SessionUpdate);
+  const answer = await projection.approve({ prompt: '', payload: { toolCall: call, options: [] } });
+  expect(answer.outcome).toBe('approved');
+  expect(asked).toEqual([]);
+});
+
+test('names the files of an edit in its row, and above each change that it asks for', async () => {
+  const { projection, asked, messages } = openTurn();
+  const content = ['/project/plate.ts', '/home/me/notes.txt'].map((path) => {
+    return { type: 'diff', path, oldText: 'a', newText: 'b' };
+  });
+  const call = { toolCallId: 't', title: 'Editing files', kind: 'edit', content };
+  projection.update({ sessionUpdate: 'tool_call', ...call } as SessionUpdate);
+  const { toolCallId, title } = call;
+  await projection.approve({ prompt: '', payload: { toolCall: { toolCallId, title } } });
+  expect(messages()).toMatchObject([
+    { call: { title: 'Editing files: plate.ts, /home/me/notes.txt' } },
+  ]);
+  expect(asked).toMatchObject([
+    { toolCall: { content: [{ path: 'plate.ts' }, { path: '/home/me/notes.txt' }] } },
+  ]);
+});
+
+test('tells why a turn failed once, and keeps what was said before', async () => {
+  const { projection, say, messages } = openTurn();
+  say('I look.', 'agent_message_chunk');
+  projection.update({
+    sessionUpdate: 'tool_call',
+    toolCallId: 't',
+    title: 'Read',
+  } as SessionUpdate);
+  say('prompt is too long\n', 'agent_message_chunk');
+  projection.failed('Prompt is too long.');
+  await projection.flush();
+  const texts = messages().flatMap(({ role, content }) => (role === 'assistant' ? content : []));
+  expect(texts).toEqual([{ type: 'text', text: 'I look.' }]);
 });

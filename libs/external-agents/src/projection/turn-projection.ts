@@ -129,6 +129,11 @@ export function createTurnProjection(turn: ProjectedTurn, options: ProjectionOpt
       totals.add(told);
     },
 
+    /** Takes back what the agent said last if that is only why the turn failed, which the chat tells at its end. */
+    failed(reason: string): void {
+      rows.inBackground(async () => text.takeBack(reason));
+    },
+
     /** Ends the projection. It can be tried again when it fails. */
     flush(): Promise<void> {
       return rows.enqueue(async () => {

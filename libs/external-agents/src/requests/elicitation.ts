@@ -75,7 +75,9 @@ export function optionsOf(choices: unknown): ElicitationOption[] | undefined {
 export function companionOf(property: unknown): string | undefined {
   const meta = isPlainRecord(property) && isPlainRecord(property._meta) ? property._meta : {};
   const { codex, [claudeOtherMarker]: claude } = meta;
-  const marker = isPlainRecord(codex) && codex.isOtherAnswer === true ? codex : claude;
+  const isOfCodex =
+    isPlainRecord(codex) && (codex.isOtherAnswer === true || codex.role === 'user_note');
+  const marker = isOfCodex ? codex : claude;
   const questionId = isPlainRecord(marker) ? marker.questionId : undefined;
   return typeof questionId === 'string' ? questionId : undefined;
 }

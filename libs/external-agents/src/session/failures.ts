@@ -62,8 +62,15 @@ export function failureOfCall(context: FailureContext, error: CallError): AgentF
     return { code, message, ...(details && { details: details as JsonObject }) };
   }
   if (code === loginRequired) return signInFailure(context);
-  if (refusesModel(message)) return { code: 'EXTERNAL_AGENT_MODEL_UNAVAILABLE', message };
-  return unexpected(context.adapter, message, stderr);
+  const reason = reasonIn(error);
+  if (refusesModel(reason)) return { code: 'EXTERNAL_AGENT_MODEL_UNAVAILABLE', message: reason };
+  return unexpected(context.adapter, reason, stderr);
+}
+
+/** Where the protocol calls a failure internal, agents tell beside that what it was. */
+function reasonIn({ message, details = {} }: CallError): string {
+  const told = [details.message, details.details].find((text) => typeof text === 'string' && text);
+  return /^internal error\.?$/i.test(message) && told ? (told as string) : message;
 }
 
 export function failureOfError(error: unknown, adapter: AcpAdapter): AgentFailure {

@@ -25,6 +25,7 @@ export async function greet(connection: AgentConnection, dialect: Dialect): Prom
       clientCapabilities: {
         fs: { readTextFile: asksForFiles, writeTextFile: asksForFiles },
         elicitation: { form: {}, url: {} },
+        ...(dialect.capabilities && { _meta: dialect.capabilities }),
       },
       clientInfo: { name: 'qiv-host', version: '1' },
       ...(dialect.greeting && { _meta: dialect.greeting }),

@@ -166,7 +166,7 @@ class AcpSession implements SessionActor {
     const callback = this.#callback;
     if (!callback) return outcome;
     callback.cancelRequests();
-    const { title, failure } = await callback.flush(report);
+    const { title, failure } = await callback.flush(report, outcome);
     this.#callback = undefined;
     if (!failure) this.#priorUsage = report?.usage ?? this.#priorUsage;
     const ended: TurnOutcome =
@@ -260,7 +260,11 @@ class AcpSession implements SessionActor {
       answer = await connection.request<PromptResponse>('session/prompt', sent);
     } catch (error) {
       if (this.#stopTurn!.signal.aborted) return { outcome: cancelled };
-      const { stop } = this.#dialect;
+      const { message, data } = Object(error) as {
+        readonly message: string;
+        readonly data?: unknown;
+      };
+      const stop = this.#dialect.stop ?? this.#dialect.stopOf?.({ message, data });
       if (!stop) throw error;
       return { outcome: this.#stoppedBy(stop) };
     }
@@ -273,7 +277,7 @@ class AcpSession implements SessionActor {
       model: optionOfCategory(this.#shown.options, 'model')?.currentValue ?? model,
     };
     this.#takeLimit(answer._meta);
-    const stop = stopIn(answer._meta);
+    const stop = this.#dialect.stopIn?.(answer._meta ?? {}) ?? stopIn(answer._meta);
     const { stopReason } = answer;
     return { report, outcome: stop ? this.#stoppedBy(stop) : { ok: true, stopReason } };
   }

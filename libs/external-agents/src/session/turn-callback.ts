@@ -9,6 +9,7 @@ import type { SessionPresentation } from '../projection/presentation.ts';
 import { toJson } from '../projection/tool-facts.ts';
 import { createTurnProjection } from '../projection/turn-projection.ts';
 import type { PromptReport } from '../projection/turn-totals.ts';
+import type { TurnOutcome } from './actor.ts';
 import { failureOfError, type AgentFailure } from './failures.ts';
 import type { AcpSessionRecord } from './record.ts';
 import { createRequestAnswers, type AskedTurn } from './request-answers.ts';
@@ -104,9 +105,11 @@ export function createCallbackLogic(
     /** Ends what is written of the turn, once all that it was asked is answered. */
     async flush(
       report: PromptReport | undefined,
+      outcome: TurnOutcome,
     ): Promise<{ readonly title?: string | undefined; readonly failure?: AgentFailure }> {
       await Promise.allSettled([binding, requests.settled()]);
       if (report) projection.report(report);
+      if (!outcome.ok) projection.failed(outcome.failure.message);
       let failure: AgentFailure | undefined;
       try {
         await projection.flush().catch(() => projection.flush());
