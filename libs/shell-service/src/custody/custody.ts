@@ -152,8 +152,9 @@ class Custody implements ShellCustody {
     const { phase } = await this.#current(place, executionId);
     if (phase !== 'stopped') throw new Error('Shell execution has not stopped yet.');
     await rm(recordPath(place, executionId), { force: true });
-    await rm(lockPath(place, executionId), { force: true });
-    await this.#drop(executionId);
+    const { lock } = this.#owned.get(executionId)!;
+    this.#owned.delete(executionId);
+    await lock.remove();
   }
 
   /** Records stay, for the next process. */

@@ -1,8 +1,8 @@
 import { open, stat, type FileHandle } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { codeOf, messageOf } from '@zorlen/core';
-import { FileLock } from '@zorlen/filesystem';
 import { syncFolder } from '@zorlen/filesystem/atomic-write';
+import { FileLock, lockWay } from '@zorlen/filesystem/file-lock';
 import { createEventLogAppender, type EventLog, type LogStorage } from '../log/appender.ts';
 import { EventLogError } from '../log/event-log-error.ts';
 import { acquireWriterLock, writerLocked } from './writer-lock.ts';
@@ -13,9 +13,9 @@ const PIECE_BYTES = 1024 * 1024; // a log is read in such pieces
 export async function openWriter(logPath: string): Promise<EventLog> {
   const isNew = (await stat(logPath).catch(() => undefined)) === undefined;
   await using held = new AsyncDisposableStack(); // whatever fails below releases what was taken
-  const kernelLock = await acquireKernelLock(logPath);
-  held.defer(() => kernelLock?.release());
-  const writerLock = await acquireWriterLock(logPath);
+  const letGo = await acquireSystemLock(logPath);
+  held.defer(() => letGo?.());
+  const writerLock = await acquireWriterLock(logPath, letGo !== undefined);
   held.defer(() => writerLock.release());
   const file = await open(logPath, 'a+');
   held.defer(() => file.close());
@@ -29,10 +29,18 @@ export async function openWriter(logPath: string): Promise<EventLog> {
   }
 }
 
-/** The system's own lock ends with its process. Where there is none, the lock file alone keeps others off. */
-async function acquireKernelLock(logPath: string): Promise<FileLock | undefined> {
+/**
+ * The system's own lock ends with its process. Where the disk has none, the lock file alone keeps others off. Answers
+ * the way to let go.
+ */
+async function acquireSystemLock(logPath: string): Promise<(() => Promise<void>) | undefined> {
   try {
-    return await FileLock.take(logPath);
+    if (lockWay() === 'tool') {
+      const lock = await FileLock.take(logPath);
+      return () => lock.release();
+    }
+    const lock = await FileLock.take(`${logPath}.held`); // it must be empty, and many read the log meanwhile
+    return () => lock.remove();
   } catch (error) {
     if (codeOf(error) !== 'AUTHORITY_ALREADY_OWNED') return undefined;
     throw writerLocked(logPath, { cause: error });

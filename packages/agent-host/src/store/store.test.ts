@@ -16,7 +16,7 @@ import { dirname, join } from 'node:path';
 import { sha256Hex } from '@zorlen/core';
 import { eventually } from '@zorlen/core/testing';
 import { NodeFsProvider } from '@zorlen/filesystem';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { jpegPathOf } from '../contract/attachments.ts';
 import { appends, says, write } from '../contract/fixtures/rows.ts';
 import { createNodeChatStore } from './chat-store.ts';
@@ -46,6 +46,23 @@ test('a chat has one writer at a time', async () => {
   expect(next.read()).toEqual([row]);
   await next.close();
 });
+
+test.each(['tool', 'database'])(
+  'each way to lock files (%s) ends with its process',
+  async (way) => {
+    vi.stubEnv('QIV_FILE_LOCK', way);
+    onTestFinished(() => void vi.unstubAllEnvs());
+    const { folder, logPath } = await openProject();
+    await writeFile(`${logPath}.lock`, `${process.pid}\n${logPath}\n\n`); // as where nobody says when a process began
+    const log = await openWriter(logPath);
+    await log.append(row);
+    await readFile(logPath); // readers must not end the lock
+    await expect(openWriter(logPath)).rejects.toMatchObject(locked);
+    await expect(openWriter(logPath)).rejects.toMatchObject(locked);
+    await log.close();
+    expect(await readdir(folder)).toEqual(['events.jsonl']);
+  },
+);
 
 test('goes on behind a writer that was killed, with all that was durable', async () => {
   const { folder, logPath } = await openProject();

@@ -16,15 +16,19 @@ const takeoverMilliseconds = 200;
 
 /**
  * Makes this process the one that writes a log. The lock is a file beside the log with the process's id, the log's
- * real path and when the process began, a line each. It outlives a crash, and the next writer finds it stale.
+ * real path and when the process began, a line each. It outlives a crash, and the next writer finds it stale. Who has the
+ * system's lock on the log already is sure of that unless the other one proves to be running.
  */
-export async function acquireWriterLock(logPath: string): Promise<WriterLock> {
+export async function acquireWriterLock(
+  logPath: string,
+  hasSystemLock = false,
+): Promise<WriterLock> {
   const lockPath = `${logPath}.lock`;
   const { realPath } = await locate(logPath);
   const text = [process.pid, realPath, await processMarkOf(process.pid), ''].join('\n');
   let file = await createLock(lockPath, text);
   let isTakenOver = false;
-  if (!file && (await removeStaleLock(lockPath, realPath))) {
+  if (!file && (await removeStaleLock(lockPath, realPath, hasSystemLock))) {
     file = await createLock(lockPath, text);
     isTakenOver = file !== undefined;
   }
@@ -42,9 +46,13 @@ export async function acquireWriterLock(logPath: string): Promise<WriterLock> {
 }
 
 /** Leaves the lock that another writer may have put in the stale one's place meanwhile. */
-async function removeStaleLock(lockPath: string, realLogPath: string): Promise<boolean> {
+async function removeStaleLock(
+  lockPath: string,
+  realLogPath: string,
+  hasSystemLock: boolean,
+): Promise<boolean> {
   await using found = await open(lockPath, 'r').catch(() => undefined); // held open: its identity stays taken
-  if (!found || !(await isStaleLock(lockPath, realLogPath))) return false;
+  if (!found || !(await isStaleLock(lockPath, realLogPath, hasSystemLock))) return false;
   const judged = await found.stat();
   const current = lstatSync(lockPath, { throwIfNoEntry: false });
   if (!current || !isSameFile(current, judged)) return false;
@@ -52,17 +60,21 @@ async function removeStaleLock(lockPath: string, realLogPath: string): Promise<b
   return true;
 }
 
-/** Whether the writer that left the lock is gone. Who can't tell leaves it. */
-export async function isStaleLock(lockPath: string, realLogPath: string): Promise<boolean> {
+/** Whether the writer that left the lock is gone. `otherwise` is the answer where that can't be told. */
+export async function isStaleLock(
+  lockPath: string,
+  realLogPath: string,
+  otherwise = false,
+): Promise<boolean> {
   const text = await readFile(lockPath, 'utf8').catch(() => '');
   const [pidText = '', lockedPath, mark] = text.split('\n');
   const pid = /^\d+$/.test(pidText) ? Number(pidText) : 0;
-  if (pid <= 0) return false;
+  if (pid <= 0) return otherwise;
   if (lockedPath && lockedPath !== realLogPath) return true; // the folder was copied or moved
   if (!isRunning(pid)) return true;
-  // After a restart of the computer, another program may have the id.
+  // Another program may have the id by now.
   const runningMark = mark ? await processMarkOf(pid) : undefined;
-  return runningMark !== undefined && runningMark !== mark;
+  return runningMark === undefined ? otherwise : runningMark !== mark;
 }
 
 function isRunning(pid: number): boolean {

@@ -2,10 +2,10 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { fill, temporaryFolder } from '../fixtures/folders.ts';
 import { canonicalResource, canonicalResources } from './claimed-resource.ts';
-import { lockCommand } from './file-lock.ts';
+import { lockCommand, lockWay } from './file-lock.ts';
 import { NodeFsAuthorityHost, resolveAuthorityRoot } from './host.ts';
 
 const { signal } = new AbortController();
@@ -18,22 +18,29 @@ async function setUp() {
   return { folder, authority, root, host: new NodeFsAuthorityHost(authority) };
 }
 
-test('a second process writes to a folder only once the first has ended', async () => {
-  const { authority, root, host } = await setUp();
-  const rival = spawn(process.execPath, [
-    join(import.meta.dirname, '../fixtures/rival-writer.ts'),
-    authority,
-    root,
-  ]);
-  onTestFinished(() => void rival.kill('SIGKILL'));
-  await once(rival.stdout, 'data');
+test.each(['tool', 'database'])(
+  'a second process writes to a folder only once the first has ended (%s)',
+  async (way) => {
+    vi.stubEnv('QIV_FILE_LOCK', way);
+    onTestFinished(() => void vi.unstubAllEnvs());
+    const { authority, root, host } = await setUp();
+    const rival = spawn(process.execPath, [
+      join(import.meta.dirname, '../fixtures/rival-writer.ts'),
+      authority,
+      root,
+    ]);
+    onTestFinished(() => void rival.kill('SIGKILL'));
+    await once(rival.stdout, 'data');
 
-  const claim = () => host.claim({ root, paths: ['src/a'] }, async () => 'written', signal);
-  await expect(claim()).rejects.toMatchObject({ code: 'AUTHORITY_ALREADY_OWNED' });
-  rival.kill('SIGKILL');
-  await once(rival, 'exit');
-  expect(await claim()).toBe('written');
-});
+    const claim = () => host.claim({ root, paths: ['src/a'] }, async () => 'written', signal);
+    for (const _ of [1, 2]) {
+      await expect(claim()).rejects.toMatchObject({ code: 'AUTHORITY_ALREADY_OWNED' });
+    }
+    rival.kill('SIGKILL');
+    await once(rival, 'exit');
+    expect(await claim()).toBe('written');
+  },
+);
 
 test('a folder is kept between claims, until the last server has detached', async () => {
   const { authority, root, host } = await setUp();
@@ -140,7 +147,16 @@ test('tells which new names may turn out to be one file', async () => {
   );
 });
 
-test('says where no lock tool exists', () => {
+test('locks files without the tool where there is none, or none that takes a descriptor', () => {
+  vi.stubEnv('QIV_FILE_LOCK', undefined);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const systems = [
+    ['linux', '6.1.0', 'tool'],
+    ['darwin', '24.0.0', 'tool'],
+    ['darwin', '23.6.0', 'database'],
+    ['win32', '10.0.26100', 'database'],
+  ] as const;
+  for (const [platform, release, way] of systems) expect(lockWay(platform, release)).toBe(way);
   expect(() => lockCommand('win32')).toThrow(
     'Filesystem authority writer ownership is unsupported on win32.',
   );

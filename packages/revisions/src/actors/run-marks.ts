@@ -1,4 +1,4 @@
-import { readdir, rm } from 'node:fs/promises';
+import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { codeOf, randomUuid } from '@zorlen/core';
 import { FileLock } from '@zorlen/filesystem';
@@ -23,18 +23,14 @@ export async function takeRunMark(folder: string): Promise<RunMarks> {
       if (holder === undefined || holder === mark) return true;
       try {
         const left = await FileLock.take(fileOf(holder));
-        await rm(fileOf(holder), { force: true }); // its host has ended, and none gets the same mark
-        await left.release();
+        await left.remove(); // its host has ended, and none gets the same mark
         return true;
       } catch (error) {
         if (codeOf(error) === 'AUTHORITY_ALREADY_OWNED') return false;
         throw error;
       }
     },
-    async release() {
-      await rm(fileOf(mark), { force: true });
-      await lock.release();
-    },
+    release: () => lock.remove(),
   };
   await sweepMarks(folder, marks).catch(() => undefined); // the next start tries again
   return marks;
