@@ -9,7 +9,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { onTestFinished, test } from 'vitest';
+import { onTestFinished, test, vi } from 'vitest';
 import { MachineJournal } from '../operations/journal.ts';
 import { claimStore } from './claim.ts';
 import { encodeFrame } from './event-log-frames.ts';
@@ -156,19 +156,24 @@ test('after a crash each command is said to be unknown, refused or ended, and a 
   assert.deepEqual([...errors, ...again.errors], []);
 });
 
-test('machines named alike have folders of their own, and a removed one is kept', async () => {
-  const { root, store, claim } = await openStore();
-  mkdirSync(join(root, 'gro-e-frase-2'));
-  const ids: string[] = [];
-  for (const _ of ['first', 'second']) ids.push((await store.createMachine(machine)).record.id);
-  assert.deepEqual(ids, ['gro-e-frase', 'gro-e-frase-3']);
-  const removed = `gro-e-frase.removed-${Date.parse(now())}`;
-  mkdirSync(join(root, removed, 'full'), { recursive: true });
-  await store.removeMachine('gro-e-frase');
-  assert(readdirSync(join(root, `${removed}-2`)).includes('machine.json'));
-  await claim.release();
-  await assert.rejects(store.createMachine(machine), /lost the machine store/);
-});
+test.each(['linux', 'win32'] as const)(
+  'machines named alike have folders of their own, and a removed one is kept (%s)',
+  async (platform) => {
+    vi.spyOn(process, 'platform', 'get').mockReturnValue(platform);
+    onTestFinished(() => void vi.restoreAllMocks());
+    const { root, store, claim } = await openStore();
+    mkdirSync(join(root, 'gro-e-frase-2'));
+    const ids: string[] = [];
+    for (const _ of ['first', 'second']) ids.push((await store.createMachine(machine)).record.id);
+    assert.deepEqual(ids, ['gro-e-frase', 'gro-e-frase-3']);
+    const removed = `gro-e-frase.removed-${Date.parse(now())}`;
+    mkdirSync(join(root, removed, 'full'), { recursive: true });
+    await store.removeMachine('gro-e-frase');
+    assert(readdirSync(join(root, `${removed}-2`)).includes('machine.json'));
+    await claim.release();
+    await assert.rejects(store.createMachine(machine), /lost the machine store/);
+  },
+);
 
 test('a record that doesn’t read is reported and left as it is', async () => {
   const { root, store, close } = await openStore();

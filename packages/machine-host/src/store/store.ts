@@ -1,7 +1,8 @@
-import { mkdir, readdir, rename, rm } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { mkdir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { codeOf, sha256Hex } from '@zorlen/core';
-import { syncName } from '@zorlen/filesystem/atomic-write';
+import { renameOver, syncFolder } from '@zorlen/filesystem/atomic-write';
 import {
   machineJobSchema,
   preparedJobRecordSchema,
@@ -167,7 +168,7 @@ class FolderStore implements MachineStore {
         throw error;
       }
       try {
-        await syncName(folder);
+        await syncFolder(root);
         const record = { ...checked, id };
         await replaceJsonFile(claim, join(folder, MACHINE_FILE), record);
         this.#live.add(id);
@@ -194,15 +195,15 @@ class FolderStore implements MachineStore {
       const target = join(root, attempt === 1 ? base : `${base}-${attempt}`);
       claim.assertCurrent();
       try {
-        await rename(join(root, machineId), target);
+        await renameOver(join(root, machineId), target);
         break;
       } catch (error) {
-        const isTaken = ['ENOTEMPTY', 'EEXIST'].includes(codeOf(error) ?? '');
-        if (!isTaken || attempt === MAX_ID_ATTEMPTS) throw error;
+        // Windows gives no code of its own for a name that is taken.
+        if (!existsSync(target) || attempt === MAX_ID_ATTEMPTS) throw error;
       }
     }
     this.#live.delete(machineId);
-    await syncName(join(root, base));
+    await syncFolder(root);
   }
 
   async writeMachine(record: MachineRecord): Promise<MachineRecord> {
