@@ -33,13 +33,25 @@ export interface WaitOptions {
 export class Waits {
   #next = FIRST_WAIT;
   #waited = 0;
+  /** Why the server didn't answer last. */
+  #cause: ModelWait['cause'] | undefined;
+
+  /** `before` are waits that have just passed. */
+  constructor(before?: Waits) {
+    if (before) this.#cause = before.#cause;
+  }
 
   /** Waits until the model can be asked again after this answer. False when that would not help, or no longer. */
   async pass(answer: ModelAnswer, { clock, signal, tellWait }: WaitOptions): Promise<boolean> {
     const failure = answer.stopReason === 'error' ? failureAmong(answer.diagnostics) : undefined;
-    const cause = failure && causeOf(failure, answer.content.length > 0);
+    // Who is offline can't settle the paid call that was lost either.
+    const isUnsettled = failure?.code === 'MODEL_ATTEMPT_PENDING';
+    const cause = isUnsettled
+      ? this.#cause
+      : failure && causeOf(failure, answer.content.length > 0);
+    this.#cause = cause;
     // What doesn't fit the model won't do so later either.
-    if (!cause || wordsOfOverflow(answer) !== undefined) return false;
+    if (!failure || !cause || wordsOfOverflow(answer) !== undefined) return false;
     const told = failure.details?.['retryAfterSeconds'];
     const wait = typeof told === 'number' && told > 0 ? told * 1000 : this.#next;
     this.#waited += wait;
@@ -60,13 +72,15 @@ export async function askPatiently(
   ask: () => Promise<ModelStream> | ModelStream,
   {
     keepsBeginning,
+    before,
     ...options
   }: WaitOptions & {
+    readonly before?: Waits;
     /** Whether the beginning of an answer that broke off is of use. */
     readonly keepsBeginning: boolean;
   },
 ): Promise<ModelStream> {
-  const waits = new Waits();
+  const waits = new Waits(before);
   while (true) {
     const stream = await ask();
     const answer = await stream.result();

@@ -90,8 +90,8 @@ export class ModelCalls {
 
   /** Waits while the model's server can't answer. */
   readonly askPatiently: ModelCallMiddleware = async (request, next) => {
-    const options = { ...this.#waitOptions(this.#options.signal), keepsBeginning: true };
-    const stream = await askPatiently(() => next(request), options);
+    const options = { ...this.#waitOptions(this.#options.signal), before: this.#waits };
+    const stream = await askPatiently(() => next(request), { ...options, keepsBeginning: true });
     if ((await stream.result()).stopReason !== 'error') this.#waits = new Waits();
     return stream;
   };

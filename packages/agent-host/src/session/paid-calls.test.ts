@@ -1,6 +1,7 @@
 import type { PlayedBilling } from '@zorlen/model-server';
 import { expect, test } from 'vitest';
 import { createMemoryLogStorage } from '../testing/memory-log-storage.ts';
+import { hurriedClock } from './fixtures/hurried-clock.ts';
 import { openAgent, type AgentFixture } from './fixtures/open-agent.ts';
 
 const reads = (request: { readonly messages: readonly { readonly role: string }[] }) =>
@@ -73,6 +74,26 @@ test.each([
   expect(await after.ended('next')).toMatchObject({ state: 'failed', detail: { code } });
   expect(after.server.requests).toEqual([]);
   expect(await after.send('resume', { runId: 'next' })).toMatchObject({ status: 'refused', code });
+});
+
+test.each([0, 3])('an agent waits for a paid call that was lost after %i events', async (after) => {
+  const settledAt = 8; // no single look at it takes so long
+  const answers = [{ text: 'One two', fault: { after, type: 'cut' } } as const];
+  const agent = await openPaid(
+    {
+      receipt: (attemptId, lookups) => {
+        if (attemptId !== 'run:1:0') return undefined;
+        return lookups < settledAt
+          ? { state: 'unavailable' }
+          : { state: 'not_found', voided: true };
+      },
+    },
+    { rules: [() => answers.shift(), () => ({ text: 'Done.' })], clock: hurriedClock().clock },
+  );
+  await agent.say('run', 'Hello');
+  expect(await agent.ended('run')).toMatchObject({ state: 'completed' });
+  expect(billingRows(agent)).toContain('settled run:1:0');
+  expect(agent.server.requests).toHaveLength(2);
 });
 
 test('an answer that no operation is named for is not taken', async () => {
