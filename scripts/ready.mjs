@@ -123,6 +123,11 @@ function installPackages(folder) {
 }
 
 function installTestPrograms() {
+  const otherBrowsers = [
+    { names: ['firefox-esr'], debian: 'firefox-esr' },
+    { names: ['WebKitWebDriver'], debian: 'webkit2gtk-driver' },
+    { names: ['Xvfb'], debian: 'xvfb' },
+  ];
   const missing = [
     { names: ['chromium', 'google-chrome', 'microsoft-edge', 'brave-browser'], debian: 'chromium' },
     { names: ['openssl'], debian: 'openssl' }, // for certificates of servers on this computer
@@ -138,6 +143,8 @@ function installTestPrograms() {
     { names: ['../lib/python3/dist-packages/pip'], debian: 'python3-pip' },
     { names: librariesNamed('libGL.so.1'), debian: 'libgl1' },
     { names: librariesNamed('libX11.so.6'), debian: 'libx11-6' },
+    // These take a minute, so the tests in them are run only by "npm run test:browsers".
+    ...(process.argv.includes('--other-browsers') ? otherBrowsers : []),
   ].filter(({ names }) => !names.some(isOnPath));
   if (missing.length === 0) return;
 

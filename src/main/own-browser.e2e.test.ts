@@ -1,0 +1,66 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { eventually } from '@zorlen/core/testing';
+import { expect, onTestFinished, test } from 'vitest';
+import { ownBrowsers } from './fixtures/own-browser.ts';
+
+const plate = `
+  const { cuboid } = require('@jscad/modeling').primitives;
+  module.exports = { main: () => cuboid({ size: [30, 20, 2] }) };`;
+
+/** npm run test:browsers brings these browsers. */
+test.skipIf(Object.keys(ownBrowsers).length === 0).for(Object.entries(ownBrowsers))(
+  'a model is shown and printed in %s, which tells when Qiv has ended',
+  async ([, start]) => {
+    const home = mkdtempSync(join(tmpdir(), 'qiv-own-'));
+    writeFileSync(join(home, 'plate.js'), plate);
+    // Without a display, Qiv prints a link.
+    const app = spawn(
+      process.execPath,
+      [join(import.meta.dirname, 'entry.ts'), join(home, 'plate.js')],
+      {
+        env: {
+          PATH: process.env['PATH'],
+          HOME: home,
+          TMPDIR: tmpdir(),
+          QIV_USER_DATA: join(home, 'data'),
+          QIV_SECRETS: 'file',
+        },
+        stdio: ['ignore', 'pipe', 'ignore'],
+      },
+    );
+    onTestFinished(async () => {
+      app.kill('SIGKILL');
+      await eventually(() => rmSync(home, { recursive: true, force: true }));
+    });
+    const [line] = await once(createInterface(app.stdout), 'line');
+    const browser = await start();
+    onTestFinished(browser.quit);
+    await browser.open(/http\S+/.exec(line)![0]);
+    const until = (expression: string) =>
+      expect.poll(() => browser.inPage(expression).catch(String)).toBe(true);
+    const press = (place: string, words: string) =>
+      until(`(() => {
+        const buttons = [...document.querySelectorAll('${place} button:enabled')];
+        const button = buttons.find((one) => (one.ariaLabel ?? one.textContent).startsWith('${words}'));
+        button?.click();
+        return button !== undefined;
+      })()`);
+
+    await until(`/3D view of/.test(document.querySelector('.view')?.ariaLabel)`);
+    await press('[role=menu]', 'Machines');
+    await press('#machines', 'Find machines');
+    await press('#machines', 'Add Simulated X1C …');
+    await press('#machines form', 'Add');
+    await press('.viewer', 'Print on Simulated X1C');
+    await until(`/Layers/.test(document.querySelector('#machines .jobs')?.textContent)`);
+
+    app.kill('SIGTERM');
+    await until(`[...document.documentElement.children].some((one) =>
+      one.shadowRoot?.textContent.includes('Qiv has ended. Start it again'))`);
+  },
+);
