@@ -1,7 +1,7 @@
 import { open, stat, type FileHandle } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { codeOf, messageOf } from '@zorlen/core';
-import { syncFolder } from '@zorlen/filesystem/atomic-write';
+import { shortenLog, syncFolder } from '@zorlen/filesystem/atomic-write';
 import { FileLock, lockWay } from '@zorlen/filesystem/file-lock';
 import { createEventLogAppender, type EventLog, type LogStorage } from '../log/appender.ts';
 import { EventLogError } from '../log/event-log-error.ts';
@@ -72,7 +72,7 @@ function storageOf(path: string, file: FileHandle, close: () => Promise<void>): 
       }
     },
     async truncate(length) {
-      await file.truncate(length);
+      await shortenLog(path, file, length);
       await file.datasync();
     },
   };

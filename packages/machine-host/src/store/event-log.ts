@@ -2,7 +2,7 @@ import { constants } from 'node:fs';
 import { link, open, readFile, rm, type FileHandle } from 'node:fs/promises';
 import { join } from 'node:path';
 import { codeOf, createSerialQueue, randomUuid } from '@zorlen/core';
-import { createSynced, renameOver, syncName } from '@zorlen/filesystem/atomic-write';
+import { createSynced, renameOver, shortenLog, syncName } from '@zorlen/filesystem/atomic-write';
 import { MachineError } from '../machine-error.ts';
 import type { StoreClaim } from './claim.ts';
 import { decodeFrame, encodeFrame, linesOf, type LogRecord } from './event-log-frames.ts';
@@ -96,7 +96,7 @@ class FileEventLog<Event> implements MachineEventLog<Event> {
         await this.#file.datasync();
       } catch (error) {
         // Half a line before the next one would make the log corrupt.
-        await this.#file.truncate(this.#byteLength);
+        await shortenLog(pathOf(this.#options), this.#file, this.#byteLength);
         throw error;
       }
       this.#byteLength += bytes.length;
@@ -121,7 +121,7 @@ class FileEventLog<Event> implements MachineEventLog<Event> {
   restart(events: readonly Event[]): Promise<void> {
     return this.#alone(async () => {
       const { directory, fileName, owner } = this.#options;
-      const path = join(directory, fileName);
+      const path = pathOf(this.#options);
       const previous = join(directory, `previous-${fileName}`);
       const fresh = join(directory, `.${fileName}.${randomUuid()}.tmp`);
       const bytes = Buffer.concat(events.map((event, index) => encodeFrame(index, event)));
@@ -131,18 +131,20 @@ class FileEventLog<Event> implements MachineEventLog<Event> {
         owner.assertCurrent();
         await rm(previous, { force: true });
         await link(path, previous);
-        await renameOver(fresh, path);
+        await this.#file.close(); // Windows replaces no open file
+        try {
+          await renameOver(fresh, path);
+        } finally {
+          this.#file = await openExisting(path);
+        }
       } catch (error) {
         await rm(fresh, { force: true }).catch(() => undefined);
         throw error;
       }
-      await syncName(path);
-      const old = this.#file;
-      this.#file = await openExisting(path);
       this.#byteLength = bytes.length;
       this.#length = events.length;
       this.#recovered = undefined;
-      await old.close();
+      await syncName(path);
     });
   }
 
@@ -151,16 +153,16 @@ class FileEventLog<Event> implements MachineEventLog<Event> {
   }
 }
 
+const pathOf = ({ directory, fileName }: Omit<EventLogOptions<never>, 'parse'>) =>
+  join(directory, fileName);
+
 const { O_APPEND, O_RDWR, O_CREAT, O_EXCL, O_NOFOLLOW = 0 } = constants;
 
 const openExisting = (path: string) => open(path, O_APPEND | O_RDWR | O_NOFOLLOW);
 
-async function openLogFile({
-  directory,
-  fileName,
-  owner,
-}: Omit<EventLogOptions<never>, 'parse'>): Promise<FileHandle> {
-  const path = join(directory, fileName);
+async function openLogFile(options: Omit<EventLogOptions<never>, 'parse'>): Promise<FileHandle> {
+  const { owner } = options;
+  const path = pathOf(options);
   owner.assertCurrent();
   let file: FileHandle;
   try {
@@ -181,8 +183,9 @@ async function openLogFile({
 /** Cuts off what a crash left half written. A damaged line before the end is never mended. */
 async function recover<Event>(
   file: FileHandle,
-  { owner, parse }: EventLogOptions<Event>,
+  options: EventLogOptions<Event>,
 ): Promise<Recovered<Event>> {
+  const { owner, parse } = options;
   owner.assertCurrent();
   const stats = await file.stat();
   if (!stats.isFile() || stats.size > maximumLogBytes) {
@@ -197,7 +200,7 @@ async function recover<Event>(
   const byteLength = bytes.lastIndexOf(10) + 1;
   if (byteLength < bytes.length) {
     owner.assertCurrent();
-    await file.truncate(byteLength);
+    await shortenLog(pathOf(options), file, byteLength);
     await file.sync();
   }
   const records = Array.from(linesOf(bytes), (line, sequence) => ({

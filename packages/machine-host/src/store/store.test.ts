@@ -65,45 +65,50 @@ const machine: NewMachine = {
   boundAt: now(),
 };
 
-test('a log goes on after a crash, but never after somebody changed it', async () => {
-  const directory = mkdtempSync(join(tmpdir(), 'machine-log-'));
-  const path = join(directory, 'log');
-  const owner = await claimStore(directory);
-  onTestFinished(() => owner.release());
-  const open = () =>
-    createNodeMachineEventLog({ directory, fileName: 'log', owner, parse: isText });
-  const first = await open();
-  await Promise.all(['one', 'two'].map((event) => first.append(event)));
-  await first.close();
-  appendFileSync(path, '{"checksum":"sha25');
+test.each(['linux', 'win32'] as const)(
+  'a log goes on after a crash, but never after somebody changed it (%s)',
+  async (platform) => {
+    vi.spyOn(process, 'platform', 'get').mockReturnValue(platform);
+    onTestFinished(() => void vi.restoreAllMocks());
+    const directory = mkdtempSync(join(tmpdir(), 'machine-log-'));
+    const path = join(directory, 'log');
+    const owner = await claimStore(directory);
+    onTestFinished(() => owner.release());
+    const open = () =>
+      createNodeMachineEventLog({ directory, fileName: 'log', owner, parse: isText });
+    const first = await open();
+    await Promise.all(['one', 'two'].map((event) => first.append(event)));
+    await first.close();
+    appendFileSync(path, '{"checksum":"sha25');
 
-  const second = await open();
-  await second.append('three');
-  const page = await second.replay({ cursor: 1, limit: 10 });
-  assert.deepEqual(page.records, [
-    { sequence: 1, event: 'two' },
-    { sequence: 2, event: 'three' },
-  ]);
-  await second.close();
+    const second = await open();
+    await second.append('three');
+    const page = await second.replay({ cursor: 1, limit: 10 });
+    assert.deepEqual(page.records, [
+      { sequence: 1, event: 'two' },
+      { sequence: 2, event: 'three' },
+    ]);
+    await second.close();
 
-  const sound = readFileSync(path, 'utf8');
-  const [one, two, three] = sound.split('\n') as [string, string, string];
-  for (const damaged of [
-    [one, two.replace('two', 'TWO'), three],
-    [one, two.replace('":', '": '), three],
-    [one, three],
-    [one, '', two, three],
-  ]) {
-    writeFileSync(path, `${damaged.join('\n')}\n`);
-    await assert.rejects(open(), /MACHINE_EVENT_LOG_CORRUPT_RECORD/);
-    const { events, complete } = await readMachineEventLogPrefix(path);
-    assert.deepEqual([events, complete], [['one'], false]);
-  }
-  writeFileSync(path, 'no line end');
-  const empty = await open();
-  assert.equal(empty.byteLength, 0);
-  await empty.close();
-});
+    const sound = readFileSync(path, 'utf8');
+    const [one, two, three] = sound.split('\n') as [string, string, string];
+    for (const damaged of [
+      [one, two.replace('two', 'TWO'), three],
+      [one, two.replace('":', '": '), three],
+      [one, three],
+      [one, '', two, three],
+    ]) {
+      writeFileSync(path, `${damaged.join('\n')}\n`);
+      await assert.rejects(open(), /MACHINE_EVENT_LOG_CORRUPT_RECORD/);
+      const { events, complete } = await readMachineEventLogPrefix(path);
+      assert.deepEqual([events, complete], [['one'], false]);
+    }
+    writeFileSync(path, 'no line end');
+    const empty = await open();
+    assert.equal(empty.byteLength, 0);
+    await empty.close();
+  },
+);
 
 test('after a crash each command is said to be unknown, refused or ended, and a full log makes room', async () => {
   const { store, errors, root, close } = await openStore();

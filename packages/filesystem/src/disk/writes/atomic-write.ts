@@ -1,7 +1,7 @@
 // The steps by which a file changes from its old bytes to its new ones with nothing between, also when the
 // power goes: fill a sibling, sync it, rename it over the target, sync the folder.
 import { lstatSync, type Stats } from 'node:fs';
-import { link, lstat, open, rename, rm, unlink, type FileHandle } from 'node:fs/promises';
+import { link, lstat, open, rename, rm, truncate, unlink, type FileHandle } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { codeOf, isNotFoundError } from '@zorlen/core';
@@ -38,6 +38,11 @@ export async function createSynced<Result>(
   if (permissions !== undefined) await file.chmod(permissions); // the creation mask may have narrowed them
   await file.sync();
   return result;
+}
+
+/** Shortens a file that is open for appending. Windows takes that from no descriptor that only appends. */
+export async function shortenLog(path: string, file: FileHandle, length: number): Promise<void> {
+  await (process.platform === 'win32' ? truncate(path, length) : file.truncate(length));
 }
 
 export function renameOver(from: string, to: string): Promise<void> {
