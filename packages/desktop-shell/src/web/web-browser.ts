@@ -49,7 +49,7 @@ export class WebBrowser implements WebViews {
         `--host-resolver-rules=MAP *:${port} ~NOTFOUND`,
         'about:blank',
       ]);
-      if (!running) throw new Error('No browser is installed that could show pages of the web.');
+      if (!running) throw new Error('Web tabs need Chromium, Chrome, Edge or Brave on this computer.');
       let isNeeded = true;
       /** While it ends, the next browser may have taken its place already. */
       const forget = () => {
