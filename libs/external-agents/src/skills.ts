@@ -1,8 +1,9 @@
-import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { createSkillBundleRegistry, type SystemSkillBundle } from '@zorlen/chat';
 import { codeOf, randomUuid, sha256Hex } from '@zorlen/core';
+import { placeIfFree, renameOver } from '@zorlen/filesystem/atomic-write';
 
 /** Agents look for skills in folders of different names. */
 const skillLayouts = ['.agents/skills', '.claude/skills'] as const;
@@ -28,7 +29,7 @@ export async function publishSystemSkills(
     if (await holds(root, files)) return { root };
     // Agents run with the person's rights, and may have changed what lies there.
     const aside = join(folder, `.changed-${randomUuid()}`);
-    await rename(root, aside);
+    await renameOver(root, aside);
     await moveInPlace(staging, root);
     await rm(aside, { recursive: true, force: true });
     return { root };
@@ -79,7 +80,7 @@ async function stage(
 /** False when there is a folder already. */
 async function moveInPlace(staging: string, root: string): Promise<boolean> {
   try {
-    await rename(staging, root);
+    await placeIfFree(staging, root, root);
     return true;
   } catch (error) {
     if (['EEXIST', 'ENOTEMPTY'].includes(codeOf(error) ?? '')) return false;

@@ -66,14 +66,19 @@ function variableIn(
 
 /** Finds the program of an agent. Nothing for agents without one. */
 export function locateAcpCli(
-  profile: Pick<AcpAgentProfile, 'cli' | 'fallbackExecutables'>,
+  profile: Pick<AcpAgentProfile, 'cli' | 'fallbackExecutables' | 'besideShim'>,
   context: LocateContext,
 ): CliLocation | undefined {
-  const { cli, fallbackExecutables } = profile;
+  const { cli, fallbackExecutables, besideShim = [] } = profile;
   if (cli === undefined) return undefined;
+  const programsBeside = (shim: string): string[] => {
+    const home = context.paths.dirname(shim);
+    return besideShim.flatMap((entry) => expandFallback(`~/${entry}`, { ...context, home }));
+  };
   const { found, directories, skippedShims } = locateOnPath(cli, context);
-  if (found !== undefined) {
-    return { found: true, executablePath: found, executableSource: 'path' };
+  const onPath = found ?? skippedShims.flatMap(programsBeside).find(context.isExecutableFile);
+  if (onPath !== undefined) {
+    return { found: true, executablePath: onPath, executableSource: 'path' };
   }
   const fallbacks = fallbackExecutables?.[context.platform] ?? [];
   for (const entry of fallbacks) {

@@ -17,6 +17,11 @@ export interface AcpAgentProfile {
   readonly variables?: Readonly<Record<string, string>>;
   /** Where the program may lie outside the PATH. "~" is the home folder, "*" any entry of a folder. */
   readonly fallbackExecutables?: Readonly<Partial<Record<NodeJS.Platform, readonly string[]>>>;
+  /**
+   * Where npm puts the program on Windows, seen from the folder with its own ".cmd", which nothing but a shell can
+   * start. "*" is any entry of a folder.
+   */
+  readonly besideShim?: readonly string[];
   readonly minimumCliVersion?: string;
   /** Arguments that have the program sign the person in. */
   readonly loginArgs?: readonly string[];
@@ -58,6 +63,10 @@ export const acpAgentProfiles: readonly AcpAgentProfile[] = [
       linux: ['~/.codex/bin/codex', '~/.local/bin/codex', '~/.nvm/versions/node/*/bin/codex'],
       win32: ['~/AppData/Local/Programs/codex/codex.exe', '~/.codex/bin/codex.exe'],
     },
+    besideShim: [
+      'node_modules/@openai/codex/node_modules/@openai/*/vendor/*/bin/codex.exe',
+      'node_modules/@openai/*/vendor/*/bin/codex.exe',
+    ],
     minimumCliVersion: '0.172.0', // for which the adapter was made
     loginArgs: ['login'],
     defaultModePreference: ['workspace-write', 'agent'], // edits here, and asks for all else
@@ -89,6 +98,10 @@ export const acpAgentProfiles: readonly AcpAgentProfile[] = [
       linux: ['~/.local/bin/claude', '~/.claude/local/claude'],
       win32: ['~/.local/bin/claude.exe'],
     },
+    besideShim: [
+      'node_modules/@anthropic-ai/claude-code/node_modules/@anthropic-ai/*/claude.exe',
+      'node_modules/@anthropic-ai/claude-code/bin/claude.exe',
+    ],
     loginArgs: ['auth', 'login'],
     defaultModePreference: ['default'],
     installCommand: npm('@anthropic-ai/claude-code'),

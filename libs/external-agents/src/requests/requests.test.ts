@@ -110,7 +110,7 @@ test('turns forms into questions, and answers into what the agent asked for', ()
 
   const other = {
     type: 'string',
-    _meta: { codex: { isOtherAnswer: true, questionId: 'colours' } },
+    _meta: { codex: { role: 'user_note', questionId: 'colours' } },
   };
   const form = formOf({
     width: { type: 'number' },
