@@ -248,6 +248,30 @@ test('searches exports and stored results only when they are named', async () =>
   expect(await call('grep', { pattern: '14', path: artifact })).toMatchObject({ totalMatches: 1 });
 });
 
+test.for<[place: { path?: string; glob?: string }, found: string[]]>([
+  [{}, ['.gitignore', 'lib/.gitignore', 'lib/a.ts', 'plate.ts']],
+  [{ glob: '*.ts' }, ['lib/a.ts', 'plate.ts']],
+  [{ glob: '**/index.js' }, []],
+  [{ path: 'node_modules/replicad' }, ['node_modules/replicad/index.js']],
+  [{ glob: 'node_modules/**' }, ['node_modules/replicad/index.js']],
+  [{ glob: '.qiv/parameters/*' }, ['.qiv/parameters/plate.ts.json']],
+  [{ glob: '{dist,lib}/*.js' }, ['dist/index.js']],
+  [{ glob: 'old.js' }, ['lib/old.js']],
+])('the person’s sources come alone, unless others are named: %j', async ([place, found]) => {
+  const { call } = await openProject({
+    '.gitignore': 'dist/\n# radius',
+    '.qiv/parameters/plate.ts.json': 'radius',
+    'dist/index.js': 'radius',
+    'lib/.gitignore': 'old.js\n# radius',
+    'lib/a.ts': 'radius',
+    'lib/old.js': 'radius',
+    'node_modules/replicad/index.js': 'radius',
+    'plate.ts': 'radius',
+  });
+  const { files } = (await call('grep', { pattern: 'radius', ...place })) as any;
+  expect(files.map(({ path }: any) => path).toSorted()).toEqual(found);
+});
+
 test('searches what came with the application only when it is named', async () => {
   const { provider } = await openProject({ 'a.md': 'screw' });
   const text = new TextEncoder().encode('screw');

@@ -9,7 +9,7 @@ export const handleGlobSearch = fileHandler<z.infer<typeof globSearchInputSchema
   async ({ pattern, path = '' }, files) => {
     const folder = assertRootedPath(path);
     const isWanted = globMatcher(pattern);
-    const entries = (await listFiles(files, folder))
+    const entries = (await listFiles(files, folder, pattern))
       .filter((file) => isWanted(file.path))
       .map((file) => ({ ...file, isDirectory: false }));
     return { files: entries.map(({ path }) => path), entries, totalFiles: entries.length };

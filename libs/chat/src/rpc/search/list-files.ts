@@ -1,23 +1,22 @@
 import { isAtOrBelow, joinRootedPath } from '@zorlen/core';
 import type { ToolFileSystem, ToolIndexedFile } from '@zorlen/filesystem';
-import { artifactsDirectory } from '../../artifacts/write-artifact-set.ts';
+import { withoutFilesAside } from './files-aside.ts';
 
 const skillsFolder = '.agents/skills';
 
 /**
  * The files below a folder, from the index if there is one. Those that don't come from the project itself, such as
- * skills, are listed only when the folder is theirs, and so are the artifacts.
+ * skills, are listed only when the folder is theirs; `withoutFilesAside` names others.
  */
-export async function listFiles(files: ToolFileSystem, folder: string): Promise<ToolIndexedFile[]> {
+export async function listFiles(
+  files: ToolFileSystem,
+  folder: string,
+  glob: string,
+): Promise<ToolIndexedFile[]> {
   const found =
     (await files.indexedFiles(folder)) ??
     (await walkFiles(files, folder, includesExplicitOnly(folder)));
-  return found.filter(({ path }) => isSearched(path, folder));
-}
-
-/** Exports and stored results stay for ever, and would hide the sources from whoever searches the whole project. */
-export function isSearched(path: string, folder: string): boolean {
-  return isAtOrBelow(folder, artifactsDirectory) || !isAtOrBelow(path, artifactsDirectory);
+  return withoutFilesAside(found, ({ path }) => path, { files, folder, glob });
 }
 
 export function includesExplicitOnly(folder: string): boolean {

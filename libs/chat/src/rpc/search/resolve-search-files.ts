@@ -1,6 +1,7 @@
 import type { ToolFileSystem, ToolSearchedFile } from '@zorlen/filesystem';
 import { globMatcher } from './glob-matcher.ts';
-import { includesExplicitOnly, isSearched, walkFiles } from './list-files.ts';
+import { withoutFilesAside } from './files-aside.ts';
+import { includesExplicitOnly, walkFiles } from './list-files.ts';
 
 /** What a search reads, and up to which size. */
 export interface SearchedFiles {
@@ -28,13 +29,17 @@ export async function resolveSearchFiles(
   return {
     maxFileBytes: maxGrepFileBytes,
     selectFiles: async () =>
-      (await filePathsBelow(files, basePath)).filter(isWanted).map((path) => ({ path })),
+      (await filePathsBelow(files, basePath, glob)).filter(isWanted).map((path) => ({ path })),
   };
 }
 
-async function filePathsBelow(files: ToolFileSystem, folder: string): Promise<string[]> {
+async function filePathsBelow(
+  files: ToolFileSystem,
+  folder: string,
+  glob: string | undefined,
+): Promise<string[]> {
   const paths =
     (await files.filePaths(folder)) ??
     (await walkFiles(files, folder, includesExplicitOnly(folder))).map(({ path }) => path);
-  return paths.filter((path) => isSearched(path, folder));
+  return withoutFilesAside(paths, (path) => path, { files, folder, glob });
 }
