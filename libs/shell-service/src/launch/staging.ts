@@ -15,9 +15,11 @@ export function containedCommand(
   announcement: Pick<LaunchAnnouncement, 'command'>,
 ): string {
   const names = [0, ...launch.arguments.keys().map((index) => index + 1)].map(argumentVariable);
-  // Bubblewrap gives the sandbox a session without a terminal, and job control needs one.
+  // Bubblewrap gives the sandbox a session without a terminal, and job control needs one. On macOS the terminal's
+  // library has made it, and there is no such program.
   const { stdio } = launch;
-  const program = stdio.kind === 'terminal' ? 'setsid -c -w "$@"' : '"$@"';
+  const needsSession = stdio.kind === 'terminal' && process.platform !== 'darwin';
+  const program = needsSession ? 'setsid -c -w "$@"' : '"$@"';
   const joins = stdio.kind === 'pipes' && stdio.isJoined;
   const { TMPDIR } = launch.environment;
   return [
