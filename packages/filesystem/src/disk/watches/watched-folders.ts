@@ -50,6 +50,9 @@ const onLinux = process.platform === 'linux';
 /** Whether one watch can hear everything below a folder. */
 const watchesTrees = process.platform === 'darwin' || process.platform === 'win32';
 
+/** Windows renames no folder in which something is watched. So the root alone is, with all below it. */
+const watchesRootAlone = process.platform === 'win32';
+
 /**
  * The folders that a watch listens to: from the root down, all in which something can concern it. One that
  * doesn't exist yet is joined when it appears.
@@ -231,10 +234,13 @@ export class WatchedFolders {
     });
   }
 
-  #listen(path: string, { reach, realPath, stats }: HeldEntry): void {
+  #listen(path: string, entry: HeldEntry): void {
+    const { reach, realPath, stats } = entry;
     const parent = path === '' ? undefined : this.#folders.get(parentPathOf(path));
-    const isTree = watchesTrees && this.#scope.isTreeMatched(path);
-    const isHeard = isTree && parent !== undefined && this.#scope.isTreeMatched(parentPathOf(path));
+    const isTree = watchesRootAlone || (watchesTrees && this.#scope.isTreeMatched(path));
+    const isBelowTree = watchesRootAlone || this.#scope.isTreeMatched(parentPathOf(path));
+    // A watch hears nothing of what links lead to.
+    const isHeard = isTree && parent !== undefined && isBelowTree && !this.#isLink(path, entry);
     const watcher = isHeard ? undefined : this.#open(path, reach, isTree);
     this.#folders.set(path, { watcher, stats, realPath, folders: new Set(), hasMoved: false });
     if (path === '') this.#aboveRoot?.close();
