@@ -26,7 +26,7 @@ export function OutsideApproval({ approval, state }: OutsideApprovalProps) {
   };
   return (
     <section class="ask approval" role="alert" aria-label="The agent asks">
-      <h3>{visibleText(questionOf(approval))}</h3>
+      <h3>{changes.length > 0 ? 'Allow these changes?' : visibleText(questionOf(approval))}</h3>
       {typeof payload.explanation === 'string' && <p>{visibleText(payload.explanation)}</p>}
       <SettingsFiles files={recordsIn(payload.files)} />
       <Changes changes={changes} />
