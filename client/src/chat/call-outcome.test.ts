@@ -36,3 +36,13 @@ test.each([
   expect([told, note].filter(Boolean).join(' … ')).toBe(line);
   expect(reason).not.toBe('.');
 });
+
+test.each([
+  [undefined, 'Running … asked you first'],
+  ['approved', 'Running … you allowed it'],
+  ['denied', 'Couldn’t run … you didn’t allow it'],
+])('of a command that asked first, and was %s, people read “%s”', (decision, line) => {
+  const content = { errorCode: 'APPROVAL_PENDING', message: 'The run pauses.' };
+  const { verb, note } = outcomeOf({ content, isError: true }, true, { decision });
+  expect(`${wordsOfCall('shell', {})[verb]} … ${note}`).toBe(line);
+});

@@ -12,11 +12,17 @@ export interface CallOutcome {
   readonly reason: string;
 }
 
+interface Asked {
+  readonly progress?: JsonValue | undefined;
+  /** What the person has answered, if the call asked first. */
+  readonly decision?: string | undefined;
+}
+
 /** What became of a call. Some tools answer in order that what they were asked for has failed. */
 export function outcomeOf(
   result: Pick<ToolOutputMessage, 'content' | 'isError'> | undefined,
   isRunning: boolean,
-  progress?: JsonValue,
+  { progress, decision }: Asked = {},
 ): CallOutcome {
   const pending = (state: CallOutcome['state'], note: string) =>
     ({ state, verb: 'doing', note, reason: '' }) as const;
@@ -25,7 +31,11 @@ export function outcomeOf(
   const content: PlainRecord = isPlainRecord(result.content) ? result.content : {};
   const { errorCode, status, exitCode, signal } = content;
   if (errorCode === 'CALL_POSTPONED') return pending('postponed', 'left for later'); // it stood beside one that asks
-  if (errorCode === 'APPROVAL_PENDING') return pending('asked', 'asked you first');
+  if (errorCode === 'APPROVAL_PENDING') {
+    if (decision === undefined) return pending('asked', 'asked you first');
+    if (decision === 'approved') return pending('asked', 'you allowed it'); // the call is made again
+    return { state: 'asked', verb: 'failed', note: 'you didn’t allow it', reason: '' };
+  }
   const isCut = errorCode === 'USER_INTERRUPTED' || errorCode === 'CLIENT_DISCONNECTED'; // Qiv itself had ended
   if (isCut || (result.isError && status === 'stopped')) {
     return pending('cut', cutNote);

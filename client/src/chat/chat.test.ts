@@ -1,5 +1,5 @@
 import { openAsBlob } from 'node:fs';
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import {
@@ -9,9 +9,11 @@ import {
   type AgentLauncherOptions,
 } from '@zorlen/agent-host';
 import { createPlayedEngine, type PlayedTurn } from '@zorlen/agent-host/testing';
+import { readQuestions, type QuestionsStore } from '@zorlen/chat/questions';
 import { eventually } from '@zorlen/core/testing';
 import { agentProtocol } from '@zorlen/desktop-services-host/agent-channel';
 import { createChannelClient, wrapMessagePort } from '@zorlen/rpc';
+import { recordAsk } from '../../../libs/chat/src/questions/record.ts';
 import type { TurnKey } from '@zorlen/types';
 import { expect, onTestFinished, test } from 'vitest';
 import { serveAgentChannel } from '../../../libs/desktop-services-host/src/project-host/channel.ts';
@@ -49,7 +51,14 @@ async function openChat({ isNew = false } = {}) {
     return served.page;
   };
   const scope = new Scope();
-  const chat = new Chat('c1', connect, scope, { isNew });
+  const questions: QuestionsStore = {
+    read: (path) => readFile(join(root, path)).catch(() => null),
+    async write({ path, data }) {
+      await writeFile(join(root, path), data);
+      return { status: 'applied', content: data };
+    },
+  };
+  const chat = new Chat('c1', connect, scope, { isNew, questions });
   onTestFinished(async () => {
     scope.close();
     served?.port.close();
@@ -60,6 +69,7 @@ async function openChat({ isNew = false } = {}) {
   return {
     chat,
     engine,
+    questions,
     isConnected: () => served !== undefined,
     turn: (index: number) => eventually(() => engine.turns[index] ?? expect.unreachable()),
     is: (name: string) => eventually(() => expect(chat.run.value.name).toBe(name)),
@@ -218,6 +228,45 @@ test('a run waits until the person allows what it asks for, or says something el
   expect((await turn(2)).message.content).toBe('No, leave it.');
   await eventually(() => expect(chat.approvals.value).toEqual([]));
   expect(engine.turns).toHaveLength(3);
+});
+
+test('a run goes on with a “no”, and never looks as if the person had stopped it', async () => {
+  const { chat, turn, is, said } = await openChat();
+  await chat.say('Thicker.', model);
+  const { interrupt, commit } = await turn(0);
+  await commit();
+  void interrupt({ interruptId: 'first', kind: 'approval', prompt: 'Delete it?' });
+  await is('paused');
+  const names = new Set<string>();
+  onTestFinished(chat.run.subscribe(({ name }) => void names.add(name)));
+  expect(await chat.decide('first', 'denied')).toBeUndefined();
+  await (await turn(1)).answer('Then not.');
+  await is('over');
+  expect([...names]).toEqual(['paused', 'working', 'over']);
+  expect(said()).toEqual(['Thicker.', 'text']);
+});
+
+test.each([
+  ['the answer to one question', ['How thick?'], { text: 'As before' }, []],
+  ['more than one', ['How thick?', 'How wide?'], { skipped: true }, ['As before']],
+])('words are heard while the agent asks: %s', async (_, texts, given, after) => {
+  const { chat, questions, turn, is, said } = await openChat();
+  await chat.say('Thicker.', model);
+  const { commit, chat: log } = await turn(0);
+  await commit();
+  const call = { type: 'toolCall', id: 'ask', name: 'ask_questions', arguments: {} } as const;
+  const message = { id: 'a', role: 'assistant', content: [call] } as const;
+  await log.append([{ type: 'message.appended', message }]);
+  await is('working');
+  await eventually(() => expect(chat.activity.value).toBe('waits'));
+  const asked = texts.map((question, index) => ({ id: `q${index}`, question, options: [] }));
+  await recordAsk(questions, 'c1', { id: 'ask', questions: asked });
+
+  expect(await chat.say('As before', model)).toBeUndefined();
+  const { asks } = await readQuestions(questions, 'c1');
+  const answers = Object.fromEntries(asked.map(({ id }) => [id, given]));
+  expect(asks).toMatchObject([{ id: 'ask', answers: { questions: answers } }]);
+  await eventually(() => expect(said()).toEqual(['Thicker.', 'toolCall', ...after]));
 });
 
 test('tells why a run doesn’t start', async () => {

@@ -26,6 +26,7 @@ import {
   type ToolOutputMessage,
 } from '@zorlen/agent-host/contract';
 import { toolNames } from '@zorlen/chat/contract';
+import type { Ask, QuestionsStore } from '@zorlen/chat/questions';
 import { codeOf, randomUuid, type JsonValue } from '@zorlen/core';
 import type { AgentChannel } from '../project/agent-channel.ts';
 import { followService } from '../project/follow-service.ts';
@@ -33,7 +34,14 @@ import { reasonOf } from '../reason-of.ts';
 import type { Scope } from '../scope.ts';
 import type { GivenFile } from './attachments.tsx';
 import { liveAnswerAfter, type LiveAnswer } from './live-answer.ts';
-import { isWholeAnswer, Transcript, type AgentSession, type Entry } from './transcript.ts';
+import { answerInWords, leaveOpen, openAsks } from './open-questions.ts';
+import {
+  isWholeAnswer,
+  Transcript,
+  type AgentSession,
+  type Decisions,
+  type Entry,
+} from './transcript.ts';
 
 /** Who answers: a model of Qiv's own agent, or an agent of another maker. */
 export type Answerer = ModelSelection | OutsideAgentConfiguration['agent'];
@@ -69,6 +77,7 @@ export class Chat {
   readonly entries = signal<readonly Entry[] | undefined>(undefined);
   /** What the tools answered, by the ids of their calls. */
   readonly results = signal<ReadonlyMap<string, ToolOutputMessage>>(new Map());
+  readonly decisions = signal<Decisions>(new Map());
   /** What the tools tell while they run, by the ids of their calls. */
   readonly progress = signal<ReadonlyMap<string, JsonValue>>(new Map());
   readonly live = signal<LiveAnswer | undefined>(undefined);
@@ -84,17 +93,21 @@ export class Chat {
   readonly waitingWords = signal<readonly WaitingWords[]>([]);
   /** What the run waits for, before it does something. */
   readonly approvals: ReadonlySignal<readonly AskedApproval[]>;
+  /** Whether the agent has asked questions, and waits for the answers. */
+  readonly isAsking: ReadonlySignal<boolean>;
   /** Undefined when nothing goes on. */
   readonly activity: ReadonlySignal<ChatActivity | undefined>;
   /** Why the chat can't be read. */
   readonly problem = signal<string | undefined>(undefined);
   readonly #connect: () => Promise<AgentChannel>;
   readonly #scope: Scope;
+  readonly #questions: QuestionsStore | undefined;
   /** The ledger as far as it is shown. */
   readonly #ledger = signal(emptyChatLedger);
   /** The attempt of a run that its host left. */
   readonly #abandoned = signal<string | undefined>(undefined);
-  readonly #isResuming = signal(false);
+  /** The attempt after which the run goes on. */
+  readonly #resumed = signal<string | undefined>(undefined);
   /** The run that the person has stopped here. */
   readonly #stopped = signal<string | undefined>(undefined);
   #isFollowed = false;
@@ -106,15 +119,17 @@ export class Chat {
     id: string,
     connect: () => Promise<AgentChannel>,
     scope: Scope,
-    { isNew = false }: { readonly isNew?: boolean } = {},
+    { isNew = false, questions }: { readonly isNew?: boolean; questions?: QuestionsStore } = {},
   ) {
     this.id = id;
     this.#connect = connect;
     this.#scope = scope;
+    this.#questions = questions;
     this.run = computed(() => {
       const run = runViewOf(this.#ledger.value, this.#abandoned.value, this.#stopped.value);
-      const isResuming = this.#isResuming.value && run.name !== 'none';
-      return isResuming ? { name: 'working', runId: run.runId } : run;
+      if (run.name === 'none' || this.#resumed.value !== attemptOf(this.#ledger.value)) return run;
+      const isDone = currentRunOf(this.#ledger.value)?.lifecycle === 'completed';
+      return isDone ? run : { name: 'working', runId: run.runId };
     });
     this.isOutside = computed(() => currentRunOf(this.#ledger.value)?.kind === 'external');
     this.approvals = computed(() => {
@@ -132,10 +147,11 @@ export class Chat {
           },
       );
     });
+    this.isAsking = computed(() => this.run.value.name === 'working' && this.#asksQuestions());
     this.activity = computed(() => {
       const { name } = this.run.value;
       if (this.approvals.value.length > 0 || name === 'paused') return 'waits';
-      if (name === 'working') return this.#asksQuestions() ? 'waits' : 'works';
+      if (name === 'working') return this.isAsking.value ? 'waits' : 'works';
       return name === 'stopping' || this.waitingWords.value.length > 0 ? 'works' : undefined;
     });
     if (isNew) this.entries.value = [];
@@ -160,13 +176,25 @@ export class Chat {
     if (run.name === 'working' && files.length > 0) {
       return 'The agent takes files only between its turns. Wait until it is done, or stop it.';
     }
+    let asks: readonly Ask[] = [];
+    if (this.isAsking.value && this.#questions) {
+      asks = await this.#openAsks(this.#questions);
+      if (await answerInWords(this.#questions, this.id, asks, text)) return undefined;
+    }
     if (run.name === 'working' && this.isOutside.value) {
-      return 'This agent hears you only between its turns. Wait until it is done, or stop it.';
+      return asks.length > 0
+        ? 'Answer this agent where it asks. It hears other words only between its turns.'
+        : 'This agent hears you only between its turns. Wait until it is done, or stop it.';
     }
     // Who says something else doesn't agree to what was asked.
     if (run.name === 'paused') await this.stop();
     if (run.name !== 'working') return problemOf(await start());
-    const answer = await this.#steer(run.runId, text);
+    const steering = this.#steer(run.runId, text);
+    // It reads the words right after it has heard that its questions stay open.
+    if (asks.length > 0) {
+      await leaveOpen(this.#questions!, this.id, asks).catch(() => undefined); // they stand there still
+    }
+    const answer = await steering;
     if (answer.status !== 'refused') return undefined;
     if (this.#stopped.value === run.runId) return 'The agent was stopped before it read this.';
     // The run was done before it read the words, so they begin the next one.
@@ -188,13 +216,13 @@ export class Chat {
     const { value: run } = this.run;
     if (run.name === 'none') return undefined;
     this.#stopped.value = undefined;
-    this.#isResuming.value = true;
+    this.#resumed.value = attemptOf(this.#ledger.value);
     const answer = await this.#command('resume', { runId: run.runId, ...(model && { model }) });
-    this.#isResuming.value = false;
+    if (answer.status === 'refused') this.#resumed.value = undefined;
     return problemOf(answer);
   }
 
-  /** The run goes on once nothing else is open. */
+  /** The run goes on once nothing else is open, also with a "no". */
   async decide(
     interruptId: string,
     outcome: 'approved' | 'denied',
@@ -202,17 +230,19 @@ export class Chat {
   ): Promise<string | undefined> {
     const { value: run } = this.run;
     if (run.name === 'none') return undefined;
-    const isLast = this.approvals.value.length === 1;
+    const goesOn = this.approvals.value.length === 1 && run.name === 'paused';
+    // A "no" ends the run until then, which isn't for people to see.
+    if (goesOn) this.#resumed.value = attemptOf(this.#ledger.value);
     const answer = await this.#command('resolve-interrupt', {
       runId: run.runId,
       interruptId,
       outcome,
       ...(optionId !== undefined && { optionId }),
     });
+    if (answer.status !== 'refused') return goesOn ? this.resume() : undefined;
+    if (goesOn) this.#resumed.value = undefined;
     // Another window may have been quicker, and its answer counts.
-    if (answer.code === 'INTERRUPT_NOT_PENDING') return undefined;
-    if (answer.status === 'refused') return problemOf(answer);
-    return outcome === 'approved' && isLast && run.name === 'paused' ? this.resume() : undefined;
+    return answer.code === 'INTERRUPT_NOT_PENDING' ? undefined : problemOf(answer);
   }
 
   #asksQuestions(): boolean {
@@ -224,6 +254,12 @@ export class Chat {
         block.name.endsWith(toolNames.askQuestions) && // outside agents put their server's name before it
         !this.results.value.has(block.id),
     );
+  }
+
+  #openAsks(questions: QuestionsStore): Promise<readonly Ask[]> {
+    const isOver = (askId: string) => this.results.value.has(askId);
+    // The agent is told of a record that can't be read, and goes on.
+    return openAsks(questions, this.id, isOver).catch(() => []);
   }
 
   #beginToFollow(): void {
@@ -343,7 +379,7 @@ export class Chat {
   }
 
   #show(): void {
-    const { entries, results, session } = this.#transcript;
+    const { entries, results, decisions, session } = this.#transcript;
     batch(() => {
       this.problem.value = undefined;
       this.#ledger.value = this.#folded;
@@ -352,6 +388,7 @@ export class Chat {
         (words) => !entries.some(({ id }) => id === words.id),
       );
       this.results.value = new Map(results);
+      this.decisions.value = new Map(decisions);
       this.session.value = session;
       const { value: live } = this.live;
       if (live && this.#hasEnded(live)) this.live.value = undefined;

@@ -7,6 +7,7 @@ import type { Project } from '../project/project.ts';
 import type { ServiceConnection } from '../project/service-connection.ts';
 import type { Scope } from '../scope.ts';
 import { Chat } from './chat.ts';
+import { questionsStoreOf } from './open-questions.ts';
 
 export interface ChatInfo {
   readonly id: string;
@@ -35,7 +36,8 @@ export class ProjectChats {
   /** Follows a chat until the scope ends. Without an id, the chat is new. */
   open(scope: Scope, id?: string): Chat {
     const connect = () => this.#channel.client;
-    return new Chat(id ?? randomUuid(), connect, scope, { isNew: id === undefined });
+    const questions = questionsStoreOf(this.#project);
+    return new Chat(id ?? randomUuid(), connect, scope, { isNew: id === undefined, questions });
   }
 
   /** Has Qiv's own agent load while somebody writes to it. */

@@ -67,7 +67,9 @@ export function Composer({ state, history }: ComposerProps) {
             ? 'What should change?'
             : state.mustWait.value
               ? 'The agent hears you when it is done'
-              : 'Tell the agent while it works'
+              : chat?.isAsking.value
+                ? 'Answer the agent'
+                : 'Tell the agent while it works'
         }
         value={draft}
         onInput={({ currentTarget }) => (state.draft.value = currentTarget.value)}

@@ -1,6 +1,7 @@
 import type { FailureDetail } from '@zorlen/agent-host/contract';
 import { getOwn } from '@zorlen/core';
 import { reasonOf } from '../reason-of.ts';
+import type { Entry } from './transcript.ts';
 
 /** What happened, and what to do about it. The chat's log keeps the words of those who failed. */
 const words: Readonly<Record<string, string>> = {
@@ -48,6 +49,17 @@ const withoutWords = /^Qiv model gateway returned HTTP \d+/;
 
 interface Failure extends FailureDetail {
   readonly status?: number;
+}
+
+const ends = {
+  failed: 'The agent couldn’t go on.',
+  cancelled: 'You stopped this turn.',
+  cut: 'The answer ends here because the model writes no longer ones. Ask it to go on.',
+} as const;
+
+/** Tells people how a turn ended whose work wasn't done. */
+export function wordsOfEnd({ state, failure }: Extract<Entry, { readonly kind: 'end' }>): string {
+  return failure ? wordsOfFailure(failure) : ends[state];
 }
 
 /** Tells people why a turn has failed. */

@@ -1,5 +1,5 @@
 import type { Token, Tokens } from 'marked';
-import type { ComponentChildren } from 'preact';
+import { isValidElement, type ComponentChildren } from 'preact';
 import { useMemo } from 'preact/hooks';
 import { readMarkdown } from './read-markdown.ts';
 
@@ -22,6 +22,30 @@ export function Markdown({ text, onLink }: MarkdownProps) {
 export function drawMarkdown({ text, onLink }: MarkdownProps): ComponentChildren {
   const tokens = readMarkdown(text);
   return tokens ? drawAll(tokens, onLink) : <p class="written">{text}</p>;
+}
+
+/** The text without its signs, for those who hear it. */
+export function plainTextOf(text: string): string {
+  return textIn(drawMarkdown({ text, onLink: () => undefined })).trim();
+}
+
+const blocks: ReadonlySet<unknown> = new Set([
+  'p',
+  'li',
+  'pre',
+  'td',
+  'th',
+  'h3',
+  'h4',
+  'h5',
+  'h6',
+]);
+
+function textIn(node: ComponentChildren): string {
+  if (Array.isArray(node)) return node.map(textIn).join('');
+  if (!isValidElement(node)) return String(node ?? '');
+  const text = textIn((node.props as { readonly children?: ComponentChildren }).children);
+  return blocks.has(node.type) ? `${text}\n` : text;
 }
 
 type Draw = (token: any, onLink: MarkdownProps['onLink']) => ComponentChildren;

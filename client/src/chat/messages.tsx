@@ -1,4 +1,4 @@
-import type { AssistantBlock, UserMessage } from '@zorlen/agent-host/contract';
+import type { AssistantBlock, ModelWait, UserMessage } from '@zorlen/agent-host/contract';
 import { useSignal } from '@preact/signals';
 import { useEffect, useLayoutEffect, useMemo, useRef } from 'preact/hooks';
 import type { Project } from '../project/project.ts';
@@ -7,10 +7,11 @@ import type { Workspace } from '../workspace/workspace.ts';
 import { SentFile } from './attachments.tsx';
 import type { Chat } from './chat.ts';
 import { EndInView } from './end-in-view.ts';
-import { wordsOfFailure } from './failure-words.ts';
+import { wordsOfEnd } from './failure-words.ts';
 import { laidOver } from './live-answer.ts';
 import { isWebAddress, Markdown } from './markdown.tsx';
 import { SavedTurn } from './saved-turn.tsx';
+import { Spoken } from './spoken.tsx';
 import { AgentSignIn } from './sign-in.tsx';
 import { ToolCall } from './tool-call.tsx';
 import type { Entry } from './transcript.ts';
@@ -48,42 +49,65 @@ export function Messages({ chat, workspace, onResume }: MessagesProps) {
   const earlier = end.isKept ? beyondShown : Math.min(earlierBefore.current, beyondShown);
   earlierBefore.current = earlier;
   const isRunning = run.name === 'working' || run.name === 'stopping';
+  const doing = doingIn(chat);
   return (
-    <div class="messages" ref={place} role="log" aria-label="Messages" tabIndex={0}>
-      <div class="all">
-        {chat.entries.value?.length === 0 && chat.waitingWords.value.length === 0 && (
-          <p class="hint">
-            Ask for a change of the model, for a new part, or how something works. The agent reads
-            and edits the files of this project.
-          </p>
-        )}
-        {earlier > 0 && (
-          <button
-            type="button"
-            onClick={() => (shown.value = entries.length - earlier + SHOWN_AT_ONCE)}
-          >
-            Show earlier messages
-          </button>
-        )}
-        {entries.slice(earlier).map((entry) => (
-          <Message
-            key={entry.id}
-            entry={entry}
-            chat={chat}
-            workspace={workspace}
-            isRunning={isRunning}
-            onResume={entry === last ? onResume : undefined}
-          />
-        ))}
-        <LiveAnswer chat={chat} workspace={workspace} />
-        {chat.waitingWords.value.map(({ id, text }) => (
-          <p key={id} class="words waiting" title="The agent reads this before its next answer.">
-            {text}
-          </p>
-        ))}
-        <Doing chat={chat} onResume={onResume} />
+    <>
+      <Spoken chat={chat} doing={doing?.text ?? ''} />
+      <div
+        class="messages"
+        ref={place}
+        role="log"
+        aria-label="Messages"
+        aria-live="off"
+        tabIndex={0}
+      >
+        <div class="all">
+          {chat.entries.value?.length === 0 && chat.waitingWords.value.length === 0 && (
+            <p class="hint">
+              Ask for a change of the model, for a new part, or how something works. The agent reads
+              and edits the files of this project.
+            </p>
+          )}
+          {earlier > 0 && (
+            <button
+              type="button"
+              onClick={() => (shown.value = entries.length - earlier + SHOWN_AT_ONCE)}
+            >
+              Show earlier messages
+            </button>
+          )}
+          {entries.slice(earlier).map((entry) => (
+            <Message
+              key={entry.id}
+              entry={entry}
+              chat={chat}
+              workspace={workspace}
+              isRunning={isRunning}
+              onResume={entry === last ? onResume : undefined}
+            />
+          ))}
+          <LiveAnswer chat={chat} workspace={workspace} />
+          {chat.waitingWords.value.map(({ id, text }) => (
+            <p key={id} class="words waiting" title="The agent reads this before its next answer.">
+              {text}
+            </p>
+          ))}
+          {run.name === 'abandoned' && (
+            <div class="end failed">
+              <p>Qiv ended while the agent worked.</p>
+              <button type="button" onClick={onResume}>
+                Resume
+              </button>
+            </div>
+          )}
+          {doing && (
+            <p class="doing" title={doing.reason}>
+              {doing.text}
+            </p>
+          )}
+        </div>
       </div>
-    </div>
+    </>
   );
 }
 
@@ -109,10 +133,11 @@ function Message({ entry, chat, workspace, isRunning, onResume }: MessageProps) 
   if (entry.kind === 'saved') return <SavedTurn turn={entry} workspace={workspace} />;
   const { state, failure } = entry;
   const { value: run } = chat.run;
+  if (isRunning && run.name !== 'none' && run.runId === entry.runId) return null; // it goes on
   const canResume = onResume && run.name === 'over' && run.canResume;
   return (
     <div class={`end ${state}`}>
-      <p>{failure ? wordsOfFailure(failure) : wordsOfEnd[state]}</p>
+      <p>{wordsOfEnd(entry)}</p>
       <AgentSignIn
         offer={failure?.details?.['login']}
         root={workspace.project.root}
@@ -126,12 +151,6 @@ function Message({ entry, chat, workspace, isRunning, onResume }: MessageProps) 
     </div>
   );
 }
-
-const wordsOfEnd = {
-  failed: 'The agent couldn’t go on.',
-  cancelled: 'You stopped this turn.',
-  cut: 'The answer ends here because the model writes no longer ones. Ask it to go on.',
-} as const;
 
 /** Redrawn with each word, while the messages above stay as they are. */
 function LiveAnswer({ chat, workspace }: Pick<MessageProps, 'chat' | 'workspace'>) {
@@ -175,6 +194,7 @@ function Answer({ blocks, chat, workspace, isRunning }: AnswerProps) {
                 call={block}
                 result={results.get(block.id)}
                 progress={progress.get(block.id)}
+                decision={chat.decisions.value.get(block.id)}
                 isRunning={isRunning}
                 workspace={workspace}
               />
@@ -196,34 +216,28 @@ function Thought({ text }: { readonly text: string }) {
   );
 }
 
+const waits: Readonly<Record<ModelWait['cause'], string>> = {
+  busy: 'The model’s server is busy.',
+  faulty: 'The model’s server has a fault.',
+  unreachable: 'The model’s server can’t be reached.',
+  'broken-off': 'The connection with the model’s server broke off.',
+};
+
 /** What goes on when no words come. */
-function Doing({ chat, onResume }: { readonly chat: Chat; readonly onResume: () => void }) {
+function doingIn(chat: Chat): { readonly text: string; readonly reason?: string } | undefined {
   const { value: run } = chat.run;
-  if (run.name === 'abandoned') {
-    return (
-      <div class="end failed">
-        <p>Qiv ended while the agent worked.</p>
-        <button type="button" onClick={onResume}>
-          Resume
-        </button>
-      </div>
-    );
-  }
-  const isBeginning = chat.waitingWords.value.length > 0;
-  if (run.name !== 'working' && run.name !== 'stopping' && !isBeginning) return null;
+  if (run.name === 'stopping') return { text: 'Stopping' };
+  if (run.name === 'abandoned') return undefined;
   const { value: wait } = chat.wait;
   if (wait && run.name === 'working') {
-    return (
-      <p class="doing" role="status" title={reasonOf(wait.reason)}>
-        The model’s server is busy. Qiv asks again at {new Date(wait.until).toLocaleTimeString()}.
-      </p>
-    );
+    const time = new Date(wait.until).toLocaleTimeString();
+    return {
+      text: `${waits[wait.cause]} Qiv asks again at ${time}.`,
+      reason: reasonOf(wait.reason),
+    };
   }
-  return (
-    <p class="doing" role="status">
-      {run.name === 'stopping' ? 'Stopping' : 'Working'}
-    </p>
-  );
+  const isBeginning = chat.waitingWords.value.length > 0;
+  return run.name === 'working' || isBeginning ? { text: 'Working' } : undefined;
 }
 
 interface WordsProps {

@@ -1,11 +1,11 @@
 import { useSignal } from '@preact/signals';
-import { isNotFoundError } from '@zorlen/core';
-import type { Answer, Ask, Question, QuestionsStore } from '@zorlen/chat/questions';
+import type { Answer, Ask, Question } from '@zorlen/chat/questions';
 import { chatFiles, chatsDirectory } from '@zorlen/types';
 import { useEffect } from 'preact/hooks';
 import type { Project } from '../project/project.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { Chat } from './chat.ts';
+import { openAsks, questionsStoreOf, skipped } from './open-questions.ts';
 
 interface QuestionsProps {
   readonly chat: Chat;
@@ -21,17 +21,13 @@ export function Questions({ chat, project }: QuestionsProps) {
     if (!isWorking) return undefined;
     const file = `${chatsDirectory}/${chat.id}/${chatFiles.questions}`;
     return project.follow(file, async () => {
-      const { readQuestions } = await import('@zorlen/chat/questions');
       // A record that can't be read is told to the agent, which has to go on without it.
-      asks.value = await readQuestions(storeOf(project), chat.id).then(
-        (record) => record.asks,
-        () => [],
-      );
+      asks.value = await openAsks(questionsStoreOf(project), chat.id, () => false).catch(() => []);
     });
   }, [chat, project, isWorking, asks]);
   if (!isWorking) return null;
   const { value: results } = chat.results;
-  const open = asks.value.filter((ask) => !ask.resolution && !ask.answers && !results.has(ask.id));
+  const open = asks.value.filter(({ id }) => !results.has(id));
   return open.map((ask) => <AskForm key={ask.id} ask={ask} chat={chat} project={project} />);
 }
 
@@ -43,13 +39,14 @@ function AskForm({ ask, chat, project }: QuestionsProps & { readonly ask: Ask })
     isSending.value = true;
     try {
       const { answerAsk } = await import('@zorlen/chat/questions');
-      const skipped = Object.fromEntries(
-        ask.questions.map(({ id }) => [id, { skipped: true } as const]),
-      );
       const given = declined
         ? { questions: {}, declined }
-        : { questions: { ...skipped, ...answers.value } };
-      await answerAsk(storeOf(project), { chatId: chat.id, askId: ask.id, answers: given });
+        : { questions: { ...skipped(ask.questions), ...answers.value } };
+      await answerAsk(questionsStoreOf(project), {
+        chatId: chat.id,
+        askId: ask.id,
+        answers: given,
+      });
     } catch (error) {
       problem.value = reasonOf(error);
       isSending.value = false;
@@ -129,18 +126,4 @@ function QuestionField({ question, answer, onAnswer }: FieldProps) {
       />
     </fieldset>
   );
-}
-
-function storeOf(project: Project): QuestionsStore {
-  return {
-    async read(path) {
-      try {
-        return await (await project.files).readFile(path);
-      } catch (error) {
-        if (isNotFoundError(error)) return null;
-        throw error;
-      }
-    },
-    write: async (write) => (await project.files).writeFileChecked(write),
-  };
 }

@@ -1,5 +1,6 @@
 import { computed, signal } from '@preact/signals';
 import type { ProjectSnapshot } from '@zorlen/agent-host/contract';
+import { reasonOf } from '../reason-of.ts';
 import type { Scope } from '../scope.ts';
 import type { GivenFile } from './attachments.tsx';
 import type { Answerer, Chat } from './chat.ts';
@@ -80,11 +81,11 @@ export class ChatState {
     if (id !== undefined) void this.#readBranch(id);
   }
 
-  /** An agent of another maker hears nothing before it is done. */
+  /** An agent of another maker hears nothing before it is done, but for answers to its questions. */
   readonly mustWait = computed(() => {
     const { value: chat } = this.chat;
     const isBusy = chat?.run.value.name === 'working' || chat?.run.value.name === 'stopping';
-    return isBusy && chat!.isOutside.value;
+    return isBusy && chat!.isOutside.value && !chat!.isAsking.value;
   });
 
   #prepareAgent(): void {
@@ -105,7 +106,7 @@ export class ChatState {
     this.files.value = [];
     this.problem.value = undefined;
     this.isSending.value = chat.run.value.name !== 'working';
-    const problem = await chat.say(text, answerer, files, this.#look());
+    const problem = await chat.say(text, answerer, files, this.#look()).catch(reasonOf);
     this.isSending.value = false;
     if (problem) this.#giveBack(chat, text, files, problem);
     else if (isFirst) {

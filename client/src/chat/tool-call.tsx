@@ -14,19 +14,26 @@ export interface ToolCallProps {
   readonly call: OutsideCallBlock;
   readonly result: ToolOutputMessage | undefined;
   readonly progress: JsonValue | undefined;
+  /** What the person has answered, if the call asked first. */
+  readonly decision: string | undefined;
   /** The run goes on, so that a call without a result has still to end. */
   readonly isRunning: boolean;
   readonly workspace: Workspace;
 }
 
 /** One line, which opens to tell what the call has changed, or what came out of it. */
-export function ToolCall({ call, result, progress, isRunning, workspace }: ToolCallProps) {
+export function ToolCall(props: ToolCallProps) {
+  const { call, result, progress, decision, isRunning, workspace } = props;
   const isToggled = useSignal<boolean | undefined>(undefined);
   const words = wordsOfCall(call.name, call.arguments, call.title);
   const change = result && !result.isError ? fileChangeOf(result.content) : undefined;
-  const { state, verb, note, reason } = outcomeOf(result, isRunning, progress);
+  const { state, verb, note, reason } = outcomeOf(result, isRunning, {
+    progress,
+    decision,
+  });
   const files = state === 'done' && call.name === toolNames.exportModel ? exportIn(result) : [];
   const tests = state === 'done' && call.name === toolNames.testModel ? testsIn(result) : undefined;
+  const answers = state === 'done' && call.name === toolNames.askQuestions ? answersIn(result) : [];
   const isJob = state === 'done' && call.name === toolNames.requestJob && isForPerson(result);
   // What isn't met is why somebody looks at all, and a program waits for them.
   const isOpen = isToggled.value ?? (isJob || (tests !== undefined && hasOpenRequirements(tests)));
@@ -39,6 +46,7 @@ export function ToolCall({ call, result, progress, isRunning, workspace }: ToolC
       <summary title={words.object}>
         <span class="verb">{words[verb]}</span>
         <span class="object">{words.object}</span>
+        {answers.length > 0 && <span class="answers">{answers.join(', ')}</span>}
         {change?.lines && (
           <span class="lines">
             <ins aria-label={`${change.lines.added} lines added`}>+{change.lines.added}</ins>{' '}
@@ -84,6 +92,13 @@ export function ToolCall({ call, result, progress, isRunning, workspace }: ToolC
       )}
     </details>
   );
+}
+
+/** What the person has answered, whose words stand nowhere else. */
+function answersIn(result: ToolOutputMessage | undefined): readonly string[] {
+  const answers = isPlainRecord(result?.content) ? result.content.answers : undefined;
+  const given = Array.isArray(answers) ? answers.filter(isPlainRecord) : [];
+  return given.map(({ answer }) => String(answer));
 }
 
 function testsIn(result: ToolOutputMessage | undefined): PlainRecord | undefined {

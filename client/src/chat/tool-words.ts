@@ -39,7 +39,7 @@ const words: Readonly<Record<ToolName, WordsOfTool>> = {
     'targetFile',
   ],
   arrange_workbench: ['Arranging the window', 'Arranged the window', 'arrange the window', ''],
-  ask_questions: ['Asking you', 'Asked you', 'ask you', ''],
+  ask_questions: ['Asking you', 'Asked you', 'ask you', 'questions'],
   shell: ['Running', 'Ran', 'run', 'command'],
   use_skill: ['Reading the skill', 'Read the skill', 'read the skill', 'skillName'],
   test_model: ['Testing', 'Tested', 'test', ''],
@@ -89,13 +89,18 @@ export function wordsOfCall(toolName: string, input: JsonValue, title?: string):
   }
   const [doing, done, infinitive, field] = told;
   const value = isPlainRecord(input) ? input[field] : undefined;
-  const object = typeof value === 'string' && value !== '' ? value : '';
+  const object = typeof value === 'string' ? value : questionsIn(value);
   return {
     doing,
     done,
     failed: `Couldn’t ${infinitive}`,
     object: object || (field === 'path' ? 'the project' : ''),
   };
+}
+
+function questionsIn(value: JsonValue | undefined): string {
+  const questions = Array.isArray(value) ? value.filter(isPlainRecord) : [];
+  return questions.flatMap(({ question }) => question ?? []).join(' ');
 }
 
 const MAX_CHARACTERS = 20_000; // of one text; longer ones nobody reads here

@@ -2,6 +2,7 @@
 
 import {
   admissionOf,
+  askedApprovalOf,
   HistoryFold,
   isClearedContent,
   isHostReminder,
@@ -49,6 +50,9 @@ export type Entry =
       readonly paths: readonly string[];
     };
 
+/** What the person has answered to calls that asked first, by the ids of the calls. */
+export type Decisions = ReadonlyMap<string, string>;
+
 /** Whether the answer is complete, so that no more of it will come. */
 export function isWholeAnswer({ metadata }: AssistantMessage): boolean {
   return metadata?.stopReason !== undefined || metadata?.qivInternal?.['streamState'] === 'final';
@@ -68,6 +72,8 @@ export class Transcript {
   /** The entries by id, in the order in which they are read. */
   readonly #entries = new Map<string, Entry>();
   readonly #results = new Map<string, ToolOutputMessage>();
+  readonly #asking = new Map<string, string>(); // calls, by the ids of what they ask
+  readonly #decisions = new Map<string, string>();
   #session: AgentSession | undefined;
 
   get entries(): readonly Entry[] {
@@ -77,6 +83,10 @@ export class Transcript {
   /** What the tools answered, by the ids of their calls. */
   get results(): ReadonlyMap<string, ToolOutputMessage> {
     return this.#results;
+  }
+
+  get decisions(): Decisions {
+    return this.#decisions;
   }
 
   get session(): AgentSession | undefined {
@@ -95,6 +105,8 @@ export class Transcript {
     switch (row.type) {
       case 'run.lifecycle':
         return this.#takeLifecycle(row);
+      case 'interrupt.recorded':
+        return this.#takeApproval(row);
       case 'turn.finalized':
         return this.#takeSaved(row);
       case 'message.appended':
@@ -129,6 +141,20 @@ export class Transcript {
     } else {
       this.#entries.delete(id); // the run was taken up again
     }
+  }
+
+  #takeApproval({
+    interruptId,
+    phase,
+    payload,
+  }: ChatLogRow & { type: 'interrupt.recorded' }): void {
+    if (phase === 'requested') {
+      const callId = askedApprovalOf(interruptId, payload)?.toolCallId;
+      if (callId) this.#asking.set(interruptId, callId);
+      return;
+    }
+    const callId = this.#asking.get(interruptId);
+    if (callId !== undefined) this.#decisions.set(callId, payload.outcome);
   }
 
   #takeSaved(row: ChatLogRow & { readonly type: 'turn.finalized' }): void {
