@@ -199,7 +199,8 @@ function unavailabilityOf(
   const isAlwaysThere =
     id.startsWith('run.') || id === 'controller.reset' || id === 'grbl-simulator.lid.press';
   if (activity?.isBusy && actsOnMachine && !isAlwaysThere) {
-    const message = `Finish ${activity.view.label.toLowerCase()} first.`;
+    const { label } = activity.view;
+    const message = `Finish ${label[0]!.toLowerCase()}${label.slice(1)} first.`;
     return { code: 'MACHINE_ACTION_BUSY', message };
   }
   if (isRouterTimed && !realtimeActions.has(id)) {

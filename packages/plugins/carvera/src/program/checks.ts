@@ -15,7 +15,7 @@ export function checksFor(
     ...carveraChecks(mill),
     idleCheck(mill),
     dialectCheck(program),
-    travelCheck(mill, program, workOffset),
+    travelCheck(mill, program),
   ];
   const missing = program.tools.filter((tool) => tool < 0 || tool > rackTools);
   if (missing.length > 0) {
@@ -75,26 +75,33 @@ function idleCheck({ status, facts }: CarveraMill): MachineCheck {
 function travelCheck(
   { facts }: CarveraMill,
   { stages, machineExtents: machine }: CarveraProgram,
-  workOffset: string,
 ): MachineCheck {
   const check = {
     id: 'travel',
     label: 'The program stays within the machine travel',
     source: 'computed',
   } as const;
-  const origin = facts.offsets.get(workOffset);
-  if (!origin) {
-    const detail = `The machine did not tell where the ${workOffset} zero lies.`;
-    return { ...check, state: 'unknown', detail };
-  }
-  const outside = stages.flatMap(({ tool = facts.status?.tool.active, extents: work }) => {
+  for (const { tool = facts.status?.tool.active, system, extents: work } of stages) {
+    const origin = facts.offsets.get(system);
+    if (!origin) {
+      const detail = `The machine did not tell where the ${system} zero lies.`;
+      return { ...check, state: 'unknown', detail };
+    }
     // The mill carries a longer tool higher. How long one is, it tells once it has measured it.
     const longer = (tool !== undefined && facts.toolLengths.get(tool)) || 0;
     const zero = { ...origin, z: origin.z + longer };
-    return axesOutsideTravel({ work, machine }, zero, carveraTravel);
-  });
-  if (outside.length === 0) return { ...check, state: 'passed' };
-  const axes = [...new Set(outside)].join(', ').toUpperCase();
-  const detail = `From the ${workOffset} zero the program leaves the travel in ${axes}.`;
-  return { ...check, state: 'blocked', detail };
+    const outside = axesOutsideTravel({ work, machine }, zero, carveraTravel);
+    if (outside.length === 0) continue;
+    const axes = outside.join(', ').toUpperCase();
+    return {
+      ...check,
+      state: 'blocked',
+      detail: `From the ${system} zero the program leaves the travel in ${axes}.`,
+      // A zero that was never set lies at the machine's own.
+      ...(outside.some((axis) => origin[axis] === 0) && {
+        remedy: { type: 'person', instruction: 'Set the zero on the stock first.' },
+      }),
+    };
+  }
+  return { ...check, state: 'passed' };
 }

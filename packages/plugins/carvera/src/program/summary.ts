@@ -5,6 +5,7 @@ import {
   gcodeWords,
   ToolPath,
   type Extents,
+  type ToolPathStart,
 } from '@zorlen/runtime/machines/gcode';
 import { highestFeed } from '../device-values.ts';
 import { readCarveraLine } from './dialect.ts';
@@ -14,8 +15,13 @@ export interface CarveraProgram {
   readonly lines: number;
   /** How far the program reaches from the work zero, in millimetres. */
   readonly extents: Extents;
-  /** How far it reaches with each tool in its turn. The first stage is that of the tool which is there already. */
-  readonly stages: readonly { readonly tool: number | undefined; readonly extents: Extents }[];
+  /** How far it reaches with each tool and from each work zero in its turn. */
+  readonly stages: readonly {
+    /** Absent for the tool which is there already. */
+    readonly tool: number | undefined;
+    readonly system: string;
+    readonly extents: Extents;
+  }[];
   /** Where moves in machine coordinates reach. */
   readonly machineExtents: Extents;
   /** The tools in the order in which they are asked for. */
@@ -41,8 +47,11 @@ const usedBy = new Map([
 ]);
 
 /** Reads a program in slices, since a stop has to get through meanwhile. */
-export async function summarizeCarveraProgram(text: string): Promise<CarveraProgram> {
-  const path = new ToolPath();
+export async function summarizeCarveraProgram(
+  text: string,
+  start?: ToolPathStart,
+): Promise<CarveraProgram> {
+  const path = new ToolPath(start);
   const tools = new Set<number>();
   const workOffsets = new Set<string>();
   const uses = new Set<string>();
@@ -71,12 +80,15 @@ export async function summarizeCarveraProgram(text: string): Promise<CarveraProg
     const line = gcodeLineOf(words);
     tool = line.values.get('T') ?? tool;
     if (tool !== undefined && words.some(([letter, value]) => letter === 'M' && value === 6)) {
-      stages.push({ tool: fitted, extents: path.takeStage() });
+      stages.push({ tool: fitted, system: path.system, extents: path.takeStage() });
       fitted = tool;
     }
-    path.follow(line);
     const system = line.commands.get('system');
-    if (system) workOffsets.add(system);
+    if (system) {
+      workOffsets.add(system);
+      stages.push({ tool: fitted, system: path.system, extents: path.takeStage() });
+    }
+    path.follow(line);
     spindleSpeed = Math.max(spindleSpeed, line.values.get('S') ?? 0);
     for (const [letter, value] of words) {
       if (letter !== 'M') continue;
@@ -95,8 +107,8 @@ export async function summarizeCarveraProgram(text: string): Promise<CarveraProg
   }
   return {
     lines: hasWords ? lines : 0,
-    extents: path.work.value,
-    stages: [...stages, { tool: fitted, extents: path.takeStage() }],
+    extents: path.shown.value,
+    stages: [...stages, { tool: fitted, system: path.system, extents: path.takeStage() }],
     machineExtents: path.machine.value,
     tools: [...tools],
     ...(spindleSpeed > 0 && { spindleSpeed }),

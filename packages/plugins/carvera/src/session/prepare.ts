@@ -19,10 +19,15 @@ export async function prepareJob(
     message,
     observedAt: mill.now(),
   });
+  const workOffset = workOffsetIn(configuration);
   let program: CarveraProgram;
   try {
     const bytes = await readProgram(mill, artifact, signal);
-    program = await summarizeCarveraProgram(new TextDecoder().decode(bytes));
+    program = await summarizeCarveraProgram(new TextDecoder().decode(bytes), {
+      system: workOffset,
+      // Programs that set a zero, or move by ways, begin where the tool stands.
+      ...(mill.status && mill.facts.workOffset === workOffset && { place: mill.status.work }),
+    });
   } catch {
     return refused('The program could not be read.');
   }
@@ -30,7 +35,6 @@ export async function prepareJob(
   await learnOffsets(mill, signal);
 
   const { lines, extents, tools, spindleSpeed, maximumFeed, workOffsets, uses } = program;
-  const workOffset = workOffsetIn(configuration);
   const checks = checksFor(mill, program, workOffset);
   const origin = mill.facts.offsets.get(workOffset);
   const firstTool = tools.find((tool) => tool >= 1);

@@ -21,6 +21,8 @@ export class GrblRun {
   /** What it waits for, or why it ended. */
   stage: string | undefined = 'Waiting for Play on the controller';
   paused: Pause | undefined;
+  /** What the program says at the M0 that the controller comes to next. */
+  message: string | undefined;
   /** The refused line that paused it, until somebody lets it go on. */
   streamError: { readonly code: number; readonly line: number } | undefined;
   /** How high the machine stood when the run ended, in its own coordinates. */
@@ -81,14 +83,15 @@ export class GrblRun {
   /** Follows what people do at the machine itself: its pause and its play button. */
   follow(state: string, before: string | undefined): void {
     if (state === 'Hold') {
-      if (this.state === 'running' && before !== 'Hold') {
+      if (this.message !== undefined) this.#waitAtMessage(this.message);
+      else if (this.state === 'running' && before !== 'Hold') {
         this.state = 'paused';
         this.paused ??= { by: 'person', reason: 'Feed hold' };
       }
       this.#hasHeld = true;
     } else if (this.#hasHeld && (state === 'Run' || state === 'Idle')) {
-      const waits =
-        this.state === 'starting' || (this.state === 'paused' && this.paused?.by !== 'program');
+      const isForBit = this.#gate !== undefined && this.paused?.by === 'program';
+      const waits = this.state === 'starting' || (this.state === 'paused' && !isForBit);
       if (waits) this.goOn();
     }
   }
@@ -106,6 +109,15 @@ export class GrblRun {
     this.streamError = undefined;
     this.endedAt = this.#now();
     this.stopFeeding();
+  }
+
+  /** The controller answers no line on hold, so somebody has let it go on to here, however short the way was. */
+  #waitAtMessage(reason: string): void {
+    if (!this.isLive || this.#gate || (this.paused && this.paused.by !== 'program')) return;
+    this.state = 'paused';
+    this.stage = undefined;
+    this.startedAt ??= this.#now();
+    this.paused = { by: 'program', reason };
   }
 
   #openGate(): void {

@@ -29,7 +29,7 @@ test('a bit change that is called off leaves the bit, and the router off', async
   await shop.use('tools:tool.change', { tool: 2 });
   const asked = await shop.until(({ activities: [now] }) => now?.awaiting !== undefined);
   const jog = await shop.use('motion:motion.home');
-  assert.equal(jog.status === 'rejected' && jog.message, 'Finish changing to bit t2 first.');
+  assert.equal(jog.status === 'rejected' && jog.message, 'Finish changing to bit T2 first.');
   assert.deepEqual(stepsOf(asked), ['done', 'active', 'todo', 'todo']);
   await shop.answer('cancel');
   const ended = await shop.until(({ activities: [now] }) => now?.state === 'failed');

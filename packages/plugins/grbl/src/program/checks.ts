@@ -1,18 +1,13 @@
 import type { MachineCheck } from '@zorlen/runtime/machines';
-import {
-  axesOutsideTravel,
-  type Extents,
-  type Position,
-  type Travel,
-} from '@zorlen/runtime/machines/gcode';
+import { axesOutsideTravel, type Position, type Travel } from '@zorlen/runtime/machines/gcode';
 import type { GrblProgram } from './read-program.ts';
 
 export interface ProgramCheckInput {
   readonly program: GrblProgram;
   readonly toolChange: string;
   readonly workOffset: string;
-  /** Where the work zero lies; absent while the machine doesn't know where it is. */
-  readonly origin?: Position | undefined;
+  /** Where the work zeros lie; absent while the machine doesn't know where it is. */
+  readonly zeros?: ReadonlyMap<string, Position> | undefined;
   readonly canHome?: boolean;
   readonly travel: Travel | undefined;
 }
@@ -24,7 +19,11 @@ export function grblProgramChecks(input: ProgramCheckInput): MachineCheck[] {
   const other = program.workOffsets.find(({ name }) => name !== workOffset);
   const checks: Omit<MachineCheck, 'source'>[] = [
     refused
-      ? { ...dialect, state: 'blocked', detail: `Line ${refused.line}: ${refused.reason}` }
+      ? {
+          ...dialect,
+          state: 'blocked',
+          detail: `Line ${refused.line}: ${refused.reason}${others(program.refused.length - 1)}`,
+        }
       : { ...dialect, state: 'passed' },
   ];
   if (change) {
@@ -50,17 +49,21 @@ export function grblProgramChecks(input: ProgramCheckInput): MachineCheck[] {
   return checks.map((check) => ({ ...check, source: 'computed' }));
 }
 
+/** One export clears them all, so nobody needs to go through them line by line. */
+const others = (count: number) =>
+  count === 0 ? '' : ` ${count} other ${count === 1 ? 'line is' : 'lines are'} refused, too.`;
+
 const dialect = { id: 'dialect', label: 'Grbl runs every line' } as const;
 const travelLabel = { id: 'travel', label: 'The program stays within the machine travel' } as const;
 
 function travelCheck({
   program,
   workOffset,
-  origin,
+  zeros,
   canHome = true,
   travel,
 }: ProgramCheckInput): Pick<MachineCheck, 'state' | 'detail' | 'remedy'> {
-  if (!origin || !travel) {
+  if (!zeros?.has(workOffset) || !travel) {
     return canHome
       ? {
           state: 'unknown',
@@ -72,13 +75,20 @@ function travelCheck({
           detail: 'Without homing switches Qiv cannot check the program against the travel.',
         };
   }
-  const extents = program.summary.facts['extents'] as Extents;
-  const reach = { work: extents, machine: program.machineExtents };
-  const outside = axesOutsideTravel(reach, origin, travel);
-  if (outside.length === 0) return { state: 'passed' };
-  const axes = outside.join(', ').toUpperCase();
-  return {
-    state: 'blocked',
-    detail: `From the ${workOffset} zero the program leaves the travel in ${axes}.`,
-  };
+  for (const { system, extents: work } of program.stages) {
+    const zero = zeros.get(system);
+    if (!zero) return { state: 'unknown', detail: `Nobody knows where the ${system} zero lies.` };
+    const outside = axesOutsideTravel({ work, machine: program.machineExtents }, zero, travel);
+    if (outside.length === 0) continue;
+    const axes = outside.join(', ').toUpperCase();
+    return {
+      state: 'blocked',
+      detail: `From the ${system} zero the program leaves the travel in ${axes}.`,
+      // A zero that was never set lies at the machine's own.
+      ...(outside.some((axis) => zero[axis] === 0) && {
+        remedy: { type: 'person', instruction: 'Set the zero on the stock first.' },
+      }),
+    };
+  }
+  return { state: 'passed' };
 }

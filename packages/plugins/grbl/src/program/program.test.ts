@@ -42,7 +42,18 @@ test.for(reaches)('tells how far a program reaches, %s', ([, program, extents]) 
 
 const refusals: readonly (readonly [program: string, refusal: RegExp | undefined])[] = [
   [grblDemoProgram(), undefined],
-  ['%\nG21\nT2\nM6\nG0X1\n%', undefined],
+  ['%\nO1001 (SIGN)\nG21\nT2\nM6\nG0X1\n%', undefined],
+  ['G21\nG64 P0.01', /^2: Grbl doesn’t know G64\. Export the program for Grbl\./],
+  ['G1 X5 A90 F100', /^1: Grbl doesn’t know A90\./],
+  ['#1=5', /^1: Grbl has no variables/],
+  ['G0 X[#1+5]', /^1: Grbl has no variables/],
+  ['G0 G49', /^1: Two commands of the line both want the axes/],
+  ['G1', /^1: No feed rate/],
+  ['G0 X5 P2', /^1: .*words that no command uses/],
+  ['G1 X5 I2 F100', /^1: .*words that no command uses/],
+  ['G10 L2 P1 X0 R5', /^1: The controller doesn’t support this/],
+  ['G80\nG92 X0', /^2: The line names axes that no command uses/],
+  ['G43.1 X5', /^1: The tool length can be set for the Z axis only/],
   ['G0X1\nG81X1Y1Z-2R1F100', /^2: Grbl has no drilling cycles/],
   ['G43H1Z5', /^1: Grbl has no tool table/],
   ['M7', /^1: .*mist/],
@@ -85,11 +96,14 @@ test('an arc’s farthest points are found between its ends', () => {
 });
 
 const travel = { x: { min: -790, max: 0 }, y: { min: -845, max: 0 }, z: { min: -114, max: 0 } };
-const origin = { x: -500, y: -500, z: -50 };
+const zeros = new Map([
+  ['G54', { x: -500, y: -500, z: -50 }],
+  ['G55', { x: -100, y: -500, z: -50 }],
+]);
 const stays = { state: 'passed', detail: undefined };
-const leaves = (axes: string) => ({
+const leaves = (axes: string, zero = 'G54') => ({
   state: 'blocked',
-  detail: `From the G54 zero the program leaves the travel in ${axes}.`,
+  detail: `From the ${zero} zero the program leaves the travel in ${axes}.`,
 });
 const checked: readonly (readonly [program: string, result: object])[] = [
   ['G0X0\nX100', stays],
@@ -98,11 +112,23 @@ const checked: readonly (readonly [program: string, result: object])[] = [
   ['G0X501Z51', leaves('X, Z')],
   ['G53G0Z-1', stays],
   ['G53G0Z1', leaves('Z')],
+  // Zeros that the program itself sets or chooses
+  ['G90G21\nG0X10Y10\nZ5\nG10L20P1Z50\nG1Z-1F200', stays],
+  ['G90G21\nG0X10Y10\nZ5\nG10L20P1Z80\nG1Z-1F200', leaves('Z')],
+  ['G0Z5\nG10L20P2Z80\nG1Z-1F200', stays],
+  ['G0Z5\nG10L20P2Z80\nG55\nG1Z-1F200', leaves('Z', 'G55')],
+  ['G10L2P1Z-10\nG0Z5', stays],
+  ['G10L2P1Z-10\nG0Z15', leaves('Z')],
+  ['G0Z5\nG43.1Z-70\nG1Z-1F200', leaves('Z')],
+  ['G0Z5\nG43.1Z-70\nG49\nG1Z-1F200', stays],
+  ['G38.2Z-40F50\nG10L20P0Z15\nG0Z20\nG1Z-40F100', stays],
+  ['G0X50\nG55\nX50', stays],
+  ['G0X50\nG55\nX150', leaves('X', 'G55')],
 ];
 test.for(checked)('checks %j against the travel', ([text, result]) => {
   const program = readGrblProgram(text, 'test.nc');
   const input = { program, toolChange: 'pause', workOffset: 'G54', travel };
-  const found = grblProgramChecks({ ...input, origin }).find(({ id }) => id === 'travel');
+  const found = grblProgramChecks({ ...input, zeros }).find(({ id }) => id === 'travel');
   assert.deepEqual({ state: found?.state, detail: found?.detail }, result);
   const unknown = grblProgramChecks(input).find(({ id }) => id === 'travel');
   assert.equal(unknown?.state, 'unknown');

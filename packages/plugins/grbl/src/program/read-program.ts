@@ -4,8 +4,10 @@ import {
   faultOfLine,
   isWorkOffset,
   programLines,
+  type GcodeFault,
   readGcodeLine,
   ToolPath,
+  type ToolPathStart,
 } from '@zorlen/runtime/machines/gcode';
 import { grblErrorSentence } from '../protocol/codes.ts';
 import { changesBit, movesAxes, toolOf, withoutBitChange } from './clean.ts';
@@ -17,6 +19,8 @@ export interface GrblProgram {
   /** The work coordinate systems that the program itself chooses. */
   readonly workOffsets: readonly { readonly line: number; readonly name: string }[];
   readonly summary: MachineProgramSummary;
+  /** How far it reaches from each work zero in its turn, as the machine has them. */
+  readonly stages: readonly { readonly system: string; readonly extents: Extents }[];
   readonly machineExtents: Extents;
   /** It moves X or Y before it has lifted Z to a height of its own. */
   readonly beginsSideways: boolean;
@@ -25,11 +29,12 @@ export interface GrblProgram {
 const LONGEST_LINE = 79; // characters that Grbl 1.1 takes, blanks and comments not counted
 
 /** Reads a program as the controller will: what of it won't run, and how far it reaches, in millimetres. */
-export function readGrblProgram(text: string, name: string): GrblProgram {
+export function readGrblProgram(text: string, name: string, start?: ToolPathStart): GrblProgram {
   const refused: { line: number; reason: string }[] = [];
   const toolChanges: { line: number; tool: number | undefined }[] = [];
   const workOffsets: { line: number; name: string }[] = [];
-  const path = new ToolPath();
+  const path = new ToolPath(start);
+  const stages: GrblProgram['stages'][number][] = [];
   const lines = programLines(text);
   const tools = new Set<number>();
   let selected: number | undefined;
@@ -47,26 +52,28 @@ export function readGrblProgram(text: string, name: string): GrblProgram {
     if (!hasMoved && movesAxes(words)) beginsSideways = /[XY]/.test(words);
     hasMoved ||= movesAxes(words);
     const read = readGcodeLine(withoutBitChange(words));
+    const system = 'error' in read ? undefined : read.commands.get('system');
+    if (system && isWorkOffset(system)) {
+      workOffsets.push({ line, name: system });
+      if (system !== path.system) stages.push({ system: path.system, extents: path.takeStage() });
+    }
     const isTooLong = words.length > LONGEST_LINE;
-    const error = isTooLong
-      ? 11
-      : 'error' in read
-        ? read.error
-        : (faultOfLine(read, path) ?? path.follow(read));
-    if (error !== undefined) refused.push({ line, reason: reasonOf(error, words) });
+    const fault = isTooLong ? { error: 11 } : 'error' in read ? read : undefined;
+    const error =
+      fault?.error ??
+      ('error' in read ? undefined : (faultOfLine(read, path) ?? path.follow(read)));
+    if (error !== undefined) refused.push({ line, reason: reasonOf({ error, ...fault }, words) });
     if (isLifted && /Z/.test(words)) {
       // G28, G30 and G53 go to a place of the machine, wherever Z stands.
       const isRelative = !path.isAbsolute && !/G(?:28|30|53)(?!\d)/.test(words);
       if (error === undefined && isRelative) refused.push({ line, reason: relativeAfterChange });
       isLifted = false;
     }
-    const system = 'error' in read ? undefined : read.commands.get('system');
-    if (system && isWorkOffset(system)) workOffsets.push({ line, name: system });
   }
   const facts = {
     process: 'milling',
     lines: lines.length,
-    extents: { ...path.work.value },
+    extents: { ...path.shown.value },
     tools: Array.from(tools, (number) => ({ number })),
   };
   return {
@@ -74,6 +81,7 @@ export function readGrblProgram(text: string, name: string): GrblProgram {
     toolChanges,
     workOffsets,
     summary: { name, facts },
+    stages: [...stages, { system: path.system, extents: path.takeStage() }],
     machineExtents: path.machine.value,
     beginsSideways,
   };
@@ -82,15 +90,25 @@ export function readGrblProgram(text: string, name: string): GrblProgram {
 const relativeAfterChange =
   'After a bit change Z stands elsewhere, so the program can’t go on from there with G91. Move Z with G90 first.';
 
+const forGrbl = 'Export the program for Grbl.';
 const hints: readonly (readonly [RegExp, string])[] = [
-  [/G4[12](?!\d)/, 'Grbl has no cutter compensation. Export the program with offset paths.'],
-  [/G(?:73|8[1-9])/, 'Grbl has no drilling cycles. Export the program with single moves.'],
-  [/G43(?![\d.])/, 'Grbl has no tool table. Export the program without tool lengths.'],
-  [/M0?7(?!\d)/, 'This controller has no mist coolant. Use M8.'],
-  [/M98|M99|^O/, 'Grbl has no subprograms.'],
+  [/^G4[12]$/, 'Grbl has no cutter compensation. Export the program for Grbl, with offset paths.'],
+  [
+    /^G(?:73|8[1-9])$/,
+    'Grbl has no drilling cycles. Export the program for Grbl, with single moves.',
+  ],
+  [/^G43$/, 'Grbl has no tool table. Export the program for Grbl, without tool lengths.'],
+  [/^M7$/, 'This controller has no mist coolant. Use M8.'],
+  [/^(?:M9[89]|O)/, `Grbl has no subprograms. ${forGrbl}`],
+  [/^[#[]/, `Grbl has no variables. ${forGrbl}`],
 ];
 
-function reasonOf(error: number, words: string): string {
-  const hint = error === 20 ? hints.find(([pattern]) => pattern.test(words)) : undefined;
-  return hint?.[1] ?? grblErrorSentence(error);
+function reasonOf({ error, word }: GcodeFault, words: string): string {
+  if (word === undefined) return grblErrorSentence(error);
+  const hint = hints.find(([pattern]) => pattern.test(word));
+  if (hint) return hint[1];
+  if (/[A-Z][-+]?[[#]/.test(words)) return `Grbl has no variables. ${forGrbl}`;
+  return error === 20
+    ? `Grbl doesn’t know ${word}. ${forGrbl}`
+    : `${grblErrorSentence(error)} Grbl can’t read “${word.slice(0, 20)}”. ${forGrbl}`;
 }

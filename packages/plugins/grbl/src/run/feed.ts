@@ -28,7 +28,7 @@ export async function feed(
   let isArcInterrupted = false;
   let lastReply: Promise<unknown> | undefined;
 
-  for (const { number, text } of lines) {
+  for (const { number, text, message } of lines) {
     let line = text;
     await run.throughGate();
     if (!feeding.aborted && run.state === 'starting' && switchesOn(line)) {
@@ -58,6 +58,7 @@ export async function feed(
     motion = own ?? motion;
     hasMoved ||= movesAxes(line);
     const { sent, reply } = controller.transmit(line);
+    if (message !== undefined) tellMessage(run, message, { before: lastReply, reply });
     lastReply = programReply(controller, run, { line: number, reply });
     await sent;
     if (feeding.aborted) return;
@@ -73,6 +74,24 @@ export async function feed(
   // The program's end has changed modes, such as the work coordinate system.
   await controller.refresh();
   controller.notify();
+}
+
+/** Lines are sent long before their turn: that of an M0 comes with the answer to the line before it. */
+function tellMessage(
+  run: GrblRun,
+  message: string,
+  {
+    before,
+    reply,
+  }: { readonly before: Promise<unknown> | undefined; readonly reply: Promise<unknown> },
+): void {
+  const tell = async () => {
+    await before;
+    run.message = message;
+    await reply;
+    if (run.message === message) run.message = undefined;
+  };
+  void tell();
 }
 
 /** The motion that a line chooses for itself and those after it, written as "G2". */

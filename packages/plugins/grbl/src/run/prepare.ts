@@ -1,6 +1,6 @@
 import { fileNameOf } from '@zorlen/core';
 import type { JobInput, JobPreparation, MachineCheck } from '@zorlen/runtime/machines';
-import type { Position } from '@zorlen/runtime/machines/gcode';
+import { positionOf, workOffsets, type Position } from '@zorlen/runtime/machines/gcode';
 import type { GrblController } from '../controller/controller.ts';
 import { grblProgramChecks } from '../program/checks.ts';
 import { readGrblProgram, type GrblProgram } from '../program/read-program.ts';
@@ -14,18 +14,20 @@ export async function prepareJob(
   { artifact, configuration, signal }: JobInput,
 ): Promise<JobPreparation> {
   const { workOffset, toolChange } = submissionOf(configuration);
-  const program = readGrblProgram(
-    await readProgram(controller, artifact, signal),
-    fileNameOf(artifact.path),
-  );
+  const text = await readProgram(controller, artifact, signal);
   const origin = originOf(controller, workOffset);
+  const { isTrusted } = controller;
+  const program = readGrblProgram(text, fileNameOf(artifact.path), {
+    system: workOffset,
+    place: isTrusted ? placeFrom(controller, origin) : {},
+  });
   const checks = [
     ...grblChecks(controller),
     ...grblProgramChecks({
       program,
       toolChange,
       workOffset,
-      origin: controller.isTrusted && origin ? shifted(controller, origin) : undefined,
+      zeros: isTrusted ? zerosOf(controller) : undefined,
       canHome: controller.isHomingEnabled,
       travel: controller.travel,
     }),
@@ -46,6 +48,23 @@ export async function prepareJob(
     providerData: { lines: program.summary.facts['lines']! },
     observedAt: controller.now(),
   };
+}
+
+/** Programs that set a zero, or move by ways, begin where the bit stands. */
+function placeFrom(controller: GrblController, origin: Position | undefined): Partial<Position> {
+  const { machine } = controller;
+  if (!origin || !machine) return {};
+  const zero = shifted(controller, origin);
+  return positionOf((axis) => machine[axis] - zero[axis]);
+}
+
+function zerosOf(controller: GrblController): ReadonlyMap<string, Position> {
+  const zeros = new Map<string, Position>();
+  for (const name of workOffsets) {
+    const origin = originOf(controller, name);
+    if (origin) zeros.set(name, shifted(controller, origin));
+  }
+  return zeros;
 }
 
 function bitCheck(

@@ -219,6 +219,24 @@ test('a bit change whose modes get lost on the line ends the run, which would go
   assert.equal(grbl.machine.x, zero.x + 25.4);
 });
 
+test('where a program waits, it says what there is to do, and goes on from here and at the machine', async () => {
+  const shop = await openReadyWorkshop();
+  const { grbl, use } = shop;
+  await shop.load('G0X1\nM0 (Turn the part)\nG0X2\n(Remove the clamp)\nM0\nG0X3');
+  await shop.until(({ state }) => state.status === 'held');
+  await use(play);
+  for (const [message, goOn] of [
+    ['Turn the part', 'controller:run.resume'],
+    ['Remove the clamp', play],
+  ] as const) {
+    await shop.until(({ run }) => run?.paused?.reason === message);
+    await untilHeld(shop);
+    assert.equal((await use(goOn)).status, 'accepted');
+  }
+  await shop.untilRun('completed');
+  assert.equal(grbl.machine.x, zero.x + 3);
+});
+
 test('a refused line pauses the run until somebody lets it go on, also at the machine', async () => {
   const shop = await openReadyWorkshop();
   const { use } = shop;

@@ -7,6 +7,7 @@ import {
   linearAxes,
   MILLIMETRES_PER_INCH,
   motionOf,
+  movesAxes,
   origin,
   type Position,
   positionOf,
@@ -41,7 +42,8 @@ interface Block {
 
 /** The line whose answer waits. */
 type Pending =
-  | { readonly kind: 'home' | 'dwell'; remaining: number }
+  | { readonly kind: 'home'; remaining: number }
+  | { readonly kind: 'dwell'; remaining: number; readonly resume: () => void }
   | { readonly kind: 'pause' | 'probe' }
   | { readonly kind: 'sync'; readonly resume: () => void };
 
@@ -283,7 +285,10 @@ export class VirtualGrbl {
     const { pending } = this;
     if (pending?.kind === 'dwell' && this.state !== 'Hold') {
       pending.remaining -= milliseconds;
-      if (pending.remaining <= 0) this.answer();
+      if (pending.remaining <= 0) {
+        this.pending = undefined;
+        pending.resume();
+      }
     }
     if (this.#isMoving() && !this.#move(this.holdPhase === 1 ? milliseconds / 2 : milliseconds)) {
       return;
@@ -455,8 +460,8 @@ export class VirtualGrbl {
 
   #faultOf(line: GcodeLine): number | undefined {
     const fault = faultOfLine(line, this);
-    const isArc = hasAxes(line) && ['2', '3'].includes(motionOf(line, this));
-    if (fault !== undefined || !isArc || line.commands.has('once')) return fault;
+    const isArc = movesAxes(line) && ['2', '3'].includes(motionOf(line, this));
+    if (fault !== undefined || !isArc) return fault;
     const arc = this.#arcOf(line);
     return 'error' in arc ? arc.error : undefined;
   }
@@ -496,17 +501,21 @@ export class VirtualGrbl {
     if (distance) this.isAbsolute = distance === 'G90';
 
     const once = commands.get('once');
-    if (once === 'G4') {
-      this.pending = { kind: 'dwell', remaining: values.get('P')! * 1000 };
-      if (values.get('P')! > 0) return undefined;
-      this.pending = undefined;
-      return 'ok';
+    if (once === 'G4' && values.get('P')! > 0) {
+      const resume = () => {
+        const reply = this.#finish(line);
+        if (reply !== undefined) this.say(reply);
+      };
+      this.pending = { kind: 'dwell', remaining: values.get('P')! * 1000, resume };
+      return undefined;
     }
-    if (once !== undefined && once !== 'G53') {
-      this.#applyOnce(once, line);
-      return 'ok';
-    }
-    const stop = commands.get('stop');
+    if (once !== undefined && once !== 'G4' && once !== 'G53') this.#applyOnce(once, line);
+    return this.#finish(line);
+  }
+
+  /** What a line does last: its motion, and the program's end. */
+  #finish(line: GcodeLine): string | undefined {
+    const stop = line.commands.get('stop');
     const reply = this.#startMotion(line);
     if (stop === undefined || stop === 'M1') return reply;
     if (this.planner.length > 0) {
@@ -517,8 +526,9 @@ export class VirtualGrbl {
     return undefined;
   }
 
-  #applyOnce(once: string, { values }: GcodeLine): void {
+  #applyOnce(once: string, line: GcodeLine): void {
     const { scale, machine } = this;
+    const { values } = line;
     const valueOf = (axis: string) => {
       const value = values.get(axis.toUpperCase());
       return value === undefined ? undefined : value * scale;
@@ -555,16 +565,25 @@ export class VirtualGrbl {
         return;
       default: {
         const parked = this.offsets.get(once) ?? origin;
-        this.#plan({ target: parked, feed: rapidRate, kind: 'rapid' });
+        if (!hasAxes(line)) {
+          this.#plan({ target: parked, feed: rapidRate, kind: 'rapid' });
+          return;
+        }
+        // Only the axes that are named go there, by way of the place that is named.
+        const between = this.#targetOf(line);
+        this.#plan({ target: between, feed: rapidRate, kind: 'rapid' });
+        const target = positionOf((axis) =>
+          values.has(axis.toUpperCase()) ? parked[axis] : between[axis],
+        );
+        this.#plan({ target, feed: rapidRate, kind: 'rapid' });
       }
     }
   }
 
   #startMotion(line: GcodeLine): string | undefined {
-    const { commands } = line;
     const motion = motionOf(line, this);
     this.motion = motion;
-    if (!hasAxes(line) || commands.has('tool length')) return 'ok';
+    if (!movesAxes(line)) return 'ok';
     if (motion === '2' || motion === '3') {
       const arc = this.#arcOf(line);
       const points = 'points' in arc ? arc.points : [];

@@ -49,26 +49,33 @@ const groupOf = new Map(
 const HIGHEST_TOOL = 255;
 const HIGHEST_LINE_NUMBER = 10_000_000;
 
-export function readGcodeLine(text: string): GcodeLine | { readonly error: number } {
+export interface GcodeFault {
+  /** Grbl's number for it. */
+  readonly error: number;
+  /** The word that isn't understood. */
+  readonly word?: string;
+}
+
+export function readGcodeLine(text: string): GcodeLine | GcodeFault {
   const commands = new Map<GcodeGroup, string>();
   const values = new Map<string, number>();
   let rest = text;
   while (rest !== '') {
     const letter = rest[0]!;
-    if (!/[A-Z]/.test(letter)) return { error: 1 };
+    if (!/[A-Z]/.test(letter)) return { error: 1, word: rest };
     const digits = /^[+-]?(?:\d+\.?\d*|\.\d+)/.exec(rest.slice(1))?.[0];
-    if (digits === undefined) return { error: 2 };
+    if (digits === undefined) return { error: 2, word: rest };
     rest = rest.slice(1 + digits.length);
     const value = Number(digits);
     if (letter === 'G' || letter === 'M') {
       const word = `${letter}${value}`;
       const group = groupOf.get(word);
-      if (!group) return { error: letter === 'M' && !Number.isInteger(value) ? 23 : 20 };
+      if (!group) return { error: letter === 'M' && !Number.isInteger(value) ? 23 : 20, word };
       if (commands.has(group)) return { error: 21 };
       commands.set(group, word);
       continue;
     }
-    if (!'FIJKLNPRSTXYZ'.includes(letter)) return { error: 20 };
+    if (!'FIJKLNPRSTXYZ'.includes(letter)) return { error: 20, word: `${letter}${digits}` };
     if (values.has(letter)) return { error: 25 };
     if ('FNPST'.includes(letter) && value < 0) return { error: 4 };
     values.set(letter, value);
@@ -117,29 +124,58 @@ export const motionOf = ({ commands }: GcodeLine, modes: Pick<GcodeModes, 'motio
 export const hasAxes = ({ values }: GcodeLine): boolean =>
   values.has('X') || values.has('Y') || values.has('Z');
 
-const takesAxes: ReadonlySet<string> = new Set(['G10', 'G28', 'G28.1', 'G30', 'G30.1', 'G92']);
+const takesAxes: ReadonlySet<string> = new Set(['G10', 'G28', 'G30', 'G92']);
+
+/** Whether the axes of a line say where to move. Beside G4, G28.1, G30.1 and G92.1 they do, too. */
+export function movesAxes(line: GcodeLine): boolean {
+  const once = line.commands.get('once');
+  const isTaken = line.commands.has('tool length') || (once !== undefined && takesAxes.has(once));
+  return !isTaken && hasAxes(line);
+}
 
 /** The error that Grbl gives a line whose words don't go together, or with what was set before. */
 export function faultOfLine(line: GcodeLine, modes: GcodeModes): number | undefined {
   const { commands, values } = line;
   const once = commands.get('once');
-  if (once !== undefined && takesAxes.has(once) && commands.has('motion')) return 24;
-  if (once === 'G4') return values.has('P') ? undefined : 28;
-  if (once === 'G10') return faultOfOffset(line);
-  if (once === 'G92') return hasAxes(line) ? undefined : 26;
-  if (once !== undefined && takesAxes.has(once)) return undefined;
+  const own = commands.get('motion');
+  const hasMotion = own !== undefined && own !== 'G80';
+  const wantAxes = [
+    hasMotion,
+    commands.has('tool length'),
+    once !== undefined && takesAxes.has(once),
+  ];
+  if (wantAxes.filter(Boolean).length > 1) return 24;
+  if (once === 'G4' && !values.has('P')) return 28;
+  if (commands.get('tool length') === 'G43.1' && !hasOnlyZ(line)) return 37;
+  const ofOffset = once === 'G10' ? faultOfOffset(line) : undefined;
+  if (ofOffset !== undefined) return ofOffset;
+  if (once === 'G92' && !hasAxes(line)) return 26;
   const motion = motionOf(line, modes);
   if (once === 'G53' && motion !== '0' && motion !== '1') return 30;
-  if (!hasAxes(line)) {
-    const isArcOrProbe = commands.has('motion') && !['0', '1', '80'].includes(motion);
-    if (isArcOrProbe) return 26;
-    return ['I', 'J', 'K', 'R'].some((word) => values.has(word)) ? 36 : undefined;
+  // Also where another command takes them.
+  if (motion === '80' && hasAxes(line)) return 31;
+  const isMoving = motion !== '80' && (hasMotion || movesAxes(line));
+  const ofMotion = isMoving && motion !== '0' ? faultOfMotion(line, motion, modes) : undefined;
+  if (ofMotion !== undefined) return ofMotion;
+  const isArc = isMoving && (motion === '2' || motion === '3');
+  const used = isArc ? (values.has('R') ? 'R' : 'IJK') : once === 'G4' ? 'P' : '';
+  const usedByOffset = once === 'G10' ? 'PL' : '';
+  for (const word of values.keys()) {
+    if (!'FNSTXYZ'.includes(word) && !used.includes(word) && !usedByOffset.includes(word))
+      return 36;
   }
-  if (commands.has('tool length') || motion === '0') return undefined;
-  if (motion === '80') return 31;
+  return undefined;
+}
+
+const hasOnlyZ = ({ values }: GcodeLine) => values.has('Z') && !values.has('X') && !values.has('Y');
+
+function faultOfMotion(line: GcodeLine, motion: string, modes: GcodeModes): number | undefined {
+  const { commands, values } = line;
   const isInverse = (commands.get('feed mode') ?? modes.feedMode) === 'G93';
   const feed = values.get('F') ?? (isInverse ? 0 : modes.feed);
   if (feed <= 0) return 22;
+  if (motion === '1') return undefined;
+  if (!hasAxes(line)) return 26;
   const isArc = motion === '2' || motion === '3';
   return isArc && !['I', 'J', 'K', 'R'].some((word) => values.has(word)) ? 35 : undefined;
 }
@@ -151,5 +187,6 @@ function faultOfOffset(line: GcodeLine): number | undefined {
   const kind = values.get('L');
   if (place === undefined || kind === undefined) return 28;
   if (place > 6) return 29;
-  return kind === 2 || kind === 20 ? undefined : 20;
+  if (kind === 2) return values.has('R') ? 20 : undefined;
+  return kind === 20 ? undefined : 20;
 }

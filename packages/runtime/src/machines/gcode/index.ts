@@ -9,7 +9,9 @@ export {
   gcodeWords,
   hasAxes,
   motionOf,
+  movesAxes,
   readGcodeLine,
+  type GcodeFault,
   type GcodeLine,
   type GcodeModes,
   type GcodeWord,
@@ -28,5 +30,11 @@ export {
   type WorkOffset,
 } from './positions.ts';
 export { cleanGcodeLine, programLines, type NumberedLine } from './program-lines.ts';
-export { axesOutsideTravel, ToolPath, type Extent, type Extents } from './tool-path.ts';
+export {
+  axesOutsideTravel,
+  ToolPath,
+  type Extent,
+  type Extents,
+  type ToolPathStart,
+} from './tool-path.ts';
 export { wayWithin } from './way-within.ts';

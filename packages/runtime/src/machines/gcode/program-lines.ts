@@ -4,7 +4,7 @@ export function cleanGcodeLine(line: string): string {
     .replaceAll(/\([^)]*\)?|;.*/g, '')
     .replaceAll(/\s+/g, '')
     .toUpperCase()
-    .replace(/^%.*$/, '') // programs for other controllers begin and end so
+    .replace(/^(?:%.*|[O:]\d+)$/, '') // how programs for other controllers begin, with their number
     .replace(/^\/?(?:N\d+)?/, '');
 }
 
@@ -12,12 +12,28 @@ export interface NumberedLine {
   /** The line's number in the file, from 1. */
   readonly number: number;
   readonly text: string;
+  /** What the program says to people where it waits for them. */
+  readonly message?: string;
 }
+
+const wait = /M0+(?!\d)/;
 
 /** The lines of a program that have something to say. */
 export function programLines(program: string): NumberedLine[] {
-  return program
-    .split(/\r?\n/)
-    .map((line, index) => ({ number: index + 1, text: cleanGcodeLine(line) }))
-    .filter(({ text }) => text !== '');
+  const lines = program.split(/\r?\n/);
+  const found: NumberedLine[] = [];
+  for (const [index, line] of lines.entries()) {
+    const text = cleanGcodeLine(line);
+    if (text === '') continue;
+    const message = wait.test(text)
+      ? commentOf(line) || messageAbove(lines[index - 1] ?? '')
+      : undefined;
+    found.push({ number: index + 1, text, ...(message && { message }) });
+  }
+  return found;
 }
+
+const commentOf = (line: string) => (/\(([^)]*)|;(.*)/.exec(line)?.slice(1).join('') ?? '').trim();
+
+/** Many programs tell in a line of its own what is to be done at the pause below it. */
+const messageAbove = (line: string) => (cleanGcodeLine(line) === '' ? commentOf(line) : '');

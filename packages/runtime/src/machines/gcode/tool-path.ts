@@ -1,9 +1,10 @@
 import { arcExtremes, axesOfPlane, distanceOf, readArc, sweepOf } from './arcs.ts';
-import { hasAxes, motionOf, type GcodeLine } from './gcode-line.ts';
+import { motionOf, movesAxes, type GcodeLine } from './gcode-line.ts';
 import {
   linearAxes,
   MILLIMETRES_PER_INCH,
   positionOf,
+  workOffsets,
   type LinearAxis,
   type Position,
   type Travel,
@@ -40,10 +41,29 @@ class Reach {
   }
 }
 
+/** Where a zero lies on an axis: from the work zero that the machine had at first, or at a place of the machine. */
+interface Zero {
+  readonly isOfMachine: boolean;
+  readonly at: number;
+}
+
+const unmoved: Zero = { isOfMachine: false, at: 0 };
+
+export interface ToolPathStart {
+  /** The work zero that is in use when the program begins. */
+  readonly system?: string;
+  /** Where the bit stands from it, as far as that is known. */
+  readonly place?: { readonly [axis in LinearAxis]?: number };
+}
+
 /** Follows the bit through a program, from the modes that every run begins with. */
 export class ToolPath {
+  /** How far it reaches from the work zeros as the machine has them. */
   readonly work = new Reach();
+  /** How far it reaches in the machine's own coordinates, where only those are known. */
   readonly machine = new Reach();
+  /** All of this as a picture shows it, from the program's first zero. */
+  readonly shown = new Reach();
   /** What `work` has grown by since it was asked for last. */
   #stage = new Reach();
   motion = '0';
@@ -55,16 +75,34 @@ export class ToolPath {
   isAbsolute = true;
   /** How long the way of the last line was, in millimetres, as far as it is known. */
   moved = 0;
-  /** Nobody knows where an axis stands before it is first sent somewhere. */
+  system: string;
+  /** From the program's zero. Nobody knows where an axis stands before it is first sent somewhere. */
   readonly #at = new Map<LinearAxis, number>();
-  /** How far G92 has moved the zero. */
+  /** Where the program's zero lies now, with all that moves it. */
+  #zero: { readonly [axis in LinearAxis]: Zero } = { x: unmoved, y: unmoved, z: unmoved };
+  /** What G10 has made of each work zero, as "G54x". */
+  readonly #offsets = new Map<string, Zero>();
+  /** How far G92 has moved all of them. */
   readonly #shift = new Map<LinearAxis, number>();
+  #toolLength = 0;
+  /** The first place of the machine that G10 gave a zero: the picture begins there. */
+  readonly #firstPlace = new Map<LinearAxis, number>();
+  /** Axes that stand wherever a probe has touched. */
+  readonly #probed = new Set<LinearAxis>();
 
-  /** Where the bit stands from the work zero, in the axes in which that is known. */
+  constructor({ system = 'G54', place = {} }: ToolPathStart = {}) {
+    this.system = system;
+    for (const axis of linearAxes) {
+      const { [axis]: at } = place;
+      if (at !== undefined) this.#at.set(axis, at);
+    }
+  }
+
+  /** Where the bit stands from the program's first zero, in the axes in which that is known. */
   get place(): { readonly [axis in LinearAxis]: number | undefined } {
     const placeOn = (axis: LinearAxis) => {
       const at = this.#at.get(axis);
-      return at === undefined ? undefined : at + (this.#shift.get(axis) ?? 0);
+      return at === undefined ? undefined : this.#fromFirstZero(axis, at);
     };
     return { x: placeOn('x'), y: placeOn('y'), z: placeOn('z') };
   }
@@ -80,15 +118,21 @@ export class ToolPath {
     this.feedMode = feedMode;
     this.feed = values.get('F') ?? this.feed;
     this.plane = commands.get('plane') ?? this.plane;
+    const toolLength = commands.get('tool length');
+    if (toolLength) {
+      const length = toolLength === 'G49' ? 0 : (values.get('Z') ?? 0) * this.scale;
+      this.#moveZero(() => (this.#toolLength = length));
+    }
+    const system = commands.get('system');
+    if (system !== undefined && system !== this.system) {
+      this.#moveZero(() => (this.system = system));
+    }
     const distance = commands.get('distance');
     if (distance) this.isAbsolute = distance === 'G90';
     const once = commands.get('once');
-    if (once !== undefined && once !== 'G53') {
-      this.#followOnce(once, line);
-      return undefined;
-    }
+    if (once !== undefined) this.#followOnce(once, line);
     this.motion = motionOf(line, this);
-    if (!hasAxes(line) || commands.has('tool length')) return undefined;
+    if (!movesAxes(line)) return undefined;
     return once === 'G53' ? this.#followInMachine(line) : this.#followMotion(line);
   }
 
@@ -105,7 +149,11 @@ export class ToolPath {
     const way = [...targets].map(([axis, place]) => place - (this.#at.get(axis) ?? place));
     this.moved = Math.hypot(...way);
     const error = isArc ? this.#followArc(line, targets) : undefined;
-    for (const [axis, place] of targets) this.#reach(axis, place);
+    const isProbing = this.motion.startsWith('38');
+    for (const [axis, place] of targets) {
+      this.#reach(axis, place);
+      if (isProbing) this.#probed.add(axis);
+    }
     return error;
   }
 
@@ -133,30 +181,89 @@ export class ToolPath {
     for (const axis of linearAxes) {
       const value = values.get(axis.toUpperCase());
       if (value === undefined) continue;
-      this.machine.add(axis, value * this.scale);
-      this.#at.delete(axis);
+      const place = value * this.scale;
+      this.machine.add(axis, place);
+      this.#probed.delete(axis);
+      const { isOfMachine, at } = this.#zero[axis];
+      if (isOfMachine) this.#at.set(axis, place - at);
+      else this.#at.delete(axis);
     }
     return undefined;
   }
 
   #followOnce(once: string, line: GcodeLine): void {
     if (once === 'G28' || once === 'G30') {
-      for (const [axis, place] of this.#targetsOf(line)) this.#reach(axis, place);
-      this.#at.clear();
+      const between = this.#targetsOf(line);
+      for (const [axis, place] of between) this.#reach(axis, place);
+      // Only the axes that are named go to the place that the machine has kept.
+      for (const axis of between.size > 0 ? between.keys() : linearAxes) this.#at.delete(axis);
+    } else if (once === 'G10') {
+      this.#moveOffset(line);
     } else if (once === 'G92') {
-      for (const axis of linearAxes) {
-        const value = line.values.get(axis.toUpperCase());
-        if (value === undefined) continue;
-        const before = (this.#at.get(axis) ?? 0) + (this.#shift.get(axis) ?? 0);
-        this.#shift.set(axis, before - value * this.scale);
-        this.#at.set(axis, value * this.scale);
-      }
+      this.#nameHere(line, this.system, (axis, way) => {
+        this.#shift.set(axis, (this.#shift.get(axis) ?? 0) + way);
+      });
     } else if (once === 'G92.1') {
-      for (const [axis, shift] of this.#shift) {
-        const at = this.#at.get(axis);
-        if (at !== undefined) this.#at.set(axis, at + shift);
+      this.#moveZero(() => this.#shift.clear());
+    }
+  }
+
+  #moveOffset(line: GcodeLine): void {
+    const { values } = line;
+    const number = values.get('P') ?? 0;
+    const system = workOffsets[number - 1] ?? this.system; // 0 is the one in use
+    if (values.get('L') === 2) {
+      this.#moveZero(() => {
+        for (const axis of linearAxes) {
+          const value = values.get(axis.toUpperCase());
+          if (value === undefined) continue;
+          const at = value * this.scale;
+          this.#offsets.set(system + axis, { isOfMachine: true, at });
+          if (!this.#firstPlace.has(axis)) this.#firstPlace.set(axis, at);
+        }
+      });
+    } else if (values.get('L') === 20) {
+      this.#nameHere(line, system, (axis, way) => {
+        const { isOfMachine, at } = this.#offsets.get(this.system + axis) ?? unmoved;
+        this.#offsets.set(system + axis, { isOfMachine, at: at + way });
+      });
+    }
+  }
+
+  /** Moves zeros so far that the bit stands at the values of the line. */
+  #nameHere(
+    { values }: GcodeLine,
+    system: string,
+    move: (axis: LinearAxis, way: number) => void,
+  ): void {
+    this.#moveZero(() => {
+      for (const axis of linearAxes) {
+        const value = values.get(axis.toUpperCase());
+        if (value === undefined) continue;
+        const place = value * this.scale;
+        // A program that probes finds the zero that the person has set, and not the end of its way.
+        if (this.#probed.has(axis) && system === this.system) this.#at.set(axis, place);
+        if (!this.#at.has(axis)) this.#at.set(axis, 0); // where such programs begin
+        move(axis, this.#at.get(axis)! - place);
       }
-      this.#shift.clear();
+    });
+  }
+
+  /** The bit stays where it is, while the program's zero moves. */
+  #moveZero(change: () => void): void {
+    const before = this.#zero;
+    change();
+    const zeroOn = (axis: LinearAxis): Zero => {
+      const { isOfMachine, at } = this.#offsets.get(this.system + axis) ?? unmoved;
+      const toolLength = axis === 'z' ? this.#toolLength : 0;
+      return { isOfMachine, at: at + (this.#shift.get(axis) ?? 0) + toolLength };
+    };
+    this.#zero = { x: zeroOn('x'), y: zeroOn('y'), z: zeroOn('z') };
+    for (const [axis, at] of this.#at) {
+      const { [axis]: from } = before;
+      const { [axis]: to } = this.#zero;
+      if (from.isOfMachine === to.isOfMachine) this.#at.set(axis, at + from.at - to.at);
+      else this.#at.delete(axis);
     }
   }
 
@@ -174,12 +281,23 @@ export class ToolPath {
 
   #reach(axis: LinearAxis, place: number): void {
     this.#at.set(axis, place);
+    this.#probed.delete(axis);
     this.#count(axis, place);
   }
 
   #count(axis: LinearAxis, place: number): void {
-    const fromZero = place + (this.#shift.get(axis) ?? 0);
-    this.work.add(axis, fromZero);
-    this.#stage.add(axis, fromZero);
+    const { isOfMachine, at } = this.#zero[axis];
+    this.shown.add(axis, this.#fromFirstZero(axis, place));
+    if (isOfMachine) {
+      this.machine.add(axis, place + at);
+      return;
+    }
+    this.work.add(axis, place + at);
+    this.#stage.add(axis, place + at);
+  }
+
+  #fromFirstZero(axis: LinearAxis, place: number): number {
+    const { isOfMachine, at } = this.#zero[axis];
+    return place + at - (isOfMachine ? this.#firstPlace.get(axis)! : 0);
   }
 }
