@@ -59,3 +59,20 @@ test('other tools and values stay as they are', () => {
   expect(normalizeToolInput('constructor', input)).toBe(input);
   expect(normalizeToolInput('read_file', 'text')).toBe('text');
 });
+
+test('views and tabs name their files as other tools do', () => {
+  const input = {
+    views: [{ id: 'a', entryPath: `${project}/jaw.ts` }],
+    open: [
+      { kind: 'view', target: '/a' },
+      { kind: 'file', target: `${checkout}/jaw.ts` },
+    ],
+  };
+  expect(normalizeToolInput('arrange_workbench', input, [checkout, project])).toEqual({
+    views: [{ id: 'a', entryPath: 'jaw.ts' }],
+    open: [
+      { kind: 'view', target: '/a' },
+      { kind: 'file', target: 'jaw.ts' },
+    ],
+  });
+});

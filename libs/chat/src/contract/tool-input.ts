@@ -17,12 +17,27 @@ export function normalizeToolInput(
     const isRepaired = files.some((file, index) => file !== (folded.files as JsonValue[])[index]);
     return isRepaired ? { ...folded, files } : folded;
   }
+  if (toolName === 'arrange_workbench') return withRepairedViews(folded, folders);
   const argument = agentToolNamed(toolName)?.path;
   const repaired = argument !== undefined && repairedPath(getOwn(folded, argument), folders);
   return typeof repaired === 'string' ? { ...folded, [argument!]: repaired } : folded;
 }
 
 type Fields = { readonly [key: string]: JsonValue };
+
+/** Its paths stand in lists of views and tabs. */
+function withRepairedViews(input: Fields, folders: readonly string[]): Fields {
+  const repaired = (item: JsonValue, key: string) => {
+    const path = isJsonObject(item) && item['kind'] !== 'view' && repairedPath(item[key], folders);
+    return typeof path === 'string' ? { ...(item as Fields), [key]: path } : item;
+  };
+  const lists = { views: 'entryPath', open: 'target', close: 'target' };
+  return Object.entries(lists).reduce((result: Fields, [name, key]) => {
+    const items = getOwn(result, name);
+    if (!Array.isArray(items)) return result;
+    return { ...result, [name]: items.map((item: JsonValue) => repaired(item, key)) };
+  }, input);
+}
 
 /** Some models write the items of a list as members of their own, such as "files[0]" and "files[1]". */
 function foldBracketedKeys(input: Fields): Fields {

@@ -98,13 +98,33 @@ test('a model is evaluated, looked at, changed by a parameter and exported', asy
   const bytes = Buffer.from(images[0].dataUrl.split(',')[1], 'base64');
   expect(probeImage(bytes)).toMatchObject({ format: 'webp', width: 1024, height: 1024 });
 
-  const exported = await call('export_model', { targetFile, to: 'stl' });
+  const exported = await call('export_model', { targetFile, to: 'STL' });
   expect(exported).toMatchObject({
-    files: [{ artifactPath: expect.stringMatching(/^\.qiv\/artifacts\/c__plate\.js-stl\//) }],
+    files: [{ artifactPath: expect.stringMatching(/^\.qiv\/artifacts\/c__plate\.js-stl\//i) }],
     validation: { meshes: 1, triangles: 12, closed: true },
   });
   const { artifactPath, byteLength } = exported['files'][0];
   expect(await readFile(join(workspaceRoot, artifactPath))).toHaveLength(byteLength);
+});
+
+test('a model whose shapes are missing is not ready, but a file of modules is', async () => {
+  const { call } = await openProject({
+    'box.scad': 'use <lost.scad>\ncase(20);',
+    'modules.scad': 'module case(width) cube(width);',
+  });
+  const { status, kernelIssues } = await call('evaluate_model', { targetFile: 'box.scad' });
+  const messages = kernelIssues.map(({ message }: { message: string }) => message);
+  expect({ status, messages }).toMatchObject({
+    status: 'error',
+    messages: [
+      expect.stringMatching(/^The model has no shapes\./),
+      expect.any(String),
+      expect.any(String),
+    ],
+  });
+  expect(new Set(messages).size).toBe(messages.length);
+  const library = await call('evaluate_model', { targetFile: 'modules.scad' });
+  expect(library).toMatchObject({ status: 'ready', kernelIssues: [] });
 });
 
 const script = (imports: string, main: string) => `

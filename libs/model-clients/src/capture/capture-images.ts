@@ -4,6 +4,7 @@ import { readGlbChunks } from '@zorlen/gltf';
 import type { ExportFile } from '@zorlen/runtime';
 import type { RuntimeClient, RuntimeDocument } from '@zorlen/runtime/client';
 import { namedDirections } from '@zorlen/workbench';
+import { glbBounds } from '../container/model-bounds.ts';
 import { refusalOf } from '../issues.ts';
 import { evaluatePoseRequest, type Pose } from '../mechanism/evaluate-pose-request.ts';
 import { mechanismOfGlb, poseGlb } from '../mechanism/pose-glb.ts';
@@ -13,6 +14,7 @@ import { captureMessage, withSectionGuidance } from './capture-message.ts';
 import { buildOptions } from './capture-options.ts';
 import { assertGlb, captureFormat, exportImage, requireImageFiles } from './export-image.ts';
 import { savedCapture } from './saved-capture.ts';
+import { emptySection } from './section-planes.ts';
 
 /** Pixels of a side. A model looks at six pictures for the price of three large ones. */
 const singleSize = 1024;
@@ -91,6 +93,9 @@ async function captureModel(
   if (saved?.status === 'refused') return refused(saved.message);
   const posed = poseOf(displayed, request.pose);
   if ('message' in posed) return refused(posed.message);
+
+  const emptied = section && emptySection(section, glbBounds(posed.glb));
+  if (emptied !== undefined) return refused(emptied);
 
   const hasAngles = mode === 'multi_angle' && !saved;
   const source = {

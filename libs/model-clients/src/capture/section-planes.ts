@@ -1,5 +1,6 @@
 import type { CapturedView, CaptureRequest } from '@zorlen/chat';
 import type { CutPlane, Vector } from '@zorlen/workbench';
+import type { ModelBounds } from '../container/model-bounds.ts';
 
 /** What lies on the side to which the normal points stays. */
 export interface SectionPlane {
@@ -18,6 +19,21 @@ const keepsGreater: Readonly<Record<CutPlane, boolean>> = { xy: false, xz: true,
 
 export function planeOfSection({ plane, offset }: Section): SectionPlane {
   return planeAt(axisOfPlane[plane], offset, keepsGreater[plane]);
+}
+
+/** Says where the model lies, if the cut leaves nothing of it. */
+export function emptySection(
+  { plane, offset }: Section,
+  bounds: ModelBounds | undefined,
+): string | undefined {
+  if (!bounds) return undefined;
+  const axis = axisOfPlane[plane];
+  const at = ['x', 'y', 'z'].indexOf(axis) as 0 | 1 | 2;
+  const [from, to] = [bounds.min[at] / 1000, bounds.max[at] / 1000];
+  const isLeft = keepsGreater[plane] ? to > offset : from < offset;
+  if (isLeft) return undefined;
+  const place = [from, to].map((end) => Number(end.toPrecision(4))).join(' to ');
+  return `Nothing is left of the model: it lies at ${axis} ${place} m, and the offset is in metres.`;
 }
 
 export function describeSection({ plane, offset }: Section): string {

@@ -28,8 +28,10 @@ export function createEvaluateModel(options: EvaluateOptions): KernelClient['eva
       const use = { path, parameters, signal };
       const report = await useDocument(options, use, async (document, client) => {
         const { evaluation, rendering } = await buildAndRender(document, signal);
-        const issues = [...evaluation.issues, ...(rendering?.issues ?? [])];
-        const isReady = evaluation.success && rendering?.success;
+        const found = withoutRepeats([...evaluation.issues, ...(rendering?.issues ?? [])]);
+        const isMissing = found.length > 0 && rendering?.success && isEmpty(rendering.artifact);
+        const issues = isMissing ? [noShapes(evaluation.kernelId), ...found] : found;
+        const isReady = evaluation.success && rendering?.success && !isMissing;
         return {
           status: isReady ? 'ready' : 'error',
           targetFile: path,
@@ -50,6 +52,27 @@ export function createEvaluateModel(options: EvaluateOptions): KernelClient['eva
       return options.mapRuntimeError(error, path);
     }
   };
+}
+
+/** A file that only holds modules has no shapes either, but then nothing is wrong with it. */
+function isEmpty({ content }: RuntimeArtifact): boolean {
+  const chunks = content instanceof Uint8Array ? readGlbChunks(content) : undefined;
+  return chunks !== undefined && millimeterBoundsOf(chunks) === undefined;
+}
+
+function noShapes(kernelId = 'unknown'): KernelIssue {
+  return {
+    message: 'The model has no shapes. What follows may be why.',
+    code: 'GEOMETRY_INVALID',
+    type: 'kernel',
+    severity: 'error',
+    details: { producer: { kernelId } },
+  };
+}
+
+/** A model's issues mostly come again with its view. */
+function withoutRepeats(issues: readonly KernelIssue[]): KernelIssue[] {
+  return [...new Map(issues.map((issue) => [JSON.stringify(forAgent(issue)), issue])).values()];
 }
 
 /** Where the fault went through the application itself is of no help. */

@@ -1,4 +1,11 @@
-import { escapeSegment, getOwn, layOver, type JsonObject, type JsonValue } from '@zorlen/core';
+import {
+  escapeSegment,
+  getOwn,
+  isPlainRecord,
+  layOver,
+  type JsonObject,
+  type JsonValue,
+} from '@zorlen/core';
 import type { ParameterGroup, ParameterManifest, ParameterRecord } from '@zorlen/types';
 import { resolveParameterBinding } from '../binding-lookup.ts';
 import { projectParameterField } from '../values/field-projection.ts';
@@ -55,13 +62,22 @@ function rowOf(manifest: ParameterManifest, pointer: string, group: ParameterGro
   const unit = nativeUnit === '1' ? undefined : nativeUnit;
   const isOwnUnit = unit === undefined || unit === resolveParameterBinding(manifest, pointer)?.unit;
   const node = schemaNodeAt(manifest.schema, pointer);
+  const choices = node && choicesIn(node as JsonObject);
   return {
     ...(value !== undefined && { value }),
     ...(fallback !== undefined && isOwnUnit && { default: fallback }),
     ...(unit !== undefined && { unit }),
     ...(inferredFields.includes('unit') && { unitInferred: true }),
     ...(Object.keys(others).length > 0 && { constraints: others }),
-    ...(Array.isArray(node?.enum) && { enum: node.enum as JsonValue[] }),
+    ...(choices && { enum: choices }),
     ...(typeof node?.description === 'string' && { description: node.description }),
   };
+}
+
+/** The values that can be chosen. Those with titles stand in alternatives of their own. */
+function choicesIn({ enum: values, oneOf }: JsonObject): JsonValue[] | undefined {
+  if (Array.isArray(values)) return values;
+  if (!Array.isArray(oneOf)) return undefined;
+  const isChoice = oneOf.every((choice) => isPlainRecord(choice) && 'const' in choice);
+  return isChoice ? oneOf.map((choice) => (choice as JsonObject)['const']!) : undefined;
 }

@@ -13,10 +13,11 @@ const manifest = await compileParameterManifest(
         depth: { type: 'double' },
         ratio: { type: 'double' },
         shape: { type: 'string', enum: ['flat', 'domed'] },
+        shown: { type: 'string', oneOf: [{ type: 'string', const: 'open', title: 'Beside' }, { type: 'string', const: 'closed' }] },
         list: { type: 'array', items: { type: 'double', minimum: 0, description: 'One' } },
       },
       {
-        defaults: { width: 10, ratio: 0.5, shape: 'flat', list: [1, 2] },
+        defaults: { width: 10, ratio: 0.5, shape: 'flat', shown: 'open', list: [1, 2] },
         bindings: {
           '/width': { unit: 'mm', sourceUnitCapability: 'lengths' },
           '/depth': { unit: 'mm', provenance: { unit: inferred } },
@@ -37,6 +38,7 @@ test('gives each parameter a row with the value in force', () => {
     ['/list/0', { value: 7, default: 1, constraints: { minimum: 0 } }],
     ['/ratio', { value: 0, default: 0.5 }],
     ['/shape', { value: 'flat', default: 'flat', enum: ['flat', 'domed'] }],
+    ['/shown', { value: 'open', default: 'open', enum: ['open', 'closed'] }],
     [
       '/width',
       {

@@ -139,7 +139,8 @@ test.each<[string, EvaluationOffers | undefined, string]>([
     undefined,
     'EXPORT_AMBIGUOUS Route ply has multiple source exports for stl: print, print-fine; export an ID, then transcode.',
   ],
-  ['iges', { exports: ['scene', 'print'] }, unknown('iges', 'scene (glb), print (stl)')],
+  ['iges', { exports: ['scene', 'print'] }, unknown('iges', 'scene (glb), print (stl), obj, ply')],
+  ['GLB', undefined, 'scene as glb'],
   ['constructor', { exports: [] }, unknown('constructor', 'none')],
 ])('the target %s among %j is %s', (target, offered, expected) => {
   const answer = offers.resolveDocumentExportTarget(owner, offered, target);

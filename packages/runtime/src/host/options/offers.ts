@@ -93,8 +93,17 @@ function resolveExportTarget(
         `Route ${target} has multiple source exports for ${sourceFormat}: ${ids}; export an ID, then transcode.`,
     );
   }
-  const available = offered.map(([id, { extension }]) => `${id} (${extension})`).join(', ');
-  return refuse('EXPORT_UNKNOWN', `Unknown export ${target}. Available: ${available || 'none'}.`);
+  const lowerCase = target.toLowerCase(); // "STL" is what people and agents write
+  if (lowerCase !== target) return resolveExportTarget(owner, offers, lowerCase, routes);
+  const reachable = routes.filter(
+    ({ kernelId, sourceFormat }) => kernelId === kernel?.id && idsOf(sourceFormat).length > 0,
+  );
+  const available = new Set([
+    ...offered.map(([id, { extension }]) => (id === extension ? id : `${id} (${extension})`)),
+    ...reachable.map(({ targetFormat }) => targetFormat),
+  ]);
+  const names = [...available].join(', ') || 'none';
+  return refuse('EXPORT_UNKNOWN', `Unknown export ${target}. Available: ${names}.`);
 }
 
 const selectDocumentView: DocumentOffers['selectDocumentView'] = (
