@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
-import { resultOf, startModelServer, thickerPlate, type Rule } from '@zorlen/model-server';
+import { resultOf, startModelServer, thickerPlate, wishOf, type Rule } from '@zorlen/model-server';
 import { expect, onTestFinished, test } from 'vitest';
 import { createHomeFolder, partsShown, startApp } from '../../../src/main/fixtures/driven-app.ts';
 
@@ -13,8 +13,21 @@ const exportsPlate: Rule = (request) => {
   return { calls: [{ name: 'export_model', input }] };
 };
 
+/** Asks to leave the project, and then a question, whatever the person says to the first. */
+const asksTwice: Rule = (request) => {
+  if (wishOf(request) !== 'Find a screw') return undefined;
+  const answer = resultOf(request, 'ask_questions');
+  if (answer) return { text: `Then an ${JSON.stringify(answer['answers'])}.` };
+  if (resultOf(request, 'shell')?.['status'] === 'not-started') {
+    const input = { questions: [{ question: 'Which one do you have?', options: ['M3'] }] };
+    return { calls: [{ name: 'ask_questions', input }] };
+  }
+  const input = { command: 'curl example.com', domains: ['example.com'], reason: 'To look.' };
+  return { calls: [{ name: 'shell', input }] };
+};
+
 test('a person asks, sees what the agent does, and the model follows', async () => {
-  const server = await startModelServer([thickerPlate, exportsPlate]);
+  const server = await startModelServer([asksTwice, thickerPlate, exportsPlate]);
   onTestFinished(server.close);
   const home = createHomeFolder();
   onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
@@ -56,7 +69,7 @@ test('a person asks, sees what the agent does, and the model follows', async () 
   const say = async (words: string) => {
     await app.inPage(`document.querySelector('#chat textarea').focus()`);
     await app.inPage(`document.execCommand('insertText', false, '${words}')`);
-    await app.click('#chat [type=submit]:enabled');
+    await app.click('#chat .composer [type=submit]:enabled');
   };
   await say('Make the plate 5 mm thicker');
   await app.until(`${partsShown}.endsWith('9 mm')`);
@@ -73,6 +86,12 @@ test('a person asks, sees what the agent does, and the model follows', async () 
   await app.until(`document.body.innerText.includes('Saved plate.stl.')`);
   expect(existsSync(join(folder, 'plate.stl'))).toBe(true);
   await app.until(`${said}.includes('Here it is')`);
+
+  await say('Find a screw');
+  await app.press('#chat [role=alert]', 'Don’t allow');
+  await app.until(`document.querySelector('#chat [role=alert] legend')`);
+  await say('M5 from the shop');
+  await app.until(`/Then an .*M5 from the shop/.test(${said})`);
   await app.quit();
 
   const again = await start();

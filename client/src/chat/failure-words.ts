@@ -1,7 +1,6 @@
 import type { FailureDetail } from '@zorlen/agent-host/contract';
 import { getOwn } from '@zorlen/core';
 import { reasonOf } from '../reason-of.ts';
-import type { Entry } from './transcript.ts';
 
 /** What happened, and what to do about it. The chat's log keeps the words of those who failed. */
 const words: Readonly<Record<string, string>> = {
@@ -58,7 +57,13 @@ const ends = {
 } as const;
 
 /** Tells people how a turn ended whose work wasn't done. */
-export function wordsOfEnd({ state, failure }: Extract<Entry, { readonly kind: 'end' }>): string {
+export function wordsOfEnd({
+  state,
+  failure,
+}: {
+  readonly state: keyof typeof ends;
+  readonly failure?: Failure;
+}): string {
   return failure ? wordsOfFailure(failure) : ends[state];
 }
 
