@@ -2,11 +2,12 @@ import { linearAxes } from '@zorlen/runtime/machines/gcode';
 import { axisColors } from '../geometry/ground.ts';
 import { colorOfBit, rapidColor } from './milling-drawing.ts';
 import type { MillingPath } from './milling-path.ts';
-import { describeLength, nameOfBit } from './words.ts';
+import { describeLength, describeUnseen, nameOfBit } from './words.ts';
 
 /** How far a program goes, how deep it cuts, and with which bits. */
 export function MillingLegend({ path }: { readonly path: MillingPath }) {
   const { bits, extents, lowestCut } = path;
+  const unseen = describeUnseen(path);
   return (
     <div class="legend">
       <p>From the work zero</p>
@@ -27,6 +28,7 @@ export function MillingLegend({ path }: { readonly path: MillingPath }) {
       ) : (
         <p>Cuts down to Z {describeLength(lowestCut)} mm</p>
       )}
+      {unseen && <p>{unseen}</p>}
       <ol>
         {bits.map((bit, index) => (
           <li key={bit.firstMove}>

@@ -73,6 +73,33 @@ G1 X0
   expect(lengthOf(path) / cut).closeTo(1, 0.001);
 });
 
+test('half circles are drawn where their radius is short by rounding, and what else can’t be drawn is named', async () => {
+  const half = await read('G0X-7.296Y0\nG1Z-1F90\nG2X10.313R8.804');
+  expect(lengthOf(half) / (Math.PI * 8.804)).closeTo(1, 0.01);
+  expect(half.extents.y?.max).closeTo(8.8, 0.01);
+  expect(half.unseen).toEqual([]);
+  const placed = await read('G90.1\nG0X10Y0\nG2X-10Y0I0J0F90');
+  expect(placed).toMatchObject({ unseen: [], extents: { y: { min: -10, max: 0 } } });
+
+  const parts = async (program: string) =>
+    (await read(program)).unseen.map(({ name, line, count }) => `${name} ${line} ${count}`);
+  expect(await parts('G0X0Y0\nG2X10R4F90')).toEqual(['the arc 2 1']);
+  expect(await parts('O1001\nG0X1\nM98P2000\nG1X2A90F9\nX3A91\nG41D1')).toEqual([
+    'M98 3 1',
+    'the A axis 4 2',
+    'G41 6 1',
+  ]);
+  expect(await parts('#1=5\nG1X[#1+2]F9\nWHILE[#1LT9]DO1\nO100 sub')).toEqual([
+    'variables 1 3',
+    'subprograms and loops 4 1',
+  ]);
+});
+
+test('a program that places its zero in the machine is drawn from there', async () => {
+  const path = await read('G10L2P1X-200Z-50\nG0X0Y0Z5\nG1Z-1F90\nG10L2P1X-180\nG0Z5\nX0');
+  expect(endsOf(path)).toEqual(['0 0 -1', '(0 0 5)', '(20 0 5)']);
+});
+
 test('a drilled hole is as deep as it is told', async () => {
   const path = await read('G0X0Y0Z10\nG98G83X5Z-4R2Q1F9\nX9\nG80');
   expect(path.lowestCut).toBe(-4);

@@ -3,14 +3,16 @@ import {
   cleanGcodeLine,
   gcodeLineOf,
   gcodeWords,
-  hasAxes,
+  movesAxes,
   positionOf,
   ToolPath,
   type Extents,
   type GcodeLine,
+  type GcodeWord,
   type Position,
 } from '@zorlen/runtime/machines/gcode';
 import { DrillingCycles } from './drilling-cycles.ts';
+import { Unseen, type UnseenPart } from './unseen.ts';
 
 /** A milling program as its bit moves. Lengths are millimetres from the work zero. */
 export interface MillingPath {
@@ -24,6 +26,8 @@ export interface MillingPath {
   readonly extents: Extents;
   /** The lowest place at which something is cut. */
   readonly lowestCut: number | undefined;
+  /** What the picture leaves out. */
+  readonly unseen: readonly UnseenPart[];
 }
 
 /** Straight pieces: those of an arc are short. */
@@ -66,10 +70,13 @@ export async function readMillingPath(text: string, signal: AbortSignal): Promis
 }
 
 const cuttingMotions: ReadonlySet<string> = new Set(['1', '2', '3']); // the others are rapid or probe
+/** Half circles by their radius often miss by rounding, in millimetres. */
+const SLACK = 0.01;
 const LARGEST_TURN = Math.PI / 12; // of an arc's pieces, so that small holes look round
 
 class MillingReader {
-  readonly #path = new ToolPath();
+  readonly #path = new ToolPath({ slack: SLACK });
+  readonly #unseen = new Unseen();
   readonly #cycles = new DrillingCycles();
   readonly #positions: number[] = [];
   readonly #areRapid: number[] = [];
@@ -77,16 +84,22 @@ class MillingReader {
   readonly #bits: MillingBit[] = [];
   #selected: number | undefined;
   #lowestCut: number | undefined;
+  #hasPlacedCentres = false;
 
   read(text: string, line: number): void {
-    const words = gcodeWords(cleanGcodeLine(text));
+    const cleaned = cleanGcodeLine(text);
+    if (cleaned === '') return;
+    const words = gcodeWords(cleaned);
+    this.#unseen.look(cleaned, words, line);
     if (words.length === 0) return;
-    const read = gcodeLineOf(words);
+    const read = this.#withCentre(words, gcodeLineOf(words));
     this.#selected = read.values.get('T') ?? this.#selected;
     if (words.some(([letter, value]) => letter === 'M' && value === 6)) this.#changeBit();
     const { place, scale } = this.#path;
     const height = place.z === undefined ? undefined : place.z / scale;
-    for (const plain of this.#cycles.expand(words, read, height)) this.#follow(plain);
+    for (const plain of this.#cycles.expand(words, read, height)) {
+      if (!this.#follow(plain)) this.#unseen.add('the arc', line);
+    }
     const pieceEnd = this.#areRapid.length;
     if (pieceEnd === (this.#moves.at(-1)?.pieceEnd ?? 0)) return;
     if (this.#bits.length === 0) this.#bits.push({ number: undefined, firstMove: 0 });
@@ -102,8 +115,9 @@ class MillingReader {
       moves: this.#moves,
       bits: this.#bits,
       lineCount,
-      extents: this.#path.work.value,
+      extents: this.#path.shown.value,
       lowestCut: this.#lowestCut,
+      unseen: this.#unseen.parts,
     };
   }
 
@@ -115,33 +129,58 @@ class MillingReader {
     this.#bits.push({ number: this.#selected, firstMove });
   }
 
-  #follow(line: GcodeLine): void {
+  /** After G90.1, the centres of arcs are places like their ends. */
+  #withCentre(words: readonly GcodeWord[], line: GcodeLine): GcodeLine {
+    for (const [letter, value] of words) {
+      if (letter === 'G' && value === 90.1) this.#hasPlacedCentres = true;
+      if (letter === 'G' && value === 91.1) this.#hasPlacedCentres = false;
+    }
+    if (!this.#hasPlacedCentres) return line;
+    const values = new Map(line.values);
+    for (const [word, axis] of [
+      ['I', 'x'],
+      ['J', 'y'],
+      ['K', 'z'],
+    ] as const) {
+      const value = values.get(word);
+      if (value !== undefined) values.set(word, value - (this.#path.ownPlace(axis) ?? 0));
+    }
+    return { ...line, values };
+  }
+
+  /** Gives false for an arc that can't be. */
+  #follow(line: GcodeLine): boolean {
     const path = this.#path;
     const { place: before } = path;
-    const isImpossible = path.follow(line) !== undefined;
-    const { commands } = line;
-    if (!hasAxes(line) || commands.has('once') || commands.has('tool length')) return;
+    if (path.follow(line) !== undefined) return false;
+    if (!movesAxes(line) || line.commands.get('once') === 'G53') return true;
     const { place: after } = path;
     // Where the machine has lifted the bit by its own coordinates, it is above all else.
-    const top = path.work.value.z?.max ?? 0;
+    const top = path.shown.value.z?.max ?? 0;
     const end = positionOf((axis) => after[axis] ?? (axis === 'z' ? top : 0));
     // Nobody knows the way from an unknown place. Relative programs begin at the zero.
     const start = positionOf((axis) => before[axis] ?? (path.isAbsolute ? end[axis] : 0));
     const isArc = path.motion === '2' || path.motion === '3';
-    const points = isArc && !isImpossible ? this.#pointsOfArc(line, start, end) : [end];
+    const points = isArc ? this.#pointsOfArc(line, start, end) : [end];
     let from = start;
-    for (const point of points) {
+    for (const point of points ?? []) {
       this.#add(from, point);
       from = point;
     }
+    return points !== undefined;
   }
 
-  #pointsOfArc({ values }: GcodeLine, start: Position, end: Position): readonly Position[] {
+  #pointsOfArc(
+    { values }: GcodeLine,
+    start: Position,
+    end: Position,
+  ): readonly Position[] | undefined {
     const { plane, motion, scale } = this.#path;
     const inMillimetres = new Map(Array.from(values, ([word, value]) => [word, value * scale]));
     const isClockwise = motion === '2';
-    const arc = arcPoints({ start, end, plane, isClockwise, values: inMillimetres }, LARGEST_TURN);
-    return 'points' in arc ? arc.points : [end];
+    const input = { start, end, plane, isClockwise, values: inMillimetres, slack: SLACK };
+    const arc = arcPoints(input, LARGEST_TURN);
+    return 'points' in arc ? arc.points : undefined;
   }
 
   #add(from: Position, to: Position): void {

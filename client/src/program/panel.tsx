@@ -10,7 +10,7 @@ import { PrintLegend } from './print-legend.tsx';
 import { ProgramView } from './program-view.ts';
 import { stepsOf } from './program.ts';
 import { ProgramState } from './state.ts';
-import { describeStep } from './words.ts';
+import { describeStep, describeUnseen } from './words.ts';
 
 export interface ProgramProps {
   readonly project: Project;
@@ -88,7 +88,9 @@ export function Program({ project, path, scope, onRead }: ProgramProps) {
       )}
       {program && steps === 0 && (
         <p class="hint">
-          {isPrint ? 'This program prints nothing.' : 'This program moves nothing.'}
+          {program.kind === 'print'
+            ? 'This program prints nothing.'
+            : (describeUnseen(program.path) ?? 'This program moves nothing.')}
         </p>
       )}
     </main>

@@ -39,6 +39,16 @@ function describeMove({ pieces, moves, bits, lineCount }: MillingPath, index: nu
 export const nameOfBit = ({ number: bit }: MillingBit): string =>
   bit === undefined ? 'The bit that is fitted' : `T${bit}`;
 
+/** "Not shown: M98 in line 7, variables in line 9 and 3 others." */
+export function describeUnseen({ unseen }: MillingPath): string | undefined {
+  if (unseen.length === 0) return undefined;
+  const parts = unseen.map(({ name, line, count }) => {
+    const others = count > 1 ? ` and ${count - 1} ${count === 2 ? 'other' : 'others'}` : '';
+    return `${name} in line ${line}${others}`;
+  });
+  return `Not shown: ${parts.join(', ')}.`;
+}
+
 /** In whole minutes: no estimate is better than that. */
 export const describeTime = (seconds: number): string => durationOf(Math.max(60, seconds) * 1000);
 

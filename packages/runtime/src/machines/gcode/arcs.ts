@@ -35,18 +35,20 @@ export interface ArcInput {
   readonly isClockwise: boolean;
   /** The words I, J, K and R, in the units of the positions. */
   readonly values: ReadonlyMap<string, number>;
+  /** How much too short the radius of a half circle may be: rounding does that. Grbl allows nothing. */
+  readonly slack?: number;
 }
 
 /** The arc in its plane, or the error that Grbl gives. Lengths are in millimetres. */
 export function readArc(input: ArcInput): Arc | { readonly error: number } {
-  const { plane, isClockwise, values } = input;
+  const { plane, isClockwise, values, slack = 0 } = input;
   const { axes, words } = planes[plane]!;
   const inPlane = (position: Position) => ({ x: position[axes[0]], y: position[axes[1]] });
   const start = inPlane(input.start);
   const end = inPlane(input.end);
   const radius = values.get('R');
   if (radius !== undefined) {
-    const centre = centreByRadius(start, end, radius, isClockwise);
+    const centre = centreByRadius({ start, end, radius, isClockwise, slack });
     return 'error' in centre ? centre : { start, end, centre, isClockwise };
   }
   if (!words.some((word) => values.has(word))) return { error: 35 };
@@ -61,18 +63,21 @@ export function readArc(input: ArcInput): Arc | { readonly error: number } {
 }
 
 /** A negative radius means the longer of the two arcs. */
-function centreByRadius(
-  start: Point,
-  end: Point,
-  radius: number,
-  isClockwise: boolean,
-): Point | { readonly error: number } {
+function centreByRadius({
+  start,
+  end,
+  radius,
+  isClockwise,
+  slack,
+}: Omit<Arc, 'centre'> & { readonly radius: number; readonly slack: number }):
+  | Point
+  | { readonly error: number } {
   const chord = distanceOf(start, end);
   if (chord === 0) return { error: 33 };
   const height = 4 * radius * radius - chord * chord;
-  if (height < 0) return { error: 34 };
+  if (height < 0 && chord / 2 - Math.abs(radius) > slack) return { error: 34 };
   const side = isClockwise === radius > 0 ? -1 : 1;
-  const aside = (side * Math.sqrt(height)) / chord / 2;
+  const aside = (side * Math.sqrt(Math.max(0, height))) / chord / 2;
   return {
     x: (start.x + end.x) / 2 - (end.y - start.y) * aside,
     y: (start.y + end.y) / 2 + (end.x - start.x) * aside,

@@ -54,6 +54,8 @@ export interface ToolPathStart {
   readonly system?: string;
   /** Where the bit stands from it, as far as that is known. */
   readonly place?: { readonly [axis in LinearAxis]?: number };
+  /** As `readArc` has it, for who only looks at the program. */
+  readonly slack?: number;
 }
 
 /** Follows the bit through a program, from the modes that every run begins with. */
@@ -90,8 +92,11 @@ export class ToolPath {
   /** Axes that stand wherever a probe has touched. */
   readonly #probed = new Set<LinearAxis>();
 
-  constructor({ system = 'G54', place = {} }: ToolPathStart = {}) {
+  readonly #slack: number;
+
+  constructor({ system = 'G54', place = {}, slack = 0 }: ToolPathStart = {}) {
     this.system = system;
+    this.#slack = slack;
     for (const axis of linearAxes) {
       const { [axis]: at } = place;
       if (at !== undefined) this.#at.set(axis, at);
@@ -105,6 +110,12 @@ export class ToolPath {
       return at === undefined ? undefined : this.#fromFirstZero(axis, at);
     };
     return { x: placeOn('x'), y: placeOn('y'), z: placeOn('z') };
+  }
+
+  /** Where the bit stands as the program counts, in its own units. */
+  ownPlace(axis: LinearAxis): number | undefined {
+    const at = this.#at.get(axis);
+    return at === undefined ? undefined : at / this.scale;
   }
 
   /** Gives the error of an arc that can't be. */
@@ -167,6 +178,7 @@ export class ToolPath {
       plane: this.plane,
       isClockwise: this.motion === '2',
       values: new Map([...values].map(([word, value]) => [word, value * this.scale])),
+      slack: this.#slack,
     });
     if ('error' in arc) return arc.error;
     this.moved = Math.abs(sweepOf(arc).sweep) * distanceOf(arc.centre, arc.start);
