@@ -134,5 +134,10 @@ export function ask<Answer>(
       }),
       dialog,
     );
+    dialog.ariaLabel = dialog.querySelector('h2')?.textContent ?? null;
+    // "Cancel" comes first, for whoever presses Enter without reading.
+    if (document.activeElement === dialog || !dialog.contains(document.activeElement)) {
+      dialog.querySelector<HTMLElement>('button:enabled')?.focus();
+    }
   });
 }

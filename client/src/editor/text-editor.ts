@@ -179,12 +179,22 @@ const markedLines = StateField.define<DecorationSet>({
   provide: (field) => EditorView.decorations.from(field),
 });
 
-/** The browser puts the cursor at the start when the text was out of the page meanwhile, as in a hidden tab. */
-const keepingCursor = EditorView.domEventHandlers({ focus: (_, view) => view.focus() });
+const A_DAY = 24 * 60 * 60 * 1000;
+
+const followingFocus = EditorView.domEventHandlers({
+  focus({ relatedTarget }, view) {
+    // The browser puts the cursor at the start when the text was out of the page meanwhile, as in a hidden tab.
+    view.focus();
+    // Whoever walks through the window with Tab comes out of the text again, until they press another key in it. Nothing
+    // had the focus before if they come back from another program, where they may have typed here.
+    if (relatedTarget) view.setTabFocusMode(A_DAY);
+  },
+  click: (_, view) => view.setTabFocusMode(false), // Tab indents
+});
 
 const common: Extension = [
   theme,
-  keepingCursor,
+  followingFocus,
   lineNumbers(),
   codeFolding(),
   foldGutter({ openText: '⌄', closedText: '›' }),

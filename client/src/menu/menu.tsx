@@ -63,8 +63,11 @@ export function MenuEntry({ onChoose, children, isChecked, disabled = false }: M
 }
 
 export function moveInMenu(event: TargetedKeyboardEvent<HTMLElement>): void {
-  const entries = entriesOf(event.currentTarget);
-  const index = entries.indexOf(event.target as HTMLButtonElement);
+  const { currentTarget: menu } = event;
+  // Tab leads on, and an open menu would stay in the way. Among fields it leads to the next one.
+  if (event.key === 'Tab' && !menu.querySelector('input, select, textarea')) menu.hidePopover();
+  const entries = entriesOf(menu);
+  const index = entries.indexOf(event.target as HTMLElement);
   const steps: Record<string, number> = {
     ArrowDown: index + 1,
     ArrowUp: index - 1,
@@ -78,8 +81,8 @@ export function moveInMenu(event: TargetedKeyboardEvent<HTMLElement>): void {
   entries.at(next % entries.length)?.focus();
 }
 
-function entriesOf(menu: HTMLElement): HTMLButtonElement[] {
-  return Array.from(menu.querySelectorAll<HTMLButtonElement>('button:enabled')).filter((entry) =>
+function entriesOf(menu: HTMLElement): HTMLElement[] {
+  return Array.from(menu.querySelectorAll<HTMLElement>('button:enabled, summary')).filter((entry) =>
     entry.checkVisibility(),
   );
 }
