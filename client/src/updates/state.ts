@@ -11,6 +11,7 @@ export function followUpdates(): void {
     const { value: before } = updateNews;
     if (news.revision >= (before?.revision ?? 0)) updateNews.value = news;
     const isGivenUp = news.phase === 'error' && before && isRestartExpected(before);
+    if (news.outdated && news.outdated !== before?.outdated) showNotice(news.outdated);
     if (news.phase === 'restart-blocked' || isGivenUp) showNotice(news.message);
   };
   qivPage.onUpdateNews(note);

@@ -5,6 +5,13 @@ import { requestUpdate, updateNews } from './state.ts';
 /** Tells in the window's bar of a newer Qiv, how far it is, and what can be done with it. */
 export function UpdateState() {
   const { value: news } = updateNews;
+  if (news?.outdated) {
+    return (
+      <Menu label="Start Qiv again" class="update" buttonProps={{ id: 'update-state' }}>
+        <p>{news.outdated}</p>
+      </Menu>
+    );
+  }
   const label = news && labelOf(news);
   if (!label) return null;
   const { phase, message, version, installsWhenReady, releasePage, downloadPage } = news;

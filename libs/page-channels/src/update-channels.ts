@@ -35,6 +35,8 @@ export interface UpdateNews extends UpdateStatus {
   readonly installsWhenReady: boolean;
   /** The part of the release that is downloaded already, in hundredths. */
   readonly progress?: number;
+  /** What a person has to do, since the program's files aren't those any more that run. */
+  readonly outdated?: string;
 }
 
 export const updateNewsChannel = 'qiv:update-news';

@@ -55,7 +55,10 @@ export interface NativeKernelsFrame {
   readonly kernels: readonly NativeKernelEntry[];
 }
 
-/** Names the program that the kernels are part of. Stored results wait for it: those of another program don't count. */
+/**
+ * Names the program that the kernels are part of. Stored results wait for it: those of another program don't count. It
+ * comes again when the program's files have changed under it.
+ */
 export interface ProgramFrame {
   readonly type: typeof programFrameType;
   readonly digest: ContentDigest;

@@ -13,6 +13,8 @@ export interface ServedComputeStore {
   /** Whatever the other end asks for, it gets this workspace. */
   readonly workspace: string;
   readonly control: ComputeStoreControl;
+  /** Asked before each result is stored. Without it, all are. */
+  readonly mayStore?: (() => Promise<boolean>) | undefined;
 }
 
 type Handlers = {
@@ -28,6 +30,7 @@ export function exposeComputeStoreChannel({
   engine,
   workspace,
   control,
+  mayStore,
 }: ServedComputeStore): Pick<ChannelServer, 'onClose' | 'dispose'> {
   const arriving = new Map<number, ArrivingContents>();
   let opened: ComputeStoreSession | undefined;
@@ -51,9 +54,10 @@ export function exposeComputeStoreChannel({
       arriving.set(put, contents);
       contents.take(pieces);
     },
-    put({ put, ...request }, signal) {
+    async put({ put, ...request }, signal) {
       const contents = arriving.get(put) ?? new ArrivingContents();
       arriving.delete(put);
+      if (mayStore && !(await mayStore())) return { status: 'quota' };
       const entries = contents.joinTo(request.entries);
       return session().put({ ...request, entries, signal });
     },

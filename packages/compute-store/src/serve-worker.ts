@@ -14,9 +14,12 @@ export interface ComputeStoreParentPort {
 export function serveSqliteComputeStoreWorker({
   directory,
   parentPort,
+  mayStore,
 }: {
   readonly directory: string;
   readonly parentPort: ComputeStoreParentPort;
+  /** Asked before each result is stored. Without it, all are. */
+  readonly mayStore?: () => Promise<boolean>;
 }): () => Promise<void> {
   const { engine, control, dispose } = createSqliteComputeEngine({ directory });
   const served = new Set<ReturnType<typeof exposeComputeStoreChannel>>();
@@ -30,6 +33,7 @@ export function serveSqliteComputeStoreWorker({
         engine,
         workspace,
         control: control({ workspace }),
+        mayStore,
       });
       served.add(channel);
       channel.onClose(() => served.delete(channel));

@@ -43,7 +43,7 @@ export type HostDuties = Pick<DispatcherOptions, 'onKernelStarted' | 'signalBuff
 /** Makes this process the kernel host of the client that the main process connects to it. */
 export function serveUtilityRuntime(parentPort: UtilityParentPort, duties: HostDuties = {}): void {
   const nativeKernels = Promise.withResolvers<NativeKernelsFrame>();
-  const program = Promise.withResolvers<ContentDigest>();
+  let program = Promise.withResolvers<ContentDigest>();
   let end: (() => void) | undefined;
   parentPort.on('message', ({ data, ports }) => {
     const frame = data as KernelHostBootFrame | KernelHostControlFrame;
@@ -52,14 +52,18 @@ export function serveUtilityRuntime(parentPort: UtilityParentPort, duties: HostD
         ...duties,
         computeMode: frame.computeMode,
         nativeKernels: () => nativeKernels.promise,
-        program: program.promise,
+        program: () => program.promise,
       });
     }
     if (frame.type === nativeKernelsFrameType) {
       installNativeKernels(frame); // also when one has been prepared while this host runs
       nativeKernels.resolve(frame);
     }
-    if (frame.type === programFrameType) program.resolve(frame.digest);
+    if (frame.type === programFrameType) {
+      program.resolve(frame.digest);
+      program = Promise.withResolvers(); // its files may change while this host runs
+      program.resolve(frame.digest);
+    }
     if (frame.type === zooProxyCredentialFrameType) installEngineCredential(frame);
   });
   parentPort.on('close', () => {
@@ -74,7 +78,7 @@ const MAX_CLEANUP_MILLISECONDS = 1500;
 
 interface ServeOptions extends HostDuties, Pick<DesktopRuntimeOptions, 'nativeKernels'> {
   readonly computeMode: ComputeMode;
-  readonly program: Promise<ContentDigest>;
+  readonly program: () => Promise<ContentDigest>;
 }
 
 /** Gives the way to end the process in order. */
@@ -116,7 +120,9 @@ function serveClient(
       createComputeCapabilityHost({
         binding: chooseComputeBinding({ mode, store }, lent),
         workspace: 'worker',
-        program,
+        get program() {
+          return program();
+        },
         ...worker,
       }),
   });

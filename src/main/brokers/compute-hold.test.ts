@@ -1,8 +1,12 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { MessageChannel } from 'node:worker_threads';
+import { createComputeStoreChannelClient } from '@zorlen/compute-store';
 import { openShell } from '@zorlen/desktop-shell';
+import { wrapMessagePortMain } from '@zorlen/rpc';
 import { afterAll, expect, test } from 'vitest';
+import { leafOf } from '../../../packages/compute-store/src/fixtures/results.ts';
 import { ComputeStores } from './compute-hold.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'qiv-compute-hold-'));
@@ -33,6 +37,35 @@ test('the hosts of a project share a connection until the last one lets go', asy
   expect(await later.connection.control.inspect()).toMatchObject({ entries: 0 });
   later.release();
   expect(stores.holdComputeConnection('/p').connection === later.connection).toBe(false);
+  await stores.close();
+});
+
+test('nothing is stored any more once the files of the program have changed', async () => {
+  const { port1: program, port2 } = new MessageChannel();
+  let isUnchanged = true;
+  program.on('message', () => program.postMessage(isUnchanged, []));
+  const log = { log: () => {} };
+  const stores = new ComputeStores({
+    shell,
+    workerEntry,
+    directory,
+    watchProgram: () => port2,
+    log,
+  });
+  const { connection } = stores.holdComputeConnection('/changing');
+  const { store, dispose } = createComputeStoreChannelClient(
+    wrapMessagePortMain(connection.store()),
+  );
+  const { put, generation } = await store.open({ workspace: 'worker' });
+  const storing = async (content: string) =>
+    put({ entries: [await leafOf(content)], generation, durability: 'disposable' });
+  expect(await storing('right')).toMatchObject({ status: 'committed' });
+  isUnchanged = false;
+  expect(await storing('wrong')).toEqual({ status: 'quota' });
+  program.close(); // as when the thread that watches has failed
+  expect(await storing('unsure')).toEqual({ status: 'quota' });
+  expect(await connection.control.inspect()).toMatchObject({ entries: 1 });
+  dispose();
   await stores.close();
 });
 

@@ -1,4 +1,4 @@
-import { Worker } from 'node:worker_threads';
+import { Worker, type MessagePort } from 'node:worker_threads';
 import { computeStoreWorkspace, connectSqliteComputeStoreWorker } from '@zorlen/compute-store';
 import type { ComputeStoreConnection } from '@zorlen/compute-store';
 import { waitAtMost } from '@zorlen/core';
@@ -10,6 +10,8 @@ export interface ComputeStoresOptions {
   readonly workerEntry: URL;
   /** Where the computed results of all projects are kept. */
   readonly directory: string;
+  /** Gives a port that tells whether the program's files are still those of the start. Else nothing is stored. */
+  readonly watchProgram?: () => MessagePort;
   readonly log: Pick<DiagnosticsLog, 'log'>;
 }
 
@@ -82,9 +84,12 @@ export class ComputeStores {
   }
 
   #start(): StoreThread {
-    const { shell, workerEntry, directory, log } = this.#options;
+    const { shell, workerEntry, directory, watchProgram, log } = this.#options;
     const { port, workerData, dismiss } = shell.inviteWorker();
-    const worker = new Worker(workerEntry, { workerData, argv: [directory], execArgv: [] });
+    const argv = watchProgram ? [directory, 'watched'] : [directory];
+    const worker = new Worker(workerEntry, { workerData, argv, execArgv: [] });
+    const program = watchProgram?.();
+    if (program) worker.postMessage(program, [program]);
     worker.on('error', (error) => log.log('error', 'compute.worker', error));
     const ended = new Promise((resolve) => void worker.once('exit', resolve)).then(dismiss);
     const thread = { port, ended };

@@ -1,3 +1,4 @@
+import type { UpdateNews } from '@zorlen/page-channels';
 import { programFolder, version } from '../../version.ts';
 import { updaterFailureSignal } from '../diagnostics/desktop-signals.ts';
 import { answerUpdates, tellUpdateNews } from '../requests/updates.ts';
@@ -9,11 +10,16 @@ import { defaultUserData } from '../settings.ts';
 import type { ConnectedWindow } from './connect-main-window.ts';
 import type { Foundation } from './start.ts';
 
+export interface ConnectedUpdater extends Updater {
+  /** Tells in the window that another version lies on the disk than the one that runs. */
+  tellOutdated(advice: string): void;
+}
+
 /** Updates save the person's work through the window, and are shown in it. */
 export function connectUpdater(
   { settings, args, shell, log, report, health }: Foundation,
   { mainWindow, refreshRecovery, prepareToInstall, quit }: ConnectedWindow,
-): Updater {
+): ConnectedUpdater {
   const { updateOrigin, releasesPage, downloadPage, modelKey } = settings;
   const probe = admitRouteQualificationProbe({
     args,
@@ -24,6 +30,8 @@ export function connectUpdater(
     environment: process.env,
   });
   const channel = packagedChannel(programFolder) ?? 'production';
+  let outdated: string | undefined;
+  const withAdvice = (news: UpdateNews) => (outdated ? { ...news, outdated } : news);
   const updater = startUpdater({
     expectedUpdate: probe?.expectedUpdate,
     programFolder,
@@ -40,7 +48,7 @@ export function connectUpdater(
       },
     },
     onNews(news) {
-      tellUpdateNews(mainWindow.pagesThatCanSave(), news);
+      tellUpdateNews(mainWindow.pagesThatCanSave(), withAdvice(news));
       refreshRecovery();
     },
     prepareToInstall,
@@ -50,6 +58,12 @@ export function connectUpdater(
     blockedAutoInstallTarget: health.blockedAutoInstallTarget,
     restartEnvironment: modelKey ? { QIV_MODEL_KEY: modelKey } : {},
   });
-  answerUpdates(shell, updater);
-  return updater;
+  answerUpdates(shell, { ...updater, news: () => withAdvice(updater.news()) });
+  return {
+    ...updater,
+    tellOutdated(advice) {
+      outdated = advice;
+      tellUpdateNews(mainWindow.pagesThatCanSave(), withAdvice(updater.news()));
+    },
+  };
 }

@@ -289,7 +289,8 @@ async function openMainWindow(
     ...(settings.seededPick && { seededPick: settings.seededPick }),
   });
 
-  app.onSecondLaunch(async (args) => {
+  void hosts.program.changed.then(() => updater.tellOutdated(filesChanged));
+  app.onSecondLaunch(async ({ args, isOtherProgram }) => {
     outside.receive(args);
     if (isQuitting()) {
       startAgain(args);
@@ -297,12 +298,16 @@ async function openMainWindow(
     }
     if (watchdog.pastShellDeadline()) void recovery.openRecovery('second-instance');
     if (args.includes('--safe-mode')) void offerSafeModeRestart();
+    const isOutdated = isOtherProgram || !(await hosts.program.isUnchanged());
+    if (isOutdated) updater.tellOutdated(olderRuns);
+    const warning = isOutdated ? olderRuns : undefined;
     try {
       const link = await mainWindow.show();
-      return link && `Qiv is running already. This link opens it again, once: ${link}`;
+      const state = warning ?? 'Qiv is running already.';
+      return link ? `${state} This link opens it again, once: ${link}` : warning;
     } catch (error) {
       log.log('warn', 'main.focus-failed', error);
-      return undefined;
+      return warning;
     }
   });
   outside.receive(app.args); // first, since the window may open at what they ask for
@@ -320,6 +325,9 @@ async function copyDiagnosticsOf(
   const copy = { version, channel: channel ?? 'production', packaged: channel !== undefined };
   await copyDiagnostics({ system, log, health, ...copy, grantedFolders });
 }
+
+const filesChanged = 'Qiv’s files have changed. Quit it and start it again.';
+const olderRuns = 'An older Qiv is still running. Quit it, then start again.';
 
 interface Imports {
   readonly importGrants: ImportGrants;

@@ -18,7 +18,7 @@ import { ServicesBroker } from '../brokers/services/services.ts';
 import { createRevisionEngineFailureReport } from '../diagnostics/revision-engine-failures.ts';
 import { NativeKernels } from '../native-kernels/native-kernels.ts';
 import { nativeKernelPlaces } from '../native-kernels/places.ts';
-import { programDigest } from '../updates/identity/program-digest.ts';
+import { watchProgram, type ProgramWatch } from '../updates/identity/program-watch.ts';
 import type { Foundation } from './start.ts';
 
 export interface Hosts {
@@ -27,6 +27,7 @@ export interface Hosts {
   readonly runtime: RuntimeBroker;
   readonly geometry: GeometryBroker;
   readonly nativeKernels: NativeKernels;
+  readonly program: Pick<ProgramWatch, 'changed' | 'isUnchanged'>;
   /** Settles once everything that was accepted is on the disk. */
   end(): Promise<void>;
 }
@@ -49,10 +50,12 @@ export function startHosts(
   const common = { QIV_COMPILE_CACHE_DIR: compileCache, QIV_DESKTOP_LOG_DIR: logs };
   // With this variable Node.js takes the utilities' own cache for enabled, and writes nothing there.
   const { NODE_COMPILE_CACHE: _, ...environment } = process.env as Record<string, string>;
+  const program = watchProgram(programFolder);
   const computeStores = new ComputeStores({
     shell,
     workerEntry: sourceOf('compute-store.ts'),
     directory: join(settings.userData, 'compute'),
+    watchProgram: program.connect,
     log,
   });
   const residentLimit = { sample: shell.system.residentBytes, maxBytes: totalmem() / 2 };
@@ -105,11 +108,20 @@ export function startHosts(
   });
   void nativeKernels.start();
   let isEnding = false;
-  const tellProgram = async () => {
-    const digest = await nameProgram(log);
+  const tellProgram = (digest: ContentDigest) => {
     if (!isEnding) runtime.post({ type: programFrameType, digest });
   };
-  void tellProgram();
+  program.digest.then(tellProgram, (error: unknown) => {
+    log.log('error', 'main.program-unread', error); // as when a source is saved just then
+    tellProgram(unknownProgram());
+  });
+  const noteChange = () => {
+    log.log('warn', 'main.program-changed', {
+      message: 'Qiv’s files have changed. Quit it and start it again.',
+    });
+    tellProgram(unknownProgram()); // kernels load much late, and then from the files that are there now
+  };
+  void program.changed.then(noteChange);
   runtime.prepare({}); // what a page asks for that opens a project
 
   return {
@@ -118,19 +130,17 @@ export function startHosts(
     runtime,
     geometry,
     nativeKernels,
+    program,
     async end() {
       isEnding = true;
       await Promise.all([services, runtime, geometry, nativeKernels].map((part) => part.dispose()));
       await computeStores.close();
+      await program.close();
     },
   };
 }
 
-async function nameProgram(log: Foundation['log']): Promise<ContentDigest> {
-  try {
-    return await programDigest(programFolder);
-  } catch (error) {
-    log.log('error', 'main.program-unread', error); // as when a source is saved just then
-    return contentDigestOf(Buffer.from(randomUuid())); // then it finds no stored results
-  }
+/** Has kernels find no stored results. */
+function unknownProgram(): ContentDigest {
+  return contentDigestOf(Buffer.from(randomUuid()));
 }

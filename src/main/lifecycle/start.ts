@@ -30,7 +30,7 @@ export interface Foundation {
   report(signal: DesktopSignal): void;
   /** Names what comes next, for the person whom it fails. */
   atStep(name: string): void;
-  /** The handler gets the arguments of everybody who starts the application while it runs, also of earlier ones. */
+  /** The handler hears of everybody who starts the application while it runs, also of earlier ones. */
   onSecondLaunch(handler: SecondLaunchHandler): void;
   /** The handler runs when the system or a terminal ends the application. Until it is set there is nothing to save. */
   onSignal(handler: SignalHandler): void;
@@ -38,9 +38,20 @@ export interface Foundation {
   exit(code: number): void;
 }
 
+/** What another start brings. */
+export interface SecondLaunch {
+  readonly args: readonly string[];
+  /** Whether it was started from another copy of the application. */
+  readonly isOtherProgram: boolean;
+}
+
 /** The handler may return a text for whoever started the application there. */
-type SecondLaunchHandler = (args: readonly string[]) => Promise<string | undefined>;
+type SecondLaunchHandler = (launch: SecondLaunch) => Promise<string | undefined>;
 type SignalHandler = (signal: string) => void;
+
+const programSwitch = '--program=';
+/** An image lies in another folder at each start, but has a name for its build. */
+const ownProgram = programSwitch + (readDesktopHostBuild(programFolder) || programFolder);
 
 /** Starts the application, or hands the arguments to the one that runs. */
 export async function bootstrapDesktopApp(
@@ -52,9 +63,12 @@ export async function bootstrapDesktopApp(
   let bootstrapStep = 'open-data-folder';
   let foundation: ReturnType<typeof layFoundation> | undefined;
   try {
-    const instance = await singleInstance(userData, [...args], async (others) => {
+    const instance = await singleInstance(userData, [...args, ownProgram], async (others) => {
       const handler = await secondLaunch.promise;
-      return handler(others);
+      return handler({
+        args: others.filter((arg) => !arg.startsWith(programSwitch)),
+        isOtherProgram: !others.includes(ownProgram),
+      });
     });
     if (!instance.isFirst) {
       console.log(instance.answer ?? 'Qiv is running already.');
