@@ -11,6 +11,7 @@ import { tellOfReports } from './reports/reports.tsx';
 import { endSplash } from './splash.ts';
 import { followUpdates } from './updates/state.ts';
 import { answerKeys } from './window/keys.ts';
+import { keepFocusNear } from './window/lost-focus.ts';
 import { followLinks } from './window/links.ts';
 import { Window } from './window/window.tsx';
 
@@ -34,6 +35,7 @@ followPreparations();
 followUpdates();
 void followAccount();
 answerKeys();
+keepFocusNear();
 currentPlace.value = place;
 if (!place) endSplash(); // as when another port, with a storage of its own, had to be taken
 render(<Window />, document.body);

@@ -166,8 +166,8 @@ export class Dock {
     return this.#api.getPanel(tabKey(tab))?.api.isVisible === true;
   }
 
-  /** Moves the focus to the next group of tabs, or to the one before. */
-  focusGroup(step: 1 | -1): void {
+  /** Moves the focus to the next group of tabs, or to the one before; without a step to the tab in front. */
+  focusGroup(step: 1 | 0 | -1): void {
     const { groups, activeGroup } = this.#api;
     const next = groups.at((groups.indexOf(activeGroup!) + step) % groups.length);
     next?.activePanel?.api.setActive();

@@ -6,7 +6,7 @@ import { useEffect, useRef } from 'preact/hooks';
 import { theme } from '../editor/theme.ts';
 
 /** A file with what was added to it and what was taken away. */
-export function ChangedText({ original, modified, notices = [] }: FileChange) {
+export function ChangedText({ path, original, modified, notices = [] }: FileChange) {
   const place = useRef<HTMLDivElement>(null);
   const isText = original !== undefined || modified !== undefined;
   useEffect(() => {
@@ -19,6 +19,7 @@ export function ChangedText({ original, modified, notices = [] }: FileChange) {
         lineNumbers(),
         EditorView.lineWrapping,
         EditorState.readOnly.of(true),
+        EditorView.contentAttributes.of({ 'aria-label': path }),
         // A new file is new throughout, and needs no marks.
         original === undefined
           ? []
@@ -30,7 +31,7 @@ export function ChangedText({ original, modified, notices = [] }: FileChange) {
       ],
     });
     return () => view.destroy();
-  }, [original, modified, isText]);
+  }, [path, original, modified, isText]);
   return (
     <>
       {notices.map((notice) => (

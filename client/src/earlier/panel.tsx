@@ -93,6 +93,7 @@ function BringBack({ change: { path, kind }, row, history }: BringBackProps) {
     <button
       type="button"
       class="bring-back"
+      aria-label={`Bring back ${path}`}
       disabled={restore?.busy}
       onClick={() => void history.ask({ type: 'restore', revisionId, paths: [path] })}
     >

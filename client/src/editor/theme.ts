@@ -11,7 +11,7 @@ const surface = EditorView.theme({
   '.cm-scroller': { fontFamily: 'var(--code-font)', fontSize: '12px', lineHeight: '1.65' },
   '.cm-content': { padding: '0.3rem 0 3rem', caretColor: 'var(--text)' },
   '.cm-cursor': { borderLeftColor: 'var(--text)' },
-  '.cm-gutters': { border: '0', color: 'var(--faint)', backgroundColor: 'var(--panel)' },
+  '.cm-gutters': { border: '0', color: 'var(--quiet)', backgroundColor: 'var(--panel)' },
   '.cm-lineNumbers .cm-gutterElement': { minWidth: '2.6rem', padding: '0 0.2rem 0 0.8rem' },
   '.cm-activeLine, .cm-activeLineGutter': { backgroundColor: 'transparent' },
   '&.cm-focused .cm-activeLine': { backgroundColor: 'var(--hover)' },

@@ -80,7 +80,13 @@ function ProjectWindow({ place }: { readonly place: Place }) {
         <BackupState workspace={workspace} />
         <Menu label="Panels">
           {panels.map(({ id, title }) => (
-            <MenuEntry key={id} onChoose={() => workspace.openPanel(id)}>
+            <MenuEntry
+              key={id}
+              onChoose={() => {
+                workspace.openPanel(id);
+                requestAnimationFrame(() => workspace.dock.focusGroup(0)); // the menu gives the focus back first
+              }}
+            >
               {title}
             </MenuEntry>
           ))}

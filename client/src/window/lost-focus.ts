@@ -1,0 +1,21 @@
+/**
+ * Keeps the focus near its place when its element vanishes or is switched off, such as a button that was pressed. Browsers
+ * give it to the whole page then, and whoever works by keyboard begins anew.
+ */
+export function keepFocusNear(): void {
+  addEventListener('focusout', ({ target, relatedTarget }) => {
+    if (relatedTarget || !(target instanceof HTMLElement)) return;
+    const around = [...placesAround(target)];
+    requestAnimationFrame(() => {
+      const isThere = target.isConnected && !target.matches(':disabled');
+      if (isThere || document.activeElement !== document.body) return;
+      around.find((place) => place.isConnected && place.checkVisibility())?.focus();
+    });
+  });
+}
+
+function* placesAround(element: HTMLElement): Generator<HTMLElement> {
+  for (let place = element.parentElement; place; place = place.parentElement) {
+    if (place.hasAttribute('tabindex')) yield place;
+  }
+}
