@@ -1,4 +1,5 @@
 import { mkdirSync, realpathSync } from 'node:fs';
+import { resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { Confinement } from '@zorlen/desktop-shell';
 
@@ -8,8 +9,13 @@ export interface KernelHostFolders {
   readonly logs?: string;
 }
 
-/** The program's folder has its packages, too, which kernels load when a model needs them. */
-const program = fileURLToPath(new URL('../../..', import.meta.url));
+/**
+ * The program's folder has its packages, too, which kernels load when a model needs them. Modules are loaded by the
+ * spelling that the person has typed or, behind npm's links, by that of the day of the install.
+ */
+const program = [import.meta.url, import.meta.resolve('@zorlen/core')].map((url) =>
+  fileURLToPath(new URL('../../..', url)),
+);
 
 /**
  * Models are programs that other people wrote, so a kernel host reaches no more of the disk than it needs to run. Its
@@ -18,12 +24,16 @@ const program = fileURLToPath(new URL('../../..', import.meta.url));
 export function kernelHostConfinement({ compileCache, logs }: KernelHostFolders): Confinement {
   const written = [compileCache, ...(logs === undefined ? [] : [logs])];
   for (const folder of written) mkdirSync(folder, { recursive: true });
-  const [own, cache, ...others] = [program, ...written].map((path) => realpathSync.native(path));
+  const cache = realpathSync.native(compileCache);
   const { QIV_NATIVE_PACKAGES: packages } = process.env; // native kernels are described there
-  const described = packages ? [realpathSync.native(packages)] : [];
   return {
-    read: [own!, cache!, ...described],
-    write: [cache!, ...others], // threads need the cache by its own name
-    lent: { NODE_COMPILE_CACHE: cache! }, // Node.js uses it from its first module on
+    read: spellingsOf([...program, cache, ...(packages ? [packages] : [])]),
+    write: spellingsOf(written), // threads need the cache by its own name
+    lent: { NODE_COMPILE_CACHE: cache }, // Node.js uses it from its first module on
   };
+}
+
+/** Node.js compares letters, but Windows takes "desktop" for "Desktop". So each path is allowed as it is and as on the disk. */
+function spellingsOf(paths: readonly string[]): string[] {
+  return [...new Set(paths.flatMap((path) => [resolve(path), realpathSync.native(path)]))];
 }
