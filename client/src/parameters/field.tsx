@@ -1,3 +1,4 @@
+import { useId } from 'preact/hooks';
 import type { FormField, SliderRange } from './form.ts';
 import type { Draft, ParameterState } from './state.ts';
 import { showNumber, showUnit } from './typed-number.ts';
@@ -10,9 +11,16 @@ interface FieldProps {
 /** A parameter with its input, and what is wrong with the value that was given last. */
 export function Field({ field, state }: FieldProps) {
   const draft = state.drafts.value.get(field.pointer) ?? {};
+  const { description } = field;
+  const about = useId();
   return (
     <div class="parameter">
-      <Input field={field} state={state} draft={draft} />
+      <Input field={field} state={state} draft={draft} about={description && about} />
+      {description && (
+        <p class="about" id={about}>
+          {description}
+        </p>
+      )}
       <p class="problem" role="alert">
         {draft.problem}
       </p>
@@ -20,7 +28,13 @@ export function Field({ field, state }: FieldProps) {
   );
 }
 
-function Input({ field, state, draft }: FieldProps & { readonly draft: Draft }) {
+interface InputProps extends FieldProps {
+  readonly draft: Draft;
+  /** The id of the description, if there is one. */
+  readonly about: string | undefined;
+}
+
+function Input({ field, state, draft, about }: InputProps) {
   const { caption, value, input } = field;
   switch (input.kind) {
     case 'choice': {
@@ -29,6 +43,7 @@ function Input({ field, state, draft }: FieldProps & { readonly draft: Draft }) 
         <label>
           {caption}
           <select
+            aria-describedby={about}
             value={choices.findIndex((choice) => choice.value === value)}
             onChange={({ currentTarget: { selectedIndex } }) =>
               void state.choose(field, choices[selectedIndex]!.value)
@@ -48,6 +63,7 @@ function Input({ field, state, draft }: FieldProps & { readonly draft: Draft }) 
         <label class="tick">
           <input
             type="checkbox"
+            aria-describedby={about}
             checked={value === true}
             onChange={({ currentTarget }) => void state.choose(field, currentTarget.checked)}
           />
@@ -65,7 +81,13 @@ function Input({ field, state, draft }: FieldProps & { readonly draft: Draft }) 
       return (
         <label>
           {caption}
-          <TypedText field={field} state={state} draft={draft} shown={String(value)} />
+          <TypedText
+            field={field}
+            state={state}
+            draft={draft}
+            about={about}
+            shown={String(value)}
+          />
         </label>
       );
     case 'number': {
@@ -78,10 +100,26 @@ function Input({ field, state, draft }: FieldProps & { readonly draft: Draft }) 
               field={field}
               state={state}
               draft={draft}
+              about={about}
               shown={showNumber(number)}
               inputMode="decimal"
             />
-            <span class="unit">{input.unit && showUnit(input.unit)}</span>
+            {!input.units && <span class="unit">{input.unit && showUnit(input.unit)}</span>}
+            {input.units && (
+              <select
+                class="unit"
+                aria-label={`Unit of ${caption}`}
+                title="The model doesn’t say which unit this number is in"
+                value={input.unit}
+                onChange={({ currentTarget }) => void state.chooseUnit(field, currentTarget.value)}
+              >
+                {input.units.map((unit) => (
+                  <option key={unit} value={unit}>
+                    {showUnit(unit)}
+                  </option>
+                ))}
+              </select>
+            )}
           </label>
           {input.slider && (
             <Slider field={field} state={state} range={input.slider} value={number} />
@@ -92,17 +130,17 @@ function Input({ field, state, draft }: FieldProps & { readonly draft: Draft }) 
   }
 }
 
-interface TypedTextProps extends FieldProps {
-  readonly draft: Draft;
+interface TypedTextProps extends InputProps {
   /** The value that is in force. */
   readonly shown: string;
   readonly inputMode?: 'decimal';
 }
 
-function TypedText({ field, state, draft, shown, inputMode = undefined }: TypedTextProps) {
+function TypedText({ field, state, draft, about, shown, inputMode = undefined }: TypedTextProps) {
   return (
     <input
       type="text"
+      aria-describedby={about}
       inputMode={inputMode}
       value={draft.text ?? shown}
       aria-invalid={draft.problem !== undefined}

@@ -1,5 +1,6 @@
 import {
   escapeSegment,
+  getOwn,
   isPlainRecord,
   memberAt,
   type JsonObject,
@@ -20,6 +21,8 @@ export type FormEntry = FormField | FormSection;
 
 export interface FormField {
   readonly caption: string;
+  /** What the model says about it. */
+  readonly description?: string | undefined;
   readonly pointer: string;
   /** The value that is in force. */
   readonly value: JsonValue;
@@ -28,6 +31,7 @@ export interface FormField {
 
 export interface FormSection {
   readonly caption: string;
+  readonly description?: string | undefined;
   readonly pointer: string;
   readonly entries: readonly FormEntry[];
 }
@@ -36,7 +40,13 @@ export interface FormSection {
 export type FieldInput =
   | { readonly kind: 'choice'; readonly choices: readonly Choice[] }
   | { readonly kind: 'tick' | 'text' }
-  | { readonly kind: 'number'; readonly unit: string | undefined; readonly slider?: SliderRange }
+  | {
+      readonly kind: 'number';
+      readonly unit: string | undefined;
+      /** The units that the number could be in, where the model doesn't say it. */
+      readonly units?: readonly string[] | undefined;
+      readonly slider?: SliderRange;
+    }
   /** What can't be chosen here is still shown. */
   | { readonly kind: 'fixed' };
 
@@ -66,36 +76,58 @@ export function arrangeForm(manifest: ParameterManifest, record: ParameterRecord
       const caption = isList ? String(Number(name) + 1) : captionOf(member, name);
       const pointer = `${place}/${escapeSegment(name)}`;
       const itsSchema = resolveLocalSchema(root, member) as JsonObject;
+      const description = textOf(member['description']) ?? textOf(itsSchema['description']);
+      const entry = { caption, description, pointer };
       if (typeof value === 'object' && value !== null) {
-        return [{ caption, pointer, entries: arrange(itsSchema, value, pointer) }];
+        return [{ ...entry, entries: arrange(itsSchema, value, pointer) }];
       }
-      const input = inputFor(itsSchema, () => projectParameterField(manifest, pointer, group));
-      return [{ caption, pointer, value, input }];
+      const input = inputFor(itsSchema, () => {
+        const field = projectParameterField(manifest, pointer, group);
+        const isChosen = getOwn(group.units ?? {}, pointer) !== undefined;
+        return { ...field, isUnitOpen: isChosen || field.inferredFields.includes('unit') };
+      });
+      return [{ ...entry, value, input }];
     });
   };
   return arrange(root, shownParameterValues(manifest, record), '');
 }
 
 /** "holeDiameter" is read as "Hole diameter". */
-function captionOf({ title }: PlainRecord, name: string): string {
+export function captionOf({ title }: PlainRecord, name: string): string {
   if (typeof title === 'string') return title;
   const words = name.replaceAll('_', ' ').replace(/(?<=[a-z\d])[A-Z](?![A-Z])/g, ' $&');
   return words.charAt(0).toUpperCase() + words.slice(1).toLowerCase();
 }
 
-function inputFor(schema: JsonObject, project: () => ParameterFieldProjection): FieldInput {
+/** Of the kinds that are guessed from names, by their codes. */
+const guessedUnits: readonly (readonly string[])[] = [
+  ['mm', 'cm', 'm', '[in_i]', '[ft_i]'],
+  ['deg', 'rad'],
+];
+
+function textOf(value: unknown): string | undefined {
+  return typeof value === 'string' && value.trim() ? value.trim() : undefined;
+}
+
+interface ProjectedField extends ParameterFieldProjection {
+  /** Whether the unit is only a guess, or the person's word. */
+  readonly isUnitOpen: boolean;
+}
+
+function inputFor(schema: JsonObject, project: () => ProjectedField): FieldInput {
   const choices = choicesOf(schema);
   const { type } = schema;
   if (choices) return { kind: 'choice', choices };
   if (type === 'boolean') return { kind: 'tick' };
   if (type === 'string') return { kind: 'text' };
   if (type !== 'number' && type !== 'integer') return { kind: 'fixed' };
-  const { nativeUnit: unit, constraints } = project();
+  const { nativeUnit: unit, constraints, isUnitOpen } = project();
+  const units = isUnitOpen ? guessedUnits.find((kind) => kind.includes(unit!)) : undefined;
   const { minimum: min, maximum: max } = constraints;
-  if (typeof min !== 'number' || typeof max !== 'number') return { kind: 'number', unit };
+  if (typeof min !== 'number' || typeof max !== 'number') return { kind: 'number', unit, units };
   const step = 10 ** Math.round(Math.log10((max - min) / 100)); // 0.1, 1, 10 and so on
   const slider = { min, max, step: type === 'integer' ? Math.max(1, step) : step };
-  return { kind: 'number', unit, slider };
+  return { kind: 'number', unit, units, slider };
 }
 
 function choicesOf({ enum: values, oneOf }: JsonObject): Choice[] | undefined {

@@ -96,6 +96,7 @@ function Entry({ entry, state }: { readonly entry: FormEntry; readonly state: Pa
   return (
     <fieldset>
       <legend>{entry.caption}</legend>
+      {entry.description && <p class="about">{entry.description}</p>}
       {entry.entries.map((inner) => (
         <Entry key={inner.pointer} entry={inner} state={state} />
       ))}

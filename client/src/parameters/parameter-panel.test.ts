@@ -2,9 +2,18 @@ import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { expect, onTestFinished, test } from 'vitest';
-import { createHomeFolder, partsShown, startApp } from '../../../src/main/fixtures/driven-app.ts';
+import {
+  createHomeFolder,
+  partsShown,
+  startApp,
+  type DrivenApp,
+} from '../../../src/main/fixtures/driven-app.ts';
 
 const values = `Array.from(document.querySelectorAll('#parameters input'), ({ value }) => value).join()`;
+
+const undo = (app: DrivenApp) =>
+  app.inPage(`document.querySelector('#parameters input').dispatchEvent(
+    new KeyboardEvent('keydown', { key: 'z', ctrlKey: true, bubbles: true }))`);
 
 test('what is being typed outlives a save that changes the parameters, and is taken back by Ctrl+Z', async () => {
   const home = createHomeFolder();
@@ -48,18 +57,15 @@ test('what is being typed outlives a save that changes the parameters, and is ta
   await app.inPage(`document.activeElement.blur()`);
   await app.until(`${partsShown}.endsWith('Width 12')`);
 
-  const undo = () =>
-    app.inPage(`document.querySelector('#parameters input').dispatchEvent(
-      new KeyboardEvent('keydown', { key: 'z', ctrlKey: true, bubbles: true }))`);
   await app.click('#parameters .heading button');
   await app.until(`${partsShown}.endsWith('Width 4')`);
-  await undo();
+  await undo(app);
   await app.until(`${partsShown}.endsWith('Width 12')`);
-  await undo();
+  await undo(app);
   await app.until(`${partsShown}.endsWith('Width 4') && ${values} === '7,3,4'`);
 });
 
-test('saved values are shown as the model gets them, and what is typed is in the export that follows', async () => {
+test('saved values are shown as the model gets them, what is typed is in the export that follows, and a guessed unit can be set right', async () => {
   const home = createHomeFolder();
   onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
   const folder = join(home, 'project');
@@ -78,6 +84,14 @@ test('saved values are shown as the model gets them, and what is typed is in the
     writeFileSync(join(folder, '.qiv/parameters/pin.jscad.ts.json'), JSON.stringify(record));
   };
   saveValues(saved);
+  writeFileSync(
+    join(folder, 'arm.jscad.ts'),
+    `import { primitives } from '@jscad/modeling';
+    export const defaultParams = { angle: 1 };
+    export const main = ({ angle }) =>
+      Object.assign(primitives.cube(), { name: 'Arm ' + angle.toFixed(4) });`,
+  );
+  writeFileSync(join(folder, 'lid.scad'), '// How thick it is\nwall = 2;\ncube(wall);');
   const app = await startApp(home, { folder });
   onTestFinished(app.quit);
   await app.openModel('pin.jscad.ts');
@@ -100,4 +114,33 @@ test('saved values are shown as the model gets them, and what is typed is in the
   const exported = join(folder, 'pin.glb'); // the folder that is chosen here
   await expect.poll(() => existsSync(exported)).toBe(true);
   expect(readFileSync(exported, 'latin1')).toContain('Pin 20');
+
+  // The names of its fields say that one is an angle, and nobody says in which unit.
+  await app.click('#files [title="arm.jscad.ts"]');
+  await app.until(`${partsShown}?.endsWith('Arm 1.0000')`);
+  const unit = `document.querySelector('#parameters select.unit')`;
+  const change = (field: string, value: string) =>
+    app.inPage(`${field}.value = '${value}', ${field}.dispatchEvent(new Event('change'))`);
+  await app.until(`${unit}?.value === 'deg'`);
+  await change(unit, 'rad');
+  await app.until(`${unit}.value === 'rad' && ${values} === '1'`);
+  await change(`document.querySelector('#parameters input')`, '45°');
+  await app.until(`${partsShown}.endsWith('Arm 0.7854')`);
+  const record = () => readFileSync(join(folder, '.qiv/parameters/arm.jscad.ts.json'), 'utf8');
+  await expect
+    .poll(() => JSON.parse(record()).groups.default)
+    .toMatchObject({
+      values: { angle: expect.closeTo(Math.PI / 4) },
+      units: { '/angle': 'rad' },
+    });
+  await undo(app);
+  await app.until(`${partsShown}.endsWith('Arm 1.0000') && ${unit}.value === 'rad'`);
+  await undo(app);
+  await app.until(`${unit}.value === 'deg'`);
+  await expect.poll(record).not.toContain('rad');
+
+  await app.click('#files [title="lid.scad"]');
+  await app.until(
+    `document.querySelector('#parameters .about')?.textContent === 'How thick it is'`,
+  );
 });

@@ -3,6 +3,7 @@ import {
   defaultParameterRecord,
   ParameterAdmissionError,
   planParameterRecord,
+  projectParameterField,
   savedParameterValues,
   shownParameterValues,
   type FieldEdit,
@@ -126,6 +127,12 @@ export class ParameterState {
     await this.#edit({ kind: 'native-value', pointer, value });
   }
 
+  /** Says in which unit the model takes the number. */
+  async chooseUnit({ pointer }: FormField, unit: string): Promise<void> {
+    const { value: group } = this.activeGroup;
+    await this.#changeAll({ kind: 'source-unit', group, pointer, unit });
+  }
+
   /** Shows the model with a value for a moment. */
   preview({ pointer }: FormField, value: number): void {
     this.drafts.value = new Map([[pointer, { passing: value }]]);
@@ -172,7 +179,7 @@ export class ParameterState {
   async undo(): Promise<void> {
     if (this.drafts.value.size > 0) return this.giveUpTyping();
     const undo = this.#undos.pop();
-    if (undo) await this.#changeAll(undo);
+    if (undo) await this.#changeAll(undo, false);
   }
 
   async #edit(edit: FieldEdit, text?: string): Promise<void> {
@@ -195,10 +202,13 @@ export class ParameterState {
     });
   }
 
-  async #changeAll(operation: ParameterOperation): Promise<void> {
+  async #changeAll(
+    operation: ParameterOperation,
+    isUndoable = undoable.has(operation.kind),
+  ): Promise<void> {
     this.giveUpTyping();
     const change = this.#plan(operation);
-    const problem = 'problem' in change ? change.problem : await this.#apply(change);
+    const problem = 'problem' in change ? change.problem : await this.#apply(change, isUndoable);
     if (problem) this.#options.notify(`The parameters weren’t changed. ${problem}`);
   }
 
@@ -213,14 +223,24 @@ export class ParameterState {
     }
   }
 
-  #apply({ operation, record, values }: Change): Promise<string | undefined> {
-    if (undoable.has(operation.kind)) this.#undos.push(this.#undoOf(operation, record));
+  #apply({ operation, record, values }: Change, isUndoable = true): Promise<string | undefined> {
+    if (isUndoable) this.#undos.push(this.#undoOf(operation, record));
     this.#record.value = record; // the next edit may come before this one is kept
     return this.#options.keep(operation, values);
   }
 
   /** Leaves alone what others change after the operation. */
-  #undoOf({ kind, group }: ParameterOperation, changed: ParameterRecord): ParameterOperation {
+  #undoOf(operation: ParameterOperation, changed: ParameterRecord): ParameterOperation {
+    const { kind, group } = operation;
+    if (kind === 'source-unit') {
+      const inForce = groupInForce(this.#record.value);
+      const { nativeUnit } = projectParameterField(
+        this.#manifest.value!,
+        operation.pointer,
+        inForce,
+      );
+      return { ...operation, unit: nativeUnit! }; // only a number with a unit has a choice of them
+    }
     // A reset also drops what no longer fits the model, and that can't be brought back.
     const valuesOf = (record: ParameterRecord) =>
       kind === 'reset-group'
@@ -239,6 +259,7 @@ const undoable: ReadonlySet<ParameterOperation['kind']> = new Set([
   'native-value',
   'unit-value',
   'reset-group',
+  'source-unit',
 ]);
 
 /** An operation with what it leads to. */

@@ -90,7 +90,12 @@ export class SavedParameters {
 
   async #hear({ channel, attempts }: Connection): Promise<void> {
     try {
-      for await (const { event } of channel.listen('events', undefined)) {
+      for await (const { entry, event } of channel.listen('events', undefined)) {
+        if (event.type === 'confirmation-required' && attempts.has(event.requestId)) {
+          const { requestId, planFingerprint } = event; // the person has just chosen it
+          const confirm = { type: 'confirm', requestId, planFingerprint } as const;
+          await channel.call('request', { entry, event: confirm });
+        }
         this.#settle(event, attempts);
       }
     } catch {
