@@ -12,7 +12,7 @@ import { dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as delay } from 'node:timers/promises';
 import { dialSocket, listenOnSocket, newSocketAddress } from './ports/process-sockets.ts';
-import { makeSocketFolder, OWNER, sweepSocketFolders } from './ports/socket-folder.ts';
+import { makeSocketFolder, sweepSocketFolders } from './ports/socket-folder.ts';
 import { encodeFrame } from './wire/frames.ts';
 import type { LinkReceiver } from './wire/links.ts';
 
@@ -89,7 +89,7 @@ async function listenForOthers(
 
   const address =
     Buffer.byteLength(folder) > MAX_FOLDER_BYTES
-      ? newSocketAddress(makeSocketFolder(), OWNER)
+      ? makeSocketFolder().address
       : newSocketAddress(folder);
   const server = listenOnSocket(address, (hello, linkTo) => {
     if (!('args' in hello)) return;

@@ -10,16 +10,11 @@ import { LocalPorts } from './local-ports.ts';
 import { readReport } from './notices.ts';
 import type { Notice, Report } from './notices.ts';
 import { listenForPages } from './page-listener.ts';
-import {
-  dialSocket,
-  isSocketAddress,
-  listenOnSocket,
-  newSocketAddress,
-} from './process-sockets.ts';
+import { dialSocket, isSocketAddress, listenOnSocket, removeSocket } from './process-sockets.ts';
 import { PortRegistry } from './registry.ts';
 import type { Holder } from './registry.ts';
 import { relaySockets } from './relay-sockets.ts';
-import { makeSocketFolder, OWNER } from './socket-folder.ts';
+import { makeSocketFolder } from './socket-folder.ts';
 
 export type ToGuest = Notice | { type: 'listen'; origin: string }; // for the pages' connections
 export type FromGuest = Report | { type: 'listening'; address: string };
@@ -28,14 +23,15 @@ export type FromGuest = Report | { type: 'listening'; address: string };
 export class MainPorts {
   readonly registry = new PortRegistry(relaySockets);
   readonly local: LocalPorts;
-  readonly #folder = makeSocketFolder();
-  readonly #address = newSocketAddress(this.#folder, OWNER);
+  readonly #folder: string;
+  readonly #address: string;
   readonly #server: Server;
   readonly #guests = new Map<string, Guest>(); // by key, until they join
   #pageAddress: Promise<string> | undefined;
   pageOrigin = ''; // known once pages are served
 
   constructor() {
+    ({ folder: this.#folder, address: this.#address } = makeSocketFolder());
     const self: Holder = {
       tell: (notice) => queueMicrotask(() => this.local.obey(notice)),
       address: () => this.#address,
@@ -99,7 +95,7 @@ export class MainPorts {
       },
       closed: () => {
         this.registry.holderGone(guest);
-        rmSync(address, { force: true }); // a process that was killed leaves its socket
+        removeSocket(address); // a process that was killed leaves it
       },
     });
     guest.joined(link, address);

@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto';
+import { rmSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
 import type { Server } from 'node:net';
 import { sep } from 'node:path';
@@ -30,6 +31,10 @@ function socketAddressStart(folder: string): string {
 export function isSocketAddress(address: string, folder: string): boolean {
   const start = socketAddressStart(folder);
   return address.startsWith(start) && /^[0-9a-f]+$/.test(address.slice(start.length));
+}
+
+export function removeSocket(address: string): void {
+  if (process.platform !== 'win32') rmSync(address, { force: true }); // pipes are no files, and go with their process
 }
 
 export function listenOnSocket(address: string, welcome: Welcome): Server {

@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
 import * as fs from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { onTestFinished, test, vi } from 'vitest';
+import { listenOnSocket } from './process-sockets.ts';
 import { makeSocketFolder, sweepSocketFolders } from './socket-folder.ts';
 
 test.skipIf(process.platform === 'win32')(
@@ -15,7 +17,7 @@ test.skipIf(process.platform === 'win32')(
       fs.rmSync(temporary, { recursive: true });
     });
     const deserted = () => {
-      const folder = makeSocketFolder();
+      const { folder } = makeSocketFolder();
       fs.writeFileSync(join(folder, 'file'), '');
       fs.utimesSync(folder, 0, 0);
       return folder;
@@ -35,5 +37,33 @@ test.skipIf(process.platform === 'win32')(
     const left = [open, ...foreign, documents, link].map((path) => basename(path));
     assert.deepEqual(fs.readdirSync(temporary).toSorted(), left.toSorted());
     assert.deepEqual(fs.readdirSync(documents), ['file']);
+  },
+);
+
+test.each(['linux', 'win32'] as const)(
+  'a folder stays as long as its owner listens (%s)',
+  async (platform) => {
+    const temporary = fs.mkdtempSync(join(tmpdir(), 'qiv-sweep-'));
+    const before = process.cwd();
+    process.chdir(temporary); // elsewhere, the address of a pipe is a file of this folder
+    vi.stubEnv('TMPDIR', temporary);
+    vi.spyOn(process, 'platform', 'get').mockReturnValue(platform);
+    onTestFinished(() => {
+      vi.restoreAllMocks();
+      vi.unstubAllEnvs();
+      process.chdir(before);
+      fs.rmSync(temporary, { recursive: true });
+    });
+    const { folder, address } = makeSocketFolder();
+    const server = listenOnSocket(address, () => undefined);
+    await once(server, 'listening');
+    fs.utimesSync(folder, 0, 0);
+    await sweepSocketFolders();
+    assert(fs.existsSync(folder));
+
+    server.close();
+    fs.utimesSync(folder, 0, 0);
+    await sweepSocketFolders();
+    assert(!fs.existsSync(folder));
   },
 );

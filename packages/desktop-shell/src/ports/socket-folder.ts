@@ -1,18 +1,25 @@
-import { mkdtempSync } from 'node:fs';
-import { lstat, readdir, rm, stat } from 'node:fs/promises';
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { lstat, readdir, readFile, rm, stat } from 'node:fs/promises';
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { newSocketAddress } from './process-sockets.ts';
 
 const PREFIX = 'qiv-sockets-';
 const START_MILLISECONDS = 60_000; // a folder without its owner's socket may be quite new
 
-/** The socket of the process that made the folder. */
-export const OWNER = 'owner';
+/** The socket of the process that made the folder. On Windows, where sockets lie in no folder, a file with its address. */
+const OWNER = 'owner';
 
-/** A folder for sockets that only this user may enter. It is in the temporary one, because a socket's path has 100 bytes. */
-export function makeSocketFolder(): string {
-  return mkdtempSync(join(tmpdir(), PREFIX));
+/**
+ * A folder for sockets that only this user may enter, and the address where its owner is to listen. It is in the
+ * temporary one, because a socket's path has 100 bytes.
+ */
+export function makeSocketFolder(): { readonly folder: string; readonly address: string } {
+  const folder = mkdtempSync(join(tmpdir(), PREFIX));
+  const address = newSocketAddress(folder, OWNER);
+  if (process.platform === 'win32') writeFileSync(join(folder, OWNER), address);
+  return { folder, address };
 }
 
 /** Removes what processes left behind that were killed or crashed. */
@@ -37,12 +44,22 @@ async function isOwn(folder: string): Promise<boolean> {
 }
 
 async function isDeserted(folder: string): Promise<boolean> {
-  const { promise: failure, resolve } = Promise.withResolvers<string | undefined>();
-  const socket = connect(join(folder, OWNER), () => resolve(undefined));
-  socket.once('error', ({ code }: NodeJS.ErrnoException) => resolve(code));
-  const code = await failure;
-  socket.destroy();
+  const code = await failureToDial(folder);
   if (code !== 'ENOENT') return code === 'ECONNREFUSED';
   const { mtimeMs } = await stat(folder);
   return Date.now() - mtimeMs > START_MILLISECONDS;
+}
+
+async function failureToDial(folder: string): Promise<string | undefined> {
+  const owner = join(folder, OWNER);
+  const { promise: failure, resolve } = Promise.withResolvers<string | undefined>();
+  const fail = ({ code }: NodeJS.ErrnoException) => resolve(code);
+  try {
+    const address = process.platform === 'win32' ? await readFile(owner, 'utf8') : owner;
+    const socket = connect(address, () => resolve(undefined)).once('error', fail);
+    void failure.then(() => socket.destroy());
+  } catch (error) {
+    fail(error as NodeJS.ErrnoException);
+  }
+  return failure;
 }

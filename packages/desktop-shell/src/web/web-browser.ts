@@ -49,7 +49,8 @@ export class WebBrowser implements WebViews {
         `--host-resolver-rules=MAP *:${port} ~NOTFOUND`,
         'about:blank',
       ]);
-      if (!running) throw new Error('Web tabs need Chromium, Chrome, Edge or Brave on this computer.');
+      if (!running)
+        throw new Error('Web tabs need Chromium, Chrome, Edge or Brave on this computer.');
       let isNeeded = true;
       /** While it ends, the next browser may have taken its place already. */
       const forget = () => {
