@@ -1,6 +1,8 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { hash } from 'node:crypto';
+import { mkdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
+import { FileLock } from '@zorlen/filesystem/file-lock';
 import { startModelServer, thickerPlate } from '@zorlen/model-server';
 import { expect, onTestFinished, test } from 'vitest';
 import { createHomeFolder, partsShown, startApp } from './fixtures/driven-app.ts';
@@ -23,7 +25,8 @@ test('a person asks for a thicker plate, and sees it get thicker', async () => {
     module.exports = { main };`,
   );
 
-  const env = { QIV_MODEL_GATEWAY: server.url, QIV_MODEL_KEY: 'secret' };
+  // Everything that is saved on the way needs a lock, and here it is the one of Windows.
+  const env = { QIV_MODEL_GATEWAY: server.url, QIV_MODEL_KEY: 'secret', QIV_FILE_LOCK: 'database' };
   const app = await startApp(home, { folder, env });
   onTestFinished(app.quit);
   await app.openModel('plate.jscad.js');
@@ -44,6 +47,8 @@ test('a person asks for a thicker plate, and sees it get thicker', async () => {
   await app.until(`${partsShown}?.endsWith(' 10 mm')`);
   await app.until(`document.querySelector('#chat').innerText.includes('is 10 mm thick now')`);
   expect(readFileSync(plate, 'utf8')).toContain('thickness = 10;');
+  const lock = join(home, 'data', 'authority', hash('sha256', realpathSync(folder)), 'writer.lock');
+  await expect(FileLock.take(lock, 'database')).rejects.toThrow('Another process writes');
   const [first] = server.requests;
   expect(first!.messages.at(-2)!.text).toContain('The model plate.jscad.js is shown');
 });
