@@ -15,4 +15,6 @@ test('a project that was moved away while it was open does not come back empty',
   renameSync(project, join(parent, 'moved'));
   await expect(makeRepositoryFolder(records)).rejects.toMatchObject({ code: 'ENOENT' });
   expect(existsSync(project)).toBe(false);
+  mkdirSync(project);
+  await expect(makeRepositoryFolder(records)).rejects.toMatchObject({ code: 'ENOENT' });
 });

@@ -11,10 +11,9 @@ export async function makeRepositoryFolder(folder: string): Promise<void> {
     await mkdir(folder);
   } catch (error) {
     if (codeOf(error) === 'EEXIST') return;
-    if (codeOf(error) !== 'ENOENT' || basename(folder) === '.git') throw error;
-    await makeRepositoryFolder(dirname(folder));
-    await mkdir(folder).catch((again: unknown) => {
-      if (codeOf(again) !== 'EEXIST') throw again;
-    });
+    const parent = dirname(folder);
+    if (codeOf(error) !== 'ENOENT' || basename(parent) === '.git') throw error;
+    await makeRepositoryFolder(parent);
+    await makeRepositoryFolder(folder);
   }
 }
