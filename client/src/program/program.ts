@@ -16,6 +16,7 @@ export async function readProgram(
   bytes: Uint8Array,
   signal: AbortSignal,
 ): Promise<Program> {
+  if (isBinaryGcode(name, bytes)) throw new BinaryGcodeError();
   if (isPackedProgram(name)) {
     return { kind: 'print', toolpath: await readToolpath(readPlateProgram(bytes), signal) };
   }
@@ -24,6 +25,11 @@ export async function readProgram(
     ? { kind: 'print', toolpath: await readToolpath(bytes, signal) }
     : { kind: 'milling', path: await readMillingPath(text, signal) };
 }
+
+export class BinaryGcodeError extends Error {}
+
+const isBinaryGcode = (name: string, bytes: Uint8Array): boolean =>
+  /\.bgcode$/i.test(name) || new TextDecoder().decode(bytes.subarray(0, 4)) === 'GCDE';
 
 /** Endings don't tell: ".gcode" is used for printers and for mills. */
 export const feedsFilament = (text: string): boolean =>
@@ -34,7 +40,7 @@ export const feedsFilament = (text: string): boolean =>
 const PIECE_BYTES = 1024 * 1024;
 
 async function readToolpath(program: Uint8Array, signal: AbortSignal): Promise<Toolpath> {
-  const parser = new GcodeParser(program.length / 28);
+  const parser = new GcodeParser(program.length / 28, { isForPicture: true });
   for (let start = 0; start < program.length; start += PIECE_BYTES) {
     parser.push(program.subarray(start, start + PIECE_BYTES));
     await new Promise((resolve) => setTimeout(resolve));

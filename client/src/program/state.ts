@@ -3,7 +3,7 @@ import { SlicedContainerError } from '@zorlen/bambu-studio-plugin/container';
 import type { Project } from '../project/project.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { Scope } from '../scope.ts';
-import { readProgram, stepsOf, type Program } from './program.ts';
+import { BinaryGcodeError, readProgram, stepsOf, type Program } from './program.ts';
 
 /** A machine's program that is looked at, and how far. Follows its file. */
 export class ProgramState {
@@ -53,6 +53,9 @@ export class ProgramState {
 }
 
 function problemOf(error: unknown): string {
+  if (error instanceof BinaryGcodeError) {
+    return 'This is a packed print program, which Qiv doesn’t open. In PrusaSlicer’s preferences, turn off “Use binary G-code when the printer supports it”, and export it again.';
+  }
   if (error instanceof SlicedContainerError) {
     return error.message === 'SLICER_CONTAINER_PLATE_MISSING'
       ? 'This file holds a model, but no program for a printer.'

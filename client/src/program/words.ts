@@ -53,6 +53,6 @@ export function describeUnseen({ unseen }: MillingPath): string | undefined {
 export const describeTime = (seconds: number): string => durationOf(Math.max(60, seconds) * 1000);
 
 /** What the slicer estimated, else what the moves alone take. */
-export function timeOf({ headerEstimate, layers }: Toolpath): number {
-  return headerEstimate?.seconds ?? layers.at(-1)?.endTime ?? 0;
+export function timeOf({ headerEstimate, slicerEstimate, layers }: Toolpath): number {
+  return headerEstimate?.seconds ?? slicerEstimate ?? layers.at(-1)?.endTime ?? 0;
 }

@@ -40,6 +40,7 @@ describe('moves', () => {
 
   test.for<[string, string]>([
     ['G1 X1 oops', 'Record 4 carries the unsupported word "oops".'],
+    ['G1 X1oops', 'Record 4 carries the unsupported word "X1oops".'],
     ['G1 X1.2.3', 'Record 4 carries the unsupported word "X1.2.3".'],
     ['G1 X1 F0', 'Record 4 commands a non-positive feedrate.'],
     ['G1 X20000', 'Record 4 targets X=20000 outside ±10000 mm.'],
@@ -51,9 +52,29 @@ describe('moves', () => {
     );
   });
 
-  test('are refused when they push cold filament', () => {
-    expect(() => parseGcode('G28\nG1 E1')).toThrow(
-      'Record 2 moves the extruder before any nozzle temperature was commanded.',
+  test('are refused when they push cold filament, and shown with a warning', () => {
+    const program = 'G92 X0 Y0 Z0\nPRINT_START BED=110 EXTRUDER=235\nG1 X1 E1\nG1 X2 E1';
+    expect(() => parseGcode(program)).toThrow(
+      'Record 3 moves the extruder before any nozzle temperature was commanded.',
+    );
+    const parser = new GcodeParser(1, { isForPicture: true });
+    parser.push(program);
+    const { segmentCount, warnings } = parser.finish();
+    assert.equal(segmentCount, 2);
+    expect([...warnings]).toEqual([expect.stringMatching(/^From line 3 on .*heated the nozzle/)]);
+  });
+
+  test('can be written without blanks, and with comments in parentheses', () => {
+    assert.deepEqual(lastOf('G1X5Y98F9000').to, [5, 98, 0]);
+    assert.deepEqual(lastOf('M73 P0 (display progress)\nG1 X5 (right) Y8').to, [5, 8, 0]);
+    assert.equal(parseGcode(`${ready}G28 XY\nG1 X1Y1\nG1 X2`).segmentCount, 1);
+  });
+
+  test('after G91 push out as much as they say, also where E is a place else', () => {
+    const path = parseGcode(`${ready}M82\nG1 X1 E50\nG91\nG1 E-2\nG90\nG1 X2 E49`);
+    assert.deepEqual(
+      segmentsOf(path).map(({ extrusion }) => extrusion),
+      [50, -2, 1],
     );
   });
 });
@@ -121,6 +142,28 @@ describe('comments', () => {
     ['Prime tower', 'purge'],
     ['Wipe tower', 'unknown'],
   ])('%s is %s', ([label, kind]) => assert.equal(typeKind(label), kind));
+
+  test.for<[string, string]>([
+    ['TYPE:External perimeter', 'outer-wall'],
+    ['TYPE:Perimeter', 'inner-wall'],
+    ['TYPE:Gap fill', 'infill'],
+    ['TYPE:Skirt/Brim', 'skirt'],
+    ['TYPE:WALL-OUTER', 'outer-wall'],
+    ['TYPE:SKIN', 'infill'],
+    [" 'Perimeter Path', 1.2 [feed mm/s], 40.0 [head mm/s]", 'outer-wall'],
+    [" 'Sparse Infill Path', 1.2 [feed mm/s]", 'infill'],
+  ])('of other slicers tell kinds, too: %s', ([comment, kind]) =>
+    assert.include(lastOf(`;${comment}\nG1 X1 E1`), { kind }),
+  );
+
+  test.for<[string, number]>([
+    ['; estimated printing time (normal mode) = 1h 5m 3s', 3903],
+    [';TIME:2100', 2100],
+    ['; Estimated Build Time:   32.10 minutes', 1926],
+  ])('of other slicers tell the time: %s', ([comment, seconds]) => {
+    const { slicerEstimate, headerEstimate } = parseGcode(comment);
+    assert.deepEqual([slicerEstimate, headerEstimate], [seconds, undefined]);
+  });
 
   test('estimate the time in the header alone', () => {
     const estimate = '; model printing time: 7m 13s; total estimated time: 1h 13m 26s\n';

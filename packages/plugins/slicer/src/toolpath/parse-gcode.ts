@@ -5,8 +5,9 @@ import {
   layerChangePattern,
   layerHeightPattern,
   readHeaderDuration,
+  readLabel,
+  readPrintingTime,
   typeKind,
-  typePattern,
 } from './annotations.ts';
 import { cutArc, type Position } from './arcs.ts';
 import { invalidRecord, readWords, ToolpathParseError, type Words } from './records.ts';
@@ -81,9 +82,15 @@ export class GcodeParser {
   readonly #coverage: ToolpathCoverage = { records: 0, known: 0, vendor: 0, unknown: 0 };
   readonly #warnings = new Set<string>();
   #headerEstimate: HeaderEstimate | undefined;
+  #slicerEstimate: number | undefined;
+  readonly #isForPicture: boolean;
 
-  /** The expected number of segments spares copying, and may be wrong. */
-  constructor(expectedSegments = 1024) {
+  /**
+   * The expected number of segments spares copying, and may be wrong. A picture also shows programs for printers that
+   * are heated by a command of their own, or by hand; else these are refused.
+   */
+  constructor(expectedSegments = 1024, { isForPicture = false } = {}) {
+    this.#isForPicture = isForPicture;
     this.#columns = growColumns(undefined, Math.max(1, Math.ceil(expectedSegments)));
   }
 
@@ -110,6 +117,7 @@ export class GcodeParser {
       coverage: this.#coverage,
       warnings: this.#warnings,
       ...(this.#headerEstimate && { headerEstimate: this.#headerEstimate }),
+      ...(this.#slicerEstimate !== undefined && { slicerEstimate: this.#slicerEstimate }),
     };
   }
 
@@ -150,7 +158,11 @@ export class GcodeParser {
     const handler = this.#handlers[name];
     if (command !== undefined && handler) {
       this.#coverage.known += 1;
-      const words = readWords(text.slice(command.length), record);
+      const tail = text.slice(command.length);
+      const words = readWords(
+        tail.includes('(') ? tail.replaceAll(/\([^)]*\)?/g, ' ') : tail,
+        record,
+      );
       handler(this.#isInInches && name.startsWith('G') ? inMillimetres(words) : words, record);
       return;
     }
@@ -198,6 +210,12 @@ export class GcodeParser {
   };
 
   #requireModes({ E, F }: Words, record: number): void {
+    if (E !== undefined && !this.#isHeated && this.#isForPicture) {
+      this.#isHeated = true;
+      this.#warnings.add(
+        `From line ${record} on the program prints without having heated the nozzle: the printer has to do that by itself.`,
+      );
+    }
     if (E !== undefined && !this.#isHeated) {
       throw new ToolpathParseError(
         'TOOLPATH_UNINITIALIZED_MOTION',
@@ -234,7 +252,10 @@ export class GcodeParser {
 
   #readExtrusion({ E }: Words): number {
     if (E === undefined) return 0;
-    if (this.#isExtrusionRelative) return E;
+    if (this.#isExtrusionRelative || this.#isRelative) {
+      this.#extruder += E;
+      return E;
+    }
     const extrusion = E - this.#extruder;
     this.#extruder = E;
     return extrusion;
@@ -349,7 +370,7 @@ export class GcodeParser {
       layer.zAnnotated = true;
       return;
     }
-    const label = typePattern.exec(comment)?.[1];
+    const label = readLabel(comment);
     if (label !== undefined) {
       this.#kind = featureKinds.indexOf(typeKind(label));
       return;
@@ -378,6 +399,8 @@ export class GcodeParser {
       this.#headerEstimate = { seconds: readHeaderDuration(duration), source: 'bambu-header' };
       return;
     }
+    const seconds = readPrintingTime(comment);
+    if (seconds !== undefined) this.#slicerEstimate = seconds;
     if (mark === 'WIPE_START' || mark === 'WIPE_END') this.#isWiping = mark === 'WIPE_START';
   }
 

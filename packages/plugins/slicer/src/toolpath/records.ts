@@ -19,6 +19,8 @@ export function invalidRecord(record: number, problem: string): ToolpathParseErr
 export type Words = Partial<Record<string, number | undefined>>;
 
 const wordPattern = /^[A-Z](?:[-+]?(?:\d+\.?\d*|\.\d+))?$/i;
+/** "X5Y98F9000", and "XY" after G28 */
+const joinedPattern = /^(?:[A-Z][-+]?(?:\d+\.?\d*|\.\d+)|[XYZE])+$/i;
 const BLANK = 0x20;
 
 export function readWords(tail: string, record: number): Words {
@@ -35,6 +37,13 @@ export function readWords(tail: string, record: number): Words {
     // The pattern costs more than all the rest, so it only looks at what isn't plain.
     const isPlain = letter >= 'A' && letter <= 'Z' && !Number.isNaN(value);
     const token = isPlain ? '' : tail.slice(start, end);
+    if (!isPlain && joinedPattern.test(token)) {
+      for (const [word] of token.matchAll(/[A-Z][^A-Z]*/gi)) {
+        words[word[0]!.toUpperCase()] = word.length > 1 ? Number(word.slice(1)) : undefined;
+      }
+      start = end;
+      continue;
+    }
     if (!isPlain && !(wordPattern.test(token) && Number.isFinite(Number(token.slice(1))))) {
       throw invalidRecord(record, `carries the unsupported word "${token}".`);
     }

@@ -21,8 +21,8 @@ export async function summarizePrint(program: Uint8Array): Promise<PrintSummary>
     parser.push(program.subarray(start, start + PIECE_BYTES));
     await new Promise((resolve) => setTimeout(resolve));
   }
-  const { layers, headerEstimate } = parser.finish();
-  const seconds = headerEstimate?.seconds ?? layers.at(-1)?.endTime;
+  const { layers, headerEstimate, slicerEstimate } = parser.finish();
+  const seconds = headerEstimate?.seconds ?? slicerEstimate ?? layers.at(-1)?.endTime;
   const colors = readFilamentColors(program);
   return {
     facts: { process: 'fff', layers: layers.length, ...(colors.length > 0 && { colors }) },

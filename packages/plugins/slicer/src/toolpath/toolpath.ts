@@ -24,6 +24,8 @@ export interface Toolpath {
   readonly coverage: ToolpathCoverage;
   readonly warnings: ReadonlySet<string>;
   readonly headerEstimate?: HeaderEstimate;
+  /** Seconds, as slicers other than Bambu Studio tell them. */
+  readonly slicerEstimate?: number;
 }
 
 export interface ToolpathLayer {
