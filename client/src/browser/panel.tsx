@@ -1,6 +1,7 @@
 import { useSignal } from '@preact/signals';
 import type { TabState } from '@zorlen/page-channels';
 import { useEffect, useMemo, useRef } from 'preact/hooks';
+import { hasCommandKey } from '../command-key.ts';
 import type { PanelProps } from '../panels.ts';
 import { BrowserMenu } from './browser-menu.tsx';
 import { Downloads } from './downloads.tsx';
@@ -99,8 +100,9 @@ const shortcuts: Readonly<
 };
 
 /** On a Mac, the command key takes the place of Ctrl. */
-function nameOf({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): string {
-  const held = [(ctrlKey || metaKey) && 'Ctrl+', altKey && 'Alt+'];
+function nameOf(event: KeyboardEvent): string {
+  const { key, altKey, shiftKey } = event;
+  const held = [hasCommandKey(event) && 'Ctrl+', altKey && 'Alt+'];
   return [...held, shiftKey && key !== '+' && 'Shift+', key].filter(Boolean).join('');
 }
 

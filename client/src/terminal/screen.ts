@@ -1,5 +1,6 @@
 import { FitAddon } from '@xterm/addon-fit';
 import { Terminal } from '@xterm/xterm';
+import { hasCommandKey } from '../command-key.ts';
 import type { Scope } from '../scope.ts';
 import type { TerminalScreen, TerminalSize } from './state.ts';
 
@@ -67,8 +68,9 @@ export function openScreen(
 }
 
 /** With something selected, Ctrl+C copies it, as everywhere else in the window; otherwise it is the shell's. */
-function copiesOrPastes({ type, ctrlKey, metaKey, key }: KeyboardEvent, terminal: Terminal) {
-  if (!ctrlKey && !metaKey) return false;
+function copiesOrPastes(event: KeyboardEvent, terminal: Terminal) {
+  if (!hasCommandKey(event)) return false;
+  const { type, key } = event;
   if (key.toLowerCase() === 'v') return true; // the browser pastes
   if (key.toLowerCase() !== 'c' || !terminal.hasSelection()) return false;
   if (type === 'keydown') {

@@ -39,6 +39,16 @@ test('the keyboard leads to a file by the first letters of its name, and builds 
   }
   expect(await app.inPage(`document.activeElement.matches('#parameters input')`)).toBe(true);
 
+  const isCommand = (held: 'ctrlKey' | 'metaKey') =>
+    app.inPage(`!document.activeElement.dispatchEvent(new KeyboardEvent('keydown',
+      { key: 'k', ${held}: true, bubbles: true, cancelable: true }))`);
+  const commands = async () => [await isCommand('ctrlKey'), await isCommand('metaKey')];
+  expect(await commands()).toEqual([true, false]);
+  await app.inPage(`Object.defineProperty(navigator, 'platform',
+    { value: 'MacIntel', configurable: true }).platform`);
+  expect(await commands()).toEqual([false, true]); // there, Ctrl+K cuts the rest of the line
+  await app.inPage(`delete navigator.platform`);
+
   await app.click('.export');
   await app.inPage(`document.querySelector('.formats button').focus()`);
   const format = await app.inPage(focused);

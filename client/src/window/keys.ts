@@ -1,3 +1,4 @@
+import { hasCommandKey } from '../command-key.ts';
 import type { Scope } from '../scope.ts';
 
 /** What keys do, by names such as "Ctrl+s" and "Shift+F6". On a Mac, the command key takes the place of Ctrl. */
@@ -24,9 +25,9 @@ const ofTheBrowser = new Set([
 export function answerKeys(): void {
   addEventListener('keydown', (event) => {
     if (event.defaultPrevented) return; // a panel has used it
-    const { ctrlKey, metaKey, shiftKey, key } = event;
+    const { shiftKey, key } = event;
     const letter = key.length === 1 ? key.toLowerCase() : key;
-    const name = `${ctrlKey || metaKey ? 'Ctrl+' : ''}${shiftKey ? 'Shift+' : ''}${letter}`;
+    const name = `${hasCommandKey(event) ? 'Ctrl+' : ''}${shiftKey ? 'Shift+' : ''}${letter}`;
     const run = actions.get(name);
     const selectsLabels = name === 'Ctrl+a' && !isText(event.target);
     if (run || selectsLabels || ofTheBrowser.has(name)) event.preventDefault();
