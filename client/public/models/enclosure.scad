@@ -18,7 +18,7 @@ gap = 0.25;
 $fn = 48;
 
 box();
-translate(shown == "open" ? [0, depth + 4 * wall + 8, 0] : [0, 0, height + 2 * wall]) lid();
+translate(shown == "open" ? [0, depth + 4 * wall + 8, 0] : [0, 0, height + wall]) lid();
 
 module box() color("SteelBlue") difference() {
   plate(height + wall, 0);
