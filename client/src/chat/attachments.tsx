@@ -17,6 +17,9 @@ export interface GivenFile {
 /** What the agent can look at. Photos of phones have types that browsers don't know. */
 export const acceptedFiles = 'image/*,.heic,.heif,application/pdf';
 
+/** Types are missing for photos of phones, but never for PDFs. */
+export const isPicture = ({ file }: GivenFile): boolean => file.type !== 'application/pdf';
+
 export function giveFiles(files: Iterable<File>): GivenFile[] {
   return Array.from(files, (file) => ({ id: randomUuid(), name: file.name, file }));
 }
@@ -43,6 +46,10 @@ export function GivenFiles({
   );
 }
 
+export function nameOfFile({ mimeType, filename }: FileRefBlock): string {
+  return filename ?? (mimeType.startsWith('image/') ? 'A picture' : 'A document');
+}
+
 /** A file of a message, as the chat keeps it. */
 export function SentFile({
   block,
@@ -53,19 +60,24 @@ export function SentFile({
   readonly chatId: string;
   readonly project: Project;
 }) {
-  const { path, mimeType: type, filename } = block;
+  const { path, mimeType: type } = block;
   const isImage = type.startsWith('image/');
   const read = async () => {
     const files = await project.files;
     const bytes = await files.readFile(`${chatsDirectory}/${chatId}/${path}`);
     return new Blob([bytes as Uint8Array<ArrayBuffer>], { type });
   };
-  const name = filename ?? (isImage ? 'A picture' : 'A document');
-  return <Picture name={name} {...(isImage && { read })} />;
+  return <Picture name={nameOfFile(block)} {...(isImage && { read })} />;
 }
 
 /** The file's name takes the place of what can't be shown. */
-function Picture({ name, read }: { readonly name: string; readonly read?: () => Promise<Blob> }) {
+export function Picture({
+  name,
+  read,
+}: {
+  readonly name: string;
+  readonly read?: () => Promise<Blob>;
+}) {
   const address = useSignal<string | undefined>(undefined);
   useEffect(() => {
     let shown: string | undefined;

@@ -280,6 +280,7 @@ export class Chat {
     configuration: RunConfiguration,
     files: readonly GivenFile[],
   ): Promise<CommandAnswer> {
+    this.leftOut.value = undefined; // another model may take more
     this.#beginToFollow(); // first, so that no word of the answer is missed
     const id = randomUuid();
     const starting = async (): Promise<CommandAnswer> => {

@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'preact/hooks';
 import type { ProjectHistory } from '../project/project-history.ts';
 import { AgentSettings } from './agent-settings.tsx';
-import { acceptedFiles, GivenFiles, giveFiles } from './attachments.tsx';
+import { acceptedFiles, GivenFiles, giveFiles, isPicture } from './attachments.tsx';
 import { BranchChoice } from './branch-choice.tsx';
 import { BranchFiles } from './branch-files.tsx';
 import { CommandChoice } from './command-choice.tsx';
@@ -58,6 +58,14 @@ export function Composer({ state, history }: ComposerProps) {
         files={files}
         onRemove={(id) => (state.files.value = files.filter((one) => one.id !== id))}
       />
+      {files.some(isPicture) && model?.input && !model.input.includes('image') && !agent && (
+        <p class="unseen" role="status">
+          {model.modelId} doesn’t get pictures, as “Sees pictures” is off for it.{' '}
+          <button type="button" onClick={() => (state.models.isSettingUp.value = true)}>
+            Change …
+          </button>
+        </p>
+      )}
       <textarea
         ref={field}
         rows={1}

@@ -44,19 +44,8 @@ export function Heading({ state }: { readonly state: ChatState }) {
           onClick: () => void chats.read().catch(() => undefined), // for when they were last used
         }}
       >
-        {all.length === 0 && <p class="hint">There are no chats yet.</p>}
-        {all.map(({ id, title, changedAt }) => (
-          <MenuEntry key={id} isChecked={id === shown?.id} onChoose={() => state.show(id)}>
-            <span class="chat-entry">
-              <span class="name">{title || 'Untitled chat'}</span>
-              <Activity activity={activities.get(id)} />
-              <time>{whenOf(changedAt)}</time>
-            </span>
-          </MenuEntry>
-        ))}
         {shown && (
           <>
-            <hr />
             <MenuEntry
               onChoose={() =>
                 attempt('The chat wasn’t renamed.', () => rename(shown.id, shown.title))
@@ -71,8 +60,19 @@ export function Heading({ state }: { readonly state: ChatState }) {
             >
               Delete …
             </MenuEntry>
+            <hr />
           </>
         )}
+        {all.length === 0 && <p class="hint">There are no chats yet.</p>}
+        {all.map(({ id, title, changedAt }) => (
+          <MenuEntry key={id} isChecked={id === shown?.id} onChoose={() => state.show(id)}>
+            <span class="chat-entry">
+              <span class="name">{title || 'Untitled chat'}</span>
+              <Activity activity={activities.get(id)} />
+              <time>{whenOf(changedAt)}</time>
+            </span>
+          </MenuEntry>
+        ))}
       </Menu>
       <button type="button" disabled={!shown} onClick={() => state.show()}>
         New chat

@@ -4,7 +4,7 @@ import { useEffect, useLayoutEffect, useMemo, useRef } from 'preact/hooks';
 import type { Project } from '../project/project.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { Workspace } from '../workspace/workspace.ts';
-import { SentFile } from './attachments.tsx';
+import { nameOfFile, SentFile } from './attachments.tsx';
 import type { Chat } from './chat.ts';
 import { EndInView } from './end-in-view.ts';
 import { wordsOfEnd } from './failure-words.ts';
@@ -122,7 +122,7 @@ interface MessageProps {
 
 function Message({ entry, chat, workspace, isRunning, onResume }: MessageProps) {
   if (entry.kind === 'words') {
-    return <Words message={entry.message} chatId={chat.id} project={workspace.project} />;
+    return <Words message={entry.message} chat={chat} project={workspace.project} />;
   }
   if (entry.kind === 'answer') {
     // The rest of it is still being written.
@@ -196,6 +196,7 @@ function Answer({ blocks, chat, workspace, isRunning }: AnswerProps) {
                 progress={progress.get(block.id)}
                 decision={chat.decisions.value.get(block.id)}
                 isRunning={isRunning}
+                chatId={chat.id}
                 workspace={workspace}
               />
             );
@@ -242,24 +243,38 @@ function doingIn(chat: Chat): { readonly text: string; readonly reason?: string 
 
 interface WordsProps {
   readonly message: UserMessage;
-  readonly chatId: string;
+  readonly chat: Chat;
   readonly project: Project;
 }
 
-function Words({ message: { content }, chatId, project }: WordsProps) {
+function Words({ message: { id, content }, chat, project }: WordsProps) {
   if (typeof content === 'string') return <p class="words">{content}</p>;
   const texts = content.flatMap((block) => (block.type === 'text' ? block.text : []));
   const files = content.filter((block) => block.type === 'file-ref');
+  const { value: leftOut } = chat.leftOut;
+  const unseen = leftOut?.messageIds.includes(id)
+    ? files.filter(({ mimeType }) => !leftOut.takesNoPictures || mimeType.startsWith('image/'))
+    : [];
   return (
-    <div class="words">
-      {files.length > 0 && (
-        <div class="files">
-          {files.map((block, index) => (
-            <SentFile key={index} block={block} chatId={chatId} project={project} />
-          ))}
-        </div>
+    <>
+      <div class="words">
+        {files.length > 0 && (
+          <div class="files">
+            {files.map((block, index) => (
+              <SentFile key={index} block={block} chatId={chat.id} project={project} />
+            ))}
+          </div>
+        )}
+        {texts.join('\n')}
+      </div>
+      {unseen.length > 0 && (
+        <p class="unseen">
+          The agent doesn’t see {unseen.map(nameOfFile).join(', ')}.{' '}
+          {leftOut!.takesNoPictures
+            ? 'Its model takes no pictures.'
+            : 'The model’s server has refused that.'}
+        </p>
       )}
-      {texts.join('\n')}
-    </div>
+    </>
   );
 }

@@ -2,8 +2,11 @@ import { useSignal } from '@preact/signals';
 import type { ToolOutputMessage } from '@zorlen/agent-host/contract';
 import { fileChangeOf, toolNames } from '@zorlen/chat/contract';
 import { isPlainRecord, type JsonValue, type PlainRecord } from '@zorlen/core';
+import { useMemo } from 'preact/hooks';
 import type { Workspace } from '../workspace/workspace.ts';
 import { outcomeOf } from './call-outcome.ts';
+import { CallPictures, picturesIn } from './call-pictures.tsx';
+import { changedLines } from './changed-lines.ts';
 import { FileDiff } from './file-diff.tsx';
 import { exportIn, SaveExport } from './save-export.tsx';
 import { hasOpenRequirements, TestOutcome, TestResults } from './test-results.tsx';
@@ -18,15 +21,18 @@ export interface ToolCallProps {
   readonly decision: string | undefined;
   /** The run goes on, so that a call without a result has still to end. */
   readonly isRunning: boolean;
+  readonly chatId: string;
   readonly workspace: Workspace;
 }
 
 /** One line, which opens to tell what the call has changed, or what came out of it. */
 export function ToolCall(props: ToolCallProps) {
-  const { call, result, progress, decision, isRunning, workspace } = props;
+  const { call, result, progress, decision, isRunning, chatId, workspace } = props;
   const isToggled = useSignal<boolean | undefined>(undefined);
   const words = wordsOfCall(call.name, call.arguments, call.title);
   const change = result && !result.isError ? fileChangeOf(result.content) : undefined;
+  const { before, after } = change?.lines ?? {};
+  const counted = useMemo(() => changedLines(before ?? '', after ?? ''), [before, after]);
   const { state, verb, note, reason } = outcomeOf(result, isRunning, {
     progress,
     decision,
@@ -35,8 +41,11 @@ export function ToolCall(props: ToolCallProps) {
   const tests = state === 'done' && call.name === toolNames.testModel ? testsIn(result) : undefined;
   const answers = state === 'done' && call.name === toolNames.askQuestions ? answersIn(result) : [];
   const isJob = state === 'done' && call.name === toolNames.requestJob && isForPerson(result);
-  // What isn't met is why somebody looks at all, and a program waits for them.
-  const isOpen = isToggled.value ?? (isJob || (tests !== undefined && hasOpenRequirements(tests)));
+  const { pictures, rest } = useMemo(() => (result ? picturesIn(result) : none), [result]);
+  // What isn't met is why somebody looks at all, a program waits for them, and they may have asked for a picture.
+  const isForLook = isJob || (pictures.length > 0 && call.name !== toolNames.screenshot);
+  const isOpen =
+    isToggled.value ?? (isForLook || (tests !== undefined && hasOpenRequirements(tests)));
   return (
     <details
       class={`call ${state}`}
@@ -49,8 +58,8 @@ export function ToolCall(props: ToolCallProps) {
         {answers.length > 0 && <span class="answers">{answers.join(', ')}</span>}
         {change?.lines && (
           <span class="lines">
-            <ins aria-label={`${change.lines.added} lines added`}>+{change.lines.added}</ins>{' '}
-            <del aria-label={`${change.lines.removed} lines removed`}>−{change.lines.removed}</del>
+            <ins aria-label={`${counted.added} lines added`}>+{counted.added}</ins>{' '}
+            <del aria-label={`${counted.removed} lines removed`}>−{counted.removed}</del>
           </span>
         )}
         {tests && <TestOutcome output={tests} />}
@@ -72,7 +81,11 @@ export function ToolCall(props: ToolCallProps) {
           )}
           {change?.lines ? (
             <>
-              <FileDiff path={change.path} {...change.lines} />
+              <FileDiff
+                path={change.path}
+                before={change.lines.before}
+                after={change.lines.after}
+              />
               {change.kind === 'written' && (
                 <button type="button" onClick={() => workspace.openFile(change.path)}>
                   Open the file
@@ -82,9 +95,12 @@ export function ToolCall(props: ToolCallProps) {
           ) : tests || isJob ? null : (
             <>
               {reason !== '' && <p class="problem">{reason}</p>}
+              {pictures.length > 0 && (
+                <CallPictures pictures={pictures} chatId={chatId} project={workspace.project} />
+              )}
               <Text title="Given" value={call.arguments} />
-              {result && hasMoreThan(reason, result) && (
-                <Text title="Answered" value={result.content} />
+              {result && rest !== undefined && hasMoreThan(reason, result) && (
+                <Text title="Answered" value={rest} />
               )}
             </>
           )}
@@ -93,6 +109,8 @@ export function ToolCall(props: ToolCallProps) {
     </details>
   );
 }
+
+const none = { pictures: [], rest: undefined } as const;
 
 /** What the person has answered, whose words stand nowhere else. */
 function answersIn(result: ToolOutputMessage | undefined): readonly string[] {
@@ -110,10 +128,12 @@ const isForPerson = (result: ToolOutputMessage | undefined) =>
   isPlainRecord(result?.content) && result.content.state === 'awaiting-approval';
 
 function Text({ title, value }: { readonly title: string; readonly value: JsonValue }) {
+  const text = textOfValue(value);
+  if (text === '{}') return null;
   return (
     <section>
       <h3>{title}</h3>
-      <pre tabIndex={0}>{textOfValue(value)}</pre>
+      <pre tabIndex={0}>{text}</pre>
     </section>
   );
 }

@@ -119,7 +119,7 @@ function contentOf(value: JsonValue): string | undefined {
 
 /** JSON, less what only machines read, with the line breaks of its texts. */
 function asLines(value: JsonValue): string {
-  const isNoise = (key: string) => key === 'success' || key === 'revision';
+  const isNoise = (key: string) => ['success', 'revision', 'sourceRevision'].includes(key);
   const json = JSON.stringify(value, (key, member) => (isNoise(key) ? undefined : member), 2);
   return json.replaceAll('\\n', '\n').replaceAll('\\"', '"');
 }
