@@ -1,5 +1,5 @@
 import type { JsonObject } from '@zorlen/core';
-import type { CapabilitiesManifest } from '@zorlen/runtime';
+import type { CapabilitiesManifest, SchemaWithDefaults } from '@zorlen/runtime';
 import type { DocumentEvents } from '@zorlen/runtime/client';
 
 export type BuiltModel = Extract<DocumentEvents['evaluated'], { readonly success: true }>;
@@ -41,7 +41,10 @@ export interface Format {
   readonly isCommon: boolean;
   /** What the format is for, when it is of no use for others. */
   readonly onlyFor: 'solids' | 'flat models' | undefined;
+  /** Options that make the format what it is. */
   readonly options?: JsonObject;
+  /** All options of the export, if it has any. */
+  readonly choices: SchemaWithDefaults | undefined;
 }
 
 /** What an export needs to know. */
@@ -62,8 +65,10 @@ const commonFormats = [
   'gcode',
 ];
 
+const printPrograms = ['gcode.3mf', 'gcode'];
+
 /** What goes to printers. */
-const solidFormats = ['stl', '3mf', 'gcode.3mf', 'gcode'];
+const solidFormats = ['stl', '3mf', ...printPrograms];
 
 /** What laser cutters and their like take. */
 const flatFormats = ['svg', 'dxf'];
@@ -81,23 +86,39 @@ export function formatsOf(
   { routes }: CapabilitiesManifest,
 ): Format[] {
   const written = exports.map(({ extension }) => extension);
-  const converted = routes
-    .filter(
-      ({ kernelId: by, sourceFormat = '' }) => by === kernelId && written.includes(sourceFormat),
-    )
-    .map(({ targetFormat }) => targetFormat);
+  const converted = new Map<string, SchemaWithDefaults | undefined>();
+  for (const { kernelId: by, sourceFormat = '', targetFormat, exportOptions } of routes) {
+    if (by !== kernelId || !written.includes(sourceFormat)) continue;
+    if (written.includes(targetFormat) || converted.has(targetFormat)) continue; // the host takes the first route, too
+    converted.set(targetFormat, exportOptions);
+  }
   const formats = [
-    ...exports.map(({ id, title, extension }) => ({ title, target: id, extension })),
-    ...Array.from(new Set(converted).difference(new Set(written)), (extension) => ({
+    ...exports.map(({ id, title, extension, options }) => ({
+      title,
+      target: id,
+      extension,
+      choices: options,
+    })),
+    ...Array.from(converted, ([extension, choices]) => ({
       title: titles[extension] ?? extension.toUpperCase(),
       target: extension,
       extension,
+      choices,
+      // Bambu Studio's programs are an entry of their own.
+      ...(printPrograms.includes(extension) && { options: { engine: 'reference' } }),
     })),
   ];
   const rankOf = ({ extension }: { extension: string }) => {
     const rank = commonFormats.indexOf(extension);
     return rank === -1 ? commonFormats.length : rank;
   };
+  const sorted = formats
+    .toSorted((a, b) => rankOf(a) - rankOf(b))
+    .map((format): Format => ({
+      ...format,
+      isCommon: commonFormats.includes(format.extension),
+      onlyFor: purposeOf(format.extension),
+    }));
   const byBambuStudio: Format = {
     title: 'Print program by Bambu Studio',
     target: 'gcode.3mf',
@@ -105,16 +126,8 @@ export function formatsOf(
     isCommon: false,
     onlyFor: 'solids',
     options: { engine: 'bambu-studio' },
+    choices: undefined, // its profiles decide
   };
-  const sorted = formats
-    .toSorted((a, b) => rankOf(a) - rankOf(b))
-    .map(({ title, target, extension }) => ({
-      title,
-      target,
-      extension,
-      isCommon: commonFormats.includes(extension),
-      onlyFor: purposeOf(extension),
-    }));
   const isSliced = sorted.some(({ target }) => target === byBambuStudio.target);
   return isSliced ? [...sorted, byBambuStudio] : sorted;
 }

@@ -1,7 +1,10 @@
+import type { JsonObject } from '@zorlen/core';
 import { Menu, MenuEntry } from '../menu/menu.tsx';
 import { formatsFor, type Format } from '../model/offers.ts';
 import type { OpenModel } from '../model/open-model.ts';
 import { hasQuickLook } from '../quick-look.ts';
+import { askForOptions } from './export-form.tsx';
+import { optionFields } from './export-options.ts';
 import { exportDrawing, exportModel, previewModel } from './exports.ts';
 import type { Status } from './status.ts';
 
@@ -20,15 +23,31 @@ export function ExportMenu({ model, isFlat, drawing, status, openPlace }: Export
   const formats = formatsFor(model.offers.value.formats, isFlat);
   const others = formats.filter(({ isCommon }) => !isCommon);
   const usdz = hasQuickLook() && formats.find(({ extension }) => extension === 'usdz');
+  const save = (format: Format, options?: JsonObject) =>
+    exportModel(model, format, {
+      status,
+      open: (path) => openPlace(path, 1),
+      ...(options && { options }),
+    });
+  const choose = async (format: Format) => {
+    const options = await askForOptions(format);
+    if (options) await save(format, options);
+  };
   const entryOf = (format: Format) => (
-    <MenuEntry
-      key={format.title}
-      onChoose={() =>
-        void exportModel(model, format, { status, open: (path) => openPlace(path, 1) })
-      }
-    >
-      {format.title}
-    </MenuEntry>
+    <div key={format.title} class="row">
+      <MenuEntry onChoose={() => void save(format)}>{format.title}</MenuEntry>
+      {optionFields(format).length > 0 && (
+        <button
+          type="button"
+          role="menuitem"
+          title="Choose its options"
+          aria-label={`${format.title} with other options`}
+          onClick={() => void choose(format)}
+        >
+          …
+        </button>
+      )}
+    </div>
   );
   return (
     (drawing !== undefined || formats.length > 0) && (

@@ -26,7 +26,7 @@ export function SavedViewEntries({ state, views }: SavedViewEntriesProps) {
   return (
     <>
       {own.map(({ id, title, record }) => (
-        <div key={id} class="saved">
+        <div key={id} class="row">
           <MenuEntry onChoose={() => state.restore(record)}>{title}</MenuEntry>
           <button
             type="button"

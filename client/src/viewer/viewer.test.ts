@@ -58,6 +58,22 @@ test('a view keeps what is hidden, cut and measured, and shows it again', async 
   await app.until(`${size}.endsWith('1 × 0.394 × 0.394 in')`);
   await choose('.menu button', 'Only the short one');
   await app.until(`${size}.endsWith('0.787 × 0.197 × 0.197 in')`);
+
+  // Exports are made as it was chosen, now and the next time.
+  const program = join(folder, 'boxes.gcode'); // the folder that is chosen here
+  const layerHeight = () => /^; layer_height = (.+)/m.exec(readFileSync(program, 'utf8'))?.[1];
+  await app.click('.viewer [aria-label^="Print program (.gcode) with"]');
+  await app.until(`{
+    const labels = Array.from(document.querySelectorAll('dialog label'));
+    labels.find(({ textContent }) => textContent.startsWith('Layer height'))?.control.focus();
+    document.activeElement.type === 'number';
+  }`);
+  await app.inPage(`document.execCommand('insertText', false, '0.12')`);
+  await app.click('dialog [type=submit]');
+  await expect.poll(() => existsSync(program) && layerHeight()).toBe('0.12');
+  rmSync(program);
+  await choose('.formats button', 'Print program (.gcode)');
+  await expect.poll(() => existsSync(program) && layerHeight()).toBe('0.12');
 });
 
 test('without 3D graphics all else works, and the person is told', async () => {

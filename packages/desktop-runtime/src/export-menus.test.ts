@@ -1,9 +1,12 @@
 import { readFileSync } from 'node:fs';
+import type { JsonObject } from '@zorlen/core';
 import { probeImage } from '@zorlen/core/images';
 import type { ExportFile } from '@zorlen/runtime';
+import { parseGcode } from '@zorlen/slicer-plugin/toolpath';
 import { unzipSync } from 'fflate';
 import { afterAll, expect, test } from 'vitest';
-import { formatsFor, formatsOf } from '../../../client/src/model/offers.ts';
+import { formatsFor, formatsOf, type Format } from '../../../client/src/model/offers.ts';
+import { optionFields } from '../../../client/src/viewer/export-options.ts';
 import { measureModel, measurePrint } from './fixtures/measure-model.ts';
 import { createRepeatedCubes } from './fixtures/repeated-cubes.ts';
 import { readExported } from './fixtures/read-exported.ts';
@@ -77,9 +80,19 @@ const project = {
   ...panels,
   'panel.replicad.js': `export default () =>
     replicad.drawRoundedRectangle(120, 60, 6).cut(replicad.drawCircle(11));`,
+  'ball.replicad.js': 'export default () => replicad.makeSphere(5);',
 };
 const { client, end } = await openDesktopRuntime(project);
 afterAll(end);
+
+/** What an export gets from its form when all fields stay as they are. */
+function optionsInForm(format: Format): JsonObject {
+  const fields = optionFields(format);
+  const presets = fields.flatMap(({ name, preset }) =>
+    preset === undefined ? [] : [[name, preset]],
+  );
+  return { ...Object.fromEntries(presets), ...format.options };
+}
 
 test.for(kinds)(
   'each entry of the export menu of %s gives all of it',
@@ -90,9 +103,11 @@ test.for(kinds)(
     if (outcome.superseded || !outcome.evaluation.success)
       throw new Error(`${path} can't be built`);
     const formats = formatsOf(outcome.evaluation, client.capabilities!);
-    for (const { title, target, options } of formatsFor(formats, false)) {
-      if (options?.['engine'] === 'bambu-studio') continue; // a program that people install themselves
-      const exported = await model.export(target);
+    for (const format of formatsFor(formats, false)) {
+      const { title, target } = format;
+      const options = optionsInForm(format);
+      if (options['engine'] === 'bambu-studio') continue; // a program that people install themselves
+      const exported = await model.export(target, { options });
       if (!exported.success) throw new Error(`${title}: ${exported.issues[0]?.message}`);
       const files = exported.files as [ExportFile, ...ExportFile[]];
       const [{ name, bytes }] = files;
@@ -113,6 +128,28 @@ test.for(kinds)(
     }
   },
 );
+
+test('models are meshed as finely as is chosen, and sliced in layers of the chosen height', async () => {
+  const ball = client.open({ source: { path: 'ball.replicad.js' } });
+  const exported = async (target: string, options: JsonObject) => {
+    const result = await ball.export(target, { options });
+    if (!result.success) throw new Error(result.issues[0]?.message);
+    return result.files as [ExportFile, ...ExportFile[]];
+  };
+  const coarse = await exported('stl', { tessellation: 'low' });
+  const fine = await exported('stl', { tessellation: { linearTolerance: 0.01 } });
+  expect(fine[0].bytes.length).toBeGreaterThan(2 * coarse[0].bytes.length);
+  const size = Array(3).fill(expect.closeTo(10, 1));
+  for (const files of [coarse, fine]) {
+    expect(measureModel(await readExported(files))).toEqual({ size, bodies: 1 });
+  }
+  const layersAt = async (layerHeight: number) => {
+    const [{ bytes }] = await exported('gcode', { engine: 'reference', layerHeight });
+    return parseGcode(bytes).layers.length;
+  };
+  expect(await layersAt(0.25)).toBe(40);
+  expect(await layersAt(0.2)).toBe(50);
+});
 
 test.for(Object.keys(panels))('%s is cut in its true size', async (path) => {
   const model = client.open({ source: { path } });

@@ -1,16 +1,21 @@
 import { z } from 'zod';
 
-/** Every kernel has values of its own for the presets. Tolerances and sizes are millimetres and degrees. */
-const tessellation = z.union([
-  z.enum(['low', 'medium', 'high']),
-  z.strictObject({
-    linearTolerance: z.number().positive().optional(),
-    angularTolerance: z.number().positive().optional(),
-    segments: z.int().min(3).optional(),
-    minimumSize: z.number().positive().optional(),
-    minimumAngle: z.number().positive().optional(),
-  }),
-]);
+const millimetres = z.number().positive().describe('In millimetres.').optional();
+const degrees = z.number().positive().describe('In degrees.').optional();
+
+/** Every kernel has values of its own for the presets. */
+const tessellation = z
+  .union([
+    z.enum(['low', 'medium', 'high']),
+    z.strictObject({
+      linearTolerance: millimetres,
+      angularTolerance: degrees,
+      segments: z.int().min(3).optional(),
+      minimumSize: millimetres,
+      minimumAngle: degrees,
+    }),
+  ])
+  .meta({ title: 'Fineness' });
 
 /** The options of a view that shows a mesh. */
 export const meshViewOptionsSchema = z.strictObject({

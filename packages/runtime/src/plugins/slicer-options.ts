@@ -27,6 +27,9 @@ const bambuStudio = z.strictObject({
   settings: z.record(z.string(), z.union([settingValue, z.array(settingValue)])).optional(),
 });
 
+const millimetres = z.number().positive().describe('In millimetres.');
+const celsius = 'In degrees Celsius.';
+
 /**
  * How a model is sliced. Print planning writes these options and the slicer reads them. Lengths are
  * millimetres, temperatures degrees Celsius; without a value the quality preset or the slicer decides.
@@ -34,24 +37,28 @@ const bambuStudio = z.strictObject({
 export const slicerOptionsSchema = z.strictObject({
   engine: z.enum(['reference', 'bambu-studio']).default('reference'),
   bambuStudio: bambuStudio.optional(),
-  plate: z.string().optional(),
-  /** A quality preset: "standard" is one that every slicer has. */
-  preset: z.string().optional(),
+  plate: z.string().optional().describe('What is printed on, such as "textured-pei".'),
+  preset: z.string().optional().describe('How fine it is, such as "standard" or "fine".'),
 
   // The reference slicer alone
-  layerHeight: z.number().positive().optional(),
-  lineWidth: z.number().positive().optional(),
-  filamentDiameter: z.number().positive().optional(),
+  layerHeight: millimetres.optional(),
+  lineWidth: millimetres.optional(),
+  filamentDiameter: millimetres.optional(),
   wallCount: z.int().nonnegative().optional(),
-  /** The share of the inside that is filled. */
-  infillDensity: z.number().min(0).max(1).optional(),
-  nozzleTemperature: z.number().positive().optional(),
-  bedTemperature: z.number().nonnegative().optional(),
-  /** What is loaded, such as "PETG": the program states it, and printers compare. */
-  material: z.string().optional(),
-  nozzleDiameter: z.number().positive().optional(),
-  /** The printer's name in the program. */
-  printerModel: z.string().optional(),
+  infillDensity: z
+    .number()
+    .min(0)
+    .max(1)
+    .optional()
+    .describe('The share of the inside that is filled, from 0 to 1.'),
+  nozzleTemperature: z.number().positive().describe(celsius).optional(),
+  bedTemperature: z.number().nonnegative().describe(celsius).optional(),
+  material: z
+    .string()
+    .optional()
+    .describe('What is loaded, such as "PETG": the program states it, and printers compare.'),
+  nozzleDiameter: millimetres.optional(),
+  printerModel: z.string().optional().describe('The printer’s name in the program.'),
   buildVolume: z
     .strictObject({ width: z.number(), depth: z.number(), height: z.number() })
     .optional(),
