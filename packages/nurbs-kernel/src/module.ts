@@ -14,12 +14,8 @@ import { locateCalls } from './bodies/locate.ts';
 import { measureCalls } from './bodies/measure.ts';
 import { toleranceCalls } from './bodies/tolerances.ts';
 import { topologyCalls } from './bodies/topology.ts';
-import {
-  enumerations,
-  type KernelModuleOptions,
-  type RawCalls,
-  type RawModule,
-} from './contract.ts';
+import { type KernelModuleOptions, type RawCalls, type RawModule } from './contract.ts';
+import { enumerations } from './records.ts';
 import { curveCalls } from './curves/calls.ts';
 import { meshCalls } from './meshes/calls.ts';
 import { startSimplifier } from './meshes/decimate.ts';

@@ -10,7 +10,7 @@ import type {
   Rgb,
   SurfaceId,
   Tag,
-} from '../contract.ts';
+} from '../records.ts';
 import {
   composed,
   identity,

@@ -1,4 +1,4 @@
-import type { BoxNumbers } from '../contract.ts';
+import type { BoxNumbers } from '../records.ts';
 import { boxOfCurve, boxOfPoints, type Box } from '../curves/box.ts';
 import { findSpan } from '../curves/basis.ts';
 import type { Curve } from '../curves/data.ts';

@@ -1,4 +1,4 @@
-import type { BrepId, KernelEdge, KernelFace, KernelVertex, Rgb, Tag } from '../contract.ts';
+import type { BrepId, KernelEdge, KernelFace, KernelVertex, Rgb, Tag } from '../records.ts';
 import type { Kernel } from '../objects.ts';
 import { identity } from '../placements.ts';
 import { invalidInput } from '../runtime/failures.ts';

@@ -1,5 +1,5 @@
 import { boxOfCurve } from '../curves/box.ts';
-import type { CurvePlace } from '../contract.ts';
+import type { CurvePlace } from '../records.ts';
 import type { Curve } from '../curves/data.ts';
 import { pointOn } from '../curves/evaluate.ts';
 import { lengthBetween } from '../curves/length.ts';

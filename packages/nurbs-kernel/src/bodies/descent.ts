@@ -1,5 +1,5 @@
 import type { TopoDS_Shape } from '@zorlen/opencascade';
-import type { Tag } from '../contract.ts';
+import type { Tag } from '../records.ts';
 import { Body, type FaceAttributes, type Marks } from './body.ts';
 import { Prototype } from './prototype.ts';
 

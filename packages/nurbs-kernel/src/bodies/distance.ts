@@ -1,5 +1,5 @@
 import type { OpenCascadeInstance, TopoDS_Shape } from '@zorlen/opencascade';
-import type { BrepId, CurveId, CurvePlace, KernelFace, Point } from '../contract.ts';
+import type { BrepId, CurveId, CurvePlace, KernelFace, Point } from '../records.ts';
 import type { Box } from '../curves/box.ts';
 import type { Curve } from '../curves/data.ts';
 import { derivativesOn, pointOn } from '../curves/evaluate.ts';

@@ -1,4 +1,4 @@
-import type { CurveRecord, Point, SurfaceRecord, UVDomain } from '../contract.ts';
+import type { CurveRecord, Point, SurfaceRecord, UVDomain } from '../records.ts';
 
 /** A body as `brep_dump` tells it. */
 export interface BrepDump {

@@ -1,5 +1,5 @@
 import { degrees } from '../angles.ts';
-import type { BrepId, KernelEdge, Point } from '../contract.ts';
+import type { BrepId, KernelEdge, Point } from '../records.ts';
 import type { Curve } from '../curves/data.ts';
 import { derivativesOn, pointOn } from '../curves/evaluate.ts';
 import { lengthBetween } from '../curves/length.ts';

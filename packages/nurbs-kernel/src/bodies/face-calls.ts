@@ -1,4 +1,4 @@
-import type { CurveId, KernelFace, Point } from '../contract.ts';
+import type { CurveId, KernelFace, Point } from '../records.ts';
 import type { Kernel } from '../objects.ts';
 import { curvatureOf, type SurfaceCurvature } from '../surfaces/curvature.ts';
 import { normalOfSurface, pointOnSurface } from '../surfaces/evaluate.ts';

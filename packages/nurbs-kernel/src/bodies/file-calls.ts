@@ -1,4 +1,4 @@
-import type { BrepId, CurveId, Rgb } from '../contract.ts';
+import type { BrepId, CurveId, Rgb } from '../records.ts';
 import type { Kernel } from '../objects.ts';
 import { invalidInput } from '../runtime/failures.ts';
 import type { MemoryFiles } from '../runtime/files.ts';

@@ -1,4 +1,4 @@
-import type { BrepId } from '../contract.ts';
+import type { BrepId } from '../records.ts';
 import type { Curve } from '../curves/data.ts';
 import { lineBetween } from '../curves/make.ts';
 import type { Kernel } from '../objects.ts';

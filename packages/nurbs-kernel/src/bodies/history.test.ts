@@ -1,14 +1,14 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
+import { type KernelCalls } from '../contract.ts';
 import {
   enumerations,
   type BrepId,
-  type KernelCalls,
   type KernelEdge,
   type KernelFace,
   type Point,
   type Tag,
-} from '../contract.ts';
+} from '../records.ts';
 import { createKernelModule } from '../module.ts';
 
 const k = (await createKernelModule()) as unknown as KernelCalls;

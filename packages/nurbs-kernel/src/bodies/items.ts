@@ -1,4 +1,4 @@
-import type { KernelEdge, KernelFace, KernelVertex } from '../contract.ts';
+import type { KernelEdge, KernelFace, KernelVertex } from '../records.ts';
 import type { Kernel } from '../objects.ts';
 import { invalidInput } from '../runtime/failures.ts';
 import type { BodyData, EdgeData, FaceData, VertexData } from './data.ts';

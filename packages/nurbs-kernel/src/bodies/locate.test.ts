@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import type { BrepId, KernelCalls, Point } from '../contract.ts';
+import type { KernelCalls } from '../contract.ts';
+import type { BrepId, Point } from '../records.ts';
 import { createKernelModule } from '../index.ts';
 import { distance } from '../vectors.ts';
 

@@ -1,4 +1,4 @@
-import type { BrepId, KernelEdge, KernelFace, Point, UV } from '../contract.ts';
+import type { BrepId, KernelEdge, KernelFace, Point, UV } from '../records.ts';
 import { closestOnCurve } from '../curves/closest.ts';
 import type { Kernel } from '../objects.ts';
 import { pointOnSurface } from '../surfaces/evaluate.ts';

@@ -1,7 +1,8 @@
 import { builtInOcctBuild, initOcct, type TopoDS_Shape } from '@zorlen/opencascade';
 import { expect, test } from 'vitest';
 import { createKernelModule } from '../index.ts';
-import { enumerations, type KernelCalls } from '../contract.ts';
+import { type KernelCalls } from '../contract.ts';
+import { enumerations } from '../records.ts';
 import { createBody } from './body.ts';
 import { type MassRecord, measureBody } from './measure.ts';
 

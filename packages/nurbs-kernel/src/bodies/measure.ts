@@ -1,4 +1,4 @@
-import type { BrepId, KernelFace, Point } from '../contract.ts';
+import type { BrepId, KernelFace, Point } from '../records.ts';
 import { boxOfPoints } from '../curves/box.ts';
 import type { Kernel } from '../objects.ts';
 import { movePoint, moveVector, type Matrix } from '../placements.ts';

@@ -1,6 +1,6 @@
 import type { OpenCascadeInstance, TopoDS_Shape } from '@zorlen/opencascade';
 import { messageOf } from '@zorlen/core';
-import type { BrepId } from '../contract.ts';
+import type { BrepId } from '../records.ts';
 import type { Kernel } from '../objects.ts';
 import { describeException } from '../runtime/exceptions.ts';
 import { invalidInput } from '../runtime/failures.ts';

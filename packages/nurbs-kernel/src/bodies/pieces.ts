@@ -1,5 +1,5 @@
 import type { TopoDS_Shape } from '@zorlen/opencascade';
-import type { BrepId, KernelFace } from '../contract.ts';
+import type { BrepId, KernelFace } from '../records.ts';
 import type { Kernel } from '../objects.ts';
 import { invalidInput } from '../runtime/failures.ts';
 import { createBody, type Body, type Marks } from './body.ts';

@@ -1,4 +1,4 @@
-import type { Rgb } from '../contract.ts';
+import type { Rgb } from '../records.ts';
 import type { Vector } from '../vectors.ts';
 
 /**

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
-import { type BrepId, enumerations, type KernelCalls, type Point } from '../contract.ts';
+import { type KernelCalls } from '../contract.ts';
+import { type BrepId, enumerations, type Point } from '../records.ts';
 import { createKernelModule } from '../module.ts';
 import { add, cross, dot, scaled, subtract, unit } from '../vectors.ts';
 import type { BrepDump } from './dump.ts';

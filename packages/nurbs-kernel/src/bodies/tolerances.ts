@@ -1,4 +1,4 @@
-import type { BrepId } from '../contract.ts';
+import type { BrepId } from '../records.ts';
 import { pointOn } from '../curves/evaluate.ts';
 import type { Kernel } from '../objects.ts';
 import { pointOnSurface } from '../surfaces/evaluate.ts';

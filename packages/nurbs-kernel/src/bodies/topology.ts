@@ -9,7 +9,7 @@ import type {
   Point,
   SurfaceId,
   UVDomain,
-} from '../contract.ts';
+} from '../records.ts';
 import { recordOf } from '../curves/calls.ts';
 import type { Kernel } from '../objects.ts';
 import { rememberUse } from '../surfaces/nurbs-form.ts';

@@ -8,7 +8,7 @@ import type {
   NurbsCurveRecord,
   Placement,
   Point,
-} from '../contract.ts';
+} from '../records.ts';
 import type { Kernel } from '../objects.ts';
 import { movedCurve, placementOf, turnAround } from '../placements.ts';
 import { invalidInput } from '../runtime/failures.ts';

@@ -1,5 +1,5 @@
 import type { Manifold, ManifoldToplevel } from 'manifold-3d';
-import { enumerations } from '../contract.ts';
+import { enumerations } from '../records.ts';
 import { noResult } from '../runtime/failures.ts';
 import type { Vector } from '../vectors.ts';
 import { withCounts, type PolygonMesh } from './data.ts';

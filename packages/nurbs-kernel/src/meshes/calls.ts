@@ -1,6 +1,6 @@
 import type { ManifoldToplevel } from 'manifold-3d';
 import type { Prototype } from '../bodies/prototype.ts';
-import type { BrepId, KernelFace, PolyId } from '../contract.ts';
+import type { BrepId, KernelFace, PolyId } from '../records.ts';
 import { polylineOf } from '../curves/polyline.ts';
 import type { Kernel } from '../objects.ts';
 import { identity, movePoint, moveVector, type Matrix } from '../placements.ts';

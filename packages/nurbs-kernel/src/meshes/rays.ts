@@ -1,5 +1,5 @@
 import type { Box3 } from 'three';
-import type { BrepId, KernelFace, Point } from '../contract.ts';
+import type { BrepId, KernelFace, Point } from '../records.ts';
 import { hitsOnFace, type RayHit } from '../bodies/ray-hits.ts';
 import type { BodyData } from '../bodies/data.ts';
 import { outwardNormalOf } from '../bodies/outward-normal.ts';

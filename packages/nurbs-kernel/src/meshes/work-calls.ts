@@ -1,6 +1,6 @@
 import type { ManifoldToplevel } from 'manifold-3d';
 import { Vector3 } from 'three';
-import type { BrepId, PolyId } from '../contract.ts';
+import type { BrepId, PolyId } from '../records.ts';
 import type { Kernel } from '../objects.ts';
 import { checkTime } from '../runtime/deadline.ts';
 import { meshBoolean } from './booleans.ts';

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { enumerations, type KernelCalls } from '../contract.ts';
+import { type KernelCalls } from '../contract.ts';
+import { enumerations } from '../records.ts';
 import { createKernelModule } from '../index.ts';
 
 const kernel = (await createKernelModule()) as unknown as KernelCalls;

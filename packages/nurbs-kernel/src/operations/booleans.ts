@@ -5,7 +5,7 @@ import { freeBody } from '../bodies/lending.ts';
 import { measurePrototype } from '../bodies/measure.ts';
 import { compoundOf } from '../bodies/native-shapes.ts';
 import { withShapeList } from '../bodies/shape-lists.ts';
-import { type BrepId, enumerations } from '../contract.ts';
+import { type BrepId, enumerations } from '../records.ts';
 import type { Kernel } from '../objects.ts';
 import { invalidInput, noResult } from '../runtime/failures.ts';
 

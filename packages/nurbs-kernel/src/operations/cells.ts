@@ -11,7 +11,7 @@ import { compoundOf } from '../bodies/native-shapes.ts';
 import { outwardNormalOf } from '../bodies/outward-normal.ts';
 import { withShapeList } from '../bodies/shape-lists.ts';
 import { regionOf } from '../bodies/uv-region.ts';
-import { enumerations, type Tag } from '../contract.ts';
+import { enumerations, type Tag } from '../records.ts';
 import type { Box } from '../curves/box.ts';
 import { pointOn } from '../curves/evaluate.ts';
 import { checkTime } from '../runtime/deadline.ts';

@@ -5,7 +5,7 @@ import { buildBody } from '../bodies/build.ts';
 import type { BodyData } from '../bodies/data.ts';
 import { adjacencyOf } from '../bodies/items.ts';
 import { isSound } from '../bodies/native-shapes.ts';
-import type { BrepId, KernelEdge, KernelFace } from '../contract.ts';
+import type { BrepId, KernelEdge, KernelFace } from '../records.ts';
 import { lengthBetween } from '../curves/length.ts';
 import type { Kernel } from '../objects.ts';
 import { describeException } from '../runtime/exceptions.ts';

@@ -1,6 +1,6 @@
 import { Body, createBody } from '../bodies/body.ts';
 import { marksByPlace } from '../bodies/descent-by-place.ts';
-import type { BrepId, KernelEdge } from '../contract.ts';
+import type { BrepId, KernelEdge } from '../records.ts';
 import type { Kernel } from '../objects.ts';
 
 /** Making one of faces that continue each other. */

@@ -2,7 +2,7 @@ import { buildBody, type BodyPlan } from '../bodies/build.ts';
 import type { BodyData } from '../bodies/data.ts';
 import { adjacencyOf } from '../bodies/items.ts';
 import { isSound } from '../bodies/native-shapes.ts';
-import type { BrepId } from '../contract.ts';
+import type { BrepId } from '../records.ts';
 import type { Circle, Curve, Line } from '../curves/data.ts';
 import { pointOn } from '../curves/evaluate.ts';
 import type { Kernel } from '../objects.ts';

@@ -7,7 +7,7 @@ import { sidesAlong } from '../bodies/face-sides.ts';
 import { flipped } from '../bodies/flip.ts';
 import { faceOf } from '../bodies/items.ts';
 import { patchOf } from '../bodies/patch.ts';
-import type { BrepId, KernelEdge, KernelFace, NurbsSurfaceRecord } from '../contract.ts';
+import type { BrepId, KernelEdge, KernelFace, NurbsSurfaceRecord } from '../records.ts';
 import type { Kernel } from '../objects.ts';
 import { notSupported } from '../runtime/failures.ts';
 import type { BsplineSurface, Range, Surface } from '../surfaces/data.ts';

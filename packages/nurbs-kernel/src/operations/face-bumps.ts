@@ -2,7 +2,7 @@ import type { OpenCascadeInstance } from '@zorlen/opencascade';
 import type { Body } from '../bodies/body.ts';
 import type { FaceData } from '../bodies/data.ts';
 import { withSurface } from '../bodies/new-surface.ts';
-import type { BrepId, KernelFace, Point } from '../contract.ts';
+import type { BrepId, KernelFace, Point } from '../records.ts';
 import { findSpan } from '../curves/basis.ts';
 import { pointOn } from '../curves/evaluate.ts';
 import type { Kernel } from '../objects.ts';

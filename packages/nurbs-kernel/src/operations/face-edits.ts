@@ -5,7 +5,7 @@ import type { BodyData } from '../bodies/data.ts';
 import { usesOf } from '../bodies/edge-angles.ts';
 import { adjacencyOf } from '../bodies/items.ts';
 import { isSound } from '../bodies/native-shapes.ts';
-import type { BrepId, KernelFace, Point } from '../contract.ts';
+import type { BrepId, KernelFace, Point } from '../records.ts';
 import type { Kernel } from '../objects.ts';
 import { unit } from '../vectors.ts';
 import { type Change, leaningBy, movedBy, offsetBy, type Refusal } from './refit/changes.ts';

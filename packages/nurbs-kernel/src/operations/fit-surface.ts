@@ -1,5 +1,5 @@
 import { patchOf } from '../bodies/patch.ts';
-import type { BrepId, Point } from '../contract.ts';
+import type { BrepId, Point } from '../records.ts';
 import type { Kernel } from '../objects.ts';
 import type { BsplineSurface } from '../surfaces/data.ts';
 import { splineNearCloud, splineNearGrid, splineThroughGrid } from '../surfaces/through-points.ts';

@@ -2,7 +2,7 @@ import type { OpenCascadeInstance } from '@zorlen/opencascade';
 import type { Body } from '../bodies/body.ts';
 import { boxOfBody } from '../bodies/boxes.ts';
 import { placeEdges } from '../bodies/loose-edges.ts';
-import type { BrepId, CurveId, Point } from '../contract.ts';
+import type { BrepId, CurveId, Point } from '../records.ts';
 import type { Curve } from '../curves/data.ts';
 import type { Kernel } from '../objects.ts';
 import { composed, movedCurve, placementInverse, placementOf, type Matrix } from '../placements.ts';

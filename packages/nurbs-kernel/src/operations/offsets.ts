@@ -3,7 +3,7 @@ import { Body, createBody } from '../bodies/body.ts';
 import { marksByPlace, marksFromBehind } from '../bodies/descent-by-place.ts';
 import { solidOf } from '../bodies/native-shapes.ts';
 import { withShapeList } from '../bodies/shape-lists.ts';
-import type { BrepId, KernelFace } from '../contract.ts';
+import type { BrepId, KernelFace } from '../records.ts';
 import type { Kernel } from '../objects.ts';
 import { noResult, notSupported } from '../runtime/failures.ts';
 import { withPolesAside } from './polar-caps.ts';

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
-import type { BrepId, KernelCalls } from '../contract.ts';
+import type { KernelCalls } from '../contract.ts';
+import type { BrepId } from '../records.ts';
 import { createKernelModule } from '../module.ts';
 
 const k = (await createKernelModule()) as unknown as KernelCalls & Record<string, number>;

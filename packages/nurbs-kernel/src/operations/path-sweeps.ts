@@ -1,6 +1,6 @@
 import type { OpenCascadeInstance } from '@zorlen/opencascade';
 import type { Body } from '../bodies/body.ts';
-import { type BrepId, type CurveId, enumerations } from '../contract.ts';
+import { type BrepId, type CurveId, enumerations } from '../records.ts';
 import { boxOfCurve } from '../curves/box.ts';
 import type { Curve } from '../curves/data.ts';
 import { derivativesOn, pointOn } from '../curves/evaluate.ts';

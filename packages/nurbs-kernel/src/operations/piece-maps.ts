@@ -1,4 +1,4 @@
-import type { Point } from '../contract.ts';
+import type { Point } from '../records.ts';
 import {
   determinantOf,
   identity,

@@ -5,7 +5,7 @@ import type { BodyData } from '../bodies/data.ts';
 import { Prototype } from '../bodies/prototype.ts';
 import { planPolyhedron } from '../bodies/text/polyhedron.ts';
 import { writeShape } from '../bodies/text/write-shape.ts';
-import type { BrepId, Point } from '../contract.ts';
+import type { BrepId, Point } from '../records.ts';
 import type { Kernel } from '../objects.ts';
 import { invalidInput } from '../runtime/failures.ts';
 import { cylinderData } from './cylinder-data.ts';

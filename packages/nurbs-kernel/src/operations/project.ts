@@ -4,7 +4,7 @@ import { nearestOf } from '../bodies/distance.ts';
 import { placeEdges } from '../bodies/loose-edges.ts';
 import { stretchesWhere } from '../bodies/projection.ts';
 import { Prototype } from '../bodies/prototype.ts';
-import type { CurveId, KernelFace, Point } from '../contract.ts';
+import type { CurveId, KernelFace, Point } from '../records.ts';
 import { boxOfCurve } from '../curves/box.ts';
 import { breaksBetween } from '../curves/breaks.ts';
 import type { Curve } from '../curves/data.ts';

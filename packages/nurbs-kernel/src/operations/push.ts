@@ -1,5 +1,5 @@
 import type { FaceData } from '../bodies/data.ts';
-import type { Point } from '../contract.ts';
+import type { Point } from '../records.ts';
 import { invalidInput, noResult } from '../runtime/failures.ts';
 import { closestOnSurface } from '../surfaces/closest.ts';
 import type { Range } from '../surfaces/data.ts';

@@ -5,7 +5,7 @@ import { descentThrough } from '../bodies/history.ts';
 import { adjacencyOf } from '../bodies/items.ts';
 import { freeBody } from '../bodies/lending.ts';
 import { drainShapeList } from '../bodies/shape-lists.ts';
-import { type BrepId, enumerations, type KernelEdge, type Point, type Tag } from '../contract.ts';
+import { type BrepId, enumerations, type KernelEdge, type Point, type Tag } from '../records.ts';
 import { closestOnCurve } from '../curves/closest.ts';
 import { pointOn } from '../curves/evaluate.ts';
 import { lengthBetween } from '../curves/length.ts';

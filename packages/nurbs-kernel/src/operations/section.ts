@@ -6,7 +6,7 @@ import type { BodyData } from '../bodies/data.ts';
 import { placesOn } from '../bodies/distance.ts';
 import { outwardNormalOf } from '../bodies/outward-normal.ts';
 import { Prototype } from '../bodies/prototype.ts';
-import { type BrepId, type CurveId, enumerations, type Point } from '../contract.ts';
+import { type BrepId, type CurveId, enumerations, type Point } from '../records.ts';
 import type { Curve } from '../curves/data.ts';
 import { reversed } from '../curves/ends.ts';
 import { pointOn } from '../curves/evaluate.ts';

@@ -1,4 +1,4 @@
-import type { BrepId, CurveId, KernelEdge, KernelFace } from '../contract.ts';
+import type { BrepId, CurveId, KernelEdge, KernelFace } from '../records.ts';
 import type { Kernel } from '../objects.ts';
 import { invalidInput } from '../runtime/failures.ts';
 import { matchEdge } from './match-edge.ts';

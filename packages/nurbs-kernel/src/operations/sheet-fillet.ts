@@ -5,7 +5,7 @@ import type { FaceData } from '../bodies/data.ts';
 import { faceOf } from '../bodies/items.ts';
 import { patchOf } from '../bodies/patch.ts';
 import { regionOf } from '../bodies/uv-region.ts';
-import type { BrepId, KernelFace } from '../contract.ts';
+import type { BrepId, KernelFace } from '../records.ts';
 import type { BsplineCurve } from '../curves/data.ts';
 import { derivativesOn } from '../curves/evaluate.ts';
 import { interpolate } from '../curves/interpolate.ts';

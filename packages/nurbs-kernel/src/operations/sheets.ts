@@ -13,7 +13,7 @@ import { patchOf } from '../bodies/patch.ts';
 import { drainShapeList } from '../bodies/shape-lists.ts';
 import { enclose, sew } from '../bodies/sew.ts';
 import { regionOf } from '../bodies/uv-region.ts';
-import type { BrepId, CurveId, Point } from '../contract.ts';
+import type { BrepId, CurveId, Point } from '../records.ts';
 import { makeCompatible } from '../curves/compatible.ts';
 import type { Curve } from '../curves/data.ts';
 import { reversed, runningAlong } from '../curves/ends.ts';

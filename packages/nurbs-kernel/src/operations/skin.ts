@@ -2,7 +2,7 @@ import type { OpenCascadeInstance } from '@zorlen/opencascade';
 import type { Body } from '../bodies/body.ts';
 import { patchOf } from '../bodies/patch.ts';
 import { faceOf } from '../bodies/items.ts';
-import type { BrepId, CurveId, KernelFace } from '../contract.ts';
+import type { BrepId, CurveId, KernelFace } from '../records.ts';
 import type { Curve } from '../curves/data.ts';
 import type { Kernel } from '../objects.ts';
 import { noResult, notSupported } from '../runtime/failures.ts';

@@ -9,7 +9,7 @@ import { compoundOf } from '../bodies/native-shapes.ts';
 import { outwardNormalOf } from '../bodies/outward-normal.ts';
 import { withShapeList } from '../bodies/shape-lists.ts';
 import { regionOf } from '../bodies/uv-region.ts';
-import type { BrepId } from '../contract.ts';
+import type { BrepId } from '../records.ts';
 import type { Kernel } from '../objects.ts';
 import { invalidInput, noResult } from '../runtime/failures.ts';
 import { pointOnSurface } from '../surfaces/evaluate.ts';

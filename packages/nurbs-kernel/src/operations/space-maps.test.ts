@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
-import { type BrepId, enumerations, type KernelCalls } from '../contract.ts';
+import { type KernelCalls } from '../contract.ts';
+import { type BrepId, enumerations } from '../records.ts';
 import { createKernelModule } from '../module.ts';
 import type { SpacePiece } from './piece-maps.ts';
 import type { DeformCalls } from './space-maps.ts';

@@ -2,7 +2,7 @@ import type { Body } from '../bodies/body.ts';
 import { type BodyPlan, buildBody } from '../bodies/build.ts';
 import type { BodyData, CoEdge, EdgeData } from '../bodies/data.ts';
 import { regionOf } from '../bodies/uv-region.ts';
-import type { BrepId, CurveId, Point } from '../contract.ts';
+import type { BrepId, CurveId, Point } from '../records.ts';
 import { breaksBetween } from '../curves/breaks.ts';
 import type { BsplineCurve, Curve } from '../curves/data.ts';
 import { pointOn } from '../curves/evaluate.ts';

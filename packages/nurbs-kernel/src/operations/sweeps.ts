@@ -8,7 +8,7 @@ import type { FaceData } from '../bodies/data.ts';
 import { linkedGroups } from '../bodies/linked-groups.ts';
 import { compoundOf, isSound } from '../bodies/native-shapes.ts';
 import { outwardNormalOf } from '../bodies/outward-normal.ts';
-import { type BrepId, type CurveId, enumerations, type Point } from '../contract.ts';
+import { type BrepId, type CurveId, enumerations, type Point } from '../records.ts';
 import { lineBetween } from '../curves/make.ts';
 import type { Kernel } from '../objects.ts';
 import { invertedRigid, moveVector } from '../placements.ts';

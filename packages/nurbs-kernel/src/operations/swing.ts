@@ -1,7 +1,7 @@
 import { createBody } from '../bodies/body.ts';
 import { compoundOf } from '../bodies/native-shapes.ts';
 import { patchOf } from '../bodies/patch.ts';
-import type { BrepId, CurveId } from '../contract.ts';
+import type { BrepId, CurveId } from '../records.ts';
 import type { Curve } from '../curves/data.ts';
 import { nurbsFormOf } from '../curves/nurbs-form.ts';
 import type { Kernel } from '../objects.ts';

@@ -7,7 +7,7 @@ import { adjacencyOf } from '../bodies/items.ts';
 import { placeEdges } from '../bodies/loose-edges.ts';
 import { compoundOf } from '../bodies/native-shapes.ts';
 import { withShapeList } from '../bodies/shape-lists.ts';
-import type { BrepId, CurveId, Point } from '../contract.ts';
+import type { BrepId, CurveId, Point } from '../records.ts';
 import { closestOnCurve } from '../curves/closest.ts';
 import type { Curve } from '../curves/data.ts';
 import { pointOn } from '../curves/evaluate.ts';

@@ -5,7 +5,7 @@ import type {
   SurfaceKind,
   SurfaceRecord,
   UV,
-} from '../contract.ts';
+} from '../records.ts';
 import type { Kernel } from '../objects.ts';
 import { closestOnSurface } from './closest.ts';
 import { nurbsSurfaceOf } from './nurbs-form.ts';

@@ -1,4 +1,4 @@
-import type { NurbsSurfaceRecord } from '../contract.ts';
+import type { NurbsSurfaceRecord } from '../records.ts';
 import { arcNet, nurbsFormOf } from '../curves/nurbs-form.ts';
 import { add, combine, cross, dot, scaled, subtract, type Vector } from '../vectors.ts';
 import type { Frame, Range, Surface } from './data.ts';

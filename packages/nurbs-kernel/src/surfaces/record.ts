@@ -1,4 +1,4 @@
-import type { Placement, SurfaceRecord } from '../contract.ts';
+import type { Placement, SurfaceRecord } from '../records.ts';
 import { recordOf } from '../curves/calls.ts';
 import type { Frame, Surface } from './data.ts';
 

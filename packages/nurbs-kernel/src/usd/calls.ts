@@ -1,5 +1,5 @@
 import { messageOf } from '@zorlen/core';
-import type { BrepId, Rgb } from '../contract.ts';
+import type { BrepId, Rgb } from '../records.ts';
 import type { Kernel } from '../objects.ts';
 import { composed, identity, type Matrix } from '../placements.ts';
 import { decodeBody, encodeBody } from '../bodies/files.ts';

@@ -1,4 +1,4 @@
-import type { BrepId, Rgb } from '../contract.ts';
+import type { BrepId, Rgb } from '../records.ts';
 import { BODY_TYPE } from './stage.ts';
 
 /** Lines at the head of each file. Lengths are millimetres. */
