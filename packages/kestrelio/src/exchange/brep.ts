@@ -10,7 +10,7 @@ import { Mesh } from '../meshes/mesh.ts';
 import { type ShapeList, _list } from '../topology/shape-list.ts';
 import { _readFile, _writeFile } from '../values/files.ts';
 import { _repr, _typeName } from '../values/text.ts';
-import type { FileFormat } from './formats.ts';
+import type { FileFormat } from './file-format.ts';
 import { type Writable, _items } from './items.ts';
 import { _bytes } from './native.ts';
 import { _body } from './read-body.ts';

@@ -1,6 +1,7 @@
 import { _asBytes } from '../values/files.ts';
 import { _typeName } from '../values/text.ts';
-import { type FileFormat, type ReadShapes, fileFormats } from './formats.ts';
+import { fileFormats } from './formats.ts';
+import type { FileFormat, ReadShapes } from './file-format.ts';
 import { type Writable, _withArticle } from './items.ts';
 import { _extensionOf } from './save.ts';
 

@@ -20,7 +20,7 @@ import { _tessellate } from '../meshes/tessellation.ts';
 import { toRgb } from '../values/colours.ts';
 import { _writeFile } from '../values/files.ts';
 import { _uniqueRows, _unitCornerNormals } from './corner-normals.ts';
-import type { FileFormat } from './formats.ts';
+import type { FileFormat } from './file-format.ts';
 import { type Writable, _items } from './items.ts';
 import { MESH_OPTIONS, type MeshFileOptions } from './meshes.ts';
 

@@ -3,7 +3,7 @@ import { _opts, declareOptions } from '../kernel/options.ts';
 import { _writeFile } from '../values/files.ts';
 import { _generalText } from '../values/numbers.ts';
 import { _cornerNormals } from './corner-normals.ts';
-import type { FileFormat } from './formats.ts';
+import type { FileFormat } from './file-format.ts';
 import type { Writable } from './items.ts';
 import { MESH_OPTIONS, type MeshFileOptions, _meshes } from './meshes.ts';
 

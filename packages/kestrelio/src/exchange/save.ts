@@ -1,7 +1,7 @@
 import { scope } from '../kernel/handles.ts';
 import { _opts, declareOptions } from '../kernel/options.ts';
 import { _readFile, _writeFile } from '../values/files.ts';
-import type { FileFormat } from './formats.ts';
+import type { FileFormat } from './file-format.ts';
 import type { Writable } from './items.ts';
 import {
   type NativeOptions,

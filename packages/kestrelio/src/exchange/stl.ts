@@ -3,7 +3,7 @@ import { _opts, declareOptions } from '../kernel/options.ts';
 import { Mesh } from '../meshes/mesh.ts';
 import { _asBytes, _readFile, _writeFile } from '../values/files.ts';
 import { _exponentText, _float } from '../values/numbers.ts';
-import type { FileFormat } from './formats.ts';
+import type { FileFormat } from './file-format.ts';
 import { _argsortQuick } from './index-sort.ts';
 import type { Writable } from './items.ts';
 import { MESH_OPTIONS, type MeshFileOptions, _meshes } from './meshes.ts';

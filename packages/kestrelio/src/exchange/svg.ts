@@ -13,7 +13,7 @@ import { _turned } from '../values/angles.ts';
 import { _typeName } from '../values/text.ts';
 import { _vec } from '../values/vector.ts';
 import { type DxfEntity, _entity } from './dxf/entities.ts';
-import type { FileFormat } from './formats.ts';
+import type { FileFormat } from './file-format.ts';
 import { type Writable, _isList } from './items.ts';
 
 declareOptions('toSvg', 1, []);

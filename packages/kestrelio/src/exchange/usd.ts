@@ -12,7 +12,7 @@ import { type ShapeList, _list } from '../topology/shape-list.ts';
 import { toRgb } from '../values/colours.ts';
 import { _asBytes, _readFile, _writeFile } from '../values/files.ts';
 import { _repr, _typeName } from '../values/text.ts';
-import type { FileFormat } from './formats.ts';
+import type { FileFormat } from './file-format.ts';
 import { type Writable, _items, _withArticle } from './items.ts';
 import { MESH_OPTIONS, type MeshFileOptions } from './meshes.ts';
 import { _body } from './read-body.ts';

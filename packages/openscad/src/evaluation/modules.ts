@@ -1,5 +1,6 @@
 import type { Instantiation, ModuleDefinition } from '../language/syntax.ts';
-import { builtInModules, type BuiltInModule } from '../modules/built-in-modules.ts';
+import { builtInModules } from '../modules/built-in-modules.ts';
+import type { BuiltInModule } from '../modules/module-request.ts';
 import type { Value } from '../values/values.ts';
 import {
   compileArguments,

@@ -1,6 +1,6 @@
 import type { Shape } from '../geometry/shapes.ts';
 import type { Expression, Position, Statement } from '../language/syntax.ts';
-import type { RunResources } from '../modules/built-in-modules.ts';
+import type { RunResources } from '../modules/module-request.ts';
 import type { Compiled } from './expressions.ts';
 import type { Dynamics, Names } from './scope.ts';
 import type { Block } from './statements.ts';

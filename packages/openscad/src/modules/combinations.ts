@@ -1,7 +1,7 @@
 import { outlineOf, solidOf } from '../geometry/kernel.ts';
 import { sumOutlines, sumSolids } from '../geometry/minkowski.ts';
 import type { MakeGeometry, Shape } from '../geometry/shapes.ts';
-import type { BuiltInModule, ModuleRequest } from './built-in-modules.ts';
+import type { BuiltInModule, ModuleRequest } from './module-request.ts';
 
 const union: BuiltInModule = {
   parameters: [],

@@ -13,7 +13,7 @@ import { createRoof } from '../geometry/roof.ts';
 import type { Dimension, Shape } from '../geometry/shapes.ts';
 import { ModelFault } from '../language/model-fault.ts';
 import { flagAt, numberAt, textAt, vectorAt } from '../values/read-values.ts';
-import type { BuiltInModule, ModuleRequest } from './built-in-modules.ts';
+import type { BuiltInModule, ModuleRequest } from './module-request.ts';
 
 /** What changes the dimension of its children, or their outline. */
 export const extrusionModules: Readonly<Record<string, BuiltInModule>> = {

@@ -16,7 +16,7 @@ import { meshFormats } from '../imports/meshes.ts';
 import { loadPngLibrary, readHeights, surfaceMesh } from '../imports/surface.ts';
 import { ModelFault } from '../language/model-fault.ts';
 import { flagAt, numberAt, textAt, vectorAt } from '../values/read-values.ts';
-import type { BuiltInModule, ModuleRequest } from './built-in-modules.ts';
+import type { BuiltInModule, ModuleRequest } from './module-request.ts';
 import { outlineFrom } from './flat-shapes.ts';
 
 export const fileModules: Readonly<Record<string, BuiltInModule>> = {

@@ -9,7 +9,7 @@ import {
 } from '../geometry/kernel.ts';
 import { flagAt, isVector, sizesAt, warnOfImpossible } from '../values/read-values.ts';
 import { isList, type Value } from '../values/values.ts';
-import type { BuiltInModule, ModuleRequest } from './built-in-modules.ts';
+import type { BuiltInModule, ModuleRequest } from './module-request.ts';
 import { radiusAt } from './solids.ts';
 
 export const flatModules: Readonly<Record<string, BuiltInModule>> = {

@@ -6,7 +6,7 @@ import { boundsOf } from '../geometry/open-meshes.ts';
 import { placement, type Color, type Matrix, type Shape } from '../geometry/shapes.ts';
 import { isVector, numberAt, sizesAt, vectorAt } from '../values/read-values.ts';
 import { isList, isTrue } from '../values/values.ts';
-import type { BuiltInModule, ModuleRequest } from './built-in-modules.ts';
+import type { BuiltInModule, ModuleRequest } from './module-request.ts';
 
 export const placementModules: Readonly<Record<string, BuiltInModule>> = {
   translate: {

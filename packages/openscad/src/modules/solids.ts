@@ -6,7 +6,7 @@ import { createHullOfFaces, createPolyhedron } from '../geometry/polyhedra.ts';
 import { ModelFault } from '../language/model-fault.ts';
 import { flagAt, isVector, numberAt, sizesAt, warnOfImpossible } from '../values/read-values.ts';
 import { isList } from '../values/values.ts';
-import type { BuiltInModule, ModuleRequest } from './built-in-modules.ts';
+import type { BuiltInModule, ModuleRequest } from './module-request.ts';
 
 const MOST_SPHERE_SIDES = 1000; // which gives a million triangles
 

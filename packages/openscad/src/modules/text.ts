@@ -1,7 +1,7 @@
 import { fragmentsOf, resolutionOf } from '../geometry/fragments.ts';
 import { findFont, readTextLayout, textParameters, warnOfMissing } from '../text/arguments.ts';
 import { drawText } from '../text/layout.ts';
-import type { BuiltInModule } from './built-in-modules.ts';
+import type { BuiltInModule } from './module-request.ts';
 import { outlineFrom } from './flat-shapes.ts';
 
 export const textModules: Readonly<Record<string, BuiltInModule>> = {

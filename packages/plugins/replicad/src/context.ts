@@ -7,7 +7,8 @@ import {
 } from '@zorlen/opencascade';
 import type { KernelRuntime, RealmHold } from '@zorlen/runtime';
 import { guardLibraryCalls } from './library/guard-native-calls.ts';
-import { loadReplicadLibrary, type ReplicadLibrary } from './library/load-library.ts';
+import { loadReplicadLibrary } from './library/load-library.ts';
+import type { ReplicadLibrary } from './library/replicad-library.ts';
 import { routeFunctions } from './library/route-library.ts';
 import { loadLibrarySources } from './library/source-map.ts';
 import { ModuleEpochs } from './lifetimes.ts';

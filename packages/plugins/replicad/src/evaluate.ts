@@ -15,7 +15,7 @@ import type { ReplicadHandle } from './handle.ts';
 import { kernelId } from './identity.ts';
 import type { MeasuredSolids } from './interfaces/face-queries.ts';
 import { resolveEntryInterfaces } from './interfaces/resolve.ts';
-import type { ReplicadLibrary } from './library/load-library.ts';
+import type { ReplicadLibrary } from './library/replicad-library.ts';
 import { offersFor } from './offers.ts';
 import { reuseBuilds, type ModelBuild } from './reuse/reuse-builds.ts';
 import { createBasicShapeConfig } from './shapes.ts';

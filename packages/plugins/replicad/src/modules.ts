@@ -2,7 +2,7 @@ import type { KernelRuntime } from '@zorlen/runtime';
 import { registerKernelModule } from '@zorlen/runtime/kernel-services';
 import * as annotations from './interfaces/annotations.ts';
 import { libraryPackage } from './identity.ts';
-import type { ReplicadLibrary } from './library/load-library.ts';
+import type { ReplicadLibrary } from './library/replicad-library.ts';
 
 /**
  * Offers the library and the declarations of interfaces to model code, and gives the library as models import it. All

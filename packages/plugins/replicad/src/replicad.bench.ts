@@ -17,7 +17,7 @@ import { activateOccParallelism, builtInOcctBuild, initOcct } from '@zorlen/open
 import type { Shape3D } from 'replicad';
 import type { ReplicadHandle } from './handle.ts';
 import { replicad } from './index.ts';
-import type { ReplicadLibrary } from './library/load-library.ts';
+import type { ReplicadLibrary } from './library/replicad-library.ts';
 
 type Model = (library: ReplicadLibrary, count: number) => Shape3D[];
 

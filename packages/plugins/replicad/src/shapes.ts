@@ -8,7 +8,7 @@ import type { AnyShape, Drawing } from 'replicad';
 import { z } from 'zod';
 import type { ReplicadShapeConfig } from './handle.ts';
 import { kernelId } from './identity.ts';
-import type { ReplicadLibrary } from './library/load-library.ts';
+import type { ReplicadLibrary } from './library/replicad-library.ts';
 import { originOf } from './library/routing.ts';
 
 /**

@@ -1,4 +1,4 @@
-import type { FileFormat } from '../formats.ts';
+import type { FileFormat } from '../file-format.ts';
 import { exportDxf, toDxf } from './file-writer.ts';
 import { fromDxf, importDxf } from './outlines.ts';
 

@@ -8,7 +8,7 @@ import { type ShapeList, _list } from '../../topology/shape-list.ts';
 import { _readFile } from '../../values/files.ts';
 import { type Matrix, productOf } from '../../values/matrices.ts';
 import { _buildBody } from '../body/build.ts';
-import type { FileFormat } from '../formats.ts';
+import type { FileFormat } from '../file-format.ts';
 import { _text } from '../step/file-reader.ts';
 import { readFace } from './faces.ts';
 import { type Entity, type Value, parse, subordinateOf, useOf } from './file.ts';

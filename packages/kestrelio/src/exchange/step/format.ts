@@ -1,4 +1,4 @@
-import type { FileFormat } from '../formats.ts';
+import type { FileFormat } from '../file-format.ts';
 import { fromStep, importStep } from './file-reader.ts';
 import { exportStep, toStep } from './file-writer.ts';
 

@@ -2,7 +2,7 @@ import { listDistinctFaces, type TopLoc_Location, type TopoDS_Face } from '@zorl
 import type { AnyShape, Drawing, Face, FaceFinder, Point, SurfaceType, Vector } from 'replicad';
 import type { ReplicadContext } from '../context.ts';
 import type { ShapeIdentity } from '../handle.ts';
-import type { ReplicadLibrary } from '../library/load-library.ts';
+import type { ReplicadLibrary } from '../library/replicad-library.ts';
 import { isDrawing } from '../shapes.ts';
 import { drawingFaces } from './drawing-faces.ts';
 

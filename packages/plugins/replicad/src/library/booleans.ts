@@ -6,7 +6,7 @@ import {
   type OpenCascadeInstance,
 } from '@zorlen/opencascade';
 import type { AnyShape, Blueprint, BooleanOperationOptions, Shape3D } from 'replicad';
-import type { ReplicadLibrary } from './load-library.ts';
+import type { ReplicadLibrary } from './replicad-library.ts';
 import { createLocalBooleans } from './local-booleans/local-booleans.ts';
 import type { TopoDS_Shape } from './local-booleans/solid-faces.ts';
 import { addCurvesAroundHoles } from './subshapes.ts';

@@ -1,6 +1,6 @@
 import type { Geom2d_TrimmedCurve } from '@zorlen/opencascade';
 import type { Blueprint, Curve2D, Drawing, Shape2D } from 'replicad';
-import type { ReplicadLibrary } from './load-library.ts';
+import type { ReplicadLibrary } from './replicad-library.ts';
 
 /** A drawing's outlines, which the library declares as private. */
 export function outlinesOf(drawing: Drawing): Shape2D {

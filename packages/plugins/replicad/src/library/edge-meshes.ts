@@ -1,5 +1,5 @@
 import type { AnyShape } from 'replicad';
-import type { ReplicadLibrary } from './load-library.ts';
+import type { ReplicadLibrary } from './replicad-library.ts';
 
 /**
  * Lets the lines of a shape's edges be as fine as the model asks for. The library takes those of a finer mesh that is

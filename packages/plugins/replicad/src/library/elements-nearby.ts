@@ -1,5 +1,5 @@
 import type { AnyShape, Edge, EdgeFinder, Face } from 'replicad';
-import type { ReplicadLibrary } from './load-library.ts';
+import type { ReplicadLibrary } from './replicad-library.ts';
 import { areApart, boxAround } from './shape-boxes.ts';
 
 interface Candidate {

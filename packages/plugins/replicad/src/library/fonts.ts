@@ -1,5 +1,5 @@
 import { messageOf, sha256Hex } from '@zorlen/core';
-import type { ReplicadLibrary } from './load-library.ts';
+import type { ReplicadLibrary } from './replicad-library.ts';
 
 const HINT =
   'Put one into the project, import it, as in "import font from \'./font.ttf\'", and call "await loadFont(font)".';

@@ -1,4 +1,4 @@
-import type { ReplicadLibrary } from './load-library.ts';
+import type { ReplicadLibrary } from './replicad-library.ts';
 import { answered, type Call } from './routing.ts';
 
 const unknown = new Error('No file with these bytes was read before.');

@@ -1,5 +1,5 @@
 import type { Edge, EdgeFinder, Face } from 'replicad';
-import type { ReplicadLibrary } from './load-library.ts';
+import type { ReplicadLibrary } from './replicad-library.ts';
 
 /**
  * Lets finders recognise listed edges and faces by where they are. What a boolean operation leaves of its inputs is

@@ -10,6 +10,7 @@ import { cutWithBlocks } from './plane-cuts.ts';
 import { shareMovedGeometry } from './rigid-moves.ts';
 import { routeMethods } from './route-library.ts';
 import { selectBeforeChange } from './selective-changes.ts';
+import type { ReplicadLibrary } from './replicad-library.ts';
 import { createStepImport } from './step-import.ts';
 import { createStlImport } from './stl-import.ts';
 import { findSubshapesByHash } from './subshapes.ts';
@@ -17,9 +18,6 @@ import { useProfileCopies } from './sweeps.ts';
 import { findTurnedElements } from './turned-elements.ts';
 import { countFoundElements } from './unique-elements.ts';
 import { explainUsedShapes } from './used-shapes.ts';
-
-/** The library that models are written with. */
-export type ReplicadLibrary = typeof import('replicad');
 
 let loading: Promise<ReplicadLibrary> | undefined; // its classes are changed once
 

@@ -12,7 +12,7 @@ import type {
   Vector,
 } from 'replicad';
 import { outlinesOf } from './drawing-state.ts';
-import type { ReplicadLibrary } from './load-library.ts';
+import type { ReplicadLibrary } from './replicad-library.ts';
 
 /** Pens that draw curves. The library declares what they hold as protected. */
 export interface CurvePen {

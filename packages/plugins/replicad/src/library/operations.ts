@@ -1,5 +1,5 @@
 import type { CompoundSketch, Deletable, Sketch, Sketches } from 'replicad';
-import type { ReplicadLibrary } from './load-library.ts';
+import type { ReplicadLibrary } from './replicad-library.ts';
 import { createStates } from './object-states.ts';
 import type { OperationRequest } from './operation-hooks.ts';
 

@@ -1,5 +1,5 @@
 import type { BaseSketcher2d, Point2D } from 'replicad';
-import type { ReplicadLibrary } from './load-library.ts';
+import type { ReplicadLibrary } from './replicad-library.ts';
 
 /** Names the fault when a pen shall draw a line of no length. The library only says that an object has been deleted. */
 export function refuseEmptyLines({ BaseSketcher2d }: ReplicadLibrary): void {

@@ -9,7 +9,7 @@ import type {
   Shape3D,
   Solid,
 } from 'replicad';
-import type { ReplicadLibrary } from './load-library.ts';
+import type { ReplicadLibrary } from './replicad-library.ts';
 
 /**
  * Lets planes cut blocks off. The library cuts with endless half-spaces: where a plane almost follows a curved face, that

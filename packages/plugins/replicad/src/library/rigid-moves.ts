@@ -1,5 +1,5 @@
 import type { Direction, Point, Shape3D, Transformation } from 'replicad';
-import type { ReplicadLibrary } from './load-library.ts';
+import type { ReplicadLibrary } from './replicad-library.ts';
 
 /**
  * Lets solids that were moved or turned keep their geometry, so that all copies of a solid are meshed and exported as

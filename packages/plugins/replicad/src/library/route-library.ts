@@ -1,6 +1,6 @@
 import type { AnyShape } from 'replicad';
 import { answerImport } from './imports.ts';
-import type { ReplicadLibrary } from './load-library.ts';
+import type { ReplicadLibrary } from './replicad-library.ts';
 import {
   createClassRules,
   functionRules,

@@ -16,7 +16,7 @@ import type {
   Sketch,
 } from 'replicad';
 import type { ChamferEdgeConfig } from 'replicad/shape-functions';
-import type { ReplicadLibrary } from './load-library.ts';
+import type { ReplicadLibrary } from './replicad-library.ts';
 import { answerStep, asModelCode } from './routing.ts';
 import { addPlaneCurves, ordinalsIn } from './subshapes.ts';
 

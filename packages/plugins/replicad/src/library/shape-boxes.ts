@@ -1,5 +1,5 @@
 import type { AnyShape } from 'replicad';
-import type { ReplicadLibrary } from './load-library.ts';
+import type { ReplicadLibrary } from './replicad-library.ts';
 
 /** The lower and the upper end along each axis. */
 export type Box = readonly (readonly [number, number])[];

@@ -1,5 +1,5 @@
 import { remakeSeams } from '@zorlen/opencascade';
-import type { ReplicadLibrary } from './load-library.ts';
+import type { ReplicadLibrary } from './replicad-library.ts';
 
 /** Reads STEP files so that each of their faces can be shown. */
 export function createStepImport({

@@ -1,5 +1,5 @@
 import { readStl } from '@zorlen/opencascade';
-import type { ReplicadLibrary } from './load-library.ts';
+import type { ReplicadLibrary } from './replicad-library.ts';
 
 /** Reads STL files as solids. The library expects a closed shell from OpenCascade, which gives it single triangles. */
 export function createStlImport({ cast, getOC }: ReplicadLibrary): ReplicadLibrary['importSTL'] {

@@ -1,6 +1,6 @@
 import { hashCodeOf, type OpenCascadeInstance } from '@zorlen/opencascade';
 import type { AnyShape } from 'replicad';
-import type { ReplicadLibrary } from './load-library.ts';
+import type { ReplicadLibrary } from './replicad-library.ts';
 
 const kinds = {
   vertices: 'TopAbs_VERTEX',

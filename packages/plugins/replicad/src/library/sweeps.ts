@@ -1,7 +1,7 @@
 import type { OpenCascadeInstance } from '@zorlen/opencascade';
 import type { AnyShape, CompoundSketch, Edge, Face, LoftConfig, Sketch, Wire } from 'replicad';
 import { isUsedUp } from '../shapes.ts';
-import type { ReplicadLibrary } from './load-library.ts';
+import type { ReplicadLibrary } from './replicad-library.ts';
 import { explore } from './subshapes.ts';
 
 type TopoDS_Shape = AnyShape['wrapped'];

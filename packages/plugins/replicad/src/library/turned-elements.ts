@@ -1,5 +1,5 @@
 import type { Direction, FaceFinder, Vector } from 'replicad';
-import type { ReplicadLibrary } from './load-library.ts';
+import type { ReplicadLibrary } from './replicad-library.ts';
 
 const TOLERANCE = 1e-6;
 

@@ -1,5 +1,5 @@
 import type { AnyShape, Face, FaceFinder } from 'replicad';
-import type { ReplicadLibrary } from './load-library.ts';
+import type { ReplicadLibrary } from './replicad-library.ts';
 
 /**
  * Lets finders tell how much they have found where exactly one element is wanted. The library only says that there

@@ -1,4 +1,4 @@
-import type { ReplicadLibrary } from './load-library.ts';
+import type { ReplicadLibrary } from './replicad-library.ts';
 
 /** Tells the way out where a model works on a shape that is used up. The library says only that it has been deleted. */
 export function explainUsedShapes({ Shape, WrappingObj }: ReplicadLibrary): void {

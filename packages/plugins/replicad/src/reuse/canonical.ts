@@ -1,6 +1,6 @@
 import { isPlainRecord, sha256Hex } from '@zorlen/core';
 import type { Vector } from 'replicad';
-import type { ReplicadLibrary } from '../library/load-library.ts';
+import type { ReplicadLibrary } from '../library/replicad-library.ts';
 
 /** Stands for a callback, of which nothing is known before it has run. */
 export const callback = Symbol('callback');

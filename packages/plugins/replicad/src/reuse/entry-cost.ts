@@ -1,5 +1,5 @@
 import type { AnyShape } from 'replicad';
-import type { ReplicadLibrary } from '../library/load-library.ts';
+import type { ReplicadLibrary } from '../library/replicad-library.ts';
 import { countSubshapes } from '../library/subshapes.ts';
 
 const BASE = 512;

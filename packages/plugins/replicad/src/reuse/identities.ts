@@ -1,5 +1,5 @@
 import type { AnyShape, Vector } from 'replicad';
-import type { ReplicadLibrary } from '../library/load-library.ts';
+import type { ReplicadLibrary } from '../library/replicad-library.ts';
 import type { OperationHooks } from '../library/operation-hooks.ts';
 import { isUsedUp } from '../shapes.ts';
 import { canonicalNumber } from './canonical.ts';

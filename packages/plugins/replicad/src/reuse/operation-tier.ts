@@ -1,6 +1,6 @@
 import { OcKernelError } from '@zorlen/opencascade';
 import { checkAbort } from '@zorlen/runtime/kernel-services';
-import type { ReplicadLibrary } from '../library/load-library.ts';
+import type { ReplicadLibrary } from '../library/replicad-library.ts';
 import type { OperationHooks, OperationRequest, StepRequest } from '../library/operation-hooks.ts';
 import { callback, classNameOf, createCanonical, digestOf, Opaque } from './canonical.ts';
 import { createEntryCost } from './entry-cost.ts';

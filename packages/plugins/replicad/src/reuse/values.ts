@@ -1,6 +1,6 @@
 import type { AnyShape } from 'replicad';
 import { copyDrawing } from '../library/drawing-state.ts';
-import type { ReplicadLibrary } from '../library/load-library.ts';
+import type { ReplicadLibrary } from '../library/replicad-library.ts';
 
 /** What the library's operations give, as far as it can be copied. */
 export function createValues(library: ReplicadLibrary) {

@@ -1,4 +1,4 @@
-import type { ReplicadLibrary } from '../load-library.ts';
+import type { ReplicadLibrary } from '../replicad-library.ts';
 import { boxAround, type Box } from '../shape-boxes.ts';
 import type { FaceId, SolidFace } from './solid-faces.ts';
 

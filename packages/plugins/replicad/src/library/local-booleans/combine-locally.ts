@@ -4,7 +4,7 @@ import type {
   IndexedShapeMap,
   OpenCascadeInstance,
 } from '@zorlen/opencascade';
-import type { ReplicadLibrary } from '../load-library.ts';
+import type { ReplicadLibrary } from '../replicad-library.ts';
 import { areApart, boxAround } from '../shape-boxes.ts';
 import { addCurvesAroundHoles, explore } from '../subshapes.ts';
 import { findBranches, type Branch } from './branches.ts';

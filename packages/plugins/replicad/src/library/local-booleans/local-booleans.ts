@@ -1,6 +1,6 @@
 import type { NativeObject } from '@zorlen/opencascade';
 import type { AnyShape } from 'replicad';
-import type { ReplicadLibrary } from '../load-library.ts';
+import type { ReplicadLibrary } from '../replicad-library.ts';
 import { addCurvesAroundHoles } from '../subshapes.ts';
 import { combineLocally, readSolid, type Combine, type KnownSolid } from './combine-locally.ts';
 import type { TopoDS_Shape } from './solid-faces.ts';

@@ -1,6 +1,6 @@
 import type { OpenCascadeInstance } from '@zorlen/opencascade';
 import type { AnyShape } from 'replicad';
-import type { ReplicadLibrary } from '../load-library.ts';
+import type { ReplicadLibrary } from '../replicad-library.ts';
 import { explore } from '../subshapes.ts';
 
 export type TopoDS_Shape = AnyShape['wrapped'];
