@@ -1,4 +1,4 @@
-import { isPlainRecord, type PlainRecord } from '@zorlen/core';
+import { getOwn, isPlainRecord, type PlainRecord } from '@zorlen/core';
 import type { ElementLibrary } from '../libraries/index.js';
 
 type Create = (type: unknown, properties: unknown, ...rest: unknown[]) => unknown;
@@ -10,15 +10,29 @@ export function adaptLibrary({ default: library }: ElementLibrary): ElementLibra
     const create = library[name] as Create | undefined;
     if (!create) continue;
     adapted[name] = (type: unknown, properties: unknown, ...rest: unknown[]) =>
-      create(type, typeof type === 'string' ? adaptProperties(properties) : properties, ...rest);
+      create(
+        type,
+        typeof type === 'string' ? adaptProperties(type, properties) : properties,
+        ...rest,
+      );
   }
   return { ...adapted, default: adapted };
 }
 
-function adaptProperties(properties: unknown): unknown {
+/**
+ * Without a limit of their own, traces of these parts get one of a few millimetres, and if a single one can't be that
+ * short, the compiler routes nothing.
+ */
+const longTraces: Readonly<Record<string, PlainRecord>> = {
+  capacitor: { maxDecouplingTraceLength: '1m' },
+  crystal: { maxTraceLength: '1m' },
+};
+
+function adaptProperties(type: string, properties: unknown): unknown {
   if (!isPlainRecord(properties)) return properties;
   const { cadModel, autorouter } = properties;
   return {
+    ...getOwn(longTraces, type),
     ...withAddresses(properties),
     ...(isPlainRecord(cadModel) && { cadModel: withAddresses(cadModel) }),
     ...(autorouter !== undefined && { autorouter: presentAutorouter(autorouter) }),

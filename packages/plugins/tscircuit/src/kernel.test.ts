@@ -151,6 +151,22 @@ test('a board is routed though a part lies over its edge, and with routers that 
   }
 });
 
+test('a board is routed though capacitors and crystals lie far from their chip', async () => {
+  const { handle, problems } = await evaluate(`() => (
+    <board width="40mm" height="20mm">
+      <chip name="U1" footprint="soic8" pcbX={-10} pinLabels={{ pin1: 'VCC', pin4: 'GND' }} />
+      <capacitor name="C1" capacitance="100nF" footprint="0402" pcbX={5} />
+      <crystal name="X1" frequency="16MHz" loadCapacitance="18pF" footprint="hc49" pcbX={12} />
+      <trace from=".C1 > .pin1" to=".U1 > .VCC" />
+      <trace from=".C1 > .pin2" to=".U1 > .GND" />
+      <trace from=".X1 > .pin1" to=".U1 > .pin2" />
+      <trace from=".X1 > .pin2" to=".U1 > .pin3" />
+    </board>
+  )`);
+  expect(elementsOf(handle.circuitJson, 'pcb_trace')).toHaveLength(4);
+  expect(problems.join()).not.toMatch(/autorout|not connected/i);
+});
+
 test('a circuit is drawn without a simulation that wants another engine', async () => {
   const { handle, problems } = await evaluate(`() => (
     <board width="20mm" height="12mm">
