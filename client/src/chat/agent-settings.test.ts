@@ -1,3 +1,4 @@
+import type { VNode } from 'preact';
 import { expect, test } from 'vitest';
 import { AgentSettings } from './agent-settings.tsx';
 import type { OutsideAgents } from './outside-agents.ts';
@@ -8,8 +9,10 @@ test('a chosen model stays to be seen when the agent no longer offers it, so tha
     const options = [{ value: 'new', name: 'New' }];
     const option = { id: 'model', name: 'Model', category: 'model', currentValue: 'new', options };
     const agent = { id: 'codex', displayName: 'Codex', models: [] };
-    const [select] = AgentSettings({ agent, agents, options: [{ type: 'select', ...option }] });
-    return select!.props.value as unknown;
+    const [label] = AgentSettings({ agent, agents, options: [{ type: 'select', ...option }] });
+    const [name, select] = label!.props.children as [string, VNode<{ value: unknown }>];
+    expect(name).toBe('Model');
+    return select.props.value;
   };
   expect(shownFor('new')).toBe('new');
   expect(shownFor('old')).toBe('old');

@@ -32,20 +32,22 @@ export function AgentSettings({ agent, agents, options }: AgentSettingsProps) {
     const gone = option.category === 'model' && asked === undefined ? chosen[id] : undefined;
     const value = asked ?? gone ?? option.currentValue;
     return (
-      <select
-        key={id}
-        aria-label={name}
-        title={name}
-        value={String(value)}
-        onChange={({ currentTarget }) => agents.set(agent.id, id, currentTarget.value)}
-      >
-        {gone !== undefined && <option value={String(gone)}>{gone} (not offered any more)</option>}
-        {values.map((one) => (
-          <option key={one.value} value={one.value} title={one.description ?? undefined}>
-            {one.name}
-          </option>
-        ))}
-      </select>
+      <label key={id}>
+        {name}
+        <select
+          value={String(value)}
+          onChange={({ currentTarget }) => agents.set(agent.id, id, currentTarget.value)}
+        >
+          {gone !== undefined && (
+            <option value={String(gone)}>{gone} (not offered any more)</option>
+          )}
+          {values.map((one) => (
+            <option key={one.value} value={one.value} title={one.description ?? undefined}>
+              {one.name}
+            </option>
+          ))}
+        </select>
+      </label>
     );
   });
 }

@@ -135,7 +135,6 @@ export function Composer({ state, history }: ComposerProps) {
           </select>
         )}
         <BranchChoice state={state} history={history} isWorking={isWorking} />
-        <span class="rest" />
         <input
           ref={chooser}
           type="file"

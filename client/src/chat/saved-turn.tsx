@@ -21,8 +21,9 @@ export function SavedTurn({ turn, workspace }: SavedTurnProps) {
   return (
     <details class="saved">
       <summary>
-        Saved {paths.length === 1 ? path : `${paths.length} files`}
-        {branch !== undefined && ` on ${branch}`}
+        <span>Saved</span>{' '}
+        <span class="object">{paths.length === 1 ? path : `${paths.length} files`}</span>{' '}
+        {branch !== undefined && <span class="branch">on {branch}</span>}
       </summary>
       <ul>
         {paths.map((one) => (
