@@ -38,7 +38,8 @@ export function savedPageOrigin(dataFolder: string): string | undefined {
 }
 
 export function pageOrigin(port: number): string {
-  return `http://qiv.localhost:${port}`;
+  const host = process.platform === 'darwin' ? 'localhost' : 'qiv.localhost'; // Safari doesn't find the second one
+  return `http://${host}:${port}`;
 }
 
 function readPort(file: string): number | undefined {

@@ -5,7 +5,7 @@ import type { IncomingMessage, OutgoingHttpHeaders } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
-import { afterAll, beforeAll, test } from 'vitest';
+import { afterAll, beforeAll, onTestFinished, test, vi } from 'vitest';
 import { PortRegistry } from '../ports/registry.ts';
 import { LinkWindow } from './link-window.ts';
 import { PageChannels } from './page-channels.ts';
@@ -112,6 +112,16 @@ test('the port stays the same, but gives way to another program', async () => {
   const again = await PageServer.start(folder);
   assert.equal(again.origin, server.origin);
   again.close();
+});
+
+test('on a Mac, pages are where Safari finds them', async () => {
+  vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');
+  onTestFinished(() => void vi.restoreAllMocks());
+  const onMac = await PageServer.start(folder);
+  onTestFinished(() => onMac.close());
+  onMac.files = { fileFor: () => script, headers: () => ({}) };
+  assert.equal(new URL(onMac.origin).hostname, 'localhost');
+  assert.equal(await (await fetch(`${onMac.origin}/main.js`)).text(), 'go()');
 });
 
 function boot(key: string): Promise<IncomingMessage> {
