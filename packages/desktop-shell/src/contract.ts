@@ -84,8 +84,8 @@ export interface ForkOptions {
 }
 
 /**
- * What a utility may touch that runs other people's code: real paths of folders, which have to be there already, and a
- * temporary folder of its own. It starts no programs and loads no native code, but can still start threads, which it
+ * What a utility may touch that runs other people's code: folders, which have to be there already, by each path that is
+ * used for them, and a temporary folder of its own. It starts no programs and loads no native code, but can still start threads, which it
  * has to give up by itself.
  */
 export interface Confinement {
@@ -93,7 +93,8 @@ export interface Confinement {
   readonly write: readonly string[];
   /**
    * Folders that links in its temporary folder lead to. It finds each link by the environment variable of this name, and
-   * gives the folder back for good by removing the link, since it can make none.
+   * gives the folder back for good by removing the link, since it can make none. Where the system has no such links, as on
+   * Windows for folders on a server, the variable is missing.
    */
   readonly lent?: Readonly<Record<string, string>>;
 }

@@ -22,18 +22,20 @@ const program = [import.meta.url, import.meta.resolve('@zorlen/core')].map((url)
  * project's files come over a port.
  */
 export function kernelHostConfinement({ compileCache, logs }: KernelHostFolders): Confinement {
-  const written = [compileCache, ...(logs === undefined ? [] : [logs])];
-  for (const folder of written) mkdirSync(folder, { recursive: true });
-  const cache = realpathSync.native(compileCache);
+  for (const folder of [compileCache, logs]) {
+    if (folder !== undefined) mkdirSync(folder, { recursive: true });
+  }
+  const cache = realpathSync.native(compileCache); // one spelling only: the hosts give up their right to it
   const { QIV_NATIVE_PACKAGES: packages } = process.env; // native kernels are described there
   return {
-    read: spellingsOf([...program, cache, ...(packages ? [packages] : [])]),
-    write: spellingsOf(written), // threads need the cache by its own name
+    read: spellingsOf(...program, cache, packages),
+    write: [cache, ...spellingsOf(logs)], // threads need the cache by its own name
     lent: { NODE_COMPILE_CACHE: cache }, // Node.js uses it from its first module on
   };
 }
 
 /** Node.js compares letters, but Windows takes "desktop" for "Desktop". So each path is allowed as it is and as on the disk. */
-function spellingsOf(paths: readonly string[]): string[] {
-  return [...new Set(paths.flatMap((path) => [resolve(path), realpathSync.native(path)]))];
+function spellingsOf(...paths: readonly (string | undefined)[]): string[] {
+  const given = paths.filter((path) => path);
+  return [...new Set(given.flatMap((path) => [resolve(path!), realpathSync.native(path!)]))];
 }

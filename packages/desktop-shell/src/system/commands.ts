@@ -7,7 +7,7 @@ export function outputOf([program, ...args]: Command): Promise<
   { text: string; succeeded: boolean } | undefined
 > {
   return new Promise((resolve) => {
-    execFile(program, args, { encoding: 'utf8' }, (error, text) => {
+    execFile(program, args, { encoding: 'utf8', windowsHide: true }, (error, text) => {
       resolve(error?.code === 'ENOENT' ? undefined : { text, succeeded: !error });
     });
   });

@@ -15,8 +15,15 @@ interface ConfinedStart {
 /** Has Node.js hold a utility to its confinement. The folder is one where nobody minds one more. */
 export function confine({ read, write, lent = {} }: Confinement, folder: string): ConfinedStart {
   const temporary = realpathSync.native(mkdtempSync(join(folder, 'files-')));
-  const links = Object.keys(lent).map((name) => [name, join(temporary, name)] as const);
-  for (const [name, link] of links) symlinkSync(lent[name]!, link, 'junction'); // Windows lets everybody make these
+  const links = Object.keys(lent).flatMap((name) => {
+    const link = join(temporary, name);
+    try {
+      symlinkSync(lent[name]!, link, 'junction'); // Windows lets everybody make these
+      return [[name, link] as const];
+    } catch {
+      return [];
+    }
+  });
   return {
     execArgv: [
       '--permission',

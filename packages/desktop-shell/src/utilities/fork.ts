@@ -29,6 +29,7 @@ export function forkUtility(ports: MainPorts, entry: string, options: ForkOption
         [INVITATION_VARIABLE]: JSON.stringify(invitation),
       },
       stdio: ['ignore', 'pipe', 'pipe', 'pipe'], // the last one is the child's lifeline
+      windowsHide: true, // after a restart there is no console that it could share
     },
   );
   child.stdio[3]?.on('error', () => {}); // it may have ended when something is written
