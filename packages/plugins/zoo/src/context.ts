@@ -36,10 +36,10 @@ export function initialize({ closeErrors }: ZooOptions = {}, runtime: KernelRunt
           fileSystemManager,
         });
       }
-      const { OfflineEngine, OfflineEngineConnection } = await import('./offline/index.ts');
+      const { CommandEngine, OfflineEngineConnection } = await import('./offline/index.ts');
       const createEngine = async () => {
         hold ??= await holdOcct(runtime); // when that fails, the next model tries again
-        return new OfflineEngine(hold.value);
+        return new CommandEngine(hold.value);
       };
       return new OfflineEngineConnection({ library, fileSystemManager, createEngine });
     },

@@ -7,10 +7,10 @@ import {
   type ModelingResponse,
 } from '../wire/envelopes.ts';
 import { formatFailure, type EngineFailure } from '../wire/failures.ts';
-import type { OfflineEngine } from './engine.ts';
+import type { CommandEngine } from './engine.ts';
 import { OfflineEngineError } from './errors.ts';
 
-type CommandRunner = Pick<OfflineEngine, 'prepare' | 'execute'>;
+type CommandRunner = Pick<CommandEngine, 'prepare' | 'execute'>;
 
 /** Gives the bytes of the answer. Rejects with the text of a failure where the only command fails. */
 export async function answerRequest(

@@ -1,5 +1,5 @@
 import { combineSolids } from '@zorlen/opencascade';
-import type { OfflineEngine } from './engine.ts';
+import type { OfflineEngine } from './offline-engine.ts';
 import type { OfflineProfile, SolidEntity, SolidTables, SweepResult } from './entities.ts';
 import { rebaseSolid, remapIds, type ShapeHistory } from './history.ts';
 import { bodyOf } from './pieces.ts';

@@ -13,13 +13,13 @@ import type {
 import { readModelingRequest, type ModelingRequest } from '../wire/envelopes.ts';
 import { answerRequest } from './answer-request.ts';
 import type { MeshedExport } from './commands/exports.ts';
-import type { OfflineEngine } from './engine.ts';
+import type { CommandEngine } from './engine.ts';
 
 export interface OfflineConnectionOptions {
   readonly library: LibraryModule;
   /** Lets the library read the project. */
   readonly fileSystemManager: object;
-  createEngine(): Promise<OfflineEngine>;
+  createEngine(): Promise<CommandEngine>;
 }
 
 /** Puts the engine that runs here behind the interface by which the language library calls any engine. */
@@ -27,7 +27,7 @@ export class OfflineEngineConnection implements EngineConnection, EngineManager 
   readonly takesTessellation = true;
   readonly #options: OfflineConnectionOptions;
   #interruption: string | undefined;
-  #session: { readonly context: LibraryContext; readonly engine: OfflineEngine } | undefined;
+  #session: { readonly context: LibraryContext; readonly engine: CommandEngine } | undefined;
 
   constructor(options: OfflineConnectionOptions) {
     this.#options = options;
@@ -119,7 +119,7 @@ export class OfflineEngineConnection implements EngineConnection, EngineManager 
     });
   }
 
-  get #engine(): OfflineEngine {
+  get #engine(): CommandEngine {
     if (!this.#session) throw new Error('The offline engine is not initialised.');
     return this.#session.engine;
   }

@@ -4,12 +4,12 @@ import type { ModelingResponse } from '../wire/envelopes.ts';
 import type { CommandHandlers, CommandType, ModelingCommand } from './commands/command-types.ts';
 import { createHandlers } from './commands/handlers.ts';
 import { ignoredCommands } from './commands/ignored-commands.ts';
-import type { FaceReference, SolidEntity } from './entities.ts';
+import type { SolidEntity } from './entities.ts';
 import { badRequest, OfflineEngineError } from './errors.ts';
-import type { OfflineFrame } from './frames.ts';
 import { helpersFor } from './native-helpers.ts';
 import type { OpenCascadeInstance, Shape } from './native-types.ts';
 import type { NativeHeap, OfflineOcct } from './native-heap.ts';
+import type { OfflineEngine, SketchTarget } from './offline-engine.ts';
 import { hasUnequalScale } from './placement-steps.ts';
 import { OfflineScene } from './scene.ts';
 import { nativesOf } from './scene-natives.ts';
@@ -25,13 +25,6 @@ export interface EngineOptions {
   readonly profiler?: CommandProfiler;
 }
 
-/** What sketch mode was entered on. */
-export interface SketchTarget {
-  readonly frame: OfflineFrame;
-  readonly entityId: string;
-  readonly onFace?: FaceReference;
-}
-
 export interface ValidationIssue {
   readonly commandId: string;
   readonly command: CommandType;
@@ -39,7 +32,7 @@ export interface ValidationIssue {
 }
 
 /** Carries out the modelling commands of the language library, one after the other. */
-export class OfflineEngine {
+export class CommandEngine implements OfflineEngine {
   readonly oc: OpenCascadeInstance;
   readonly mint: () => string;
   readonly scene = new OfflineScene();

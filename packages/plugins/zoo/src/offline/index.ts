@@ -1,3 +1,3 @@
 // Loaded when the first model is built.
 export { OfflineEngineConnection } from './connection.ts';
-export { OfflineEngine } from './engine.ts';
+export { CommandEngine } from './engine.ts';

@@ -1,6 +1,6 @@
 import { scaled, type Vector } from '@zorlen/kinematics/vectors';
 import type { EdgeSpecifier } from './commands/command-types.ts';
-import type { OfflineEngine } from './engine.ts';
+import type { OfflineEngine } from './offline-engine.ts';
 import type { IdTable, OfflineEntity, SolidEntity } from './entities.ts';
 import { badRequest } from './errors.ts';
 import { add, type OfflineFrame } from './frames.ts';

@@ -1,6 +1,6 @@
 import type { Vector } from '@zorlen/kinematics/vectors';
 import type { Command, ModelingCommand } from './commands/command-types.ts';
-import type { OfflineEngine } from './engine.ts';
+import type { OfflineEngine } from './offline-engine.ts';
 import { badRequest } from './errors.ts';
 import type { OfflineFrame, SpatialVector } from './frames.ts';
 import type { Transformation } from './native-types.ts';

@@ -1,5 +1,5 @@
 import type { EdgeSpecifier } from './commands/command-types.ts';
-import type { OfflineEngine } from './engine.ts';
+import type { OfflineEngine } from './offline-engine.ts';
 import {
   sketchFrameOf,
   type OfflineProfile,

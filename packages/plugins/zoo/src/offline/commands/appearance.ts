@@ -1,4 +1,4 @@
-import type { OfflineEngine } from '../engine.ts';
+import type { OfflineEngine } from '../offline-engine.ts';
 import type { CommandHandlers } from './command-types.ts';
 
 /** What is shown, and in which colour. */

@@ -1,4 +1,4 @@
-import type { OfflineEngine } from '../engine.ts';
+import type { OfflineEngine } from '../offline-engine.ts';
 import type { OfflineSweep, SolidEntity } from '../entities.ts';
 import { fromVector } from '../frames.ts';
 import { shapesOf } from '../lookups.ts';

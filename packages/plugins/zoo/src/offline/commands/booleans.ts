@@ -1,5 +1,5 @@
 import { combineSolids } from '@zorlen/opencascade';
-import type { OfflineEngine } from '../engine.ts';
+import type { OfflineEngine } from '../offline-engine.ts';
 import type { IdTable, SolidEntity } from '../entities.ts';
 import { badRequest } from '../errors.ts';
 import { remapIds, type ShapeHistory } from '../history.ts';

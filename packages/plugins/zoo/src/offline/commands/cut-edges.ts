@@ -1,5 +1,5 @@
 import { OcKernelError } from '@zorlen/opencascade';
-import type { OfflineEngine } from '../engine.ts';
+import type { OfflineEngine } from '../offline-engine.ts';
 import type { SolidEntity } from '../entities.ts';
 import { badRequest } from '../errors.ts';
 import { algoHistory, rebaseSolid } from '../history.ts';

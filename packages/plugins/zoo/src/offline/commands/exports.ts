@@ -1,5 +1,5 @@
 import type { TessellationRequest } from '@zorlen/runtime';
-import type { OfflineEngine } from '../engine.ts';
+import type { OfflineEngine } from '../offline-engine.ts';
 import { exportScene } from '../export/export-scene.ts';
 import type { Answer, Command, CommandHandlers } from './command-types.ts';
 

@@ -1,4 +1,4 @@
-import type { OfflineEngine } from '../engine.ts';
+import type { OfflineEngine } from '../offline-engine.ts';
 import { appearanceCommands } from './appearance.ts';
 import { bodyCommands } from './bodies.ts';
 import { booleanCommands } from './booleans.ts';

@@ -1,5 +1,5 @@
 import { dot, normalize, type Vector } from '@zorlen/kinematics/vectors';
-import type { OfflineEngine } from '../engine.ts';
+import type { OfflineEngine } from '../offline-engine.ts';
 import { badRequest } from '../errors.ts';
 import { along, frameFromNormal, subtract, toVector } from '../frames.ts';
 import { commandEdge } from '../lookups.ts';

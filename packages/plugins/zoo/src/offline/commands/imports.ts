@@ -3,7 +3,7 @@ import { ObjContent } from '@zorlen/assimp-plugin/obj-content';
 import { readPlyTriangles } from '@zorlen/assimp-plugin/ply';
 import { messageOf } from '@zorlen/core';
 import { readStl, remakeSeams, withScratchFile } from '@zorlen/opencascade';
-import type { OfflineEngine } from '../engine.ts';
+import type { OfflineEngine } from '../offline-engine.ts';
 import { badRequest } from '../errors.ts';
 import { coordsTrsf } from '../export/coordinates.ts';
 import { helpersFor } from '../native-helpers.ts';

@@ -1,5 +1,5 @@
 import { combineSolids } from '@zorlen/opencascade';
-import type { OfflineEngine } from '../engine.ts';
+import type { OfflineEngine } from '../offline-engine.ts';
 import type { SolidEntity } from '../entities.ts';
 import { badRequest, OfflineEngineError } from '../errors.ts';
 import { algoHistory, inSuccession, rebaseSolid, type ShapeHistory } from '../history.ts';

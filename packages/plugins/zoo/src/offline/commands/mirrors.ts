@@ -1,5 +1,5 @@
 import { cross, normalize } from '@zorlen/kinematics/vectors';
-import type { OfflineEngine } from '../engine.ts';
+import type { OfflineEngine } from '../offline-engine.ts';
 import { sketchFrameOf, type OfflineSegment, type PathEntity } from '../entities.ts';
 import { badRequest } from '../errors.ts';
 import {

@@ -1,6 +1,6 @@
 import { normalize, scaled } from '@zorlen/kinematics/vectors';
 import { mergeInto } from '../commit.ts';
-import type { OfflineEngine } from '../engine.ts';
+import type { OfflineEngine } from '../offline-engine.ts';
 import {
   sketchFrameOf,
   type OfflineEntity,

@@ -1,5 +1,5 @@
 import type { Vector } from '@zorlen/kinematics/vectors';
-import type { OfflineEngine } from '../engine.ts';
+import type { OfflineEngine } from '../offline-engine.ts';
 import type { OfflineEntity } from '../entities.ts';
 import { badRequest } from '../errors.ts';
 import { directionInScene, globalFrame, toVector, type OfflineFrame } from '../frames.ts';

@@ -1,4 +1,4 @@
-import type { OfflineEngine } from '../engine.ts';
+import type { OfflineEngine } from '../offline-engine.ts';
 import type { EntityKind, SolidEntity } from '../entities.ts';
 import { badRequest } from '../errors.ts';
 import { fromVector, toVector, type OfflineFrame } from '../frames.ts';

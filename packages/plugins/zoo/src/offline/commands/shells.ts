@@ -1,5 +1,5 @@
 import { scaled } from '@zorlen/kinematics/vectors';
-import type { OfflineEngine } from '../engine.ts';
+import type { OfflineEngine } from '../offline-engine.ts';
 import type { SolidEntity } from '../entities.ts';
 import { badRequest, OfflineEngineError } from '../errors.ts';
 import { algoHistory, rebaseSolid } from '../history.ts';

@@ -1,5 +1,5 @@
 import { cross, normalize } from '@zorlen/kinematics/vectors';
-import type { OfflineEngine, SketchTarget } from '../engine.ts';
+import type { OfflineEngine, SketchTarget } from '../offline-engine.ts';
 import { sketchFrameOf, type IdTable, type PathEntity, type RegionEntity } from '../entities.ts';
 import { badRequest } from '../errors.ts';
 import { frameFromNormal, globalFrame, toVector } from '../frames.ts';

@@ -1,5 +1,5 @@
 import { mergeInto } from '../commit.ts';
-import type { OfflineEngine } from '../engine.ts';
+import type { OfflineEngine } from '../offline-engine.ts';
 import type { SolidEntity } from '../entities.ts';
 import { badRequest } from '../errors.ts';
 import { rebaseSolid, type ShapeHistory } from '../history.ts';

@@ -1,6 +1,6 @@
 import { dot, normalize, scaled, type Vector } from '@zorlen/kinematics/vectors';
 import { commitSweep, type CommitMode } from '../commit.ts';
-import type { OfflineEngine } from '../engine.ts';
+import type { OfflineEngine } from '../offline-engine.ts';
 import type { OfflineProfile } from '../entities.ts';
 import { badRequest } from '../errors.ts';
 import {
