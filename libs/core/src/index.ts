@@ -32,6 +32,7 @@ export {
   parentPathOf,
   VirtualPathError,
 } from './rooted-path.ts';
+export { retryWhileHeldOpen } from './held-open.ts';
 export { retryAfterHeader } from './retry-after.ts';
 export { SingleFlight } from './single-flight.ts';
 export {
@@ -52,4 +53,4 @@ export {
   type JsonValue,
 } from './strict-json.ts';
 export { after, every, waitAtMost } from './timers.ts';
-export { Topic, type TopicOptions, type Unsubscribe } from './topic.ts';
+export { Topic, type TopicOptions, type Unsubscribe, type WaitOptions } from './topic.ts';

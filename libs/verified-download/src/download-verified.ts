@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import { open, rename, rm } from 'node:fs/promises';
+import { retryWhileHeldOpen } from '@zorlen/core';
 import { ArchiveError } from './archive-error.ts';
 import { stallWatch } from './stall-watch.ts';
 
@@ -33,7 +34,7 @@ export async function downloadVerified(input: DownloadVerifiedInput): Promise<vo
       throw new ArchiveError('DOWNLOAD_FAILED', message, { reason: 'http-status', path: url });
     }
     await write(response.body, unfinished, { ...input, onChunk: stall.progress });
-    await rename(unfinished, path);
+    await retryWhileHeldOpen(process.platform, () => rename(unfinished, path));
   } finally {
     stall.stop();
     await rm(unfinished, { force: true });

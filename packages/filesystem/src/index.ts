@@ -51,6 +51,7 @@ export {
   type NodeFsServer,
   type NodeFsServerOptions,
 } from './served/server.ts';
+export { isNameOnWindows } from './windows-names.ts';
 export type { ApplyTextEdit, EditableFiles, TextEdit, TextEditResult } from './tools/edit-file.ts';
 export { createProviderRpcFileSystem, type ToolFileSystem } from './tools/tool-file-system.ts';
 export type {

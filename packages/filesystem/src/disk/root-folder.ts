@@ -6,6 +6,7 @@ import type { PathPolicy } from '@zorlen/types';
 import { refusal } from '../errors.ts';
 import { pathAuthorityRank } from '../policy.ts';
 import { projectFileAt } from '../project-files.ts';
+import { isNameOnWindows } from '../windows-names.ts';
 import { descriptorsAreReachable, O_PATH, openDescriptor, reachOf } from './descriptors.ts';
 import { isSameEntry } from './identity.ts';
 import { locate, pathWithin } from './location.ts';
@@ -104,6 +105,9 @@ export class RootFolder {
   /** The entry that a change of the path is about, as a path through its held folder. */
   entryIn(folder: HeldEntry, rooted: string): string {
     const name = fileNameOf(rooted);
+    if (process.platform === 'win32' && !isNameOnWindows(name)) {
+      throw refusal('EINVAL', 'Windows can’t have a file of that name', rooted);
+    }
     // Whoever keeps the project's files whole knows them by their own paths.
     const isMasked = rooted !== name && folder.realPath === this.realBase;
     const file = isMasked && this.#policy ? projectFileAt(name) : undefined;

@@ -1,5 +1,6 @@
-import { mkdir, readFile, rename, rm } from 'node:fs/promises';
+import { mkdir, readFile, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { renameOver } from '@zorlen/filesystem/atomic-write';
 import { RevisionPortError } from '../contract/errors.ts';
 import type {
   CheckoutPlace,
@@ -80,7 +81,7 @@ export function createCheckouts(
         const place = join(directory, await freeFolderName(idOfFolder(basename(root))));
         if (await existsAt(place)) continue;
         await mkdir(directory, { recursive: true });
-        const hasMoved = await rename(root, place).then(
+        const hasMoved = await renameOver(root, place).then(
           () => true,
           () => false, // a program that works there keeps it, until the next start
         );
@@ -170,7 +171,7 @@ export function createCheckouts(
       const root = join(directory, name);
       const draft = join(directory, draftsFolder, name);
       await remove(draft);
-      if (await existsAt(root)) await rename(root, `${root}.left-${Date.now()}`); // Git knows nothing of it
+      if (await existsAt(root)) await renameOver(root, `${root}.left-${Date.now()}`); // Git knows nothing of it
       await mkdir(dirname(draft), { recursive: true });
       let place = draft;
       const commit = head === undefined ? ['-b', branch, draft, base] : [draft, branch];

@@ -1,12 +1,12 @@
 // Servers decide how much they send. Without an end to it, they would fill the disk.
 
-import { mkdir, readdir, rename, rm, stat, statfs } from 'node:fs/promises';
+import { mkdir, readdir, rm, stat, statfs } from 'node:fs/promises';
 import { join } from 'node:path';
 import { every, randomUuid } from '@zorlen/core';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { RemoteAddress } from '../contract/port.ts';
 import type { LfsPointer } from '../contract/tree.ts';
-import { existsAt } from './files.ts';
+import { placeObject } from './files.ts';
 import { foreignBytes } from './large-object-verdicts.ts';
 import { hostOf } from './transport-values.ts';
 
@@ -55,10 +55,7 @@ async function moveObjects(from: string, to: string): Promise<void> {
     const isIndex = (name: string) => name.endsWith('.idx'); // by which Git finds what lies beside it
     const names = await namesIn(join(from, folder));
     for (const name of [...names.filter((one) => !isIndex(one)), ...names.filter(isIndex)]) {
-      const place = join(to, folder, name);
-      await rename(join(from, folder, name), place).catch(async (error: unknown) => {
-        if (!(await existsAt(place))) throw error; // the same one, which another program has open
-      });
+      await placeObject(join(from, folder, name), join(to, folder, name));
     }
   }
 }

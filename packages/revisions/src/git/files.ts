@@ -1,9 +1,22 @@
 import { constants } from 'node:fs';
-import { lstat, readFile, realpath, stat } from 'node:fs/promises';
+import { lstat, readFile, realpath, rename, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { retryWhileHeldOpen } from '@zorlen/core';
 
 export async function existsAt(path: string): Promise<boolean> {
   return (await lstat(path).catch(() => undefined)) !== undefined;
+}
+
+/**
+ * Puts a file of Git's in its place. Two may write the same one at once, and Windows lets nobody replace what is open or
+ * can only be read. Its name tells all that it holds, so the one that is there will do.
+ */
+export function placeObject(from: string, to: string): Promise<void> {
+  const place = () =>
+    rename(from, to).catch(async (error: unknown) => {
+      if (!(await existsAt(to))) throw error;
+    });
+  return retryWhileHeldOpen(process.platform, place);
 }
 
 /** The nearest folder above that has a repository. */

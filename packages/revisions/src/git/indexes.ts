@@ -1,18 +1,10 @@
 // Keeps the index of each checkout in step with its branch, so that the person's own Git sees what is saved as saved,
 // and what they have staged as staged.
 
-import {
-  constants,
-  copyFile,
-  readFile,
-  rename,
-  rm,
-  stat,
-  utimes,
-  writeFile,
-} from 'node:fs/promises';
+import { constants, copyFile, readFile, rm, stat, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { after, createSerialQueue } from '@zorlen/core';
+import { renameOver } from '@zorlen/filesystem/atomic-write';
 import { blobOid } from '../objects/blob-ids.ts';
 import { zeroObjectId } from '../objects/object-format.ts';
 import { existsAt, stateAt, textAt } from './files.ts';
@@ -217,7 +209,7 @@ async function holdForMove(
     async replace() {
       if (!(await isAt(store, admin, move))) return;
       if (left.length === 0) await rememberIndex(store, { index, draft, revisionId: move.to! });
-      await rename(draft, index);
+      await renameOver(draft, index);
       await rm(join(admin, notesFile), { force: true });
     },
     async release() {
@@ -309,7 +301,7 @@ async function replaceIndex(
       release ??= await takeIndexLock(index);
       if (!release) return 'busy';
       if ((await stateAt(index)) === before) {
-        await rename(draft, index);
+        await renameOver(draft, index);
         return 'replaced';
       }
     } finally {

@@ -1,8 +1,9 @@
 // Locks that a program has left behind which was killed.
 
-import { link, readdir, rename, rm, stat } from 'node:fs/promises';
+import { link, readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { codeOf, randomUuid } from '@zorlen/core';
+import { renameOver } from '@zorlen/filesystem/atomic-write';
 
 /** Git holds all of them but that of the index for moments only. */
 const leftAfter = 10 * 60 * 1000; // milliseconds
@@ -39,7 +40,7 @@ export async function removeLock(
   if (!(await isMeant(lock))) return false;
   const aside = join(gitFolder, `qiv-left-${randomUuid()}`);
   try {
-    await rename(lock, aside);
+    await renameOver(lock, aside);
     // Meanwhile somebody else may have done the same and taken the lock.
     if (!(await isMeant(aside))) await linkIfFree(aside, lock);
     return true;

@@ -6,9 +6,9 @@ import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { constants, createDeflate, deflate } from 'node:zlib';
 import { randomUuid } from '@zorlen/core';
-import { createSynced, renameOver } from '@zorlen/filesystem/atomic-write';
+import { createSynced } from '@zorlen/filesystem/atomic-write';
 import { treeBody, type TreeObjectNode } from '../objects/tree-ids.ts';
-import { existsAt } from './files.ts';
+import { existsAt, placeObject } from './files.ts';
 import { makeRepositoryFolder } from '../records/repository-folder.ts';
 
 const compress = promisify(deflate);
@@ -32,7 +32,7 @@ export async function writeLooseObject(
   try {
     const bytes = body.length < LARGE_BODY ? await packed(type, body) : packing(type, body);
     await createSynced(draft, READ_ONLY, (file) => file.writeFile(bytes));
-    await renameOver(draft, target);
+    await placeObject(draft, target);
   } finally {
     await rm(draft, { force: true });
   }

@@ -2,6 +2,7 @@
 
 import {
   isLookingHook,
+  isNameOnWindows,
   isRepositoryWith,
   qivPathPolicy,
   reservedQivDirectory,
@@ -35,6 +36,11 @@ export function assertMaterializableRevisionTree(
     (path) => isRepositoryPath(path) || !qivPathPolicy.classify(path).versioned,
   );
   if (reserved !== undefined) throw refused(`Tracked path is reserved by Qiv: ${reserved}`);
+  const unfit =
+    process.platform === 'win32' &&
+    paths.find((path) => !path.split('/').every((name) => isNameOnWindows(name)));
+  if (unfit)
+    throw refused(`Windows can’t have a file named “${unfit}”. Rename it elsewhere first.`);
   const inWay = paths.find(
     (path) => isInWayOfRecords(path, tree) && !isSameItem(present.item(path), tree.item(path)),
   );

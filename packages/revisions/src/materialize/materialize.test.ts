@@ -367,6 +367,16 @@ test.each([
   expect(() => assertMaterializableRevisionTree(tree)).not.toThrow();
 });
 
+test('names a file that Windows can’t have, and has it elsewhere', () => {
+  for (const path of ['part:1.scad', 'parts/con', 'AUX.txt/a', 'lid.', 'a /b']) {
+    const tree = treeOf({ 'a.txt': '', [path]: '' });
+    expect(() => assertMaterializableRevisionTree(tree)).not.toThrow();
+    vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
+    expect(() => assertMaterializableRevisionTree(tree)).toThrow(`“${path}”`);
+    vi.restoreAllMocks();
+  }
+});
+
 test.each([
   ['.qiv', { to: '../other/.qiv' }],
   ['.QIV', { to: '../other/.qiv' }],

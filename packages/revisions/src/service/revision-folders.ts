@@ -1,6 +1,7 @@
-import { chmod, mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { mapInLanes } from '@zorlen/core';
+import { renameOver } from '@zorlen/filesystem/atomic-write';
 import { openFolderLinks } from '@zorlen/filesystem';
 import type { Recording } from '../actors/recording.ts';
 import { RevisionPortError } from '../contract/errors.ts';
@@ -97,7 +98,7 @@ async function writeRevision(
   await rm(partial, { recursive: true, force: true });
   await mkdir(partial, { recursive: true });
   await fillFolder({ ...options, sharesPackages: true }, revisionId, partial);
-  await rename(partial, root);
+  await renameOver(partial, root);
 }
 
 export interface FillFolderOptions extends Pick<

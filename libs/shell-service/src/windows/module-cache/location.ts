@@ -1,7 +1,8 @@
 // Where the caches lie: one folder for each PowerShell, with a file that only the host writes.
 
-import { lstat, mkdir, mkdtemp, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { lstat, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { renameOver } from '@zorlen/filesystem/atomic-write';
 
 /** The folder of the caches lies beside the private folders of launches, but is never named like one. */
 export const powerShellModuleCacheStore = 'qiv-powershell-cache';
@@ -46,7 +47,7 @@ export async function adoptPowerShellModuleCache(
     if (!(await builtPowerShellModuleCache(cache))) {
       await rm(cache.directory, { recursive: true, force: true }); // left by a build that was interrupted
     }
-    await rename(staging, cache.directory);
+    await renameOver(staging, cache.directory);
     return true;
   } catch {
     if (staging !== undefined) {

@@ -3,8 +3,7 @@
 import { lstatSync, type Stats } from 'node:fs';
 import { link, lstat, open, rename, rm, truncate, unlink, type FileHandle } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
-import { codeOf, isNotFoundError } from '@zorlen/core';
+import { codeOf, isNotFoundError, retryWhileHeldOpen } from '@zorlen/core';
 import { ifAny, refusal } from '../../errors.ts';
 import { isSameEntry } from '../identity.ts';
 import { temporarySiblingOf } from './siblings.ts';
@@ -46,19 +45,7 @@ export async function shortenLog(path: string, file: FileHandle, length: number)
 }
 
 export function renameOver(from: string, to: string): Promise<void> {
-  return retryWhileHeldOpen(() => rename(from, to));
-}
-
-/** Windows refuses a rename while a scanner or a viewer holds one of the files open. */
-export async function retryWhileHeldOpen(renameEntry: () => Promise<void>): Promise<void> {
-  for (const pause of [...pausesWhileHeldOpen, undefined]) {
-    try {
-      return await renameEntry();
-    } catch (error) {
-      if (pause === undefined || !isHeldOpen(error)) throw error;
-      await wait(pause);
-    }
-  }
+  return retryWhileHeldOpen(process.platform, () => rename(from, to));
 }
 
 /**
@@ -97,7 +84,7 @@ export async function placeIfFree(from: string, to: string, path: string): Promi
       if (codeOf(error) === 'EEXIST') throw taken();
     }
   }
-  await retryWhileHeldOpen(async () => {
+  await retryWhileHeldOpen(process.platform, async () => {
     if (await ifAny(lstat(to))) throw taken();
     await rename(from, to);
   });
@@ -118,7 +105,7 @@ export async function removeOldName(from: string, to: string, linked: Stats): Pr
     throw error;
   }
   const wasSaved = !isSameEntry(await lstat(aside), linked);
-  if (wasSaved) await rename(aside, to); // does nothing when both are names of one file
+  if (wasSaved) await renameOver(aside, to); // does nothing when both are names of one file
   await ifAny(unlink(aside));
 }
 
@@ -137,9 +124,3 @@ async function syncEntry(path: string, flags: string): Promise<void> {
   await using handle = await open(path, flags);
   await handle.sync();
 }
-
-function isHeldOpen(error: unknown): boolean {
-  return process.platform === 'win32' && ['EACCES', 'EBUSY', 'EPERM'].includes(codeOf(error) ?? '');
-}
-
-const pausesWhileHeldOpen = [10, 20, 50, 100, 200, 400]; // milliseconds

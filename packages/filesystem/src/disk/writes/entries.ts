@@ -1,14 +1,14 @@
 // Changes of entries other than writing whole files. Each is done through the held folder of the entry, so
 // that no link which appears meanwhile leads it elsewhere.
 import { constants, fstatSync, type Stats } from 'node:fs';
-import { lstat, open, rename, unlink } from 'node:fs/promises';
+import { lstat, open, unlink } from 'node:fs/promises';
 import { assertRootedPath, isAtOrBelow } from '@zorlen/core';
 import type { BatchEntry, EntryKind } from '@zorlen/types';
 import { foldPath } from '../../changes/phase-admission.ts';
 import { ifAny, refusal } from '../../errors.ts';
 import { isSameEntry } from '../identity.ts';
 import type { RootFolder } from '../root-folder.ts';
-import { placeIfFree, removeOldName } from './atomic-write.ts';
+import { placeIfFree, removeOldName, renameOver } from './atomic-write.ts';
 import { createFolder, ensureFolder, removeFolder } from './folders.ts';
 import { potentiallyApplied } from './outcomes.ts';
 import { removeTree } from './remove-tree.ts';
@@ -106,7 +106,7 @@ export async function moveEntry(
       const found = foldPath(source) === foldPath(destination) && (await ifAny(lstat(target)));
       const isRespelled = found && isSameEntry(found, moved); // "Box.ts" is to be "box.ts", where both are one name
       if (replace || isRespelled) {
-        await rename(entry, target);
+        await renameOver(entry, target);
       } else if (await placeIfFree(entry, target, to)) {
         await removeOldName(entry, target, moved);
       }

@@ -1,13 +1,19 @@
 import { constants, renameSync, type Stats } from 'node:fs';
 import { lstat, open, rename, unlink } from 'node:fs/promises';
 import { join } from 'node:path';
-import { assertRootedPath, fileNameOf, mapInLanes, parentPathOf } from '@zorlen/core';
+import {
+  assertRootedPath,
+  fileNameOf,
+  mapInLanes,
+  parentPathOf,
+  retryWhileHeldOpen,
+} from '@zorlen/core';
 import type { EntryReceipt, FileMode } from '@zorlen/types';
 import { ifAny, refusal, withCheckedWriteApplicationState } from '../../errors.ts';
 import { isSameEntry } from '../identity.ts';
 import { permissionsOf } from '../reads/stat.ts';
 import type { HeldEntry, RootFolder } from '../root-folder.ts';
-import { changeOnceChecked, placeIfFree, retryWhileHeldOpen } from './atomic-write.ts';
+import { changeOnceChecked, placeIfFree } from './atomic-write.ts';
 import type { Fill, Filled } from './fill.ts';
 import { failedReceipt, mayBeApplied, notVerified, potentiallyApplied } from './outcomes.ts';
 import { sweepTemporarySiblings, temporarySiblingOf } from './siblings.ts';
@@ -178,7 +184,7 @@ async function putInPlace(
   if (!written) throw changedParent(); // the sibling went with its folder
   try {
     if (!create) {
-      await retryWhileHeldOpen(replace);
+      await retryWhileHeldOpen(process.platform, replace);
     } else {
       await admit();
       if (await placeIfFree(temporary, target, path)) await unlink(temporary);
