@@ -1,6 +1,7 @@
-import { completeLimits, findModel } from '@zorlen/agent-host/contract';
+import { completeLimits, findModel, type ModelSelection } from '@zorlen/agent-host/contract';
 import type { OfferedModel } from '@zorlen/page-channels';
 import { useState } from 'preact/hooks';
+import { thoughtOf } from './models.ts';
 
 /** A model with what it can take, as the person sees and changes it. */
 export interface ChosenModel {
@@ -8,7 +9,12 @@ export interface ChosenModel {
   readonly contextWindow: number;
   readonly maxTokens: number;
   readonly seesPictures: boolean;
+  /** How much it thinks before it answers. Without it, the provider decides. */
+  readonly reasoning?: ModelSelection['reasoning'];
 }
+
+/** What most providers call them. One that takes no effort, or another one, says so when the model is tried. */
+const efforts = { low: 'A little', medium: 'Some', high: 'Much' } as const;
 
 /** What the provider offers, and what is known of its models beyond its list. */
 interface Offer {
@@ -23,6 +29,14 @@ export function modelNamed(modelId: string, { models, known }: Offer): ChosenMod
   return { modelId, contextWindow, maxTokens, seesPictures: input.includes('image') };
 }
 
+/** The model as it was saved. */
+export function savedModel(saved: ModelSelection, offer: Offer): ChosenModel {
+  const named = modelNamed(saved.modelId, offer);
+  const { contextWindow = named.contextWindow, maxTokens = named.maxTokens, reasoning } = saved;
+  const seesPictures = saved.input?.includes('image') ?? named.seesPictures;
+  return { ...named, contextWindow, maxTokens, seesPictures, reasoning };
+}
+
 interface ModelFieldsProps {
   readonly offer: Offer;
   readonly model: ChosenModel;
@@ -34,6 +48,7 @@ export function ModelFields({ offer, model, onChange }: ModelFieldsProps) {
   const { models } = offer;
   const [isTyped, setTyped] = useState(models.length === 0);
   const choose = (modelId: string) => onChange(modelNamed(modelId, offer));
+  const thought = thoughtOf(model) ?? '';
   return (
     <>
       {models.length > 0 && (
@@ -75,6 +90,23 @@ export function ModelFields({ offer, model, onChange }: ModelFieldsProps) {
         value={model.maxTokens}
         onChange={(maxTokens) => onChange({ ...model, maxTokens })}
       />
+      <label>
+        Thinks before it answers
+        <select
+          value={thought}
+          onChange={({ currentTarget: { value: effort } }) =>
+            onChange({ ...model, reasoning: effort ? { effort } : undefined })
+          }
+        >
+          <option value="">As the provider has it</option>
+          {Object.entries(efforts).map(([effort, name]) => (
+            <option key={effort} value={effort}>
+              {name}
+            </option>
+          ))}
+          {thought && !Object.hasOwn(efforts, thought) && <option>{thought}</option>}
+        </select>
+      </label>
       <label class="tick">
         <input
           type="checkbox"

@@ -21,12 +21,6 @@ export class Models {
     this.list.value = await qivPage.listModels();
   }
 
-  /** Chooses the first entry of a model. */
-  chooseModel(modelId: string): void {
-    const model = this.list.value?.models.find((one) => one.modelId === modelId);
-    if (model) this.choose(nameOfModel(model));
-  }
-
   choose(name: string): void {
     localStorage.setItem(chosenKey, name);
     this.#name.value = name;
@@ -34,8 +28,13 @@ export class Models {
 }
 
 /** Tells apart entries of the same model that think more or less. */
-export function nameOfModel({ modelId, reasoning }: ModelSelection): string {
+export function nameOfModel(model: Pick<ModelSelection, 'modelId' | 'reasoning'>): string {
+  const thought = thoughtOf(model);
+  return thought ? `${model.modelId} · ${thought}` : model.modelId;
+}
+
+/** How much the model is asked to think, if it is. */
+export function thoughtOf({ reasoning }: Pick<ModelSelection, 'reasoning'>): string | undefined {
   const { effort, budgetTokens } = reasoning ?? {};
-  const thought = effort ?? (budgetTokens && `${budgetTokens} tokens of thought`);
-  return thought ? `${modelId} · ${thought}` : modelId;
+  return effort ?? (budgetTokens ? `${budgetTokens} tokens of thought` : undefined);
 }

@@ -1,9 +1,9 @@
 import { leastContextWindow } from '@zorlen/agent-host/contract';
 import type { FoundModels, ProviderProblem, ProviderSetup } from '@zorlen/page-channels';
-import { useEffect, useState } from 'preact/hooks';
+import { useEffect, useRef, useState } from 'preact/hooks';
 import { reasonOf } from '../reason-of.ts';
-import { ModelFields, modelNamed, type ChosenModel } from './model-fields.tsx';
-import type { Models } from './models.ts';
+import { ModelFields, modelNamed, savedModel, type ChosenModel } from './model-fields.tsx';
+import { nameOfModel, type Models } from './models.ts';
 
 /** The kinds of providers, by the form of requests that each takes. */
 const kinds = {
@@ -54,6 +54,7 @@ function Form({
   const [model, setModel] = useState<ChosenModel>();
   const [problem, setProblem] = useState<ProviderProblem>();
   const [isBusy, setBusy] = useState(false);
+  const attempt = useRef(0);
   const provider = { providerKind: kind, address, ...(key.trim() && { key: key.trim() }) };
 
   const isTyped = !['', setup.address, ...Object.values(usualAddresses)].includes(address);
@@ -65,40 +66,58 @@ function Form({
     setProblem(undefined);
   };
   const find = async () => {
+    const asked = attempt.current;
     const answer = await qivPage.findModels(provider);
+    if (asked !== attempt.current) return undefined;
     if ('problem' in answer) return answer.problem;
     setFound(answer);
-    const before = models.chosen.value?.modelId;
-    const isListed = answer.models.some(({ modelId }) => modelId === before);
-    const first = isListed ? before : answer.models[0]?.modelId;
-    setModel(modelNamed(first ?? '', answer));
+    const { value: before } = models.chosen;
+    const isListed = answer.models.some(({ modelId }) => modelId === before?.modelId);
+    const isSaved = isListed && before!.providerKind === kind && address === setup.address;
+    const first = isListed ? before!.modelId : (answer.models[0]?.modelId ?? '');
+    setModel(isSaved ? savedModel(before!, answer) : modelNamed(first, answer));
     return undefined;
   };
   const save = async () => {
-    const { modelId, contextWindow, maxTokens, seesPictures } = model!;
+    const { modelId, contextWindow, maxTokens, seesPictures, reasoning } = model!;
     if (contextWindow < leastContextWindow) {
       const least = leastContextWindow.toLocaleString('en');
       const message = `The agent needs a model that reads at least ${least} tokens at once.`;
       return { at: 'model', message } as const;
     }
     const input = seesPictures ? ['text', 'image'] : ['text'];
-    const limits = { modelId: modelId.trim(), contextWindow, maxTokens, input };
-    const refusal = await qivPage.saveProvider({ ...provider, model: limits });
-    if (refusal) return refusal;
+    const chosen = {
+      modelId: modelId.trim(),
+      contextWindow,
+      maxTokens,
+      input,
+      ...(reasoning && { reasoning }),
+    };
+    const asked = attempt.current;
+    const refusal = await qivPage.saveProvider({ ...provider, model: chosen });
+    if (refusal || asked !== attempt.current) return refusal;
     await models.read();
-    models.chooseModel(limits.modelId);
+    models.choose(nameOfModel(chosen));
     onSaved();
     return undefined;
   };
   const submit = async () => {
     setProblem(undefined);
     setBusy(true);
-    try {
-      setProblem(await (found ? save() : find()));
-    } catch (error) {
-      setProblem({ at: found ? 'model' : 'address', message: reasonOf(error) });
-    }
+    const asked = (attempt.current += 1);
+    const answer = await (found ? save() : find()).catch((error: unknown) => {
+      return { at: found ? 'model' : 'address', message: reasonOf(error) } as const;
+    });
+    if (asked !== attempt.current) return; // nobody waits for it any more
+    setProblem(answer);
     setBusy(false);
+  };
+  /** A model may take minutes until it is loaded. */
+  const cancel = () => {
+    attempt.current += 1;
+    if (isBusy && found) void qivPage.saveProvider();
+    setBusy(false);
+    onCancel?.();
   };
   const told = (at: ProviderProblem['at']) =>
     problem?.at === at && (
@@ -170,8 +189,8 @@ function Form({
         <button type="submit" class="main" disabled={isBusy}>
           {found ? (isBusy ? 'Trying it …' : 'Save') : isBusy ? 'Asking …' : 'Show its models'}
         </button>
-        {onCancel && (
-          <button type="button" onClick={onCancel}>
+        {(onCancel ?? isBusy) && (
+          <button type="button" onClick={cancel}>
             Cancel
           </button>
         )}

@@ -94,8 +94,11 @@ export interface PageRequests {
   /** Who answers the agent's model calls. */
   readProvider(): Promise<ProviderSetup>;
   findModels(provider: ProviderRequest): Promise<FoundModels>;
-  /** Tries the provider, and keeps it with the model if that answers. Returns why it doesn't. */
-  saveProvider(request: SaveProviderRequest): Promise<ProviderProblem | undefined>;
+  /**
+   * Tries the provider, and keeps it with the model if that answers. Returns why it doesn't. Whatever was being tried
+   * before is given up, and that alone happens without a request.
+   */
+  saveProvider(request?: SaveProviderRequest): Promise<ProviderProblem | undefined>;
   /** The first answer takes some seconds: agents are asked for their models. */
   listOutsideAgents(): Promise<readonly OutsideAgent[]>;
   controlComputeStore<Operation extends keyof ComputeStoreControl>(

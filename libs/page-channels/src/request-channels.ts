@@ -172,7 +172,7 @@ export type FoundModels =
 /** Tries the provider, and keeps it with the model if that answers. */
 export const saveProviderChannel = 'qiv:save-provider';
 export interface SaveProviderRequest extends ProviderRequest {
-  readonly model: Pick<ModelSelection, 'modelId'> & KnownLimits;
+  readonly model: Pick<ModelSelection, 'modelId' | 'reasoning'> & KnownLimits;
 }
 
 /** This channel lists the coding agents of other makers on this computer, and why some can't be started. */

@@ -44,6 +44,19 @@ test('a model that is kept for one server leaves all others in the file', async 
   assert.deepEqual((await listModels(folder, true, other)).models[1]!.maxTokens, 5000);
   assert.equal((await listModels(folder, true)).models.length, 1);
 
+  const thinking = (effort: string) => ({ ...model, reasoning: { effort } });
+  const efforts = async () =>
+    (await listModels(folder, true, one)).models.map(({ reasoning }) => reasoning?.effort);
+  await keepModel(folder, thinking('high'), one);
+  assert.deepEqual(await efforts(), [undefined, 'high']);
+  await keepModel(folder, model, one);
+  assert.deepEqual(await efforts(), [undefined, undefined]);
+  writeFileSync(path, JSON.stringify([thinking('low'), thinking('high')]));
+  await keepModel(folder, { ...thinking('high'), maxTokens: 6000 }, one);
+  assert.deepEqual(await efforts(), ['low', 'high']);
+  await keepModel(folder, model, one);
+  assert.deepEqual(await efforts(), ['low', 'high', undefined]);
+
   writeFileSync(path, '[');
   await assert.rejects(keepModel(folder, model, one), /can’t be read/);
   assert.equal(readFileSync(path, 'utf8'), '[');

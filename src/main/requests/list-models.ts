@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ModelSelection } from '@zorlen/agent-host/contract';
-import { codeOf, createKeyedQueue, isPlainRecord, messageOf } from '@zorlen/core';
+import { codeOf, createKeyedQueue, isEqual, isPlainRecord, messageOf } from '@zorlen/core';
 import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
 import type { ModelList } from '@zorlen/page-channels';
 
@@ -34,9 +34,17 @@ export function keepModel(userData: string, model: ModelSelection, server: strin
     const stored = await readStored(path);
     const isSame = (one: StoredModel) =>
       one.modelId === model.modelId && (one.server === undefined || one.server === server);
-    const next = stored.some(isSame)
-      ? stored.map((one) => (isSame(one) ? { ...one, ...model } : one))
-      : [...stored, { ...model, server }];
+    const same = stored.filter(isSame);
+    // Somebody may have written the model down more than once, to have it think more or less.
+    const isKnown =
+      same.length === 1 || same.some((one) => isEqual(one.reasoning, model.reasoning));
+    const next = stored.map((one) => {
+      if (!isSame(one)) return one;
+      const { reasoning: _, ...others } = { ...one, ...model };
+      const thought = same.length === 1 ? model.reasoning : one.reasoning;
+      return { ...others, ...(thought && { reasoning: thought }) };
+    });
+    if (!isKnown) next.push({ ...model, server });
     await writeFileAtomic(path, `${JSON.stringify(next, null, 2)}\n`);
   });
 }

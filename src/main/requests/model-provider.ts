@@ -26,6 +26,7 @@ const saveRequest = providerRequest.extend({
     contextWindow: tokens,
     maxTokens: tokens,
     input: z.array(z.enum(['text', 'image'])),
+    reasoning: z.object({ effort: text.optional(), budgetTokens: tokens.optional() }).optional(),
   }),
 });
 
@@ -75,9 +76,12 @@ export function answerModelProviderRequests({
     return 'at' in found ? { problem: found } : { models: found.models, known: found.known };
   });
 
+  let latest: object | undefined; // what the person wants to have tried now
   shell.handle(
     saveProviderChannel,
     async (_page, payload): Promise<ProviderProblem | undefined> => {
+      const asking = (latest = {});
+      if (payload === undefined || payload === null) return undefined;
       const { findModels, fitToServer, tryModel } =
         await import('@zorlen/agent-host/provider-setup');
       const { model: wanted, ...asked } = saveRequest.parse(payload);
@@ -96,6 +100,7 @@ export function answerModelProviderRequests({
       const limits = await fitToServer(wanted, transport);
       if ('at' in limits) return limits;
       if (problem) return problem;
+      if (asking !== latest) return { at: 'model', message: 'This was given up.' };
       const model = { ...wanted, ...limits, providerKind };
       await keepModel(authorityDirectory, model, new URL(baseUrl).origin);
       await provider.save({ ...named, ...place, key });
