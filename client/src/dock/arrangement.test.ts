@@ -92,5 +92,7 @@ test('what the person works in stays in front when the window gets narrow', () =
   const layout: LayoutNode = { direction: 'row', children: [{ tabs: [file('a')] }, panels] };
   expect(frontOf(layout, { ...backup! })).toEqual(backup);
   expect(frontOf(layout, model)).toEqual(file('a'));
+  const files = { tabs: [file('a'), file('b')], active: 1 };
+  expect(frontOf({ direction: 'row', children: [files, panels] }, model)).toEqual(file('b'));
   expect(frontOf(panels)).toEqual(backup);
 });

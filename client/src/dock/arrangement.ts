@@ -97,6 +97,7 @@ export function fold(layout: LayoutNode, active?: LayoutTab): LayoutNode {
   const isActive = (tab: LayoutTab) => active !== undefined && tabKey(tab) === tabKey(active);
   const isFile = ({ kind }: LayoutTab) => kind === 'file';
   const isSeen = (tab: LayoutTab) => seen.has(tab);
+  const isSeenFile = (tab: LayoutTab) => isFile(tab) && isSeen(tab);
   /** Puts a tab of the first kind that there is in front. */
   const groupAt = (place: FoldedPlace, size: number, ...kinds: ((tab: LayoutTab) => boolean)[]) => {
     const tabs = places.get(place) ?? [];
@@ -114,7 +115,10 @@ export function fold(layout: LayoutNode, active?: LayoutTab): LayoutNode {
       {
         direction: 'row',
         size: 0.45,
-        children: [groupAt('files', 0.33), groupAt('texts', 0.67, isActive, isFile, isSeen)],
+        children: [
+          groupAt('files', 0.33),
+          groupAt('texts', 0.67, isActive, isSeenFile, isFile, isSeen),
+        ],
       },
     ],
   };

@@ -1,4 +1,4 @@
-import { joinRootedPath, parentPathOf } from '@zorlen/core';
+import { assertRootedPath, joinRootedPath, parentPathOf } from '@zorlen/core';
 import { parameterRecordsFolder } from '@zorlen/parameters';
 import type { BatchEntry } from '@zorlen/types';
 import { askForText, askToConfirm } from '../dialog/ask.tsx';
@@ -14,10 +14,11 @@ export function createEntry(workspace: Workspace, kind: 'file' | 'folder', folde
       title: kind === 'file' ? 'New file' : 'New folder',
       value: kind === 'file' ? 'part.replicad.ts' : '',
       action: 'Create',
-      check: checkName,
+      check: (name) => checkName(folder, name),
     });
     if (name === undefined) return;
-    const path = joinRootedPath(folder, name);
+    const path = pathNamed(folder, name);
+    await makeFolder(workspace, parentPathOf(path));
     if (kind === 'folder') await apply(workspace, { op: 'mkdir', path });
     else await apply(workspace, { op: 'write', path, data: new Uint8Array(), create: true });
     workspace.files.reveal(path);
@@ -25,16 +26,27 @@ export function createEntry(workspace: Workspace, kind: 'file' | 'folder', folde
   });
 }
 
-/** Renames a file or a folder. What is open and the saved parameters go by the new name, too. */
+/** Renames a file or a folder, or moves it. What is open, the saved parameters and the views go along. */
 export function renameEntry(workspace: Workspace, { path, name }: FileRow): void {
   attempt(`“${name}” wasn’t renamed.`, async () => {
-    const title = `Rename “${name}”`;
-    const next = await askForText({ title, value: name, action: 'Rename', check: checkName });
-    if (next === undefined || next === name) return;
-    const target = joinRootedPath(parentPathOf(path), next);
+    const folder = parentPathOf(path);
+    const next = await askForText({
+      title: `Rename “${name}”`,
+      value: name,
+      hint: 'With a slash, it goes to another folder: “parts/lid.scad”, or “../lid.scad” for the one above.',
+      action: 'Rename',
+      check: (name) => checkName(folder, name),
+    });
+    if (next === undefined) return;
+    const target = pathNamed(folder, next);
+    if (target === path) return;
     await Promise.all(workspace.texts.below(path).map((file) => file.save()));
+    await makeFolder(workspace, parentPathOf(target));
     await apply(workspace, { op: 'move', from: path, to: target });
-    await moveParameters(workspace, path, target);
+    const saved = [moveParameters(workspace, path, target), workspace.views.noteMove(path, target)];
+    await Promise.all(saved).catch((error: unknown) =>
+      showNotice(`What is saved about “${name}” stays with its old name. ${reasonOf(error)}`),
+    );
     workspace.noteMove(path, target);
   });
 }
@@ -56,8 +68,14 @@ async function moveParameters(workspace: Workspace, from: string, to: string): P
   for (const ending of ['.json', '']) {
     const record = recordOf(from) + ending; // a file has one record, a folder has a folder of them
     if (!(await files.exists(record))) continue;
-    await apply(workspace, { op: 'move', from: record, to: recordOf(to) + ending });
+    await makeFolder(workspace, parentPathOf(recordOf(to)));
+    // What lies there is of a file that somebody has deleted.
+    await apply(workspace, { op: 'move', from: record, to: recordOf(to) + ending, replace: true });
   }
+}
+
+async function makeFolder({ project }: Workspace, path: string): Promise<void> {
+  if (path !== '') await (await project.files).mkdir(path, { recursive: true });
 }
 
 async function apply({ project }: Workspace, change: BatchEntry): Promise<void> {
@@ -70,8 +88,19 @@ function attempt(failure: string, work: () => Promise<void>): void {
   work().catch((error: unknown) => showNotice(`${failure} ${reasonOf(error)}`));
 }
 
-function checkName(name: string): string | undefined {
-  if (/[/\\]/.test(name)) return 'A name has no slashes.';
-  if (name === '.' || name === '..') return `“${name}” is no name for a file.`;
-  return undefined;
+/** The path of what is called so in a folder. The name may lead into other folders of the project. */
+function pathNamed(folder: string, name: string): string {
+  return assertRootedPath(joinRootedPath(folder, name));
+}
+
+function checkName(folder: string, name: string): string | undefined {
+  if (name.includes('\\')) return 'Folders are parted by “/”.';
+  if (/^\/|\/$/.test(name)) return 'A name neither begins nor ends with a slash.';
+  if (/(?:^|\/)\.{0,2}$/.test(name)) return `“${name}” is no name for a file.`;
+  try {
+    pathNamed(folder, name);
+    return undefined;
+  } catch {
+    return 'That lies outside the project.';
+  }
 }

@@ -1,6 +1,5 @@
-import { isNotFoundError } from '@zorlen/core';
 import { signal } from '@preact/signals';
-import type { Unsubscribe } from '@zorlen/core';
+import { isAtOrBelow, isNotFoundError, type Unsubscribe } from '@zorlen/core';
 import { workbenchPaths, workbenchViewCodec, type WorkbenchView } from '@zorlen/workbench';
 import type { Project } from '../project/project.ts';
 import type { Scope } from '../scope.ts';
@@ -38,6 +37,17 @@ export class SavedViews {
     const files = await this.#project.files;
     await files.unlink(workbenchPaths.view(id));
     await this.#read();
+  }
+
+  /** A file or a folder has another name now, and the views of its models go along. */
+  async noteMove(from: string, to: string): Promise<void> {
+    const files = await this.#project.files;
+    for (const { id, record } of this.all.value) {
+      const { entryPath } = record;
+      if (!entryPath || !isAtOrBelow(entryPath, from)) continue;
+      const moved = { ...record, entryPath: to + entryPath.slice(from.length) };
+      await files.writeFile(workbenchPaths.view(id), workbenchViewCodec.write(moved));
+    }
   }
 
   /** Tells of one view, now and after each change, or why it can't be shown. */

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { expect, onTestFinished, test } from 'vitest';
@@ -15,8 +15,13 @@ test('a model is written in the window, and the tabs are where the person or the
   writeFileSync(
     model,
     `const { cuboid } = require('@jscad/modeling').primitives;
-exports.main = () => Object.assign(cuboid(), { name: 'Box' });\r\n`,
+exports.main = ({ width }) => Object.assign(cuboid({ size: [width, 1, 1] }), { name: 'Box' });
+exports.defaultParams = { width: 1 };\r\n`,
   );
+  const recordOf = (path: string) => join(folder, `.qiv/parameters/${path}.json`);
+  mkdirSync(join(folder, '.qiv/parameters'), { recursive: true });
+  const values = { activeGroup: 'a', groups: { a: { values: { width: 7 } } } };
+  writeFileSync(recordOf('box.jscad.js'), JSON.stringify(values));
   writeFileSync(join(folder, 'notes.md'), '# Notes');
   const app = await startApp(home, { folder });
   onTestFinished(app.quit);
@@ -44,7 +49,20 @@ exports.main = () => Object.assign(cuboid(), { name: 'Box' });\r\n`,
     document.execCommand('insertText', false, 'Big ');
   }`);
   await app.until(`${partsShown}.endsWith('Big Box')`);
-  expect(readFileSync(model, 'utf8')).toMatch(/name: 'Big Box' }\);\r\n$/);
+  expect(readFileSync(model, 'utf8')).toMatch(/name: 'Big Box' }\);\n.*\r\n$/);
+
+  // Its name leads into a folder that isn't there yet.
+  await app.inPage(`document.querySelector('#files [title="box.jscad.js"]').dispatchEvent(
+    new KeyboardEvent('keydown', { key: 'F2', bubbles: true }))`);
+  await app.until(`document.querySelector('dialog input') !== null`);
+  await app.inPage(`document.querySelector('dialog input').select();
+    document.execCommand('insertText', false, 'lib/new/crate.jscad.js')`);
+  await app.click('dialog [type=submit]');
+  await app.until(
+    `${tabs}.includes('View of crate.jscad.js') && ${tabs}.includes(',crate.jscad.js')`,
+  );
+  await app.until(`document.querySelector('#parameters input')?.value === '7'`);
+  expect(existsSync(recordOf('lib/new/crate.jscad.js'))).toBe(true);
 
   const layout = join(folder, '.qiv/layout.json');
   const arrange = (root: object) => writeFileSync(layout, JSON.stringify({ version: 1, root }));
@@ -53,7 +71,7 @@ exports.main = () => Object.assign(cuboid(), { name: 'Box' });\r\n`,
     direction: 'row',
     children: [{ tabs: [{ kind: 'file', path: 'notes.md' }] }, { tabs: [{ kind: 'model' }] }],
   });
-  const arranged = 'View of box.jscad.js,notes.md';
+  const arranged = 'View of crate.jscad.js,notes.md';
   await app.until(`${tabs} === '${arranged}'`);
 
   await app.inPage(`globalThis.isOldPage = true; location.reload()`);

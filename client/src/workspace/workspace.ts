@@ -151,9 +151,11 @@ export class Workspace {
   /** A file or a folder has another name now. What was open stays open. */
   noteMove(from: string, to: string): void {
     const moved = (path: string) => to + path.slice(from.length);
-    for (const { path } of this.texts.below(from)) {
-      this.dock.close({ kind: 'file', path });
-      this.dock.open({ kind: 'file', path: moved(path) });
+    for (const tab of this.dock.tabs) {
+      const { path } = tab;
+      if (typeof path !== 'string' || !isAtOrBelow(path, from)) continue;
+      this.dock.close(tab);
+      this.dock.open({ ...tab, path: moved(path) } as LayoutTab);
     }
     const { value: model } = this.chosenModel;
     if (model !== undefined && isAtOrBelow(model, from)) this.#choose(moved(model));
