@@ -146,30 +146,36 @@ export function Composer({ state, history }: ComposerProps) {
             currentTarget.value = ''; // else the same file couldn't be chosen again
           }}
         />
-        <button
-          type="button"
-          title="Give the agent photos, pictures or PDFs"
-          onClick={() => chooser.current!.click()}
-        >
-          Attach
-        </button>
-        {isWorking && (
-          <button type="button" disabled={runName === 'stopping'} onClick={() => void state.stop()}>
-            Stop
+        <span class="buttons">
+          <button
+            type="button"
+            title="Give the agent photos, pictures or PDFs"
+            onClick={() => chooser.current!.click()}
+          >
+            Attach
           </button>
-        )}
-        <button
-          type="submit"
-          class="main"
-          disabled={
-            !(draft.trim() || files.length > 0) ||
-            !state.answerer.value ||
-            !chat ||
-            state.mustWait.value
-          }
-        >
-          Send
-        </button>
+          {isWorking && (
+            <button
+              type="button"
+              disabled={runName === 'stopping'}
+              onClick={() => void state.stop()}
+            >
+              Stop
+            </button>
+          )}
+          <button
+            type="submit"
+            class="main"
+            disabled={
+              !(draft.trim() || files.length > 0) ||
+              !state.answerer.value ||
+              !chat ||
+              state.mustWait.value
+            }
+          >
+            Send
+          </button>
+        </span>
       </div>
       <BranchFiles state={state} history={history} />
       <CommandChoice state={state} />
