@@ -12,11 +12,11 @@ export class DrillingCycles {
   #above = 0;
   #depth = 0;
 
-  /** `height` is where the bit stands, in the program's units. */
+  /** `height` is where the bit stands, as the program counts. */
   expand(
     words: readonly GcodeWord[],
     line: GcodeLine,
-    height: number | undefined,
+    { height = 0, isAbsolute: wasAbsolute }: CycleStart,
   ): readonly GcodeLine[] {
     const { commands, values } = line;
     const has = (isMeant: (value: number) => boolean) =>
@@ -25,24 +25,42 @@ export class DrillingCycles {
     if (has((value) => value === 99)) this.#returns = false;
     if (commands.has('motion')) this.#isOn = false;
     if (has((value) => cycles.has(value))) {
-      if (!this.#isOn) this.#start = height ?? 0;
+      if (!this.#isOn) this.#start = height;
       this.#isOn = true;
     }
     if (!this.#isOn || !hasAxes(line) || commands.has('once')) return [line];
-    this.#above = values.get('R') ?? this.#above;
-    this.#depth = values.get('Z') ?? this.#depth;
+    const distance = commands.get('distance');
+    const isAbsolute = distance === undefined ? wasAbsolute : distance === 'G90';
+    const [above, depth] = [values.get('R'), values.get('Z')];
+    // Relative holes begin so far above the bit, and are so deep from there.
+    if (above !== undefined) this.#above = isAbsolute ? above : this.#start + above;
+    if (depth !== undefined) this.#depth = isAbsolute ? depth : this.#above + depth;
     const across = new Map([...values].filter(([word]) => word !== 'Z' && word !== 'R'));
     const end = this.#returns ? Math.max(this.#start, this.#above) : this.#above;
-    return [
+    const hole: readonly GcodeLine[] = [
       { commands: new Map(commands).set('motion', 'G0'), values: across },
       moveTo('G0', this.#above),
       moveTo('G1', this.#depth),
       moveTo('G0', end),
     ];
+    if (isAbsolute) return hole;
+    const count = Math.min(MOST_HOLES, Math.max(1, values.get('L') ?? 1)); // L holes in a row
+    const relative: GcodeLine = { commands: new Map([['distance', 'G91']]), values: new Map() };
+    return Array.from({ length: count }, () => [...hole, relative]).flat();
   }
 }
 
+const MOST_HOLES = 1000;
+
+interface CycleStart {
+  readonly height: number | undefined;
+  readonly isAbsolute: boolean;
+}
+
 const moveTo = (motion: string, height: number): GcodeLine => ({
-  commands: new Map([['motion', motion]]),
+  commands: new Map([
+    ['motion', motion],
+    ['distance', 'G90'],
+  ]),
   values: new Map([['Z', height]]),
 });

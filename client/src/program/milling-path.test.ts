@@ -40,6 +40,11 @@ const programs: readonly (readonly [name: string, program: string, ends: string[
     'G0X0Y0Z10\nG99G81X5Z-4R2F9\nX9\nG80\nG0Z10',
     ['(5 0 2)', '(9 0 2)', '(9 0 10)'],
   ],
+  [
+    'relative holes in a row',
+    'G0X0Y0Z10\nG91G81X5Z-4R-8L3F9\nG80\nG0X1',
+    ['(15 0 10)', '(16 0 10)'],
+  ],
 ];
 test.for(programs)('a milling program is followed with %s', async ([, program, ends]) => {
   expect(endsOf(await read(program))).toEqual(ends);
@@ -78,6 +83,7 @@ test('half circles are drawn where their radius is short by rounding, and what e
   expect(lengthOf(half) / (Math.PI * 8.804)).closeTo(1, 0.01);
   expect(half.extents.y?.max).closeTo(8.8, 0.01);
   expect(half.unseen).toEqual([]);
+  expect(lengthOf(await read('G0X0Y0\nG2I5F90')) / (10 * Math.PI)).closeTo(1, 0.01);
   const placed = await read('G90.1\nG0X10Y0\nG2X-10Y0I0J0F90');
   expect(placed).toMatchObject({ unseen: [], extents: { y: { min: -10, max: 0 } } });
 

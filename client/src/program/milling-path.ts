@@ -95,9 +95,8 @@ class MillingReader {
     const read = this.#withCentre(words, gcodeLineOf(words));
     this.#selected = read.values.get('T') ?? this.#selected;
     if (words.some(([letter, value]) => letter === 'M' && value === 6)) this.#changeBit();
-    const { place, scale } = this.#path;
-    const height = place.z === undefined ? undefined : place.z / scale;
-    for (const plain of this.#cycles.expand(words, read, height)) {
+    const start = { height: this.#path.ownPlace('z'), isAbsolute: this.#path.isAbsolute };
+    for (const plain of this.#cycles.expand(words, read, start)) {
       if (!this.#follow(plain)) this.#unseen.add('the arc', line);
     }
     const pieceEnd = this.#areRapid.length;

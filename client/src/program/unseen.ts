@@ -30,6 +30,7 @@ export class Unseen {
 
   look(text: string, words: readonly GcodeWord[], line: number): void {
     if (/[#[<]/.test(text)) this.add('variables', line);
+    else if (/[@^]/.test(text)) this.add('polar coordinates', line);
     else if (/^O|IF|GOTO|WHILE/.test(text)) this.add('subprograms and loops', line);
     for (const [letter, value] of words) {
       const isDrawn =

@@ -71,6 +71,8 @@ export class SimulatedController {
   isWaitingForTool = false;
   readonly offsets = new Map<WorkOffset, Position>(workOffsets.map((name) => [name, home]));
   activeOffset: WorkOffset = 'G54';
+  /** How far G92 has moved all of them. */
+  shift = home;
   readonly lengths = new Map<number, number>();
   referenceLength = 0;
   clock = 0;
@@ -106,7 +108,10 @@ export class SimulatedController {
     return {
       state: this.state,
       machine: position,
-      work: positionOf((axis) => position[axis] - offset[axis] - (axis === 'z' ? lengthOffset : 0)),
+      work: positionOf(
+        (axis) =>
+          position[axis] - offset[axis] - this.shift[axis] - (axis === 'z' ? lengthOffset : 0),
+      ),
       feed: { current: 0, requested: 0, override: this.feedOverride },
       spindle: { ...spindle, override: 100, vacuumFollows: false },
       tool: { active: tool, lengthOffset },

@@ -4,8 +4,8 @@ import {
   gcodeLineOf,
   gcodeWords,
   isWorkOffset,
-  linearAxes,
   MILLIMETRES_PER_INCH,
+  movesAxes,
   positionOf,
   workOffsets,
   type GcodeLine,
@@ -83,8 +83,11 @@ export class InterpretedProgram {
       this.#setOffset(values);
       return tasks;
     }
-    const isMove = linearAxes.some((axis) => values.has(axis.toUpperCase()));
-    return isMove ? [...tasks, ...this.#move(line, source)] : tasks;
+    if (once === 'G92' || once === 'G92.1') {
+      this.#shiftZeros(once === 'G92' ? values : undefined);
+      return tasks;
+    }
+    return movesAxes(line) ? [...tasks, ...this.#move(line, source)] : tasks;
   }
 
   #misc(code: number, source: TaskSource): Task[] {
@@ -141,19 +144,35 @@ export class InterpretedProgram {
     }
   }
 
-  /** Makes the place where the axes are read as the given values. */
+  /** Makes the place where the axes are read as the given values, whichever work zero is used. */
+  #shiftZeros(values: ReadonlyMap<string, number> | undefined): void {
+    const mill = this.#mill;
+    const { shift, plannedPosition } = mill;
+    const zero = this.#zeroOf(false);
+    mill.shift = positionOf((axis) => {
+      if (!values) return 0;
+      const value = values.get(axis.toUpperCase());
+      if (value === undefined) return shift[axis];
+      return plannedPosition[axis] - value * this.#scale - (zero[axis] - shift[axis]);
+    });
+  }
+
+  /** Puts a work zero at a place of the machine, or so that the axes are read as the given values. */
   #setOffset(values: ReadonlyMap<string, number>): void {
     const mill = this.#mill;
     const place = values.get('P') ?? 0;
     const name: WorkOffset = workOffsets[place - 1] ?? mill.activeOffset;
-    const { plannedPosition } = mill;
+    const { plannedPosition, shift } = mill;
     const before = mill.offsets.get(name)!;
+    const isPlace = values.get('L') === 2;
     const offset = positionOf((axis) => {
       const value = values.get(axis.toUpperCase());
-      return value === undefined ? before[axis] : plannedPosition[axis] - value * this.#scale;
+      if (value === undefined) return before[axis];
+      if (isPlace) return value * this.#scale;
+      return plannedPosition[axis] - shift[axis] - value * this.#scale;
     });
     mill.offsets.set(name, offset);
-    if (values.has('Z')) mill.referenceLength = mill.lengths.get(mill.tool) ?? 0;
+    if (!isPlace && values.has('Z')) mill.referenceLength = mill.lengths.get(mill.tool) ?? 0;
   }
 
   #move({ commands, values }: GcodeLine, source: TaskSource): Task[] {
@@ -186,7 +205,8 @@ export class InterpretedProgram {
   #zeroOf(isMachine: boolean): Position {
     if (isMachine) return { x: 0, y: 0, z: 0 };
     const mill = this.#mill;
-    const { x, y, z } = mill.offsets.get(mill.activeOffset)!;
-    return { x, y, z: z + mill.lengthOffsetOf(mill.tool) };
+    const offset = mill.offsets.get(mill.activeOffset)!;
+    const zero = positionOf((axis) => offset[axis] + mill.shift[axis]);
+    return { ...zero, z: zero.z + mill.lengthOffsetOf(mill.tool) };
   }
 }

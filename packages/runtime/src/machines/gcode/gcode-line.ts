@@ -130,7 +130,14 @@ const takesAxes: ReadonlySet<string> = new Set(['G10', 'G28', 'G30', 'G92']);
 export function movesAxes(line: GcodeLine): boolean {
   const once = line.commands.get('once');
   const isTaken = line.commands.has('tool length') || (once !== undefined && takesAxes.has(once));
-  return !isTaken && hasAxes(line);
+  return !isTaken && (hasAxes(line) || isWholeCircle(line));
+}
+
+/** "G2 I10": a circle back to where it begins, which Grbl alone wants to have with axes. */
+function isWholeCircle({ commands, values }: GcodeLine): boolean {
+  const motion = commands.get('motion');
+  const isArc = motion === 'G2' || motion === 'G3';
+  return isArc && !values.has('R') && ['I', 'J', 'K'].some((word) => values.has(word));
 }
 
 /** The error that Grbl gives a line whose words don't go together, or with what was set before. */
