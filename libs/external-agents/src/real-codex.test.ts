@@ -180,6 +180,19 @@ describe.skipIf(program === undefined)('the real Codex', () => {
     expect(await chat.plate()).not.toContain('by codex');
   });
 
+  test('tells of a command that goes on when it is done', async () => {
+    const server = { cmd: 'sleep 1000', yield_time_ms: 250 };
+    const chat = await openCodex((request) =>
+      request.body.input.some(({ type }: { type: string }) => type.endsWith('_output'))
+        ? say('It serves.')
+        : runTool('exec_command', server),
+    );
+    await chat.start('r1', 'Serve it');
+    expect(await chat.ended('r1')).toMatchObject({ state: 'completed' });
+    const input = (await chat.messages()).find(({ role }) => role === 'tool-input');
+    expect(input).toMatchObject({ call: { title: expect.stringContaining('(still ran') } });
+  });
+
   test('tells once that the usage limit is reached', async () => {
     const error = { type: 'usage_limit_reached', message: 'The usage limit has been reached' };
     const chat = await openCodex(() => ({ status: 429, body: { error } }));

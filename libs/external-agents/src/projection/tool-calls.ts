@@ -204,6 +204,26 @@ export function createToolCalls(options: ToolCallsOptions) {
       return resolution;
     },
 
+    /** Tells of commands that go on when the agent is done, such as a server. */
+    async leaveCommands(): Promise<void> {
+      for (const open of calls.values()) {
+        const { output, facts, inputMessage, callId, toolName, update, qivMcp } = open;
+        if (output || facts.kind !== 'execute' || update.status !== 'in_progress') continue;
+        const title = `${String(facts.title)} (still ran when the agent was done)`;
+        await rows.write({ ...inputMessage, call: { ...facts, title } });
+        await rows.write({
+          id: createId(),
+          role: 'tool-output',
+          toolCallId: callId,
+          toolName,
+          content: '',
+          isError: false,
+          metadata: metadataOf(qivMcp),
+        } satisfies ToolOutputMessage);
+        calls.delete(update.toolCallId);
+      }
+    },
+
     /** Writes what is known of calls that the agent has left without a result. */
     async finish(): Promise<void> {
       for (const [id, { output, inputMessage, facts }] of calls) {

@@ -129,6 +129,21 @@ test('names the files of an edit in its row, and above each change that it asks 
   ]);
 });
 
+test('tells of a command that goes on after the turn, unless the turn was stopped', async () => {
+  const call = { toolCallId: 't', title: 'npm start', kind: 'execute', status: 'in_progress' };
+  for (const isStopped of [false, true]) {
+    const { projection, messages } = openTurn(openDialect({ id: 'codex', displayName: 'Codex' }));
+    projection.update({ sessionUpdate: 'tool_call', ...call } as SessionUpdate);
+    projection.ended({ isStopped });
+    await projection.flush();
+    const [input, output] = messages();
+    expect(input).toMatchObject({
+      call: { title: expect.stringMatching(isStopped ? /^npm start$/ : /^npm start \(still ran/) },
+    });
+    expect(output === undefined).toBe(isStopped); // without a result, the chat says "interrupted"
+  }
+});
+
 test('tells why a turn failed once, and keeps what was said before', async () => {
   const { projection, say, messages } = openTurn();
   say('I look.', 'agent_message_chunk');
@@ -138,7 +153,7 @@ test('tells why a turn failed once, and keeps what was said before', async () =>
     title: 'Read',
   } as SessionUpdate);
   say('prompt is too long\n', 'agent_message_chunk');
-  projection.failed('Prompt is too long.');
+  projection.ended({ failure: { message: 'Prompt is too long.' } });
   await projection.flush();
   const texts = messages().flatMap(({ role, content }) => (role === 'assistant' ? content : []));
   expect(texts).toEqual([{ type: 'text', text: 'I look.' }]);

@@ -32,6 +32,12 @@ export interface ProjectionOptions {
   readonly now?: () => number;
 }
 
+export interface TurnEnd {
+  readonly failure?: { readonly message: string };
+  /** Nothing that the agent has begun goes on. */
+  readonly isStopped?: boolean;
+}
+
 export type TurnProjection = ReturnType<typeof createTurnProjection>;
 
 /** Writes what an outside agent tells during a turn into the chat, in the order in which it tells it. */
@@ -129,9 +135,11 @@ export function createTurnProjection(turn: ProjectedTurn, options: ProjectionOpt
       totals.add(told);
     },
 
-    /** Takes back what the agent said last if that is only why the turn failed, which the chat tells at its end. */
-    failed(reason: string): void {
-      rows.inBackground(async () => text.takeBack(reason));
+    /** Hears how the turn has ended, before the last of it is written. */
+    ended({ failure, isStopped = failure !== undefined }: TurnEnd): void {
+      // The chat tells at the end of the turn why it failed, and some agents say it as well.
+      if (failure) rows.inBackground(async () => text.takeBack(failure.message));
+      if (!isStopped && dialect.leavesCommands) rows.inBackground(toolCalls.leaveCommands);
     },
 
     /** Ends the projection. It can be tried again when it fails. */

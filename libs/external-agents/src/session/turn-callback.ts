@@ -109,7 +109,7 @@ export function createCallbackLogic(
     ): Promise<{ readonly title?: string | undefined; readonly failure?: AgentFailure }> {
       await Promise.allSettled([binding, requests.settled()]);
       if (report) projection.report(report);
-      if (!outcome.ok) projection.failed(outcome.failure.message);
+      projection.ended(outcome.ok ? { isStopped: outcome.stopReason === 'cancelled' } : outcome);
       let failure: AgentFailure | undefined;
       try {
         await projection.flush().catch(() => projection.flush());
