@@ -42,7 +42,7 @@ function OwnApproval({ approval, state }: Omit<ApprovalProps, 'openPage'>) {
   return (
     <section class="ask approval" role="alert" aria-label="The agent asks">
       <h3>{command ? 'Run this command?' : visibleText(prompt)}</h3>
-      <dl>
+      <dl class="parts">
         {parts.map(([name, text = '']) => (
           <div key={name} class={command && Object.hasOwn(opened, name!) ? 'opened' : undefined}>
             <dt>{name}</dt>
