@@ -27,15 +27,17 @@ test('tabs stay where they are when we hear of our own arrangement before its wr
     files: Promise.resolve(files),
     follow: (_path: string, read: () => Promise<void>) => (hear = read),
   };
+  const page = new EventTarget();
+  vi.stubGlobal('window', page);
+  onTestFinished(() => void vi.unstubAllGlobals());
   const dock = {
-    element: new EventTarget(),
     layout: signal(layoutOf('one.ts')),
     arrange: vi.fn<Dock['arrange']>(),
   };
   const kept = new KeptLayout(project as unknown as Project, scope);
   kept.keep(dock as unknown as Dock);
 
-  dock.element.dispatchEvent(new Event('keydown'));
+  page.dispatchEvent(new Event('keydown'));
   dock.layout.value = layoutOf('two.ts');
   await vi.advanceTimersByTimeAsync(5000);
   expect(onDisk.length).toBeGreaterThan(0);

@@ -53,10 +53,10 @@ export class KeptLayout {
     const { signal } = this.#scope;
     let kept: string | undefined;
     let pause: ReturnType<typeof setTimeout> | undefined;
-    // Nothing is written into a folder that somebody only looks at.
+    // Nothing is written into a folder that somebody only looks at. Panels are opened from outside the tabs, too.
     const begin = () => (kept ??= JSON.stringify(lastingPartOf(dock.layout.value)));
     for (const event of ['pointerdown', 'keydown'] as const) {
-      dock.element.addEventListener(event, begin, { capture: true, signal });
+      window.addEventListener(event, begin, { capture: true, signal });
     }
     this.#scope.own(
       dock.layout.subscribe((shown) => {

@@ -69,10 +69,20 @@ test('a model that takes long to compare doesn’t hold up the start', async () 
   assert.deepEqual(await shownAtStart(), []);
 });
 
-async function openPage(): Promise<PageRequests> {
+test('no picture is kept once another version may have drawn it', async () => {
+  let isUnchanged = true;
+  const page = await openPage(async () => isUnchanged);
+  page.keepSplash(kept);
+  await eventually(() => assert.ok(existsSync(path)));
+  isUnchanged = false;
+  page.keepSplash(kept);
+  await eventually(() => assert.ok(!existsSync(path)));
+});
+
+async function openPage(isProgramUnchanged = async () => true): Promise<PageRequests> {
   const opened = Promise.withResolvers<PageRequests>();
   const shell = createMemoryShell({ page: (bridge) => opened.resolve(createPageRequests(bridge)) });
-  keepSplash({ shell, log: { log: () => {} }, path });
+  keepSplash({ shell, log: { log: () => {} }, path, isProgramUnchanged });
   await shell.openWindow({ route: '/', preload: '', arguments: [] });
   return opened.promise;
 }

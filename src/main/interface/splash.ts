@@ -18,13 +18,23 @@ export interface SplashOptions {
   readonly path: string;
 }
 
+export interface KeepSplashOptions extends Omit<SplashOptions, 'registry'> {
+  /** Whether the program is still that of the start. Another one may show models wrongly. */
+  isProgramUnchanged(): Promise<boolean>;
+}
+
 /** Keeps the picture of the model that pages showed last, for the next start. */
-export function keepSplash({ shell, log, path }: Omit<SplashOptions, 'registry'>): void {
+export function keepSplash({ shell, log, path, isProgramUnchanged }: KeepSplashOptions): void {
   const inOrder = createSerialQueue();
   shell.on(splashChannel, (_page, payload) => {
     const { data } = keptSplash.safeParse(payload);
-    const keep = () =>
-      data ? writeFileAtomic(path, JSON.stringify(data), 0o600) : rm(path, { force: true });
+    const keep = async () => {
+      if (data && (await isProgramUnchanged())) {
+        await writeFileAtomic(path, JSON.stringify(data), 0o600);
+      } else {
+        await rm(path, { force: true });
+      }
+    };
     inOrder(keep).catch((error: unknown) => log.log('warn', 'main.splash-not-kept', error));
   });
 }

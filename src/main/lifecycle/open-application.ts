@@ -50,7 +50,6 @@ export async function openApplication(app: Foundation, needs: WindowNeeds): Prom
   atStep('open-stores');
   const { firstRun, ...roots } = openRoots(app);
   const splash = { ...roots, shell, log, path: join(settings.userData, 'splash.json') };
-  keepSplash(splash);
   // Whoever opens a file, or starts in safe mode, gets to see something else.
   if (health.mode === 'normal' && app.args.length === 0) void showSplash(splash);
   const vault = openSecretVault({
@@ -72,6 +71,7 @@ export async function openApplication(app: Foundation, needs: WindowNeeds): Prom
   });
   const hosts = startHosts(app, roots, firstPicture); // first, so that the hosts start while the browser does
   hosts.services.prepare();
+  keepSplash({ ...splash, isProgramUnchanged: hosts.program.isUnchanged });
   publishRoots(hosts, roots);
   const publishConfiguration = () =>
     publishAgentConfiguration(hosts, signIn, provider, settings.apiOrigin);
