@@ -50,7 +50,8 @@ test('a model of exact NURBS solids is shown, changed, drawn, mended and exporte
   await app.click('.issues button');
   await app.until(`document.querySelector('.code .error')?.textContent.includes('Cylinder')`);
   save('4, 20');
-  await app.until(`!document.querySelector('.issues li')`);
+  const spoken = `document.querySelector('.viewer [role=status]').textContent`;
+  await app.until(`${spoken} === 'The model is right again.'`); // the problem goes before that
 
   const exportAs = (format: string) =>
     app.inPage(`Array.from(document.querySelectorAll('.formats button'))
