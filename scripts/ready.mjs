@@ -11,6 +11,8 @@ import {
   rmSync,
   statSync,
 } from 'node:fs';
+import { connect } from 'node:net';
+import { homedir } from 'node:os';
 import { delimiter, dirname, join, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -26,6 +28,10 @@ const folders = [
   // Their newest versions need each other's packages in versions of their own.
   join(root, 'libs', 'external-agents', 'adapters'),
 ].filter(lacksPackages);
+if (folders.length > 0 && (await isInUse())) {
+  console.error('An older Qiv is still running. Quit it, then start again.');
+  process.exit(1);
+}
 if (isWindows) removeReplaced();
 if (folders.length > 0) console.log('Installing packages …');
 if (isWindows && folders.includes(root)) moveRunningNode();
@@ -33,6 +39,41 @@ const results = await Promise.all(folders.map(installPackages)); // mostly they 
 if (!results.every(Boolean)) process.exit(1);
 requireNode();
 if (process.argv.includes('--test-programs')) installTestPrograms();
+
+/** Whether a running Qiv would lose its packages, or wouldn't let this one start. */
+async function isInUse() {
+  const { program, address } = readInstance();
+  if (!address || (program !== root && process.env.npm_lifecycle_event !== 'prestart')) {
+    return false;
+  }
+  return new Promise((resolve) => {
+    const socket = connect(address, () => {
+      socket.destroy();
+      resolve(true);
+    });
+    socket.on('error', () => resolve(false)); // it has ended
+  });
+}
+
+/** What the last Qiv has left in its data folder, which "src/main/settings.ts" chooses in the same way. */
+function readInstance() {
+  const { QIV_USER_DATA: chosen, APPDATA: roaming, XDG_CONFIG_HOME: config } = process.env;
+  const home = homedir();
+  const usual = {
+    win32: roaming ?? join(home, 'AppData', 'Roaming'),
+    darwin: join(home, 'Library', 'Application Support'),
+  };
+  const folder =
+    chosen ?? join(usual[process.platform] ?? (config || join(home, '.config')), 'Qiv');
+  const read = (name) => {
+    try {
+      return readFileSync(join(folder, name), 'utf8');
+    } catch {
+      return undefined;
+    }
+  };
+  return { program: read('instance-program'), address: read('instance-address') };
+}
 
 function lacksPackages(folder) {
   const lock = join(folder, 'package-lock.json');

@@ -1,4 +1,5 @@
 import { spawnSync } from 'node:child_process';
+import { once } from 'node:events';
 import {
   chmodSync,
   copyFileSync,
@@ -10,6 +11,7 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs';
+import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -44,18 +46,31 @@ function cloneOn(platform: string, version: string) {
   write(join(programs, 'cmd.exe'), `#!/bin/sh\neval "eval $4"`); // is given "/d /s /c" and a quoted line
   const system = join(home, 'system.mjs');
   write(system, `Object.defineProperty(process, 'platform', { value: '${platform}' });`);
+  const data = join(home, 'data');
   return {
+    /** Has a running Qiv use the data folder, which was started from another one or this. */
+    async run(program = root) {
+      const address = join(data, '0a');
+      write(join(data, 'instance-program'), program);
+      write(join(data, 'instance-address'), address);
+      const server = createServer().listen(address);
+      await once(server, 'listening');
+      return server;
+    },
     path: (name: string) => join(root, name),
     write: (name: string, text: string) => write(join(root, name), text),
     move() {
       renameSync(root, join(home, 'moved'));
       root = join(home, 'moved');
     },
-    start() {
+    /** The command is that of npm which needs the packages. */
+    start(command = 'prestart') {
       const args = ['--import', system, join(root, 'scripts/ready.mjs')];
       const env = {
         PATH: `${programs}:${process.env['PATH']}`,
         comspec: 'cmd.exe',
+        QIV_USER_DATA: data,
+        npm_lifecycle_event: command,
       };
       const { status, stdout, stderr } = spawnSync(process.execPath, args, {
         env,
@@ -102,5 +117,26 @@ test.runIf(process.platform === 'linux')(
     clone.move();
     expect(clone.start()).toEqual(installed);
     expect(clone.start()).toEqual({ status: 0, said: '' });
+  },
+);
+
+test.runIf(process.platform === 'linux')(
+  'no packages are taken away from a running Qiv, nor brought for one that can’t start beside it',
+  async () => {
+    const clone = cloneOn('linux', '26.15.1');
+    clone.write('node_modules/node/bin/node', '');
+    const refused = {
+      status: 1,
+      said: 'An older Qiv is still running. Quit it, then start again.\n',
+    };
+    const installed = { status: 0, said: 'Installing packages …\n' };
+    const own = await clone.run();
+    expect([clone.start(), clone.start('pretest')]).toEqual([refused, refused]);
+    own.close();
+    await once(own, 'close');
+    const other = await clone.run('/elsewhere');
+    expect([clone.start(), clone.start('pretest')]).toEqual([refused, installed]);
+    expect(clone.start()).toEqual({ status: 0, said: '' }); // it is told by the one that runs
+    other.close();
   },
 );

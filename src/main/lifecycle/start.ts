@@ -1,6 +1,6 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { messageOf, randomUuid } from '@zorlen/core';
 import { openShell, singleInstance, storedPages, WindowClosedError } from '@zorlen/desktop-shell';
@@ -75,6 +75,7 @@ export async function bootstrapDesktopApp(
       return;
     }
 
+    noteProgram(userData);
     foundation = layFoundation(userData, settings);
     applyPendingResets({
       ...foundation,
@@ -116,6 +117,15 @@ export async function bootstrapDesktopApp(
       downloadPage: settings.downloadPage,
       flushReports: () => flushDesktopErrorReporting(errorReporting),
     });
+  }
+}
+
+/** Whoever installs packages looks there, and takes none away from a running copy. */
+function noteProgram(userData: string): void {
+  try {
+    writeFileSync(join(userData, 'instance-program'), resolve(programFolder));
+  } catch {
+    // The disk may be full, which the application says where it matters.
   }
 }
 
