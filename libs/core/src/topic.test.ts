@@ -30,3 +30,18 @@ test('an unsubscribe called twice removes only its own subscription', () => {
   topic.emit();
   expect([topic.size, calls]).toEqual([1, 1]);
 });
+
+test('who waits for an event gets the first that fits, or nothing once the wait ends', async () => {
+  const topic = new Topic<number>({ name: 'test' });
+  const leaving = new AbortController();
+  const even = (event: number) => (event % 2 === 0 ? event : undefined);
+  const waits = [
+    topic.first(even),
+    topic.first((event) => (event > 9 ? event : undefined), leaving),
+    topic.first((event) => (event > 9 ? event : undefined), { within: 1 }),
+  ];
+  for (const event of [1, 2, 4]) topic.emit(event);
+  leaving.abort();
+  expect(await Promise.all(waits)).toEqual([2, undefined, undefined]);
+  expect(topic.size).toBe(0);
+});

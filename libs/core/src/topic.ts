@@ -1,9 +1,18 @@
+import { onAbort } from './aborts.ts';
+import { after } from './timers.ts';
+
 export type Unsubscribe = () => void;
 
 export interface TopicOptions {
   /** Stands in the report of a handler that threw. */
   readonly name: string;
   readonly onError?: (error: unknown) => void;
+}
+
+export interface WaitOptions {
+  readonly signal?: AbortSignal | undefined;
+  /** The longest time, in milliseconds. */
+  readonly within?: number;
 }
 
 /** Fans one event out to many handlers, in the order they subscribed. */
@@ -28,6 +37,27 @@ export class Topic<Event> {
     return () => {
       this.#subscriptions.delete(subscription);
     };
+  }
+
+  /** Waits for the first event of which `pick` makes something. Gives nothing once the signal aborts or the time is over. */
+  async first<Picked>(
+    pick: (event: Event) => Picked | undefined,
+    { signal, within }: WaitOptions = {},
+  ): Promise<Picked | undefined> {
+    const waiting = Promise.withResolvers<Picked | undefined>();
+    const stops = [
+      this.subscribe((event) => {
+        const picked = pick(event);
+        if (picked !== undefined) waiting.resolve(picked);
+      }),
+      onAbort(signal, () => waiting.resolve(undefined)),
+      ...(within === undefined ? [] : [after(within, () => waiting.resolve(undefined))]),
+    ];
+    try {
+      return await waiting.promise;
+    } finally {
+      for (const stop of stops) stop();
+    }
   }
 
   /** Calls the handlers that were subscribed when it began and still are when their turn comes. */

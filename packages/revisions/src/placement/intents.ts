@@ -1,4 +1,4 @@
-import { after, isPlainRecord } from '@zorlen/core';
+import { isPlainRecord } from '@zorlen/core';
 import { chatFiles, chatsDirectory, type FileSystemProvider, type TurnKey } from '@zorlen/types';
 import { bringBranch } from '../actors/backup-branches.ts';
 import { listBranches } from '../actors/lines.ts';
@@ -12,7 +12,7 @@ import { attemptIdOf } from '../workflows/turn-keys.ts';
 import { admitMessage, type AdmitCode, type PlaceIntent } from './admission.ts';
 
 export interface IntentsOptions {
-  readonly project: Pick<RunningProject, 'state' | 'send' | 'facts'>;
+  readonly project: Pick<RunningProject, 'ask' | 'state'>;
   readonly port: Pick<
     RevisionPort,
     'describe' | 'listRefs' | 'listRemotes' | 'readRef' | 'updateRef'
@@ -48,20 +48,16 @@ export function createIntents({ project, port, operations, files }: IntentsOptio
   /** Returns why the branch got no folder. */
   const open = async (key: TurnKey, branch: string): Promise<string | undefined> => {
     const requestId = `turn-placement:checkout:${attemptIdOf(key)}`;
-    const answered = Promise.withResolvers<string | undefined>();
-    const stops = [
-      project.facts.subscribe((fact) => {
-        if (fact.type === 'checkoutAdded' && fact.requestId === requestId) answered.resolve('');
-        if (fact.type === 'checkoutFailed' && fact.requestId === requestId) {
-          answered.resolve(fact.reason);
-        }
-      }),
-      after(longestOpening, () =>
-        answered.resolve(`Branch ${branch} was not opened within ${longestOpening} ms.`),
-      ),
-    ];
-    project.send({ type: 'addCheckout', requestId, branch });
-    return answered.promise.finally(() => stops.forEach((stop) => stop()));
+    const answer = await project.ask(
+      { type: 'addCheckout', requestId, branch },
+      (fact) => {
+        const isAnswer = fact.type === 'checkoutAdded' || fact.type === 'checkoutFailed';
+        return isAnswer && fact.requestId === requestId ? fact : undefined;
+      },
+      { within: longestOpening },
+    );
+    if (!answer) return `Branch ${branch} was not opened within ${longestOpening} ms.`;
+    return answer.type === 'checkoutFailed' ? answer.reason : undefined;
   };
 
   return async (key, asked) => {

@@ -1,7 +1,7 @@
 // The way of the agent host to a project's revisions. It places each attempt of a turn on a checkout, takes the files
 // away from the agent when it has ended, and tells how they were saved until that is written into the chat.
 
-import { CodedError, messageOf, onAbort, randomUuid } from '@zorlen/core';
+import { CodedError, messageOf, onAbort } from '@zorlen/core';
 import { createPushQueue, type PushQueue } from '@zorlen/rpc';
 import type {
   HeldTurn,
@@ -19,6 +19,7 @@ import type { Leases } from '../actors/leases.ts';
 import type { RunMarks } from '../actors/run-marks.ts';
 import type { CheckoutRecord, TurnAdmission, TurnFact } from '../workflows/facts.ts';
 import type { EmittedFact, ProjectEvent } from '../workflows/project-state.ts';
+import { askToRemoveCheckout } from '../workflows/remove-checkout.ts';
 import type { RunningProject } from '../workflows/run-project.ts';
 import { attemptIdOf } from '../workflows/turn-keys.ts';
 import { admitCodeOf, admitMessage, type PlaceIntent } from './admission.ts';
@@ -42,7 +43,7 @@ export interface TurnWorkplaces<Tools> {
 }
 
 export interface TurnPlacementPortOptions<Tools> extends SettlementRowOptions {
-  readonly project: Pick<RunningProject, 'state' | 'send' | 'facts'>;
+  readonly project: Pick<RunningProject, 'ask' | 'state' | 'send' | 'facts'>;
   readonly leases: Leases;
   readonly marks: Pick<RunMarks, 'isFree'>;
   readonly executions: Pick<TurnExecutions, 'close'>;
@@ -101,33 +102,18 @@ export function createTurnPlacementPort<Tools>(
     ...types: readonly Type[]
   ): Promise<Extract<TurnFact, { readonly type: Type }>> => {
     const id = attemptIdOf(event.key);
-    const answered = Promise.withResolvers<Extract<TurnFact, { readonly type: Type }>>();
-    const stops = [
-      project.facts.subscribe((fact: EmittedFact) => {
-        const isIt = (types as readonly string[]).includes(fact.type);
-        const answer = fact as Extract<TurnFact, { readonly type: Type }>;
-        if (isIt && attemptIdOf(answer.key) === id) answered.resolve(answer);
-      }),
-      onAbort(signal, () => answered.reject(new CodedError(fenced.code, fenced.message))),
-    ];
-    project.send(event);
-    return answered.promise.finally(() => stops.forEach((stop) => stop()));
+    const pick = (fact: EmittedFact) => {
+      const isIt = (types as readonly string[]).includes(fact.type);
+      const answer = fact as Extract<TurnFact, { readonly type: Type }>;
+      return isIt && attemptIdOf(answer.key) === id ? answer : undefined;
+    };
+    const answer = await project.ask(event, pick, { signal });
+    if (!answer) throw new CodedError(fenced.code, fenced.message);
+    return answer;
   };
 
   const leaseOf = async (runId: string) =>
     (await leases.readLeases()).find((lease) => lease.runId === runId);
-
-  /** The registry may not know yet that somebody has deleted the folder of a branch. */
-  const forgetFolder = async (checkoutId: string): Promise<void> => {
-    const requestId = randomUuid();
-    const answered = Promise.withResolvers<void>();
-    const stop = project.facts.subscribe((fact) => {
-      const isAnswer = fact.type === 'checkoutRemoved' || fact.type === 'checkoutFailed';
-      if (isAnswer && fact.requestId === requestId) answered.resolve();
-    });
-    project.send({ type: 'removeCheckout', requestId, checkoutId });
-    await answered.promise.finally(stop);
-  };
 
   const findPlace = async (
     key: TurnKey,
@@ -216,7 +202,8 @@ export function createTurnPlacementPort<Tools>(
         let placed = await admit({ key, request, isOutside, ...place });
         const isGone = placed.type === 'turnRefused' && placed.code === 'CHECKOUT_UNKNOWN';
         if (isGone && place.checkoutId !== undefined) {
-          await forgetFolder(place.checkoutId);
+          // Somebody has deleted the folder of its branch, and the registry doesn't know yet.
+          await askToRemoveCheckout(project, { checkoutId: place.checkoutId });
           place = await findPlace(key, asked);
           if ('refusal' in place) return place;
           placed = await admit({ key, request, isOutside, ...place });

@@ -1,4 +1,4 @@
-import { after, randomUuid } from '@zorlen/core';
+import { randomUuid } from '@zorlen/core';
 import { cloudProjectIdOf } from '../actors/remotes.ts';
 import type { CloudService } from '../cloud/service.ts';
 import { RevisionPortError } from '../contract/errors.ts';
@@ -54,12 +54,7 @@ export async function lastPush(project: RunningProject): Promise<void> {
   project.send({ type: 'sync', event: { type: 'closing' } });
   const isOver = () => !['checking', 'pending'].includes(project.state.facets.sync.state);
   if (isOver()) return;
-  const over = Promise.withResolvers<void>();
-  const stops = [
-    project.statuses.subscribe(() => isOver() && over.resolve()),
-    after(longestLastPush, over.resolve),
-  ];
-  await over.promise.finally(() => stops.forEach((stop) => stop()));
+  await project.statuses.first(() => isOver() || undefined, { within: longestLastPush });
 }
 
 export async function pushExplicitly(
@@ -74,12 +69,11 @@ export async function pushExplicitly(
     throw new RevisionPortError('INVALID_TRANSPORT', message);
   }
   const pushId = randomUuid();
-  const settled = Promise.withResolvers<string>();
-  const stop = project.facts.subscribe((fact) => {
-    if (fact.type === 'pushSettled' && fact.pushId === pushId) settled.resolve(fact.outcome);
-  });
-  project.send({ type: 'sync', event: { type: 'pushNow', pushId, repositoryUrl } });
-  if ((await settled.promise.finally(stop)) === 'backedUp') return;
+  const outcome = await project.ask(
+    { type: 'sync', event: { type: 'pushNow', pushId, repositoryUrl } },
+    (fact) => (fact.type === 'pushSettled' && fact.pushId === pushId ? fact.outcome : undefined),
+  );
+  if (outcome === 'backedUp') return;
   const message =
     'GitHub did not accept this push. Check repository access and changes, then try again.';
   throw new RevisionPortError('INVALID_TRANSPORT', message);

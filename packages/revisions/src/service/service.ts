@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { basename, join } from 'node:path';
-import { after, randomUuid, Topic } from '@zorlen/core';
+import { after, Topic } from '@zorlen/core';
 import type { ProjectDecisions } from '@zorlen/types';
 import type { TypedEdit } from '../actors/agent-steps.ts';
 import { previewMerge } from '../actors/branches.ts';
@@ -38,9 +38,10 @@ import {
   retireLeasesWithoutChat,
   type TurnSessions,
 } from '../placement/sessions.ts';
-import type { CheckoutStatusChanged, CutAnswer } from '../workflows/facts.ts';
+import type { CheckoutStatusChanged } from '../workflows/facts.ts';
 import type { EmittedFact, ProjectEvent } from '../workflows/project-state.ts';
 import { selectRevisionStatus } from '../workflows/project-status.ts';
+import { askToRemoveCheckout, type CheckoutRemoval } from '../workflows/remove-checkout.ts';
 import { runProject, type RunningProject } from '../workflows/run-project.ts';
 import { createRevisionActors, type CheckoutFiles } from './actors.ts';
 import { followMoves, lastPush, pushExplicitly } from './backup.ts';
@@ -53,6 +54,7 @@ import { createLargeFiles } from './large-files.ts';
 import { createRevisionFolders } from './revision-folders.ts';
 import { createIdleSaves } from './idle-saves.ts';
 import { assertReady } from './readiness.ts';
+import { createSaveCheckout } from './saves.ts';
 import { createSignIn } from './sign-in.ts';
 import { withRoutes } from './status.ts';
 
@@ -114,10 +116,7 @@ export interface ProjectRevisions {
   /** The folder that the branch gets when an agent works on it. */
   checkoutIdOf(branch: string): Promise<string>;
   /** Saves the files of a branch, and puts its folder away. Returns why that can't be done, if so. */
-  removeCheckout(request: {
-    readonly checkoutId: string;
-    readonly requestId?: string;
-  }): Promise<string | undefined>;
+  removeCheckout(removal: CheckoutRemoval): Promise<string | undefined>;
   /** Removes the lock that another program has left on the repository then. */
   removeLock(since: number): Promise<void>;
   /** The files of the project folder become those of the branch. */
@@ -209,9 +208,6 @@ export async function openProjectRevisions(
   );
 
   const frames = new Topic<RevisionChannelFrame>({ name: 'revision frames' });
-  const asked = new Map<string, (answer: SaveAnswer) => void>();
-  /** The saves that a person asked for, by their checkouts. They go on to wait, but the person hears of it. */
-  const askedSaves = new Map<string, string>();
   let savesToTidy = savesBetweenTidying;
   const tidy = () => {
     savesToTidy -= 1;
@@ -227,7 +223,6 @@ export async function openProjectRevisions(
       case 'checkoutStatusChanged':
         largeFiles.look(fact.checkoutId);
         tellOfIgnored(fact.checkoutId);
-        if (fact.status === 'waiting') answerWaiting(fact.checkoutId);
         idleSaves.hear(fact);
         // Nobody tells once the program is done that keeps a file to itself.
         if (fact.status === 'clean' && actors.captures.hasUnread(fact.checkoutId)) {
@@ -239,13 +234,12 @@ export async function openProjectRevisions(
         return frames.emit({ kind: 'event', value: { ...fact } });
       case 'revisionMinted':
         syncAttempts.saved();
-        tidy();
-        return answerAsker(fact);
+        return tidy();
       case 'nothingToSave':
       case 'casLost':
       case 'cutFailed':
       case 'cutCancelled':
-        return answerAsker(fact);
+        return undefined; // whoever asked for the save hears it
       case 'turnPlaced':
       case 'turnRefused':
       case 'turnCutRefused':
@@ -264,10 +258,6 @@ export async function openProjectRevisions(
     toldOfIgnored = now;
     frames.emit({ kind: 'status', value: shownStatus() });
   };
-  const answerAsker = (fact: CutAnswer) => {
-    asked.get(fact.requestId ?? '')?.(saveAnswerOf(fact));
-    asked.delete(fact.requestId ?? '');
-  };
 
   const project = runProject(
     projectId,
@@ -275,20 +265,7 @@ export async function openProjectRevisions(
     openChildren({ ...actors, syncAttempts }, marks),
   );
   const stopMoves = followMoves(project, cloud, port, projectId);
-  const answerWaiting = (checkoutId: string) => {
-    for (const [requestId, place] of askedSaves) {
-      if (place === checkoutId) asked.get(requestId)?.({ status: 'waiting' });
-    }
-  };
-  const saveCheckout = (checkoutId: string, trigger: CutTrigger): Promise<SaveAnswer> => {
-    const requestId = randomUuid();
-    const answer = Promise.withResolvers<SaveAnswer>();
-    asked.set(requestId, answer.resolve);
-    if (trigger === 'save') askedSaves.set(requestId, checkoutId);
-    project.send({ type: 'cut', requestId, trigger, checkoutId, leaseIds: [] });
-    if (project.state.reports.get(checkoutId)?.status === 'waiting') answerWaiting(checkoutId);
-    return answer.promise.finally(() => askedSaves.delete(requestId));
-  };
+  const saveCheckout = createSaveCheckout(project);
   const shownCheckoutId = () => project.state.selectedCheckoutId ?? liveCheckoutId;
   const idleSaves = createIdleSaves({
     quietMilliseconds: options.quietMilliseconds ?? defaultQuietMilliseconds,
@@ -332,20 +309,10 @@ export async function openProjectRevisions(
     await marks.release(); // it may be tried again
     throw error;
   });
-  const removeCheckout: ProjectRevisions['removeCheckout'] = async ({
-    checkoutId,
-    requestId = randomUuid(),
-  }) => {
-    const isThere = (await port.listWorktrees()).some(({ id }) => id === checkoutId);
-    if (isThere) await saveCheckout(checkoutId, 'close');
-    const answered = Promise.withResolvers<string | undefined>();
-    const stop = project.facts.subscribe((fact) => {
-      const isAnswer = fact.type === 'checkoutRemoved' || fact.type === 'checkoutFailed';
-      if (!isAnswer || fact.requestId !== requestId) return;
-      answered.resolve(fact.type === 'checkoutFailed' ? fact.reason : undefined);
-    });
-    project.send({ type: 'removeCheckout', requestId, checkoutId });
-    return answered.promise.finally(stop);
+  const removeCheckout: ProjectRevisions['removeCheckout'] = async (removal) => {
+    const isThere = (await port.listWorktrees()).some(({ id }) => id === removal.checkoutId);
+    if (isThere) await saveCheckout(removal.checkoutId, 'close');
+    return askToRemoveCheckout(project, removal);
   };
   const stopTidying = putFoldersAway(project, (checkoutId) => void removeCheckout({ checkoutId }));
   const stopKeepingWatches = project.statuses.subscribe(
@@ -353,7 +320,6 @@ export async function openProjectRevisions(
   );
   await watches.keep(project.state.checkouts);
 
-  const stopped = Promise.withResolvers<void>();
   let stopSavingTyped = () => {};
   const turns = createTurnSessions({
     project,
@@ -363,7 +329,7 @@ export async function openProjectRevisions(
     marks,
     placeIntent: createIntents({ ...actors, project, files }),
     agentSteps: actors.agentSteps,
-    saveBeside: (checkoutId) => Promise.race([saveCheckout(checkoutId, 'hidden'), stopped.promise]),
+    saveBeside: (checkoutId) => saveCheckout(checkoutId, 'hidden'),
     sharing: createChatSharing(actors),
     checkoutsDirectory: directory,
     warn,
@@ -496,7 +462,6 @@ export async function openProjectRevisions(
       await lastPush(project);
       actors.transfers.stop();
       project.stop();
-      stopped.resolve(); // from now on, nobody answers
       await Promise.all([
         actors.operations.settled(),
         actors.comparisons.close(),
@@ -534,27 +499,16 @@ function putFoldersAway(project: RunningProject, remove: (checkoutId: string) =>
 
 /** Nothing can be saved before the checkouts are known. */
 async function checkoutsOf(project: RunningProject): Promise<void> {
-  const settled = Promise.withResolvers<void>();
-  const stops = [
-    project.statuses.subscribe((status) => status.registrySettled && settled.resolve()),
-    project.facts.subscribe((fact) => {
-      if (fact.type === 'checkoutFailed') settled.reject(new Error(fact.reason));
-    }),
-  ];
-  await settled.promise.finally(() => stops.forEach((stop) => stop()));
-}
-
-function saveAnswerOf(fact: CutAnswer): SaveAnswer {
-  switch (fact.type) {
-    case 'revisionMinted':
-      return { status: 'saved', revisionId: fact.revisionId };
-    case 'nothingToSave':
-      return { status: fact.waitFor || fact.heldBy ? 'waiting' : 'nothingToSave' };
-    case 'casLost':
-      return { status: 'failed', reason: 'Something else changed this project first. Try again.' };
-    case 'cutFailed':
-      return { status: 'failed', reason: fact.reason };
-    case 'cutCancelled':
-      return { status: 'nothingToSave' };
-  }
+  const waiting = new AbortController();
+  const known = project.statuses.first(
+    ({ registrySettled }) => registrySettled || undefined,
+    waiting,
+  );
+  const failure = project.facts.first(
+    (fact) => (fact.type === 'checkoutFailed' ? fact.reason : undefined),
+    waiting,
+  );
+  const reason = await Promise.race([known.then(() => undefined), failure]);
+  waiting.abort();
+  if (reason !== undefined) throw new Error(reason);
 }

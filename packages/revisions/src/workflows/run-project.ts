@@ -1,4 +1,4 @@
-import { runMachine, Topic } from '@zorlen/core';
+import { runMachine, Topic, type WaitOptions } from '@zorlen/core';
 import type { RevisionStatus } from '../channel/status.ts';
 import type { ProjectEffects } from './effects.ts';
 import type { RevisionFact } from './facts.ts';
@@ -27,6 +27,12 @@ export type ProjectChildren = {
 export interface RunningProject {
   readonly state: ProjectState;
   send(event: ProjectEvent): void;
+  /** Sends the event, and waits for the first fact of which `pick` makes something. Gives nothing once the project stops. */
+  ask<Answer>(
+    event: ProjectEvent,
+    pick: (fact: EmittedFact) => Answer | undefined,
+    wait?: WaitOptions,
+  ): Promise<Answer | undefined>;
   readonly facts: Topic<EmittedFact>;
   readonly statuses: Topic<RevisionStatus>;
   stop(): void;
@@ -40,6 +46,7 @@ export function runProject(
   const facts = new Topic<EmittedFact>({ name: 'revision facts' });
   const statuses = new Topic<RevisionStatus>({ name: 'revision status' });
   const children = new Map<string, ProjectChild<never>>();
+  const stopped = new AbortController();
 
   const perform = (
     effect: Exclude<ProjectEffect, { readonly type: 'run' }>,
@@ -79,10 +86,17 @@ export function runProject(
       return machine.state;
     },
     send: machine.send,
+    ask(event, pick, { signal, within } = {}) {
+      const ends = AbortSignal.any(signal ? [stopped.signal, signal] : [stopped.signal]);
+      const answer = facts.first(pick, { signal: ends, ...(within !== undefined && { within }) });
+      machine.send(event);
+      return answer;
+    },
     facts,
     statuses,
     stop() {
       machine.stop();
+      stopped.abort();
       for (const child of children.values()) child.stop();
       children.clear();
     },

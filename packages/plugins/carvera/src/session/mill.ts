@@ -119,22 +119,16 @@ export class CarveraMill {
     pattern: RegExp,
     { signal, timeout }: { readonly signal: AbortSignal; readonly timeout: number },
   ): Promise<string | undefined> {
-    const { promise, resolve } = Promise.withResolvers<string | undefined>();
-    const stops = [
-      this.texts.subscribe((line) => pattern.test(line) && resolve(line)),
-      after(timeout, () => resolve(undefined)),
-      ...[signal, this.signal].map((one) => onAbort(one, () => resolve(undefined))),
-    ];
-    return promise.finally(() => stops.forEach((stop) => stop()));
+    return this.texts.first((line) => (pattern.test(line) ? line : undefined), {
+      signal: AbortSignal.any([signal, this.signal]),
+      within: timeout,
+    });
   }
 
   /** Whether the condition came true within the time. Ends at once with the link. */
   async waitFor(condition: () => boolean, timeout: number): Promise<boolean> {
-    const { promise, resolve } = Promise.withResolvers<void>();
-    const look = () => (condition() || !this.isOpen) && resolve();
-    const stops = [this.changes.subscribe(look), after(timeout, resolve)];
-    look();
-    await promise.finally(() => stops.forEach((stop) => stop()));
+    const isOver = () => condition() || !this.isOpen;
+    if (!isOver()) await this.changes.first(() => isOver() || undefined, { within: timeout });
     return condition();
   }
 
@@ -211,14 +205,11 @@ export class CarveraMill {
 
   /** Settles with the first status, or when none will come. */
   async #firstStatus(stream: ByteStream): Promise<void> {
-    const { promise, resolve } = Promise.withResolvers<void>();
-    const stops = [
-      this.#statuses.subscribe(resolve),
-      this.changes.subscribe(() => this.#stream !== stream && resolve()),
-      after(firstStatusWait, resolve),
-      onAbort(this.signal, () => resolve()),
-    ];
-    await promise.finally(() => stops.forEach((stop) => stop()));
+    const wait = { signal: this.signal, within: firstStatusWait };
+    await Promise.race([
+      this.#statuses.first(() => true, wait),
+      this.changes.first(() => this.#stream !== stream || undefined, wait),
+    ]);
   }
 
   async #read(stream: ByteStream): Promise<void> {

@@ -1,0 +1,52 @@
+import { randomUuid } from '@zorlen/core';
+import type { SaveAnswer } from '../channel/requests.ts';
+import type { CutTrigger } from '../contract/provenance.ts';
+import type { CutAnswer } from '../workflows/facts.ts';
+import type { EmittedFact } from '../workflows/project-state.ts';
+import type { RunningProject } from '../workflows/run-project.ts';
+
+/** Saves a checkout. Whoever asked for it hears as soon as it has to wait, and it goes on. */
+export type SaveCheckout = (checkoutId: string, trigger: CutTrigger) => Promise<SaveAnswer>;
+
+export function createSaveCheckout(project: Pick<RunningProject, 'ask' | 'state'>): SaveCheckout {
+  return async (checkoutId, trigger) => {
+    const requestId = randomUuid();
+    const pick = (fact: EmittedFact): SaveAnswer | undefined => {
+      if (fact.type === 'checkoutStatusChanged') {
+        const isWaiting = fact.checkoutId === checkoutId && fact.status === 'waiting';
+        return trigger === 'save' && isWaiting ? { status: 'waiting' } : undefined;
+      }
+      return isCutAnswer(fact) && fact.requestId === requestId ? saveAnswerOf(fact) : undefined;
+    };
+    const answer = project.ask({ type: 'cut', requestId, trigger, checkoutId, leaseIds: [] }, pick);
+    const isWaiting = project.state.reports.get(checkoutId)?.status === 'waiting';
+    if (trigger === 'save' && isWaiting) return { status: 'waiting' };
+    return (await answer) ?? { status: 'failed', reason: 'The project was closed.' };
+  };
+}
+
+function isCutAnswer(fact: EmittedFact): fact is CutAnswer {
+  const { type } = fact;
+  return (
+    type === 'revisionMinted' ||
+    type === 'nothingToSave' ||
+    type === 'casLost' ||
+    type === 'cutFailed' ||
+    type === 'cutCancelled'
+  );
+}
+
+function saveAnswerOf(fact: CutAnswer): SaveAnswer {
+  switch (fact.type) {
+    case 'revisionMinted':
+      return { status: 'saved', revisionId: fact.revisionId };
+    case 'nothingToSave':
+      return { status: fact.waitFor || fact.heldBy ? 'waiting' : 'nothingToSave' };
+    case 'casLost':
+      return { status: 'failed', reason: 'Something else changed this project first. Try again.' };
+    case 'cutFailed':
+      return { status: 'failed', reason: fact.reason };
+    case 'cutCancelled':
+      return { status: 'nothingToSave' };
+  }
+}
