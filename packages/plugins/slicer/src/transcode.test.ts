@@ -169,6 +169,21 @@ describe('the built-in slicer', () => {
     expect(printedVolume(linesOf(toolpath))).below((40 * 40 - 10 * 10) * 2);
   });
 
+  test('draws its skirt around a part that is nearly closed, and not inside', async () => {
+    const { toolpath } = await slice([
+      box([0, 0, 0], [60, 5, 2]),
+      box([0, 0, 0], [5, 60, 2]),
+      box([0, 55, 0], [60, 60, 2]),
+      box([55, 0, 0], [60, 29, 2]),
+      box([55, 31, 0], [60, 60, 2]),
+    ]);
+    const skirt = linesOf(toolpath).filter((line) => line.kind === 'skirt' && isPrinted(line));
+    assert.isNotEmpty(skirt);
+    for (const { to } of skirt) {
+      expect(Math.max(Math.abs(to[0]! - 128), Math.abs(to[1]! - 128))).above(34);
+    }
+  });
+
   test('takes bodies that overlap for one', async () => {
     const apart = await slice([box([0, 0, 0], [20, 10, 4])], { infillDensity: 1 });
     const crossed = [box([0, 0, 0], [12, 10, 4]), box([8, 0, 0], [20, 10, 4])];
@@ -185,17 +200,22 @@ describe('the built-in slicer', () => {
     expect(printedVolume(linesOf(toolpath))).closeTo(printedVolume(linesOf(expected)), 1);
   });
 
-  const air = /begins in the air, and the built-in slicer makes no supports/;
+  const airAt = (height: number) =>
+    new RegExp(`^At a height of ${height} mm something begins in the air`);
   const hollow = (thickness: number, size = 30) => [
     box([0, 0, 0], [size, size, 10]),
     inverted(box([thickness, thickness, 1], [size - thickness, size - thickness, 10])),
   ];
   test.for<[string, TriangleMesh[], RegExp | undefined]>([
     ['a box with thin walls', hollow(0.4), undefined],
-    ['a box with walls like paper', hollow(0.2), /^Walls thinner than 0.3 mm are left out\.$/],
+    [
+      'a box with walls like paper',
+      hollow(0.2),
+      /^Walls thinner than 0.3 mm are left out, first at a height of 1.2 mm\.$/,
+    ],
     ['a pin', [box([0, 0, 0], [5, 5, 1]), cylinder(0.25, [0, 4], [2, 2])], undefined],
-    ['a table', [cylinder(5, [0, 10]), box([-40, -25, 10], [40, 25, 12])], air],
-    ['a rim', [cylinder(5, [0, 4]), cylinder(8, [4, 6])], air],
+    ['a table', [cylinder(5, [0, 10]), box([-40, -25, 10], [40, 25, 12])], airAt(10.2)],
+    ['a rim', [cylinder(5, [0, 4]), cylinder(8, [4, 6])], airAt(4.2)],
     [
       'a chamfer',
       Array.from({ length: 10 }, (_, at) => cylinder(5 + at / 4, [at / 4, 3])),
@@ -206,8 +226,13 @@ describe('the built-in slicer', () => {
       [box([0, 0, 0], [3, 5, 6]), box([13, 0, 0], [16, 5, 6]), box([0, 0, 5], [16, 5, 6])],
       undefined,
     ],
+    [
+      'a part in inches',
+      [box([0, 0, 0], [2, 1.5, 0.5])],
+      /only 2 × 1\.5 × 0\.5 mm.*"Unit of the file"/,
+    ],
     ['a small lid', [...hollow(2, 20), box([0, 0, 9], [20, 20, 10])], undefined],
-    ['a wide lid', [...hollow(2, 40), box([0, 0, 9], [40, 40, 10])], air],
+    ['a wide lid', [...hollow(2, 40), box([0, 0, 9], [40, 40, 10])], airAt(9.2)],
   ])('tells what of %s can’t be printed', async ([, solids, message]) => {
     const { issues } = await slice(solids);
     assert.lengthOf(issues, message ? 1 : 0);
@@ -246,8 +271,9 @@ describe('the built-in slicer', () => {
   test.for<[string, TriangleMesh, Partial<SlicerOptions>, RegExp]>([
     ['a model larger than the plate', box([0, 0, 0], [300, 10, 5]), {}, /300 × 10 × 5 mm.*256/],
     ['a sheet', box([0, 0, 0], [0.1, 30, 30]), {}, /thinner than 0.3 mm everywhere/],
+    ['a part in metres', box([0, 0, 0], [0.02, 0.03, 0.02]), {}, /0\.02 × 0\.03 × 0\.02 mm.*"Unit/],
     ['a flat model', box([0, 0, 0], [30, 30, 0]), {}, /^This model is flat\./],
-    ['a model on its tip', tip, {}, /touches the plate with less than a line/],
+    ['a model on its tip', tip, {}, /touches the plate with less than a line.*`rotate\(/],
     ['an unknown preset', cube, { preset: 'best' }, /no quality preset "best".*standard/],
     ['high layers', cube, { layerHeight: 3 }, /layerHeight must lie between 0.04 and 0.32 mm/],
     ['a cold nozzle', cube, { nozzleTemperature: 20 }, /nozzleTemperature/],

@@ -132,7 +132,7 @@ function packProgram(
 
 function warningsOf(
   model: TriangleModel,
-  { isOpen, isLeftOut, beginsInAir }: SlicedProgram,
+  { isOpen, leftOutAt, inAirAt, sizeWarning }: SlicedProgram,
   settings: ReferenceSettings,
 ): KernelIssue[] {
   const warnings: KernelIssue[] = [];
@@ -146,12 +146,16 @@ function warningsOf(
       'The surface of the model has holes. They were closed with straight lines: look through the layers before you print.',
     );
   }
-  if (isLeftOut) {
+  if (sizeWarning) warn(sizeWarning);
+  const height = (z: number) => `${Number(z.toFixed(2))} mm`; // as the program's layers have it
+  if (leftOutAt !== undefined) {
     const least = Number(leastLineWidth(settings).toFixed(3));
-    warn(`Walls thinner than ${least} mm are left out.`);
+    warn(`Walls thinner than ${least} mm are left out, first at a height of ${height(leftOutAt)}.`);
   }
-  if (beginsInAir) {
-    warn('Something begins in the air, and the built-in slicer makes no supports.');
+  if (inAirAt !== undefined) {
+    warn(
+      `At a height of ${height(inAirAt)} something begins in the air, and the built-in slicer makes no supports.`,
+    );
   }
   return warnings;
 }

@@ -1,7 +1,7 @@
 import { Clipper } from 'clipper2-ts';
 import type { Layer } from './layers.ts';
 import type { PrintHead } from './print-head.ts';
-import { grow, PER_MM } from './region.ts';
+import { grow, PER_MM, type Region } from './region.ts';
 import type { ReferenceSettings } from './settings.ts';
 
 const DISTANCE = 5;
@@ -15,9 +15,10 @@ export function printSkirt(
   { outline, z, height }: Layer,
   { lineWidth, buildVolume }: ReferenceSettings,
 ): void {
-  const outers = outline.filter((contour) => Clipper.area(contour) > 0); // none in its holes
+  const outers = withoutHoles(outline);
   for (let loop = 0; loop < LOOPS; loop += 1) {
-    const around = grow(outers, DISTANCE + loop * lineWidth);
+    // Where a part is nearly closed, growing closes it: no loop runs in there.
+    const around = withoutHoles(grow(outers, DISTANCE + loop * lineWidth));
     const isOnPlate = around
       .flat()
       .every(
@@ -40,3 +41,5 @@ export function printSkirt(
     }
   }
 }
+
+const withoutHoles = (region: Region) => region.filter((contour) => Clipper.area(contour) > 0);

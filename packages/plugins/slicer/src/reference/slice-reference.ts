@@ -19,10 +19,12 @@ export interface SlicedProgram extends SliceSummary {
   readonly max: readonly [number, number, number];
   /** The surface had holes, which were closed with straight lines. */
   readonly isOpen: boolean;
-  /** Walls were left out because they are too thin. */
-  readonly isLeftOut: boolean;
-  /** Something has nothing below it that it could be printed on. */
-  readonly beginsInAir: boolean;
+  /** The height of the first layer in which walls were left out because they are too thin. */
+  readonly leftOutAt: number | undefined;
+  /** That of the first one with something that has nothing below it on which it could be printed. */
+  readonly inAirAt: number | undefined;
+  /** What to look at before printing, where the model is as small as if its unit were wrong. */
+  readonly sizeWarning: string | undefined;
 }
 
 /** The model can't be printed as it is; the message tells why, and the way out. */
@@ -42,8 +44,9 @@ export async function sliceReference(
   let layerCount = 0;
   let skirtLength = 0;
   let isOnPlate = false;
-  let isLeftOut = false;
-  let beginsInAir = false;
+  let leftOutAt: number | undefined;
+  let inAirAt: number | undefined;
+  const sizeWarning = warningOfSize(size);
   let lastTurn = performance.now();
   for (const layer of cutLayers(placed, size.height, settings)) {
     head.comment('CHANGE_LAYER');
@@ -60,8 +63,8 @@ export async function sliceReference(
     printLayer(head, layer, { index: layerCount, settings });
     if (layerCount === 0) isOnPlate = head.filamentLength > skirtLength;
     layerCount += 1;
-    isLeftOut ||= layer.isLeftOut;
-    beginsInAir ||= layer.beginsInAir;
+    if (layer.isLeftOut) leftOutAt ??= layer.z;
+    if (layer.beginsInAir) inAirAt ??= layer.z;
     if (performance.now() - lastTurn > TURN_MILLISECONDS) {
       await new Promise((resolve) => setImmediate(resolve));
       signal.throwIfAborted();
@@ -70,13 +73,14 @@ export async function sliceReference(
   }
   if (head.filamentLength === skirtLength) {
     const least = Number(leastLineWidth(settings).toFixed(3));
-    throw new UnprintableModelError(
-      `Nothing of the model can be printed: it is thinner than ${least} mm everywhere.`,
-    );
+    const reason = `Nothing of the model can be printed: it is thinner than ${least} mm everywhere.`;
+    throw new UnprintableModelError(sizeWarning ? `${reason} ${sizeWarning}` : reason);
   }
   if (!isOnPlate) {
+    const reason =
+      'The model touches the plate with less than a line, so it would be printed into the air.';
     throw new UnprintableModelError(
-      'The model touches the plate with less than a line, so it would be printed into the air. Turn it onto a flat side.',
+      `${reason} ${sizeWarning ?? `Turn it onto a flat side: ${waysToChange('rotate([90, 0, 0])')}`}`,
     );
   }
 
@@ -91,7 +95,7 @@ export async function sliceReference(
   ];
   const gcode = new TextEncoder().encode(`${lines.join('\n')}\n`);
   const isOpen = !isClosedMesh(mesh);
-  return { gcode, ...summary, min, max, isOpen, isLeftOut, beginsInAir };
+  return { gcode, ...summary, min, max, isOpen, leftOutAt, inAirAt, sizeWarning };
 }
 
 function placeOnPlate(mesh: TriangleMesh, volume: Size): { placed: TriangleMesh; size: Size } {
@@ -113,7 +117,7 @@ function placeOnPlate(mesh: TriangleMesh, volume: Size): { placed: TriangleMesh;
   const fits = width <= volume.width && depth <= volume.depth && height <= volume.height;
   if (!fits) {
     throw new UnprintableModelError(
-      `The model doesn't fit: it is ${describeSize(size)}, and the printer builds ${describeSize(volume)}. Scale it down, turn it, or print it in parts.`,
+      `The model doesn't fit: it is ${describeSize(size)}, and the printer builds ${describeSize(volume)}. Turn it, scale it down or cut it into parts: ${waysToChange('scale(0.5)')}`,
     );
   }
   const shift = [
@@ -125,6 +129,19 @@ function placeOnPlate(mesh: TriangleMesh, volume: Size): { placed: TriangleMesh;
   return { placed: { ...mesh, positions }, size };
 }
 
+/** The window has no tool that turns or scales a model. */
+const waysToChange = (call: string) =>
+  `in the model's code or, for a file from elsewhere, in a model that imports it, such as a ".scad" file with \`${call} import("part.stl");\`. The agent can write one.`;
+
+const SMALL = 5; // millimetres
+
+/** Many files don't tell their unit: one in inches or metres makes a print of a few seconds. */
+function warningOfSize(size: Size): string | undefined {
+  if (Math.max(size.width, size.depth, size.height) >= SMALL) return undefined;
+  return `The model is only ${describeSize(size)}. If its file counts in another unit than millimetres, choose it as "Unit of the file" under "Parameters".`;
+}
+
 function describeSize({ width, depth, height }: Size): string {
-  return `${[width, depth, height].map((length) => Number(length.toFixed(1))).join(' × ')} mm`;
+  const round = (length: number) => Number(length < 1 ? length.toPrecision(2) : length.toFixed(1));
+  return `${[width, depth, height].map(round).join(' × ')} mm`;
 }

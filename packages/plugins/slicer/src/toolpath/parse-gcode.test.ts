@@ -1,6 +1,6 @@
 import { assert, describe, expect, test } from 'vitest';
 import { typeKind } from './annotations.ts';
-import { featureKinds, GcodeParser, parseGcode, type Toolpath } from './index.ts';
+import { type FeatureKind, featureKinds, GcodeParser, parseGcode, type Toolpath } from './index.ts';
 
 /** Hot, and with every axis known. */
 const ready = 'M104 S200\nM83\nG92 X0 Y0 Z0\n';
@@ -143,7 +143,7 @@ describe('comments', () => {
     ['Wipe tower', 'unknown'],
   ])('%s is %s', ([label, kind]) => assert.equal(typeKind(label), kind));
 
-  test.for<[string, string]>([
+  test.for<[string, FeatureKind]>([
     ['TYPE:External perimeter', 'outer-wall'],
     ['TYPE:Perimeter', 'inner-wall'],
     ['TYPE:Gap fill', 'infill'],
