@@ -30,11 +30,7 @@ export {
 } from './contract.ts';
 export { bindNativeKernel, type BoundKernel, type NativeKernelOptions } from './binding/bind.ts';
 export { installNativeKernels } from './binding/closure-resolver.ts';
-export {
-  manifestExtensions,
-  nativeDeploymentOf,
-  withNativeDeployment,
-} from './binding/deployment.ts';
+export { manifestExtensions, withNativeDeployment } from './binding/deployment.ts';
 export { UnpreparedKernelError } from './binding/unprepared-kernel.ts';
 export {
   createDotnetSession,

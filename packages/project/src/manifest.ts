@@ -1,4 +1,4 @@
-import { codeOf, isPlainRecord, messageOf } from '@zorlen/core';
+import { isPlainRecord, messageOf } from '@zorlen/core';
 import * as z from 'zod';
 import { projectIdSchema } from './identity.ts';
 
@@ -94,13 +94,6 @@ export function convertLegacyProjectManifestBytes(
   const { id: projectId, ...members } = legacy.data;
   const manifest = { ...members, $schema: projectManifestSchemaUrl } as const;
   return { success: true, data: { projectId, manifest } };
-}
-
-/** The issue of a manifest file that could not be read. */
-export function manifestReadIssue(error: unknown): ProjectManifestIssue {
-  return codeOf(error) === 'ENOENT'
-    ? { code: 'manifest-missing' }
-    : { code: 'manifest-unreadable', message: messageOf(error) };
 }
 
 /** The lines that explain an issue to people and to the agent. */

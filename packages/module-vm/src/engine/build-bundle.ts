@@ -15,8 +15,6 @@ export interface BuildRequest {
   /** Names that the code finds without importing them. */
   readonly globals?: JsonObject | undefined;
   readonly requiredFiles?: RequiredFiles | undefined;
-  /** Whether only the imports matter. */
-  readonly detect?: boolean;
 }
 
 export interface BuiltBundle {
@@ -45,7 +43,6 @@ async function runEngine({
   modules,
   globals = {},
   requiredFiles,
-  detect,
 }: BuildRequest): Promise<BuiltBundle> {
   const engine = await initializeBundlerEngine();
   const { outputFiles, warnings } = await engine.build({
@@ -56,7 +53,7 @@ async function runEngine({
       runnerPlugin,
       createBannerPlugin(modules),
       ...(requiredFiles ? [createReadingPlugin(session, requiredFiles)] : []),
-      createSourcePlugin(session, detect),
+      createSourcePlugin(session),
     ],
     inject: [bannerName],
     define: {

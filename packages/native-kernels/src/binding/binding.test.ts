@@ -4,7 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import type { NativeDeployment } from '../contract.ts';
 import { bindNativeKernel } from './bind.ts';
 import { installNativeKernels, resolveClosure } from './closure-resolver.ts';
-import { nativeDeploymentOf, withNativeDeployment } from './deployment.ts';
+import { withNativeDeployment } from './deployment.ts';
 
 const file = {
   name: 'a',
@@ -114,7 +114,8 @@ test('a kernel that its manifest does not declare is refused as it is composed',
       deployment,
     );
   const solid = define('solid', 'sld')();
-  expect(nativeDeploymentOf(solid)).toBe(deployment);
+  const carried = Object.getOwnPropertySymbols(solid).map((slot) => Reflect.get(solid, slot));
+  expect(carried).toContain(deployment);
   expect(Object.keys(solid)).not.toContain('deployment');
   expect(() => define('solid', 'sld', 'a', 'b')()).toThrow(
     "@zorlen/solid's qiv-plugin.json does not declare kernel 'solid' for 'a', 'b'.",

@@ -24,10 +24,6 @@ export function withNativeDeployment<Options, Registration extends KernelRegistr
   return Object.defineProperties(bound, marks);
 }
 
-export function nativeDeploymentOf(registration: object): NativeDeployment | undefined {
-  return Object.getOwnPropertyDescriptor(registration, deploymentSlot)?.value;
-}
-
 function assertDeclared(
   { id, extensions }: KernelRegistration,
   deployment: NativeDeployment,

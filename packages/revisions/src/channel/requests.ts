@@ -96,7 +96,6 @@ export const revisionRequestSchema = z.discriminatedUnion('type', [
     side: z.enum(['ours', 'theirs', 'editor']),
     content: z.string().optional(),
   }),
-  request('openConflict', { revisionId, path }),
   request('resolveWithAgent', { revisionId }),
   request('finishConflict', { revisionId }),
   request('recordEditorConflict', { path, base: z.string().nullable(), mine: z.string() }),

@@ -29,10 +29,6 @@ export function commandOf(request: RevisionRequest): ProjectEvent | undefined {
       const { revisionId, path, side, content } = request;
       return { type: 'resolution', revisionId, event: { type: 'choose', path, side, content } };
     }
-    case 'openConflict': {
-      const { revisionId, path } = request;
-      return { type: 'resolution', revisionId, event: { type: 'openPath', path } };
-    }
     case 'resolveWithAgent':
       return { type: 'resolution', revisionId: request.revisionId, event: { type: 'askAgent' } };
     case 'finishConflict':
