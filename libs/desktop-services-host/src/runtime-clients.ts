@@ -84,6 +84,7 @@ export class RuntimeClients {
       void transport.closed.then(forget);
       const client = createRuntimeClient({ transport });
       client.setOperationTimeout(this.#limits.operation);
+      client.setTranscodeTimeout(this.#limits.operation); // or a picture that hangs would hold up its message for good
       const leave = this.#follow(client);
       if (leave) void transport.closed.then(leave);
       return client;
