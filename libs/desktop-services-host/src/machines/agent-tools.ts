@@ -6,6 +6,7 @@ import {
 } from '@zorlen/runtime/machines';
 import type { FileSystemProvider } from '@zorlen/types';
 import type { DesktopMachines } from './machines-part.ts';
+import { isBambuStudioInstalled } from '../project-host/bambu-studio.ts';
 
 export interface MachineToolsFolder {
   readonly folder: string;
@@ -60,10 +61,7 @@ async function openTools(
           presets: Object.keys(presetLayerHeights),
           bambuStudio: {
             plates: bambuPlates.map(({ id }) => id),
-            async isInstalled() {
-              const { findBambuStudio } = await import('@zorlen/bambu-studio-plugin');
-              return (await findBambuStudio()) !== undefined;
-            },
+            isInstalled: isBambuStudioInstalled,
             async describe(request) {
               const { describeInstalledPresets } = await import('@zorlen/bambu-studio-plugin');
               return describeInstalledPresets(request);

@@ -5,6 +5,7 @@ import type { z } from 'zod';
 import { agentProtocol, agentSessionKey } from '../agent-channel.ts';
 import type { RevisionsHost } from '../parts.ts';
 import type { ParameterSession } from './parameter-session.ts';
+import { isBambuStudioInstalled } from './bambu-studio.ts';
 
 type Calls = typeof agentProtocol.calls;
 type Listens = typeof agentProtocol.listens;
@@ -49,10 +50,7 @@ export function serveAgentChannel(
     request: (call) => parameters.request(call),
     installPackages,
     allowCode,
-    async hasBambuStudio() {
-      const { findBambuStudio } = await import('@zorlen/bambu-studio-plugin');
-      return (await findBambuStudio()) !== undefined;
-    },
+    hasBambuStudio: isBambuStudioInstalled,
     async describePrintPresets(request) {
       const { describeInstalledPresets } = await import('@zorlen/bambu-studio-plugin');
       return describeInstalledPresets(request);

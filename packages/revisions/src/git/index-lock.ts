@@ -2,8 +2,9 @@
 
 import { readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { codeOf, randomUuid } from '@zorlen/core';
+import { randomUuid } from '@zorlen/core';
 import { linkIfFree, removeLock } from './left-locks.ts';
+import { isProcessAlive } from '@zorlen/filesystem/process-alive';
 
 /** A refresh takes a second at most. Later, another program may have got the number of the process. */
 const longestHold = 10 * 60 * 1000; // milliseconds
@@ -37,7 +38,7 @@ export async function sweepBesideIndex(index: string): Promise<void> {
   await removeLock(lockOf(index), dirname(index), isAbandoned);
   for (const name of await readdir(dirname(index)).catch(() => [])) {
     const writer = /^index\.qiv-(\d+)-/.exec(name)?.[1];
-    if (writer !== undefined && !isAlive(Number(writer))) {
+    if (writer !== undefined && !isProcessAlive(Number(writer))) {
       await rm(join(dirname(index), name), { force: true });
     }
   }
@@ -69,13 +70,5 @@ async function isAbandoned(lock: string): Promise<boolean> {
   const writer = ownText.exec(text)?.[1];
   if (writer === undefined) return false;
   const { mtimeMs } = await stat(lock).catch(() => ({ mtimeMs: Date.now() }));
-  return Date.now() - mtimeMs > longestHold || !isAlive(Number(writer));
-}
-
-function isAlive(processId: number): boolean {
-  try {
-    return process.kill(processId, 0);
-  } catch (error) {
-    return codeOf(error) !== 'ESRCH'; // it may belong to someone else
-  }
+  return Date.now() - mtimeMs > longestHold || !isProcessAlive(Number(writer));
 }

@@ -1,6 +1,7 @@
 import { lstat, readdir, unlink } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { codeOf, randomUuid } from '@zorlen/core';
+import { randomUuid } from '@zorlen/core';
+import { isProcessAlive } from '../../process-alive.ts';
 
 const MINUTE = 60_000;
 /** A sibling whose writer is gone may be removed after this long without a write. */
@@ -45,15 +46,7 @@ async function isLeftBehind(sibling: string): Promise<boolean> {
   const idle = Date.now() - stats.mtimeMs;
   if (idle > abandonedTemporaryMilliseconds) return true;
   const writer = Number(ending.exec(sibling)?.groups?.['writer']);
-  return idle > orphanedTemporaryMilliseconds && !isAlive(writer);
-}
-
-function isAlive(processId: number): boolean {
-  try {
-    return process.kill(processId, 0);
-  } catch (error) {
-    return codeOf(error) !== 'ESRCH'; // it may belong to someone else
-  }
+  return idle > orphanedTemporaryMilliseconds && !isProcessAlive(writer);
 }
 
 /** The longest beginning that fits, without half a character at its end. */
