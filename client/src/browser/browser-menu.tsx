@@ -20,13 +20,13 @@ export function BrowserMenu({ state }: { readonly state: BrowserState }) {
       <MenuEntry disabled={!hasPage} onChoose={() => void state.zoom(-1)}>
         Smaller
       </MenuEntry>
-      <MenuEntry disabled={!hasPage} onChoose={() => void state.act('print')}>
+      <MenuEntry disabled={!hasPage || tab!.isLoading} onChoose={() => void state.act('print')}>
         Print …
       </MenuEntry>
       <MenuEntry disabled={!hasPage} onChoose={() => void state.act('screenshot')}>
         Save a picture of the page …
       </MenuEntry>
-      <MenuEntry disabled={!hasPage} onChoose={() => void state.act('external')}>
+      <MenuEntry disabled={!tab?.url} onChoose={() => void state.act('external')}>
         Open in your own browser
       </MenuEntry>
       <hr />

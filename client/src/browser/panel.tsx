@@ -208,6 +208,9 @@ function Start({ state }: { readonly state: BrowserState }) {
         <p>{tab.error}</p>
         <button type="button" onClick={() => void state.act('reload')}>
           Reload
+        </button>{' '}
+        <button type="button" onClick={() => void state.act('external')}>
+          Open in your own browser
         </button>
       </div>
     );

@@ -192,6 +192,19 @@ const followingFocus = EditorView.domEventHandlers({
   click: (_, view) => view.setTabFocusMode(false), // Tab indents
 });
 
+/** The library begins the words of its search with small letters, and shortens some. */
+const words = {
+  next: 'Next',
+  previous: 'Previous',
+  all: 'All',
+  'match case': 'Match case',
+  regexp: 'Regular expression',
+  'by word': 'Whole words',
+  replace: 'Replace',
+  'replace all': 'Replace all',
+  go: 'Go',
+};
+
 const common: Extension = [
   theme,
   followingFocus,
@@ -205,6 +218,7 @@ const common: Extension = [
   bracketMatching(),
   highlightSelectionMatches(),
   search({ top: true }),
+  EditorState.phrases.of(words),
   keymap.of([...searchKeymap, ...foldKeymap, ...defaultKeymap]),
 ];
 

@@ -124,6 +124,12 @@ export class ShownModel {
     return boundsOf(node);
   }
 
+  /** Whether neither the part nor a group that it is in is hidden. */
+  isSeen({ node }: Part): boolean {
+    for (let at: Object3D | null = node; at; at = at.parent) if (!at.visible) return false;
+    return true;
+  }
+
   /** A box that holds all that is seen. It is found at once, but turned parts may be smaller than it says. */
   get reach(): Box3 {
     const reach = new Box3();

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'preact/hooks';
+import { useEffect, useRef, useState } from 'preact/hooks';
 import type {
   MachineActivity,
   MachineAlert,
@@ -11,6 +11,7 @@ import { Attendance } from './attendance.tsx';
 import { wantsAttention } from './attention.ts';
 import { Controls, isOffered } from './controls.tsx';
 import { Jobs } from './jobs.tsx';
+import { linkedMachine } from './page-machines.tsx';
 import { Remedy } from './remedy.tsx';
 import { Run } from './run.tsx';
 import type { MachineProps } from './state.ts';
@@ -31,8 +32,16 @@ export function MachineCard({ entry, state, isOnly }: MachineProps & { readonly 
   useEffect(() => {
     if (isWanted) setOpen(true); // it stays open afterwards: somebody may be about to go on with it
   }, [isWanted]);
+  const card = useRef<HTMLLIElement>(null);
+  const isLinked = linkedMachine.value === machineId;
+  useEffect(() => {
+    if (!isLinked) return;
+    setOpen(true);
+    card.current!.scrollIntoView();
+    linkedMachine.value = undefined;
+  }, [isLinked]);
   return (
-    <li class="machine" data-state={kind}>
+    <li ref={card} class="machine" data-state={kind}>
       <header>
         <div class="who">
           <h2 title={name}>

@@ -6,6 +6,9 @@ import type { MachinesState } from './state.ts';
 /** The person's machines, for as long as the page is open: they go on working when a project is closed. */
 export const pageMachines = signal<MachinesState | undefined>(undefined);
 
+/** The id of the machine that a link leads to. Its card comes into sight and forgets it. */
+export const linkedMachine = signal<string | undefined>(undefined);
+
 let opening: Promise<void> | undefined;
 
 /** Connects the page with the machines, once for all who ask. */

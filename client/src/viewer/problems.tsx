@@ -32,6 +32,15 @@ export function Problems({ model, packages, openPlace }: ProblemsProps) {
   keepsRoom.current = worst !== undefined || (keepsRoom.current && isBuilding);
   const spoken = useRef('');
   if (worst || !isBuilding) spoken.current = worst ? speak(worst, model) : '';
+  const output = (
+    <ol aria-label="Output" tabIndex={0}>
+      {lines.map(({ level, text }, index) => (
+        <li key={index} class={level}>
+          {text}
+        </li>
+      ))}
+    </ol>
+  );
   return (
     <>
       <p class="spoken" aria-live="polite">
@@ -91,18 +100,11 @@ export function Problems({ model, packages, openPlace }: ProblemsProps) {
             </button>
           </div>
         )}
-        {lines.length > 0 && (
+        {lines.length === 1 && <div class="output">{output}</div>}
+        {lines.length > 1 && (
           <details class="output">
-            <summary>
-              {lines.length === 1 ? 'A line of output' : `${lines.length} lines of output`}
-            </summary>
-            <ol aria-label="Output" tabIndex={0}>
-              {lines.map(({ level, text }, index) => (
-                <li key={index} class={level}>
-                  {text}
-                </li>
-              ))}
-            </ol>
+            <summary>{lines.length} lines of output</summary>
+            {output}
           </details>
         )}
       </div>

@@ -109,6 +109,11 @@ function connect(state: ViewerState, view: ModelView, scope: Scope): void {
     lookBy(view.orbit, camera);
     state.wantedCamera.value = undefined;
   });
+  follow(() => {
+    void options.hidden.value; // what isn't seen any more isn't chosen either
+    const part = solids.value?.parts.find(({ id }) => id === state.selected.value);
+    if (part && !solids.value!.isSeen(part)) state.selected.value = undefined;
+  });
   follow(() => highlightPart(view, solids.value, state.selected.value));
 }
 

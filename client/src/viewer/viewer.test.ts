@@ -34,8 +34,10 @@ test('a view keeps what is hidden, cut and measured, and shows it again', async 
   await app.until(`${size}.endsWith('2 × 0.394 × 0.394 in')`);
 
   await choose('.toolbar > button', 'Parts');
-  await app.click('.viewer [aria-label="Show Long"]');
-  await app.until(`${size}.endsWith('0.787 × 0.197 × 0.197 in')`);
+  await choose('.tool .row', 'Long');
+  await app.until(`${size}.startsWith('Long')`);
+  await app.click('.viewer [aria-label="Show Long"]'); // it isn't chosen any more either
+  await app.until(`${size}.trim() === '0.787 × 0.197 × 0.197 in'`);
   await choose('.toolbar > button', 'Cut');
   await app.click('.viewer .cut [type=checkbox]');
   await choose('.menu button', 'Save this view …');

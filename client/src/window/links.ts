@@ -1,4 +1,5 @@
 import { signal } from '@preact/signals';
+import { linkedMachine } from '../machines/page-machines.tsx';
 import { showNotice } from '../notice/state.ts';
 
 /** What links of the application's scheme lead to, by the first part of their route. */
@@ -22,8 +23,11 @@ export function followLinks(): void {
 }
 
 function follow(route: string): void {
-  const [, first = ''] = route.split('/');
-  if (first === 'machines') linkedPanel.value = first;
+  const [, first = '', , machine] = route.split('/');
+  if (first === 'machines') {
+    linkedPanel.value = first;
+    linkedMachine.value = machine && decodeURIComponent(machine);
+  }
   const target = targets[first];
   if (target) showNotice(`The link leads to ${target}, which this version of Qiv can’t open.`);
 }

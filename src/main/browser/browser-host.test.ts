@@ -250,6 +250,8 @@ describe('a tab', () => {
     await eventually(() => expect(pushed!.tabs).toMatchObject([{ error, isLoading: false }]));
     await browser.command({ kind: 'action', tabId, action: 'reload' });
     expect(view.loads.at(-1)!.url).toBe('https://example.net/');
+    view.loads.at(-1)!.reject(new Error('net::ERR_INVALID_AUTH_CREDENTIALS'));
+    await eventually(() => expect(pushed!.tabs[0]!.error).toContain('a name and a password'));
   });
 
   test('is seen by whoever showed it last', async () => {

@@ -21,6 +21,8 @@ interface Lease {
   readonly pixelRatio: number;
 }
 
+const wantsPassword =
+  'This site asks for a name and a password, which can’t be entered here. Open it in your own browser.';
 const loadFailed = 'Couldn’t load this page. Check the address and your connection, then reload.';
 
 /** A page of the web. It has a view from its first address on. */
@@ -75,7 +77,8 @@ export class BrowserTab {
       if (isLast()) await view.load(href);
     } catch (failure) {
       const message = messageOf(failure);
-      if (!message.includes('ERR_ABORTED')) error = this.#view ? loadFailed : message;
+      if (message.includes('ERR_INVALID_AUTH_CREDENTIALS')) error = wantsPassword;
+      else if (!message.includes('ERR_ABORTED')) error = this.#view ? loadFailed : message;
     }
     if (!isLast()) return;
     this.#isNavigating = false;
