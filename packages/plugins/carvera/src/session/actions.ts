@@ -110,7 +110,7 @@ async function switchOffNow(mill: CarveraMill): Promise<MachineReceipt> {
   } catch {
     return mill.unknown('The link dropped while sending.');
   }
-  mill.facts.timedSpindle = undefined;
+  mill.facts.spindleStopped();
   return mill.accepted();
 }
 
@@ -154,7 +154,7 @@ const planners: Readonly<Record<string, Planner>> = {
 
   'controller:controller.reset': ({ facts }) => ({
     lines: [commands.restart],
-    remember: () => void (facts.isRestarting = true),
+    remember: () => facts.restarting(),
   }),
 
   'motion:offset.set'({ facts }, { parameters }) {
@@ -229,7 +229,7 @@ const planners: Readonly<Record<string, Planner>> = {
         commands.dwell(Number(decimal(seconds))),
         commands.spindleOff,
       ],
-      remember: () => void (facts.timedSpindle = { sentAt: time, hasBeenBusy: false }),
+      remember: () => facts.spindleTimed(time),
     };
   },
 
@@ -248,25 +248,19 @@ const planners: Readonly<Record<string, Planner>> = {
 
   'controller:run.pause': ({ facts }, { requestedBy }) => ({
     lines: [commands.pause],
-    remember() {
-      if (facts.run) facts.run.pausedBy = requestedBy.kind === 'agent' ? 'agent' : 'person';
-    },
+    remember: () => facts.paused(requestedBy.kind === 'agent' ? 'agent' : 'person'),
     isShown: () => !facts.run || facts.status?.state === 'Pause',
   }),
 
   'controller:run.resume': ({ facts }) => ({
     lines: [commands.resume],
-    remember() {
-      if (facts.run) delete facts.run.pausedBy;
-    },
+    remember: () => facts.resumed(),
     isShown: () => facts.status?.state !== 'Pause',
   }),
 
   'controller:run.cancel': ({ facts }) => ({
     lines: [commands.cancel],
-    remember() {
-      if (facts.run) facts.run.endedBy = 'cancel';
-    },
+    remember: () => facts.ending('cancel'),
     isShown: () => !facts.run,
   }),
 };

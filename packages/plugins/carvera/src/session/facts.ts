@@ -45,11 +45,7 @@ const endedRetention = 5 * 60_000; // whoever watches the job has seen its end b
 export class MillFacts {
   status: CarveraStatus | undefined;
   statusAt = 0;
-  diagnose: CarveraDiagnose | undefined;
-  diagnoseAt = 0;
   trust: Trust = 'unknown';
-  /** The mill was told to restart, and homes by itself. */
-  isRestarting = false;
   /** How much longer each tool is than the one that the work zero was set with, in millimetres. */
   readonly toolLengths = new Map<number, number>();
   /** How often somebody was asked to fit a tool. */
@@ -57,14 +53,43 @@ export class MillFacts {
   readonly offsets = new Map<string, Position>();
   workOffset: WorkOffset = 'G54';
   firmware = 'unknown';
-  run: CarveraRun | undefined;
   externalRuns = 0;
-  pendingStart: PendingStart | undefined;
   ended: MachineRun | undefined;
   endedAt = 0;
-  timedSpindle: { readonly sentAt: number; hasBeenBusy: boolean } | undefined;
   readonly procedures = new Procedures();
   readonly receipts = new OperationReceipts();
+  #diagnose: CarveraDiagnose | undefined;
+  #diagnoseAt = 0;
+  #isRestarting = false;
+  #run: CarveraRun | undefined;
+  #pendingStart: PendingStart | undefined;
+  #timedSpindle: { readonly sentAt: number; hasBeenBusy: boolean } | undefined;
+
+  get diagnose(): CarveraDiagnose | undefined {
+    return this.#diagnose;
+  }
+
+  get diagnoseAt(): number {
+    return this.#diagnoseAt;
+  }
+
+  /** The mill was told to restart, and homes by itself. */
+  get isRestarting(): boolean {
+    return this.#isRestarting;
+  }
+
+  get run(): Readonly<CarveraRun> | undefined {
+    return this.#run;
+  }
+
+  get pendingStart(): Readonly<PendingStart> | undefined {
+    return this.#pendingStart;
+  }
+
+  /** The spindle turns for a time that the mill itself counts. */
+  get timedSpindle(): { readonly sentAt: number } | undefined {
+    return this.#timedSpindle;
+  }
 
   /** Nothing that an earlier link said is current any more. */
   onOpened(): void {
@@ -73,7 +98,7 @@ export class MillFacts {
   }
 
   onDropped(now: number): void {
-    if (this.pendingStart?.isUnconfirmed) this.#forgetStart(now);
+    if (this.#pendingStart?.isUnconfirmed) this.#forgetStart(now);
   }
 
   onStatus(status: CarveraStatus, now: number): void {
@@ -87,6 +112,50 @@ export class MillFacts {
     this.#judgeStart(status, now);
     this.#followRun(status, before, now);
     this.procedures.advance(status, now);
+  }
+
+  onDiagnose(diagnose: CarveraDiagnose, now: number): void {
+    this.#diagnose = diagnose;
+    this.#diagnoseAt = now;
+  }
+
+  // What Qiv has told the mill to do. The mill's next words decide what came of it.
+
+  restarting(): void {
+    this.#isRestarting = true;
+  }
+
+  spindleTimed(sentAt: number): void {
+    this.#timedSpindle = { sentAt, hasBeenBusy: false };
+  }
+
+  spindleStopped(): void {
+    this.#timedSpindle = undefined;
+  }
+
+  paused(by: 'person' | 'agent'): void {
+    if (this.#run) this.#run.pausedBy = by;
+  }
+
+  resumed(): void {
+    if (this.#run) delete this.#run.pausedBy;
+  }
+
+  ending(by: 'stop' | 'cancel'): void {
+    if (this.#run) this.#run.endedBy = by;
+  }
+
+  starting(start: PendingStart): void {
+    this.#pendingStart = start;
+  }
+
+  /** Nobody waits for the start any more. */
+  startUnconfirmed(start: PendingStart): void {
+    start.isUnconfirmed = true;
+  }
+
+  startFailed(start: PendingStart): void {
+    if (this.#pendingStart === start) this.#pendingStart = undefined;
   }
 
   /** Takes a line that the mill has written. */
@@ -115,14 +184,14 @@ export class MillFacts {
   #judgeTrust(status: CarveraStatus, before: CarveraStatus | undefined): void {
     if (status.state === 'Alarm') {
       if (this.trust !== 'unknown') this.trust = 'lost';
-      this.isRestarting = false;
+      this.#isRestarting = false;
       return;
     }
     const hasHomed = before?.state === 'Home' && status.state !== 'Home';
-    const hasRestarted = this.isRestarting && status.state === 'Idle' && status.halt === undefined;
+    const hasRestarted = this.#isRestarting && status.state === 'Idle' && status.halt === undefined;
     if (!hasHomed && !hasRestarted) return;
     this.trust = 'homed';
-    this.isRestarting = false;
+    this.#isRestarting = false;
   }
 
   #learnToolLength({ tool, atc, state }: CarveraStatus, before: CarveraStatus | undefined): void {
@@ -138,22 +207,22 @@ export class MillFacts {
   }
 
   #followSpindle({ state }: CarveraStatus, now: number): void {
-    const { timedSpindle } = this;
+    const timedSpindle = this.#timedSpindle;
     if (!timedSpindle) return;
     const isOver = timedSpindle.hasBeenBusy || now - timedSpindle.sentAt > SHOWS_WITHIN;
-    if (state === 'Alarm' || (state === 'Idle' && isOver)) this.timedSpindle = undefined;
+    if (state === 'Alarm' || (state === 'Idle' && isOver)) this.#timedSpindle = undefined;
     else if (state !== 'Idle') timedSpindle.hasBeenBusy = true;
   }
 
   #judgeStart(status: CarveraStatus, now: number): void {
-    if (!this.pendingStart?.isUnconfirmed || status.playing) return;
+    if (!this.#pendingStart?.isUnconfirmed || status.playing) return;
     if (isIdle(status) || status.state === 'Alarm') this.#forgetStart(now);
   }
 
   #forgetStart(now: number): void {
     const message = 'The machine did not show the run starting.';
-    if (this.pendingStart) endProcedure(this.pendingStart.procedure, 'unknown', now, message);
-    this.pendingStart = undefined;
+    if (this.#pendingStart) endProcedure(this.#pendingStart.procedure, 'unknown', now, message);
+    this.#pendingStart = undefined;
   }
 
   #followRun(status: CarveraStatus, before: CarveraStatus | undefined, now: number): void {
@@ -162,18 +231,18 @@ export class MillFacts {
       const startedAt = now - status.playing.elapsed * 1000;
       if (pendingStart) {
         const { runId, name, lines } = pendingStart;
-        this.run = { runId, name, lines, origin: 'qiv', startedAt };
-        this.pendingStart = undefined;
+        this.#run = { runId, name, lines, origin: 'qiv', startedAt };
+        this.#pendingStart = undefined;
       } else {
         this.externalRuns += 1;
         const runId = `external-${this.externalRuns}-${now}`;
-        this.run = { runId, origin: 'external', startedAt };
+        this.#run = { runId, origin: 'external', startedAt };
       }
     } else if (!status.playing && run) {
       const endedAt = new Date(now).toISOString();
       this.ended = { ...runOf(run, before), state: outcomeOf(run, status, before), endedAt };
       this.endedAt = now;
-      this.run = undefined;
+      this.#run = undefined;
     }
   }
 }

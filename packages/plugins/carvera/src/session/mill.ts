@@ -260,8 +260,7 @@ export class CarveraMill {
     } else if (type === carveraFrameType.diagnose) {
       const diagnose = parseCarveraDiagnose(carveraText(payload));
       if (!diagnose) return;
-      this.facts.diagnose = diagnose;
-      this.facts.diagnoseAt = now;
+      this.facts.onDiagnose(diagnose, now);
       this.changes.emit();
     } else if (type === carveraFrameType.text) {
       for (const line of carveraText(payload).split(/\r?\n/)) {

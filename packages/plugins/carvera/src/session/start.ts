@@ -22,7 +22,7 @@ export async function startJob(mill: CarveraMill, start: JobStart): Promise<Mach
 
   const { facts, confirmedStops } = mill;
   const pending = pendingStartOf(mill, start);
-  facts.pendingStart = pending;
+  facts.starting(pending);
   const runId = runIdOf(operationId);
   const hasBegun = () => facts.run?.runId === runId || facts.ended?.runId === runId;
   const hasHalted = () => mill.confirmedStops !== confirmedStops || mill.status?.state === 'Alarm';
@@ -36,20 +36,20 @@ export async function startJob(mill: CarveraMill, start: JobStart): Promise<Mach
     await mill.send([programModes, workOffsetIn(submission), play(remoteName)]);
     await mill.waitFor(() => hasBegun() || isMissing || hasHalted(), START_MILLISECONDS);
   } catch {
-    pending.isUnconfirmed = true; // the mill's next status tells
+    facts.startUnconfirmed(pending); // the mill's next status tells
     return mill.unknown('The link dropped while the program was started.');
   } finally {
     forgetTexts();
   }
   if (hasBegun()) return mill.accepted({ runId });
   if (!isMissing && !hasHalted()) {
-    pending.isUnconfirmed = true;
+    facts.startUnconfirmed(pending);
     return mill.unknown('The machine did not show the run starting.');
   }
   const message = isMissing
     ? 'The machine could not open the program.'
     : 'The machine halted before the program started.';
-  if (facts.pendingStart === pending) facts.pendingStart = undefined;
+  facts.startFailed(pending);
   endProcedure(pending.procedure, 'failed', mill.time, message);
   mill.changes.emit();
   return mill.rejected('MACHINE_ACTION_PROVIDER_REJECTED', message);

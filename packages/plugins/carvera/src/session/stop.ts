@@ -15,7 +15,7 @@ export function stopMill(mill: CarveraMill, operationId: string): Promise<Machin
     if (!mill.isOpen) return mill.unknown('The Carvera is not connected.');
     const sending = mill.write(carveraRealtime(realtime.stop));
     mill.stops += 1;
-    if (facts.run) facts.run.endedBy = 'stop';
+    facts.ending('stop');
     facts.procedures.stopping(STOPPED);
     mill.upload?.fail(new CodedError('CARVERA_STOPPED', 'The mill was stopped.'));
     const resting = mill.waitFor(restAfter(facts.status, mill), SHOWS_WITHIN);
@@ -33,7 +33,7 @@ export function stopMill(mill: CarveraMill, operationId: string): Promise<Machin
       );
     }
     mill.confirmedStops += 1;
-    facts.timedSpindle = undefined;
+    facts.spindleStopped();
     facts.procedures.failAll(STOPPED, mill.time);
     mill.changes.emit();
     return mill.accepted();
