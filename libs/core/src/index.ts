@@ -32,6 +32,7 @@ export {
   parentPathOf,
   VirtualPathError,
 } from './rooted-path.ts';
+export { KeptLast, keptLastOf } from './kept-last.ts';
 export { retryWhileHeldOpen } from './held-open.ts';
 export { retryAfterHeader } from './retry-after.ts';
 export { SingleFlight } from './single-flight.ts';

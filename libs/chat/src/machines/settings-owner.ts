@@ -14,6 +14,7 @@ import {
   type JsonValue,
   type PlainRecord,
   type Unsubscribe,
+  KeptLast,
 } from '@zorlen/core';
 import type { ConfigurationDefinition } from '@zorlen/runtime';
 import {
@@ -94,7 +95,7 @@ interface Entry {
 export class MachineSettingsOwner {
   readonly #files: SettingsFiles;
   readonly #definitions: readonly ConfigurationDefinition[];
-  readonly #saves = new Map<string, Promise<SettingsSettlement>>();
+  readonly #saves = new KeptLast<string, Promise<SettingsSettlement>>(MAX_KEPT_SAVES);
   /** The folder's types of machines. The one that was used last stands last. */
   readonly #entries = new Map<string, Entry>();
   #isClosed = false;
@@ -141,7 +142,6 @@ export class MachineSettingsOwner {
         if (entry.isDirty && this.#isHeld(entry)) this.#tellChange(entry);
       });
     this.#saves.set(operationId, saving);
-    if (this.#saves.size > MAX_KEPT_SAVES) this.#saves.delete(this.#saves.keys().next().value!);
     return saving;
   }
 

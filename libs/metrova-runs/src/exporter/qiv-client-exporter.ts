@@ -1,4 +1,4 @@
-import { canonicalJson, type JsonObject } from '@zorlen/core';
+import { canonicalJson, type JsonObject, KeptLast } from '@zorlen/core';
 import {
   isSameSources,
   type ExportAnswer,
@@ -26,7 +26,7 @@ export async function qivClientExporter(options: ClientExporterOptions): Promise
   const { id = 'qiv' } = options;
   const connection = new ClientConnection(options.client);
   const extensions = options.extensions ?? kernelExtensions(await connection.client());
-  const cache = new Map<string, Promise<ExportArtifact | undefined>>();
+  const cache = new KeptLast<string, Promise<ExportArtifact | undefined>>(MAX_CACHED);
 
   return {
     id,
@@ -42,9 +42,7 @@ export async function qivClientExporter(options: ClientExporterOptions): Promise
       const exporting = exportEvidence(client, request);
       const entry = exporting.then((answer) => (answer.success ? copyOf(answer) : undefined));
       entry.catch(() => undefined); // whoever asked hears of it
-      cache.delete(key);
       cache.set(key, entry);
-      if (cache.size > MAX_CACHED) cache.delete(cache.keys().next().value!);
       let answer: ExportAnswer | undefined;
       try {
         return (answer = await exporting);

@@ -1,3 +1,4 @@
+import { KeptLast } from '@zorlen/core';
 import type { LargeFileCapture, TextCapture } from '../capture/capture.ts';
 import {
   asOnDisk,
@@ -62,7 +63,7 @@ export function createRecording(port: RecordingPort, earlierFiles?: EarlierFiles
       description = undefined;
       throw error;
     }));
-  const bases = new Map<string, Promise<LargeObjectBasis>>();
+  const bases = new KeptLast<string, Promise<LargeObjectBasis>>(maximumBases);
 
   const basisOf = async (head: string | undefined): Promise<LargeObjectBasis> => {
     if (head === undefined) return [];
@@ -73,7 +74,6 @@ export function createRecording(port: RecordingPort, earlierFiles?: EarlierFiles
       .then((files) => [new Map(files.map((file) => [file.path, file] as const))]);
     basis.catch(() => bases.delete(head));
     bases.set(head, basis);
-    if (bases.size > maximumBases) bases.delete(bases.keys().next().value!);
     return basis;
   };
 

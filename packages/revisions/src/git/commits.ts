@@ -1,3 +1,4 @@
+import { keptLastOf } from '@zorlen/core';
 import type { RevisionEntry, RevisionReceipt } from '../contract/port.ts';
 import { decodeCommit, type CommitObject } from '../objects/commit.ts';
 import { parseRevisionCommitMessage } from '../objects/trailer.ts';
@@ -7,17 +8,15 @@ import type { GitStore } from './store.ts';
 const maximumCommits = 5000;
 
 /** Commits never change, so each store's are read once. */
-const remembered = new WeakMap<GitStore, Map<string, CommitObject>>();
+const rememberedIn = keptLastOf<GitStore, string, CommitObject>(maximumCommits);
 
 export function rememberCommit(store: GitStore, id: string, commit: CommitObject): void {
-  const commits = remembered.getOrInsertComputed(store, () => new Map<string, CommitObject>());
-  commits.set(id, commit);
-  if (commits.size > maximumCommits) commits.delete(commits.keys().next().value!);
+  rememberedIn(store).set(id, commit);
 }
 
 /** Returns nothing when the store has no commit of this id. */
 export async function readCommit(store: GitStore, id: string): Promise<CommitObject | undefined> {
-  const known = remembered.get(store)?.get(id);
+  const known = rememberedIn(store).get(id);
   if (known || !isRevisionId(id)) return known;
   const [found] = await lookUpObjects(store, 'contents', [id]);
   const body = found?.type === 'commit' ? found.content : found && (await taggedCommit(store, id));

@@ -1,4 +1,4 @@
-import { mapInLanes } from '@zorlen/core';
+import { mapInLanes, keptLastOf } from '@zorlen/core';
 import { MissingContentsError, RevisionPortError } from '../contract/errors.ts';
 import type { TreeListingEntry } from '../contract/port.ts';
 import { isUnnameable, type KeptEntry } from '../contract/tree.ts';
@@ -30,7 +30,7 @@ export async function listTreeOf(store: GitStore, id: string): Promise<TreeListi
 /** What belongs together asks for the same ones: a merge and its preview, or a save and the one before it. */
 const keptListings = 4;
 
-const lastListings = new WeakMap<GitStore, Map<string, Promise<WholeTreeListing>>>();
+const listingsOf = keptLastOf<GitStore, string, Promise<WholeTreeListing>>(keptListings);
 
 /** Git looks at each file for its size, which takes most of the time. Without sizes, all are 0. */
 export async function listWholeTreeOf(
@@ -39,15 +39,10 @@ export async function listWholeTreeOf(
   { hasSizes = true } = {},
 ): Promise<WholeTreeListing> {
   if (!hasSizes || !isRevisionId(id)) return readListing(store, id, hasSizes);
-  const listings = lastListings.getOrInsertComputed(
-    store,
-    () => new Map<string, Promise<WholeTreeListing>>(),
-  );
+  const listings = listingsOf(store);
   const listing = listings.get(id) ?? readListing(store, id, hasSizes);
-  listings.delete(id);
   listings.set(id, listing); // as the latest
   listing.catch(() => listings.delete(id));
-  if (listings.size > keptListings) listings.delete(listings.keys().next().value!);
   return listing;
 }
 

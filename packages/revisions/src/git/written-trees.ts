@@ -1,3 +1,4 @@
+import { keptLastOf } from '@zorlen/core';
 import { changesBetween, type TreeChange } from '../objects/tree-changes.ts';
 import type { TreeObjectNode } from '../objects/tree-ids.ts';
 import type { GitStore } from './store.ts';
@@ -5,18 +6,15 @@ import type { GitStore } from './store.ts';
 /** A revision and the one before. They share all that they have in common. */
 const keptTrees = 2;
 
-const lastTrees = new WeakMap<GitStore, Map<string, TreeObjectNode>>();
+const treesOf = keptLastOf<GitStore, string, TreeObjectNode>(keptTrees);
 
 /** Keeps what a revision consists of until others have followed. */
 export function rememberTree(store: GitStore, revisionId: string, tree: TreeObjectNode): void {
-  const trees = lastTrees.getOrInsertComputed(store, () => new Map<string, TreeObjectNode>());
-  trees.delete(revisionId);
-  trees.set(revisionId, tree);
-  if (trees.size > keptTrees) trees.delete(trees.keys().next().value!);
+  treesOf(store).set(revisionId, tree);
 }
 
 export function writtenTree(store: GitStore, revisionId: string): TreeObjectNode | undefined {
-  return lastTrees.get(store)?.get(revisionId);
+  return treesOf(store).get(revisionId);
 }
 
 /** What a save changes is known without Git. Returns nothing for revisions that weren't written just now. */
