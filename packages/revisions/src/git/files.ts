@@ -19,10 +19,15 @@ export function placeObject(from: string, to: string): Promise<void> {
   return retryWhileHeldOpen(process.platform, place);
 }
 
-/** The nearest folder above that has a repository. */
+/**
+ * The nearest folder above that has a repository. Sandboxes of other programs leave empty folders of that name, which Git
+ * passes over.
+ */
 export async function repositoryAround(folder: string): Promise<string | undefined> {
   for (let above = dirname(folder); ; above = dirname(above)) {
-    if (await existsAt(join(above, '.git'))) return above;
+    const place = join(above, '.git');
+    const isLink = (await textAt(place)) !== undefined;
+    if (isLink || (await existsAt(join(place, 'HEAD')))) return above;
     if (above === dirname(above)) return undefined;
   }
 }
