@@ -13,7 +13,13 @@ const manifest = await compileParameterManifest(
         depth: { type: 'double' },
         ratio: { type: 'double' },
         shape: { type: 'string', enum: ['flat', 'domed'] },
-        shown: { type: 'string', oneOf: [{ type: 'string', const: 'open', title: 'Beside' }, { type: 'string', const: 'closed' }] },
+        shown: {
+          type: 'string',
+          oneOf: [
+            { type: 'string', const: 'open', title: 'Beside' },
+            { type: 'string', const: 'closed' },
+          ],
+        },
         list: { type: 'array', items: { type: 'double', minimum: 0, description: 'One' } },
       },
       {
