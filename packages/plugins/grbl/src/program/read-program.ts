@@ -2,7 +2,9 @@ import type { MachineProgramSummary } from '@zorlen/runtime/machines';
 import {
   type Extents,
   faultOfLine,
+  type GcodeLine,
   isWorkOffset,
+  movesAxes as isMove,
   programLines,
   type GcodeFault,
   readGcodeLine,
@@ -22,7 +24,7 @@ export interface GrblProgram {
   /** How far it reaches from each work zero in its turn, as the machine has them. */
   readonly stages: readonly { readonly system: string; readonly extents: Extents }[];
   readonly machineExtents: Extents;
-  /** It moves X or Y before it has lifted Z to a height of its own. */
+  /** It moves X or Y before it has raised Z above the zero. */
   readonly beginsSideways: boolean;
 }
 
@@ -39,7 +41,7 @@ export function readGrblProgram(text: string, name: string, start?: ToolPathStar
   const tools = new Set<number>();
   let selected: number | undefined;
   let hasMoved = false;
-  let beginsSideways = false;
+  let beginsSideways: boolean | undefined;
   /** A bit change has left Z elsewhere than the program did. */
   let isLifted = false;
   for (const { number: line, text: words } of lines) {
@@ -49,7 +51,6 @@ export function readGrblProgram(text: string, name: string, start?: ToolPathStar
       toolChanges.push({ line, tool: selected });
       isLifted = true;
     }
-    if (!hasMoved && movesAxes(words)) beginsSideways = /[XY]/.test(words);
     hasMoved ||= movesAxes(words);
     const read = readGcodeLine(withoutBitChange(words));
     const system = 'error' in read ? undefined : read.commands.get('system');
@@ -63,6 +64,7 @@ export function readGrblProgram(text: string, name: string, start?: ToolPathStar
       fault?.error ??
       ('error' in read ? undefined : (faultOfLine(read, path) ?? path.follow(read)));
     if (error !== undefined) refused.push({ line, reason: reasonOf({ error, ...fault }, words) });
+    if (beginsSideways === undefined && !('error' in read)) beginsSideways = isSideways(read, path);
     if (isLifted && /Z/.test(words)) {
       // G28, G30 and G53 go to a place of the machine, wherever Z stands.
       const isRelative = !path.isAbsolute && !/G(?:28|30|53)(?!\d)/.test(words);
@@ -83,8 +85,18 @@ export function readGrblProgram(text: string, name: string, start?: ToolPathStar
     summary: { name, facts },
     stages: [...stages, { system: path.system, extents: path.takeStage() }],
     machineExtents: path.machine.value,
-    beginsSideways,
+    beginsSideways: beginsSideways === true,
   };
+}
+
+/** Nothing is decided by lines that only set something, or that leave Z below the zero. */
+function isSideways(line: GcodeLine, { place }: ToolPath): boolean | undefined {
+  const { commands, values } = line;
+  const once = commands.get('once');
+  const isParking = once === 'G28' || once === 'G30';
+  if (!isParking && !isMove(line)) return undefined;
+  if (values.has('X') || values.has('Y') || !values.has('Z')) return true;
+  return place.z === undefined || place.z >= 0 ? false : undefined; // unknown: a place of the machine
 }
 
 const relativeAfterChange =

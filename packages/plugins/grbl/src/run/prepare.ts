@@ -1,11 +1,11 @@
 import { fileNameOf } from '@zorlen/core';
 import type { JobInput, JobPreparation, MachineCheck } from '@zorlen/runtime/machines';
-import { positionOf, workOffsets, type Position } from '@zorlen/runtime/machines/gcode';
+import { workOffsets, type Position } from '@zorlen/runtime/machines/gcode';
 import type { GrblController } from '../controller/controller.ts';
 import { grblProgramChecks } from '../program/checks.ts';
 import { readGrblProgram, type GrblProgram } from '../program/read-program.ts';
 import { grblChecks } from '../report.ts';
-import { bitInTheWay, originOf, shifted } from './bit-in-the-way.ts';
+import { bitInTheWay, originOf, shifted, startOf } from './bit-in-the-way.ts';
 import { readProgram, submissionOf } from './start.ts';
 
 /** Reads a program and tells what stands against running it now. */
@@ -17,10 +17,7 @@ export async function prepareJob(
   const text = await readProgram(controller, artifact, signal);
   const origin = originOf(controller, workOffset);
   const { isTrusted } = controller;
-  const program = readGrblProgram(text, fileNameOf(artifact.path), {
-    system: workOffset,
-    place: isTrusted ? placeFrom(controller, origin) : {},
-  });
+  const program = readGrblProgram(text, fileNameOf(artifact.path), startOf(controller, workOffset));
   const checks = [
     ...grblChecks(controller),
     ...grblProgramChecks({
@@ -48,14 +45,6 @@ export async function prepareJob(
     providerData: { lines: program.summary.facts['lines']! },
     observedAt: controller.now(),
   };
-}
-
-/** Programs that set a zero, or move by ways, begin where the bit stands. */
-function placeFrom(controller: GrblController, origin: Position | undefined): Partial<Position> {
-  const { machine } = controller;
-  if (!origin || !machine) return {};
-  const zero = shifted(controller, origin);
-  return positionOf((axis) => machine[axis] - zero[axis]);
 }
 
 function zerosOf(controller: GrblController): ReadonlyMap<string, Position> {

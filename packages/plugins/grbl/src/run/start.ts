@@ -7,7 +7,7 @@ import { pollInterval } from '../protocol/realtime.ts';
 import { knownModes } from '../state/hearing.ts';
 import { isStopping } from '../state/state.ts';
 import { readGrblProgram } from '../program/read-program.ts';
-import { bitInTheWay, originOf, shifted } from './bit-in-the-way.ts';
+import { bitInTheWay, originOf, shifted, startOf } from './bit-in-the-way.ts';
 import { feed } from './feed.ts';
 import { GrblRun } from '../controller/run.ts';
 
@@ -33,7 +33,7 @@ export async function startJob(
   const zero = originOf(controller, chosen.workOffset);
   const inTheWay = bitInTheWay(
     controller,
-    readGrblProgram(text, name),
+    readGrblProgram(text, name, startOf(controller, chosen.workOffset)),
     zero && shifted(controller, zero),
   );
   // Meanwhile another job may have been started, or an axis jogged.
