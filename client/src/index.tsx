@@ -6,7 +6,7 @@ import { firstPicture } from './model/first-picture.ts';
 import { followPreparations } from './model/kernel-preparations.ts';
 import { showNotice } from './notice/state.ts';
 import { placeOfOpenedFiles } from './project/opened-files.ts';
-import { currentPlace, keepPlace, lastPlace } from './project/place.ts';
+import { currentPlace, keepPlace, lastPlace, readPlaces } from './project/place.ts';
 import { tellOfReports } from './reports/reports.tsx';
 import { endSplash } from './splash.ts';
 import { followUpdates } from './updates/state.ts';
@@ -17,6 +17,7 @@ import { Window } from './window/window.tsx';
 
 const { homeRoot, safeMode } = qivPage.bootstrap;
 
+await readPlaces();
 let place = lastPlace();
 if (safeMode) {
   place = undefined;
@@ -37,7 +38,7 @@ void followAccount();
 answerKeys();
 keepFocusNear();
 currentPlace.value = place;
-if (!place) endSplash(); // as when another port, with a storage of its own, had to be taken
+if (!place) endSplash();
 render(<Window />, document.body);
 void tellOfReports();
 void firstPicture().then(endSplash); // there may be no model to take its place

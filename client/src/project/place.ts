@@ -1,43 +1,47 @@
 import { signal } from '@preact/signals';
-import { isEqual, isPlainRecord } from '@zorlen/core';
+import { isEqual, messageOf } from '@zorlen/core';
+import { changePlaces, toPlace, toPlaces } from '@zorlen/page-channels/places';
+import type { KeptPlaces, Place, PlacesChange } from '@zorlen/page-channels/places';
 import { saveAll } from '../leaving.ts';
+import { showNotice } from '../notice/state.ts';
 
-/** What the person works on. */
-export interface Place {
-  /** The folder of the project. */
-  readonly root: string;
-  /** The model's path in the project. */
-  readonly entry?: string;
-}
-
-const lastKey = 'qiv.place';
-const recentKey = 'qiv.recent';
-const MAX_RECENT = 8;
+export type { Place } from '@zorlen/page-channels/places';
 
 /** What the window shows. Without a place, that is the start page. */
 export const currentPlace = signal<Place | undefined>(undefined);
 
+let places: KeptPlaces = { recent: [] };
+let isFailureTold = false;
+
+/** Learns what the person has worked on, before anything else here is asked. */
+export async function readPlaces(): Promise<void> {
+  const kept = await qivPage.controlPlaces().catch(() => undefined);
+  if (kept) {
+    places = kept;
+    return;
+  }
+  const { last, recent } = takeOldPlaces();
+  for (const place of recent.toReversed()) change({ keep: place });
+  if (last) change({ keep: last });
+}
+
 /** Remembers the place for the next start. */
 export function keepPlace(place: Place): void {
-  if (!isEqual(place, lastPlace())) qivPage.keepSplash(); // it shows another model
-  localStorage.setItem(lastKey, JSON.stringify(place));
-  const others = recentPlaces().filter(({ root }) => root !== place.root);
-  localStorage.setItem(recentKey, JSON.stringify([place, ...others].slice(0, MAX_RECENT)));
+  if (!isEqual(place, places.last)) qivPage.keepSplash(); // it shows another model
+  change({ keep: place });
 }
 
 export function lastPlace(): Place | undefined {
-  return toPlace(storedAt(lastKey));
+  return places.last;
 }
 
 /** The projects that were opened last, the latest first. */
-export function recentPlaces(): Place[] {
-  const stored = storedAt(recentKey);
-  return Array.isArray(stored) ? stored.map(toPlace).filter((place) => place !== undefined) : [];
+export function recentPlaces(): readonly Place[] {
+  return places.recent;
 }
 
 export function forgetPlace(root: string): void {
-  const others = recentPlaces().filter((place) => place.root !== root);
-  localStorage.setItem(recentKey, JSON.stringify(others));
+  change({ forget: root });
 }
 
 /** Opens another project in this window, or the start page. */
@@ -58,16 +62,32 @@ export async function reopenPlace(): Promise<void> {
   replacements.value += 1;
 }
 
-function storedAt(key: string): unknown {
+function change(what: PlacesChange): void {
+  places = changePlaces(places, what);
+  void store(what); // also what is known, so that a start on a full disk tells of it
+}
+
+async function store(what: PlacesChange): Promise<void> {
   try {
-    return JSON.parse(localStorage.getItem(key) ?? '');
-  } catch {
-    return undefined;
+    await qivPage.controlPlaces(what);
+    isFailureTold = false;
+  } catch (error) {
+    if (isFailureTold) return;
+    isFailureTold = true;
+    showNotice(`Qiv can’t remember which project is open. ${messageOf(error)}`);
   }
 }
 
-function toPlace(value: unknown): Place | undefined {
-  if (!isPlainRecord(value) || typeof value['root'] !== 'string') return undefined;
-  const { root, entry } = value;
-  return typeof entry === 'string' ? { root, entry } : { root };
+/** Earlier versions kept them in the browser's storage. */
+function takeOldPlaces(): KeptPlaces {
+  const read = (key: string): unknown => {
+    try {
+      return JSON.parse(localStorage.getItem(key) ?? '');
+    } catch {
+      return undefined;
+    }
+  };
+  const last = toPlace(read('qiv.place'));
+  const { recent } = toPlaces({ recent: read('qiv.recent') }) ?? { recent: [] };
+  return { ...(last && { last }), recent };
 }

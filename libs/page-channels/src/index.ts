@@ -33,6 +33,8 @@ export type {
   RecoveryUpdate,
   ResettableStore,
 } from './recovery-channels.ts';
+export { changePlaces, placesChannel, toPlace, toPlaces } from './places-channel.ts';
+export type { KeptPlaces, Place, PlacesChange } from './places-channel.ts';
 export { createPageRequests } from './request-bridge.ts';
 export type { PageRequests } from './request-bridge.ts';
 export {

@@ -70,6 +70,7 @@ import type {
   TerminalRefusal,
 } from './request-channels.ts';
 import { updateNewsChannel, updatesChannel } from './update-channels.ts';
+import { placesChannel, type KeptPlaces, type PlacesChange } from './places-channel.ts';
 import type { UpdateNews, UpdateRequest } from './update-channels.ts';
 
 /** What pages have the main process do for them. Requests that it refuses reject. */
@@ -108,6 +109,8 @@ export interface PageRequests {
   noteFirstPicture(): void;
   /** Has the next start begin with this picture, or without one. */
   keepSplash(splash?: KeptSplash): void;
+  /** Gives what the person has worked on, after a change if there is one, or nothing as long as none was kept. */
+  controlPlaces(change?: PlacesChange): Promise<KeptPlaces | undefined>;
   /** Downloads a kernel's programs, or repairs them. Answers once they are there, or with the reason why not. */
   prepareKernel(kernel: string): Promise<NativeKernelPreparation>;
   onKernelPreparation(handler: (news: KernelPreparationNews) => void): Unsubscribe;
@@ -162,6 +165,7 @@ export function createPageRequests(bridge: PageBridge): PageRequests {
     controlComputeStore: asking<never>(computeControlChannel),
     noteFirstPicture: () => bridge.send(firstPictureChannel, undefined),
     keepSplash: (splash) => bridge.send(splashChannel, splash),
+    controlPlaces: asking(placesChannel),
     prepareKernel: asking(prepareKernelChannel),
     onKernelPreparation: hearing(kernelPreparationChannel),
     chooseFolder: asking(chooseDirectoryChannel),

@@ -32,6 +32,7 @@ import { answerKernelPreparations } from './kernel-preparations.ts';
 import { answerMachineBindings } from './machine-binding.ts';
 import { answerModelProviderRequests } from './model-provider.ts';
 import { answerPermissionRequests } from './permissions.ts';
+import { answerPlaces } from './places.ts';
 import { answerQuickLook } from './quick-look.ts';
 import { answerReportRequests } from './reports.ts';
 import { answerSaveRequests } from './save-files.ts';
@@ -86,6 +87,7 @@ export function answerPages(options: PageRequestOptions): void {
   answerSaveRequests(options);
   answerKernelPreparations(options);
   answerQuickLook(options);
+  answerPlaces({ ...options, path: join(options.authorityDirectory, 'places.json') });
   answerReportRequests(shell, options.apiOrigin);
   shell.handle(troubleshootingChannel, () => options.openTroubleshooting());
   const profilePath = join(options.authorityDirectory, 'in-app-browser.json');
