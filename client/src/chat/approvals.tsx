@@ -2,6 +2,7 @@ import { useSignal } from '@preact/signals';
 import type { AskedApproval } from '@zorlen/agent-host/contract';
 import { allowInChatOption, toolNames } from '@zorlen/chat/contract';
 import { isPlainRecord } from '@zorlen/core';
+import { AskCard } from './ask-card.tsx';
 import type { ChatState } from './state.ts';
 import { OutsideApproval, SignIn } from './outside-approval.tsx';
 import { visibleText } from './visible-text.ts';
@@ -39,9 +40,11 @@ function OwnApproval({ approval, state }: Omit<ApprovalProps, 'openPage'>) {
   };
   const command = toolName === toolNames.shell ? commandIn(payload) : undefined;
   const parts = command ?? Object.entries(payload).map(([name, value]) => [name, textOf(value)]);
+  const question = command ? 'Run this command?' : visibleText(prompt);
+  const told = parts.map(([name, text = '']) => `${name}: ${visibleText(text)}`);
   return (
-    <section class="ask approval" role="alert" aria-label="The agent asks">
-      <h3>{command ? 'Run this command?' : visibleText(prompt)}</h3>
+    <AskCard isApproval heard={[question, ...told]}>
+      <h3>{question}</h3>
       <dl class="parts">
         {parts.map(([name, text = '']) => (
           <div key={name} class={command && Object.hasOwn(opened, name!) ? 'opened' : undefined}>
@@ -75,7 +78,7 @@ function OwnApproval({ approval, state }: Omit<ApprovalProps, 'openPage'>) {
           Allow
         </button>
       </footer>
-    </section>
+    </AskCard>
   );
 }
 

@@ -17,7 +17,7 @@ const exportsPlate: Rule = (request) => {
 const asksTwice: Rule = (request) => {
   if (wishOf(request) !== 'Find a screw') return undefined;
   const answer = resultOf(request, 'ask_questions');
-  if (answer) return { text: `Then an ${JSON.stringify(answer['answers'])}.` };
+  if (answer) return { text: `Then an ${JSON.stringify(answer['answers'])}.`, pause: 20 };
   if (resultOf(request, 'shell')?.['status'] === 'not-started') {
     const input = { questions: [{ question: 'Which one do you have?', options: ['M3'] }] };
     return { calls: [{ name: 'ask_questions', input }] };
@@ -87,11 +87,20 @@ test('a person asks, sees what the agent does, and the model follows', async () 
   expect(existsSync(join(folder, 'plate.stl'))).toBe(true);
   await app.until(`${said}.includes('Here it is')`);
 
+  await app.inPage(`{
+    window.heard = [];
+    const place = document.querySelector('#chat > .spoken');
+    const hear = () => heard.push(place.lastElementChild.textContent);
+    new MutationObserver(hear).observe(place, { subtree: true, childList: true, characterData: true });
+  }`);
   await say('Find a screw');
-  await app.press('#chat [role=alert]', 'Don’t allow');
-  await app.until(`document.querySelector('#chat [role=alert] legend')`);
+  await app.press('#chat .ask', 'Don’t allow');
+  await app.until(`document.querySelector('#chat .ask legend')`);
   await say('M5 from the shop');
-  await app.until(`/Then an .*M5 from the shop/.test(${said})`);
+  await app.until(`/Then an .*M5 from the shop/.test(heard.at(-1))`);
+  const heard = (await app.inPage(`heard`)) as readonly string[];
+  const begun = heard.filter((text) => text.startsWith('Then'));
+  expect(new Set(begun).size).toBe(1); // none of its beginnings
   await app.quit();
 
   const again = await start();

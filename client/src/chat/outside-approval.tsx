@@ -1,6 +1,7 @@
 import { useSignal } from '@preact/signals';
 import type { AskedApproval } from '@zorlen/agent-host/contract';
 import { isPlainRecord, type JsonValue, type PlainRecord } from '@zorlen/core';
+import { AskCard } from './ask-card.tsx';
 import { FileDiff } from './file-diff.tsx';
 import type { ChatState } from './state.ts';
 import { wordsOfCall } from './tool-words.ts';
@@ -24,15 +25,21 @@ export function OutsideApproval({ approval, state }: OutsideApprovalProps) {
     await state.decide(interruptId, outcome, String(optionId));
     isAnswered.value = false;
   };
+  const question = changes.length > 0 ? 'Allow these changes?' : visibleText(questionOf(approval));
+  const { explanation } = payload;
+  const reason = typeof explanation === 'string' ? visibleText(explanation) : '';
+  const wanted = input === undefined || input === null ? '' : (commandIn(input) ?? textOf(input));
+  const files = [...recordsIn(payload.files), ...changes].map(({ path }) =>
+    visibleText(String(path)),
+  );
+  const given = changes.length > 0 ? '' : visibleText(wanted);
   return (
-    <section class="ask approval" role="alert" aria-label="The agent asks">
-      <h3>{changes.length > 0 ? 'Allow these changes?' : visibleText(questionOf(approval))}</h3>
-      {typeof payload.explanation === 'string' && <p>{visibleText(payload.explanation)}</p>}
+    <AskCard isApproval heard={[question, reason, ...files, given]}>
+      <h3>{question}</h3>
+      {reason && <p>{reason}</p>}
       <SettingsFiles files={recordsIn(payload.files)} />
       <Changes changes={changes} />
-      {changes.length === 0 && input !== undefined && input !== null && (
-        <pre tabIndex={0}>{visibleText(commandIn(input) ?? textOf(input))}</pre>
-      )}
+      {given && <pre tabIndex={0}>{given}</pre>}
       <footer>
         {answersOf(recordsIn(payload.options)).map((option, index, { length }) => (
           <button
@@ -46,7 +53,7 @@ export function OutsideApproval({ approval, state }: OutsideApprovalProps) {
           </button>
         ))}
       </footer>
-    </section>
+    </AskCard>
   );
 }
 
@@ -144,7 +151,7 @@ export function SignIn({
   readonly onOpen: (address: string) => void;
 }) {
   return (
-    <section class="ask" role="alert" aria-label="The agent asks">
+    <AskCard heard={[visibleText(prompt)]}>
       <h3>{visibleText(prompt)}</h3>
       <pre tabIndex={0}>{visibleText(address)}</pre>
       <footer>
@@ -152,6 +159,6 @@ export function SignIn({
           Open the page
         </button>
       </footer>
-    </section>
+    </AskCard>
   );
 }

@@ -4,6 +4,7 @@ import { chatFiles, chatsDirectory } from '@zorlen/types';
 import { useEffect } from 'preact/hooks';
 import type { Project } from '../project/project.ts';
 import { reasonOf } from '../reason-of.ts';
+import { AskCard } from './ask-card.tsx';
 import type { Chat } from './chat.ts';
 import { openAsks, questionsStoreOf, skipped } from './open-questions.ts';
 
@@ -52,8 +53,12 @@ function AskForm({ ask, chat, project }: QuestionsProps & { readonly ask: Ask })
       isSending.value = false;
     }
   };
+  const heard = ask.questions.flatMap(({ question, options }) => [
+    question,
+    options.map(({ label }) => label).join(', '),
+  ]);
   return (
-    <section class="ask" role="alert" aria-label="The agent asks">
+    <AskCard heard={heard}>
       <form
         onSubmit={(event) => {
           event.preventDefault();
@@ -87,7 +92,7 @@ function AskForm({ ask, chat, project }: QuestionsProps & { readonly ask: Ask })
           </button>
         </footer>
       </form>
-    </section>
+    </AskCard>
   );
 }
 
@@ -117,7 +122,6 @@ function QuestionField({ question, answer, onAnswer }: FieldProps) {
       <input
         type="text"
         aria-label={text}
-        aria-live="off" // else the whole alert would be read out again with each letter
         placeholder={options.length > 0 ? 'Something else' : 'Your answer'}
         value={answer && 'text' in answer ? answer.text : ''}
         onInput={({ currentTarget: { value } }) =>

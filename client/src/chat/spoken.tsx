@@ -12,8 +12,9 @@ export function Spoken({ chat, doing }: { readonly chat: Chat; readonly doing: s
   /** What stood there already when the chat was opened. */
   const old = useRef<string>(undefined);
   const { value: entries } = chat.entries;
-  const last = entries?.findLast(({ kind }) => kind !== 'saved');
   const isOver = chat.run.value.name === 'over';
+  // A run that goes on may have ended for a moment.
+  const last = entries?.findLast(({ kind }) => kind !== 'saved' && (kind !== 'end' || isOver));
   const text = useMemo(() => (last ? textOf(last, isOver) : ''), [last, isOver]);
   if (entries) {
     old.current ??= text && last!.id;
@@ -29,7 +30,7 @@ export function Spoken({ chat, doing }: { readonly chat: Chat; readonly doing: s
 
 /** Empty as long as it isn't complete. */
 function textOf(entry: Entry, isOver: boolean): string {
-  if (entry.kind === 'end') return isOver ? wordsOfEnd(entry) : '';
+  if (entry.kind === 'end') return wordsOfEnd(entry);
   if (entry.kind !== 'answer' || !(isOver || isWholeAnswer(entry.message))) return '';
   const texts = entry.message.content.flatMap((block) => (block.type === 'text' ? block.text : []));
   return texts.map(plainTextOf).join('\n');
