@@ -10,6 +10,7 @@ export function MillingLegend({ path }: { readonly path: MillingPath }) {
   const unseen = describeUnseen(path);
   return (
     <div class="legend">
+      {unseen && <p>{unseen}</p>}
       <p>From the work zero</p>
       <ul>
         {linearAxes.map((axis, index) => {
@@ -28,7 +29,6 @@ export function MillingLegend({ path }: { readonly path: MillingPath }) {
       ) : (
         <p>Cuts down to Z {describeLength(lowestCut)} mm</p>
       )}
-      {unseen && <p>{unseen}</p>}
       <ol>
         {bits.map((bit, index) => (
           <li key={bit.firstMove}>

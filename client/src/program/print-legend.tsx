@@ -9,6 +9,9 @@ export function PrintLegend({ toolpath }: { readonly toolpath: Toolpath }) {
   return (
     <div class="legend">
       <p>About {describeTime(timeOf(toolpath))}</p>
+      {Array.from(toolpath.warnings, (warning) => (
+        <p key={warning}>{warning}</p>
+      ))}
       <ul>
         {kinds.map((kind) => (
           <li key={kind}>
@@ -17,9 +20,6 @@ export function PrintLegend({ toolpath }: { readonly toolpath: Toolpath }) {
           </li>
         ))}
       </ul>
-      {Array.from(toolpath.warnings, (warning) => (
-        <p key={warning}>{warning}</p>
-      ))}
     </div>
   );
 }

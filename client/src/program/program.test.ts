@@ -13,7 +13,9 @@ test('a model is saved as a print program, and programs can be looked through', 
   const cube = `require('@jscad/modeling').primitives.cuboid({ size: [20, 20, 2] })`;
   writeFileSync(join(folder, 'plate.jscad.js'), `exports.main = () => ${cube};`);
   writeFileSync(join(folder, 'damaged.gcode.3mf'), 'G28');
-  const sign = 'T1M6\nG0X0Y0\nG0Z5\nG1Z-2F200\nX60\nG0Z5\nT2M6\nG1Z-1\nG3X60Y0I-10J0\nG0Z5\n';
+  writeFileSync(join(folder, 'packed.bgcode'), 'GCDE');
+  const sign =
+    'T1M6\nG0X0Y0\nG0Z5\nG1Z-2F200\nX60\nG0Z5\nT2M6\nG1Z-1\nG3X60Y0I-10J0\nG0Z5\nM98P7\n';
   writeFileSync(join(folder, 'sign.nc'), sign);
   const app = await startApp(home, { folder });
   onTestFinished(app.quit);
@@ -39,16 +41,21 @@ test('a model is saved as a print program, and programs can be looked through', 
     /Outer walls.*Infill/,
   );
 
-  await app.click('#files [title="damaged.gcode.3mf"]');
-  await app.until(
-    `Array.from(document.querySelectorAll('.program .hint'), (hint) => hint.textContent).join().includes('damaged')`,
-  );
+  for (const [name, hint] of [
+    ['damaged.gcode.3mf', 'damaged'],
+    ['packed.bgcode', 'turn off “Use binary G-code'],
+  ]) {
+    await app.click(`#files [title="${name}"]`);
+    await app.until(
+      `Array.from(document.querySelectorAll('.program .hint'), (one) => one.textContent).join().includes('${hint}')`,
+    );
+  }
 
   await app.click('#files [title="sign.nc"]');
   const milling = `[...document.querySelectorAll('.program')].map((one) => one.textContent).join()`;
-  await app.until(`${milling}.includes('Line 10 of 10 · T2 · X 60, Y 0, Z 5 mm')`);
+  await app.until(`${milling}.includes('Line 10 of 11 · T2 · X 60, Y 0, Z 5 mm')`);
   expect(await app.inPage(milling)).toMatch(
-    /X 0 to 60 mm.*Y -10 to 10 mm.*Z -2 to 5 mm.*down to Z -2 mm.*T1T2/,
+    /Not shown: M98 in line 11\..*X 0 to 60 mm.*Y -10 to 10 mm.*Z -2 to 5 mm.*down to Z -2 mm.*T1T2/,
   );
 
   // The model was chosen before, and its view is behind those of the programs.
