@@ -54,7 +54,7 @@ test('a person has an outside agent thicken a plate, allows the edit, and sees t
     const answerers = codex?.closest('select');
     if (answerers) answerers.value = codex.value;
     answerers?.dispatchEvent(new Event('change', { bubbles: true }));
-    document.querySelector('#chat select[aria-label=Model]')?.value === 'small';
+    document.querySelector('#chat label select')?.value === 'small';
   }`);
   await app.until(`{
     const field = document.querySelector('#chat textarea');
