@@ -6,9 +6,16 @@ import { Picture, SentFile } from './attachments.tsx';
 /** A file of the chat, a picture within the result, or the path at which another maker's agent has left one. */
 export type CallPicture = FileRefBlock | { readonly dataUrl: string } | { readonly path: string };
 
-/** The folder of which the application gives pictures to pages. */
+/** A picture in the one folder of which the application gives some to pages. */
 const generated =
-  /(?:\/|[A-Z]:\\)[^\s"'<>]*[\\/]\.codex[\\/]generated_images[\\/][^\s"'<>]+\.(?:gif|jpe?g|png|webp)/gi;
+  /^(?:\/|[A-Z]:\\).*[\\/]\.codex[\\/]generated_images[\\/].+\.(?:gif|jpe?g|png|webp)$/i;
+const MAX_PATH_CHARACTERS = 1000; // else long texts could take the expression seconds
+
+function generatedPathsIn(text: string): readonly string[] {
+  if (!text.includes('generated_images')) return [];
+  const words = text.split(/[\s"'<>()]+/).map((word) => word.replace(/[.,:;]$/, ''));
+  return words.filter((word) => word.length <= MAX_PATH_CHARACTERS && generated.test(word));
+}
 
 /** The pictures in what a tool has answered, and the rest of it. */
 export function picturesIn({ content, call }: Pick<ToolOutputMessage, 'content' | 'call'>): {
@@ -18,7 +25,7 @@ export function picturesIn({ content, call }: Pick<ToolOutputMessage, 'content' 
   const found = new Map<string, CallPicture>();
   const take = (value: JsonValue): JsonValue | undefined => {
     if (typeof value === 'string') {
-      for (const [path] of value.matchAll(generated)) found.set(path, { path });
+      for (const path of generatedPathsIn(value)) found.set(path, { path });
       return value;
     }
     const picture = pictureOf(value);
