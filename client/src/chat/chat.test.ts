@@ -15,7 +15,7 @@ import { agentProtocol } from '@zorlen/desktop-services-host/agent-channel';
 import { createChannelClient, wrapMessagePort } from '@zorlen/rpc';
 import { recordAsk } from '../../../libs/chat/src/questions/record.ts';
 import type { TurnKey } from '@zorlen/types';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { serveAgentChannel } from '../../../libs/desktop-services-host/src/project-host/channel.ts';
 import { Scope } from '../scope.ts';
 import { Chat } from './chat.ts';
@@ -311,4 +311,35 @@ test('words come back when a file with them was changed since it was attached', 
   const problem = await chat.say('Look', model, [{ id: 'a', name: 'a.pdf', file }]);
   expect(problem).toContain('a.pdf was changed');
   expect(chat.waitingWords.value).toEqual([]);
+});
+
+test('words that are said while the last turn can’t be saved wait for room on the disk', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const reason = "Saving this turn's checkout failed: The disk is full.";
+  const full = { status: 'refused', code: 'CHAT_RUN_LIVE', details: { state: 'settling', reason } };
+  const answers = [full, full, { status: 'applied' }];
+  const sent: string[] = [];
+  const channel = {
+    async call(type: string, { commandId }: { readonly commandId: string }) {
+      if (type !== 'start') return new Promise(() => {});
+      sent.push(commandId);
+      return answers.shift();
+    },
+    async *listen() {
+      yield await new Promise(() => {});
+    },
+  };
+  const scope = new Scope();
+  onTestFinished(() => scope.close());
+  const chat = new Chat('c1', async () => channel as never, scope, { isNew: true });
+  const saying = chat.say('Go on', model);
+  await vi.waitFor(() =>
+    expect(chat.delay.value).toMatch(/^The disk is full. .* once there is room/),
+  );
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(await saying).toBe(undefined);
+  expect(chat.delay.value).toBe(undefined);
+  expect(sent).toHaveLength(3);
+  expect(new Set(sent).size).toBe(1); // so that none of them counts twice
 });

@@ -33,6 +33,7 @@ import { followService } from '../project/follow-service.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { Scope } from '../scope.ts';
 import type { GivenFile } from './attachments.tsx';
+import { wordsOfDelay } from './failure-words.ts';
 import { liveAnswerAfter, type LiveAnswer } from './live-answer.ts';
 import { answerInWords, leaveOpen, openAsks } from './open-questions.ts';
 import {
@@ -66,6 +67,7 @@ export interface WaitingWords {
   readonly text: string;
 }
 
+const SAVING_MILLISECONDS = 1000; // between two looks whether the agent can begin
 const ROWS_AT_ONCE = 500;
 const BYTES_AT_ONCE = 1024 * 1024;
 const MOST_ATTEMPTS = 3; // services that end over a command each time aren't asked for ever
@@ -97,6 +99,8 @@ export class Chat {
   readonly isAsking: ReadonlySignal<boolean>;
   /** Undefined when nothing goes on. */
   readonly activity: ReadonlySignal<ChatActivity | undefined>;
+  /** Why the agent doesn't begin yet. */
+  readonly delay = signal<string | undefined>(undefined);
   /** Why the chat can't be read. */
   readonly problem = signal<string | undefined>(undefined);
   readonly #connect: () => Promise<AgentChannel>;
@@ -326,7 +330,7 @@ export class Chat {
     for (let attempt = 1; attempt <= MOST_ATTEMPTS; attempt += 1) {
       try {
         const channel = await this.#connect();
-        const answer = await channel.call(type, command as never);
+        const answer = await this.#onceSaved(() => channel.call(type, command as never));
         if (answer.effect !== 'unknown') return answer;
         message = answer.message ?? message;
       } catch (error) {
@@ -336,6 +340,18 @@ export class Chat {
       }
     }
     return { commandId, generation: 0, status: 'refused', effect: 'unknown', message };
+  }
+
+  /** Asks again as long as the last turn's files can't be saved, as on a full disk, and says so meanwhile. */
+  async #onceSaved(ask: () => Promise<CommandAnswer>): Promise<CommandAnswer> {
+    for (;;) {
+      const answer = await ask();
+      const delay = wordsOfDelay(answer);
+      this.delay.value = delay;
+      if (delay === undefined) return answer;
+      await new Promise((resolve) => setTimeout(resolve, SAVING_MILLISECONDS));
+      if (this.#scope.isClosed) return answer;
+    }
   }
 
   async #follow(signal: AbortSignal): Promise<void> {

@@ -1,4 +1,4 @@
-import type { FailureDetail } from '@zorlen/agent-host/contract';
+import type { CommandAnswer, FailureDetail } from '@zorlen/agent-host/contract';
 import { getOwn } from '@zorlen/core';
 import { reasonOf } from '../reason-of.ts';
 
@@ -23,6 +23,18 @@ const words: Readonly<Record<string, string>> = {
     'The model’s provider refuses your key. Choose “Provider …” below the message to enter another one.',
   USER_STOPPED: 'You stopped this turn.', // only the last turn can be resumed, and has a button for it
 };
+
+/** Why the agent can't begin yet, if it can by itself a little later: the files of its last turn wait to be saved. */
+export function wordsOfDelay({ code, details }: CommandAnswer): string | undefined {
+  const { state, reason } = (details ?? {}) as {
+    readonly state?: string;
+    readonly reason?: string;
+  };
+  if (code !== 'CHAT_RUN_LIVE' || state !== 'settling') return undefined;
+  const isFull = /ENOSPC|disk is full/i.test(reason ?? '');
+  const cause = isFull ? 'The disk is full.' : 'What the agent did last can’t be saved yet.';
+  return `${cause} The agent goes on by itself once ${isFull ? 'there is room' : 'it is saved'}.`;
+}
 
 const times = new Intl.DateTimeFormat(undefined, { timeStyle: 'short' });
 const daysAndTimes = new Intl.DateTimeFormat(undefined, {

@@ -101,7 +101,7 @@ function Chats({ workspace, scope }: PanelProps) {
         />
       )}
       <p class="problem" role="alert">
-        {state.problem.value ?? chat?.problem.value}
+        {state.problem.value ?? chat?.problem.value ?? chat?.delay.value}
       </p>
       <Composer state={state} history={workspace.history} />
     </>

@@ -45,7 +45,10 @@ test('tries again until the files can be saved, and settles them once', async ()
   await eventually(() => expect(placement.requests).toContain('complete run-1:1'));
   const refused = await eventually(async () => {
     const answer = await chat.start('run-2', {}, 'c2');
-    expect(answer).toMatchObject({ code: 'CHAT_RUN_LIVE', details: { state: 'settling' } });
+    expect(answer).toMatchObject({
+      code: 'CHAT_RUN_LIVE',
+      details: { state: 'settling', reason: fault.message },
+    });
     return answer;
   });
   expect(refused.message).toBe(

@@ -41,6 +41,7 @@ export function liveRefusal(
   context: Answering,
   commandId: string,
   state: string = chatRunState(context.ledger),
+  reason?: string,
 ): RunEffect {
   const { chatId, cause, ledger } = context;
   if (cause === 'relinquish' || cause === 'fenced' || cause === 'fault') {
@@ -57,7 +58,11 @@ export function liveRefusal(
   return refused(context, commandId, {
     code: 'CHAT_RUN_LIVE',
     message: `Chat ${chatId} has a ${state} run; send the command again after it ends.`,
-    details: { state, ...(ledger.currentRunId !== undefined && { runId: ledger.currentRunId }) },
+    details: {
+      state,
+      ...(ledger.currentRunId !== undefined && { runId: ledger.currentRunId }),
+      ...(reason !== undefined && { reason }),
+    },
   });
 }
 

@@ -99,6 +99,8 @@ export interface SettlingAttempt {
   /** The port has completed the attempt. */
   readonly answered: boolean;
   readonly row: TurnSettlementRow | undefined;
+  /** Why the files or the end couldn't be saved the last time. */
+  readonly delay?: string | undefined;
 }
 
 export function sameAttempt(first: TurnKey | undefined, second: TurnKey): boolean {

@@ -205,7 +205,7 @@ export function createChatRunEffects(
         .catch(() => undefined);
       const outcome =
         answered?.status === 'refused'
-          ? ({ status: 'refused', code: answered.code } as const)
+          ? ({ status: 'refused', code: answered.code, message: answered.message } as const)
           : ({ status: answered ? 'applied' : 'unknown' } as const);
       deliver({ type: 'completeAnswered', key, ...outcome });
     },

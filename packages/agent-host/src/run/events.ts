@@ -93,6 +93,7 @@ export type RunFact =
       readonly key: TurnKey;
       readonly status: 'applied' | 'refused' | 'unknown';
       readonly code?: string;
+      readonly message?: string;
     }
   | {
       readonly type: 'abandoned' | 'acknowledged';

@@ -15,6 +15,10 @@ const complete = act(({ settle }) => ({
   effects: [{ type: 'completePlacement', key: settle!.key, cut: settle!.cut }],
 }));
 
+const noteDelay = ({ settle }: RunContext, { message }: { readonly message?: string }): Step => ({
+  context: { settle: { ...settle!, delay: message } },
+});
+
 const finishing = {
   id: 'finishing',
   entry: complete,
@@ -29,6 +33,7 @@ const finishing = {
       },
       {
         when: (context, event) => isOwn(context, event) && event.code === 'CUT_FAILED',
+        step: noteDelay,
         to: 'backingOff',
       },
       {
@@ -72,7 +77,7 @@ const backingOff = {
   on: {
     ...command(['start', 'resume'], {
       step: (context, { commandId }) => ({
-        effects: [liveRefusal(context, commandId, 'settling')],
+        effects: [liveRefusal(context, commandId, 'settling', context.settle?.delay)],
       }),
     }),
     ...command('cancel', {
@@ -136,7 +141,13 @@ const appending = {
         }),
         to: 'closing',
       },
-      { when: isAwaited, step: () => ({ context: { pending: undefined } }), to: 'backingOff' },
+      {
+        when: isAwaited,
+        step: (context, event) => ({
+          context: { ...noteDelay(context, event).context, pending: undefined },
+        }),
+        to: 'backingOff',
+      },
     ),
   },
 };
