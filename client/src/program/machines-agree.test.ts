@@ -209,6 +209,8 @@ class Track {
   }
 }
 
+const SEEDS = 50;
+const CHORD = 0.25; // millimetres: the machines take arcs apart into short lines
 const tenths = (value: number) => Math.round(value * 10) / 10 || 0;
 const expected = ({ reach, end }: Row) => ({
   reach: reach.map((values) => values.map(tenths)),
@@ -216,6 +218,47 @@ const expected = ({ reach, end }: Row) => ({
 });
 /** The first line goes to the zero, from wherever the machine stands. */
 const above = { ...zero, z: zero.z + 5 };
+
+async function draw(program: string) {
+  const path = await readMillingPath(program, new AbortController().signal);
+  const end = Array.from(path.pieces.positions.subarray(-3), tenths).join(' ');
+  const reach = linearAxes.map((axis) => [path.extents[axis]!.min, path.extents[axis]!.max]);
+  return { end, reach: reach.map((values) => values.map(tenths)) };
+}
+
+function runOnRouter(program: string) {
+  const grbl = new VirtualGrbl();
+  const answers: string[] = [];
+  grbl.onLine((line) => answers.push(line));
+  grbl.offsets.set('G54', zero).set('G55', zero);
+  grbl.machine = above;
+  const track = new Track();
+  track.add(above);
+  for (const { text } of programLines(program)) {
+    grbl.receive(new TextEncoder().encode(`${text}\n`));
+    do {
+      grbl.step(5);
+      track.add(grbl.machine);
+    } while (grbl.state === 'Run');
+  }
+  expect(answers.filter((line) => line !== 'ok' && !line.startsWith('[MSG'))).toEqual([]);
+  return track.summary;
+}
+
+function runOnMill(program: string) {
+  const mill = new SimulatedController();
+  mill.offsets.set('G54', zero).set('G55', zero);
+  mill.position = above;
+  mill.play(program, 1);
+  const track = new Track();
+  track.add(above);
+  do {
+    mill.step(5);
+    track.add(positionOf((axis) => mill.position[axis]));
+  } while (mill.state === 'Run');
+  expect([mill.state, mill.halt]).toEqual(['Idle', undefined]);
+  return track.summary;
+}
 
 describe.for(rows.map((row) => [row.program.replaceAll('\n', ' | '), row] as const))(
   '%s',
@@ -277,3 +320,55 @@ describe.for(rows.map((row) => [row.program.replaceAll('\n', ' | '), row] as con
     });
   },
 );
+
+/** Lines that move zeros, change modes and cut, in any order. */
+function randomProgram(seed: number): string {
+  let state = seed;
+  const random = (below: number) => {
+    state = (state * 48_271) % 2_147_483_647;
+    return state % below;
+  };
+  const place = () => (random(81) - 40) / 10;
+  const axes = () => {
+    const words = ['X', 'Y', 'Z'].filter(() => random(2) === 0).map((axis) => axis + place());
+    return words.length > 0 ? words.join(' ') : `X${place()}`;
+  };
+  const radius = () => 1 + random(4);
+  const makers: readonly (() => string)[] = [
+    () => `G0 ${axes()}`,
+    () => `G1 ${axes()}`,
+    () => `G90\nG1 ${axes()}`,
+    () => `G91\nG1 ${axes()}`,
+    () => `G92 ${axes()}`,
+    () => 'G92.1',
+    () => `G10 L20 P${random(3)} ${axes()}`,
+    () => `G10 L2 P1 X${zero.x}\nG54\nG90\nG0 X${place()}`,
+    () => (random(2) === 0 ? 'G54' : 'G55'),
+    () => {
+      const [r, word] = [radius(), random(2) === 0 ? 'G2' : 'G3'];
+      return `G17 G91\n${word} X${r} Y${r} I${r} J0`;
+    },
+    () => {
+      const [r, word] = [radius(), random(2) === 0 ? 'G2' : 'G3'];
+      return `G18 G91\n${word} X${2 * r} Y${place()} Z0 I${r} K0`;
+    },
+  ];
+  const lines = Array.from({ length: 12 }, () => makers[random(makers.length)]!());
+  return `${header}\nG1 F600\n${lines.join('\n')}`;
+}
+
+const numbersOf = ({ reach, end }: { readonly reach: number[][]; readonly end: string }) => [
+  ...reach.flat(),
+  ...end.split(' ').map(Number),
+];
+
+test('programs of random lines are drawn as the simulated machines run them', async () => {
+  for (let seed = 1; seed <= SEEDS; seed += 1) {
+    const program = randomProgram(seed);
+    const drawn = numbersOf(await draw(program));
+    for (const run of [runOnRouter, runOnMill]) {
+      const gaps = numbersOf(run(program)).map((value, index) => Math.abs(value - drawn[index]!));
+      expect(Math.max(...gaps), `${run.name}\n${program}`).toBeLessThan(CHORD);
+    }
+  }
+});

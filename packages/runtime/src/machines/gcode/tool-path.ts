@@ -272,10 +272,10 @@ export class ToolPath {
     };
     this.#zero = { x: zeroOn('x'), y: zeroOn('y'), z: zeroOn('z') };
     for (const [axis, at] of this.#at) {
-      const { [axis]: from } = before;
-      const { [axis]: to } = this.#zero;
-      if (from.isOfMachine === to.isOfMachine) this.#at.set(axis, at + from.at - to.at);
-      else this.#at.delete(axis);
+      this.#at.set(
+        axis,
+        at + this.#shownAt(axis, before[axis]) - this.#shownAt(axis, this.#zero[axis]),
+      );
     }
   }
 
@@ -309,7 +309,11 @@ export class ToolPath {
   }
 
   #fromFirstZero(axis: LinearAxis, place: number): number {
-    const { isOfMachine, at } = this.#zero[axis];
-    return place + at - (isOfMachine ? this.#firstPlace.get(axis)! : 0);
+    return place + this.#shownAt(axis, this.#zero[axis]);
+  }
+
+  /** Where a zero lies from the program's first one. Nobody knows how the machine counts there, so the first place is taken for it. */
+  #shownAt(axis: LinearAxis, { isOfMachine, at }: Zero): number {
+    return isOfMachine ? at - this.#firstPlace.get(axis)! : at;
   }
 }
