@@ -150,6 +150,7 @@ describe('comments', () => {
     ['TYPE:Skirt/Brim', 'skirt'],
     ['TYPE:WALL-OUTER', 'outer-wall'],
     ['TYPE:SKIN', 'infill'],
+    [' feature outer perimeter', 'outer-wall'],
     [" 'Perimeter Path', 1.2 [feed mm/s], 40.0 [head mm/s]", 'outer-wall'],
     [" 'Sparse Infill Path', 1.2 [feed mm/s]", 'infill'],
   ])('of other slicers tell kinds, too: %s', ([comment, kind]) =>
@@ -159,6 +160,7 @@ describe('comments', () => {
   test.for<[string, number]>([
     ['; estimated printing time (normal mode) = 1h 5m 3s', 3903],
     [';TIME:2100', 2100],
+    [';   Build time: 1 hour 5 minutes', 3900],
     ['; Estimated Build Time:   32.10 minutes', 1926],
   ])('of other slicers tell the time: %s', ([comment, seconds]) => {
     const { slicerEstimate, headerEstimate } = parseGcode(comment);
