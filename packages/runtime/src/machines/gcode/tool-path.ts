@@ -36,7 +36,9 @@ class Reach {
   readonly value: { [axis in LinearAxis]?: Extent } = {};
 
   add(axis: LinearAxis, place: number): void {
-    const { min = place, max = place } = this.value[axis] ?? {};
+    const { [axis]: known } = this.value;
+    if (known && place >= known.min && place <= known.max) return; // as most places of a long program
+    const { min, max } = known ?? { min: place, max: place };
     this.value[axis] = { min: Math.min(min, place), max: Math.max(max, place) };
   }
 }
