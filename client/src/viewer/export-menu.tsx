@@ -1,10 +1,9 @@
-import type { JsonObject } from '@zorlen/core';
 import { Menu, MenuEntry } from '../menu/menu.tsx';
 import { formatsFor, type Format } from '../model/offers.ts';
 import type { OpenModel } from '../model/open-model.ts';
 import { hasQuickLook } from '../quick-look.ts';
 import { askForOptions } from './export-form.tsx';
-import { optionFields } from './export-options.ts';
+import { optionFields, rememberOptions } from './export-options.ts';
 import { exportDrawing, exportModel, previewModel } from './exports.ts';
 import type { Status } from './status.ts';
 
@@ -23,15 +22,13 @@ export function ExportMenu({ model, isFlat, drawing, status, openPlace }: Export
   const formats = formatsFor(model.offers.value.formats, isFlat);
   const others = formats.filter(({ isCommon }) => !isCommon);
   const usdz = hasQuickLook() && formats.find(({ extension }) => extension === 'usdz');
-  const save = (format: Format, options?: JsonObject) =>
-    exportModel(model, format, {
-      status,
-      open: (path) => openPlace(path, 1),
-      ...(options && { options }),
-    });
+  const save = (format: Format) =>
+    exportModel(model, format, { status, open: (path) => openPlace(path, 1) });
   const choose = async (format: Format) => {
     const options = await askForOptions(format);
-    if (options) await save(format, options);
+    if (!options) return;
+    rememberOptions(format, options);
+    await save(format);
   };
   const entryOf = (format: Format) => (
     <div key={format.title} class="row">

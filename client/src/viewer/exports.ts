@@ -1,4 +1,4 @@
-import { fileNameOf, type JsonObject } from '@zorlen/core';
+import { fileNameOf } from '@zorlen/core';
 import type { ExportFile } from '@zorlen/runtime';
 import type { Format } from '../model/offers.ts';
 import type { OpenModel } from '../model/open-model.ts';
@@ -7,29 +7,22 @@ import { isPrintProgram } from '../program/names.ts';
 import { currentPlace } from '../project/place.ts';
 import { quickLook } from '../quick-look.ts';
 import { drawingFile } from './drawing-file.ts';
-import { chosenOptions, rememberOptions } from './export-options.ts';
+import { chosenOptions } from './export-options.ts';
 import { saveExport } from './save-export.ts';
 import type { Status } from './status.ts';
 
-interface ModelExport {
-  readonly status: Status;
-  readonly open: (path: string) => void;
-  /** Without them, those that were chosen last hold. */
-  readonly options?: JsonObject;
-}
-
-/** Exports the model and has the person choose where the files go. */
+/** Exports the model with the options that were chosen last, and has the person choose where the files go. */
 export async function exportModel(
   model: OpenModel,
   format: Format,
-  { status, open, options = chosenOptions(format) }: ModelExport,
+  { status, open }: { readonly status: Status; readonly open: (path: string) => void },
 ): Promise<void> {
   status.say(`Exporting ${format.title} …`);
   try {
     const { target, options: settled } = format;
-    const result = await model.export({ target, options: { ...options, ...settled } });
+    const options = { ...chosenOptions(format), ...settled };
+    const result = await model.export({ target, options });
     if (!result.success) throw new Error(result.issues.map(({ message }) => message).join(' '));
-    rememberOptions(format, options); // those that were refused would fail again
     const saved = await saveExport(model.path, result.files);
     if (!saved) return status.say('');
     const told = new Set(model.issues.value.map(({ message }) => message));
