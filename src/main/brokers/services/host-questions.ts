@@ -15,6 +15,9 @@ type Asked<Kind extends HostQuestion> = Omit<HostQuestionFrame<Kind>, 'requestId
   readonly type: Kind;
 };
 
+/** The host hasn't answered in time, but may still work on it. */
+export class LateAnswerError extends Error {}
+
 /** Tells why the host's work on a question came to nothing. */
 type Ending = (work: string) => Error;
 
@@ -43,7 +46,7 @@ export class HostQuestions {
         if (work) throw ending(work);
         return undefined; // whoever asked waits for the end of the time
       },
-      limit: { milliseconds: boundMilliseconds, onLate: () => new Error(late) },
+      limit: { milliseconds: boundMilliseconds, onLate: () => new LateAnswerError(late) },
     });
   }
 

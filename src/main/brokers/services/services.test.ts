@@ -166,6 +166,21 @@ describe('the agent host of a project', () => {
     assert.equal(await lends('/p'), undefined);
   });
 
+  test('has kernel hosts as long as an agent works on after its page was left', async () => {
+    broker.retainAgentHost({ ...project, attachmentId: 'a' });
+    await echoes(openProject());
+    const released = broker.releaseAgentHost({ ...project, attachmentId: 'a' }, 1);
+    const asked = () => types()!.filter((type) => type === 'agent-host-release').length;
+    await eventually(() => assert.ok(asked() > 2));
+    assert.ok(await lends('/p'));
+    onFrame = (host, frame) => {
+      if (frame.type !== 'agent-host-release') return;
+      host.tell({ type: 'agent-host-released', requestId: frame.requestId });
+    };
+    await released;
+    assert.equal(await lends('/p'), undefined);
+  });
+
   test('stays known when the host exits, and is forgotten without one', async () => {
     broker.retainAgentHost({ ...project, attachmentId: 'a' });
     await echoes(openProject());

@@ -16,7 +16,7 @@ import type { SuiteProject } from '../geometry/job.ts';
 import { HostProcess } from '../host-process.ts';
 import type { RuntimeConnection } from '../runtime.ts';
 import { Attachments } from './attachments.ts';
-import { HostQuestions } from './host-questions.ts';
+import { HostQuestions, LateAnswerError } from './host-questions.ts';
 import type { QuiesceOutcome } from './quit-decisions.ts';
 import { Quit } from './quit.ts';
 import { RuntimeContexts } from './runtime-contexts.ts';
@@ -102,7 +102,10 @@ export class ServicesBroker {
     this.#attachments.retain(realPathOf(workspaceRoot), attachmentId);
   }
 
-  /** Has the host of the project closed unless another page holds it. */
+  /**
+   * Has the host of the project closed unless another page holds it. Until it is, its agents may need the application, so
+   * a host that is late is asked again.
+   */
   async releaseAgentHost(
     { workspaceRoot, projectId, attachmentId }: AgentHostOwnership,
     boundMilliseconds: number,
@@ -111,9 +114,16 @@ export class ServicesBroker {
     if (!this.#attachments.beginRelease(root, attachmentId)) return;
     const attachmentGeneration = this.#attachments.generationOf(root)!;
     try {
-      if (!this.#host) return;
       const release = { workspaceRoot: root, projectId, attachmentGeneration };
-      await this.#questions.ask({ type: 'agent-host-release', ...release }, boundMilliseconds);
+      const question = { type: 'agent-host-release', ...release } as const;
+      let isLate = true;
+      while (isLate && this.#host) {
+        isLate = false;
+        await this.#questions.ask(question, boundMilliseconds).catch((error: unknown) => {
+          if (!(error instanceof LateAnswerError)) throw error;
+          isLate = true;
+        });
+      }
     } finally {
       if (this.#attachments.endRelease(root, attachmentGeneration)) this.#contexts.forget(root);
     }
