@@ -4,6 +4,7 @@ import { reasonOf } from './reason-of.ts';
 test.for([
   ['the disk is full', 'The disk is full.'],
   ['ENOENT: no such file', 'No such file.'],
+  ['ENOSPC: no space left on device, write', 'The disk is full.'],
   ['openscad/parts/lid.scad is missing', 'openscad/parts/lid.scad is missing.'],
   ['lid.scad, line 3: a bracket is missing!', 'lid.scad, line 3: a bracket is missing!'],
 ] as const)('"%s" becomes a sentence', ([message, reason]) => {

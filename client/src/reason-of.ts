@@ -5,7 +5,9 @@ const firstWord = /^\p{Ll}(?=[\p{L}\p{M}'’-]*[.,:;!?]*(?:\s|$))/u;
 
 /** An error's message as a sentence, without the system's code for it. */
 export function reasonOf(error: unknown): string {
-  const reason = messageOf(error).replace(/^E[A-Z]+: /, '');
+  const message = messageOf(error);
+  if (message.startsWith('ENOSPC: no space left')) return 'The disk is full.';
+  const reason = message.replace(/^E[A-Z]+: /, '');
   const end = /[.!?]$/.test(reason) ? '' : '.';
   return reason.replace(firstWord, (word) => word.toUpperCase()) + end;
 }
