@@ -2,7 +2,7 @@
 // pieces of an answer are brought into that form before it reads them.
 
 import type { AssistantMessageEvent } from '@earendil-works/pi-ai';
-import { isPlainRecord, sha256Hex, type PlainRecord } from '@zorlen/core';
+import { getOwn, isPlainRecord, sha256Hex, type PlainRecord } from '@zorlen/core';
 
 /** Makes the reader of one answer. It changes each piece in place. */
 export function mendChatCompletions() {
@@ -21,6 +21,10 @@ export function mendChatCompletions() {
         if (typeof delta.refusal === 'string')
           delta.content = textOf(delta.content) + delta.refusal;
       }
+      for (const choice of choicesIn(chunk)) {
+        const end = textOf(choice.finish_reason).toLowerCase();
+        choice.finish_reason = getOwn(ends, end) ?? choice.finish_reason;
+      }
     },
     /** Thoughts that came as parts are refused in the other form, in which the client would send them back. */
     keep(event: AssistantMessageEvent): void {
@@ -38,27 +42,39 @@ interface NumberedCall {
 
 /** Some servers number all calls of an answer alike, and their inputs would be joined. */
 class CallNumbers {
-  readonly #byId = new Map<unknown, NumberedCall>();
+  readonly #ids = new Set<unknown>();
+  /** By the number and the id that the server gave. */
+  readonly #byId = new Map<string, NumberedCall>();
   /** The latest call under each number that the server gave. */
   readonly #latest = new Map<unknown, NumberedCall>();
   #count = 0;
 
   number(piece: PlainRecord): void {
     const { id, index } = piece;
-    const { name, arguments: input } = isPlainRecord(piece.function) ? piece.function : {};
+    const called = isPlainRecord(piece.function) ? piece.function : {};
+    // Some servers send the input itself in place of its text.
+    if (isPlainRecord(called.arguments)) called.arguments = JSON.stringify(called.arguments);
+    const input = textOf(called.arguments);
     const latest = this.#latest.get(index);
-    // Some servers send another id with each piece, and others none, but then only the first piece has a name.
-    const isFirst = !latest || (Boolean(name) && (Boolean(id) || isWhole(latest.input)));
-    const known = id ? this.#byId.get(id) : undefined;
-    const call = known ?? (isFirst ? { number: this.#count++, input: '' } : latest);
-    call.input += textOf(input);
+    const key = JSON.stringify([index, id]);
+    const known = id ? this.#byId.get(key) : undefined;
+    const before = known ?? latest;
+    // Some servers send another id with each piece, but then only the first one has a name. Others send the same id or
+    // none with all calls.
+    const isOther = !known && id ? true : input !== '' && isWhole(before?.input);
+    const isNew = !before || (Boolean(called.name) && isOther);
+    const call = isNew ? { number: this.#count++, input: '' } : before;
+    call.input += input;
     this.#latest.set(index, call);
-    if (id) this.#byId.set(id, call);
+    if (id) this.#byId.set(key, call);
+    if (isNew && this.#ids.has(id)) piece.id = `${textOf(id)}-${call.number}`; // the client would join them
+    if (id) this.#ids.add(id);
     piece.index = call.number;
   }
 }
 
-function isWhole(input: string): boolean {
+function isWhole(input = ''): boolean {
+  if (!input.endsWith('}')) return false; // sooner told, since some servers name the tool with each piece
   try {
     JSON.parse(input);
     return true;
@@ -67,9 +83,29 @@ function isWhole(input: string): boolean {
   }
 }
 
-function deltasIn(chunk: unknown): PlainRecord[] {
+/** What servers call the end of a whole answer. Their client takes other words for a failure. */
+const ends: Readonly<Record<string, string>> = {
+  stop: 'stop',
+  end_turn: 'stop',
+  eos: 'stop',
+  eos_token: 'stop',
+  stop_sequence: 'stop',
+  tool_calls: 'tool_calls',
+  tool_use: 'tool_calls',
+  length: 'length',
+  max_tokens: 'length',
+  model_length: 'length',
+};
+
+function choicesIn(chunk: unknown): PlainRecord[] {
   const choices = isPlainRecord(chunk) && Array.isArray(chunk.choices) ? chunk.choices : [];
-  return choices.map((choice) => isPlainRecord(choice) && choice.delta).filter(isPlainRecord);
+  return choices.filter(isPlainRecord);
+}
+
+function deltasIn(chunk: unknown): PlainRecord[] {
+  return choicesIn(chunk)
+    .map(({ delta }) => delta)
+    .filter(isPlainRecord);
 }
 
 const isThought = (part: unknown) => isPlainRecord(part) && part.type === 'thinking';

@@ -121,7 +121,8 @@ function statusOf(name: unknown): number | undefined {
   return Object.hasOwn(statuses, known) ? statuses[known] : undefined;
 }
 
-const filterReasons = /content_?filter|guardrail|prohibited|refusal|safety|sensitive/i;
+const filterReasons =
+  /blocklist|content_?filter|guardrail|prohibited|recitation|refusal|safety|sensitive/i;
 
 /** Filters end an answer without an error. Few say more than that. */
 function heldBack(body: PlainRecord, { incomplete_details: cut }: PlainRecord) {

@@ -19,7 +19,12 @@ const chat = (...deltas: readonly object[]) => deltas.map((delta) => chunk(delta
 const ended = (reason: string, usage?: object) =>
   chunk({}, reason) + (usage ? event({ id: 'c', choices: [], usage }) : '') + done;
 
-const part = (index: number | undefined, id: string | undefined, name?: string, input = '') => ({
+const part = (
+  index: number | undefined,
+  id: string | undefined,
+  name?: string,
+  input: string | object = '',
+) => ({
   tool_calls: [{ index, id, type: 'function', function: { name, arguments: input } }],
 });
 const reads = (file: string) => JSON.stringify({ targetFile: file });
@@ -80,6 +85,17 @@ const answers: readonly Row[] = [
     next: called('a', 'b'),
   },
   {
+    name: 'calls that all have one id, and their input as it is',
+    stream:
+      chat(
+        part(0, 'call', 'read_file', reads('a')),
+        part(1, 'call', 'read_file', { targetFile: 'b' }),
+        part(1, 'call', 'read_file', reads('a')),
+      ) + ended('tool_use'),
+    files: ['a', 'b', 'a'],
+    next: called('a', 'b', 'a'),
+  },
+  {
     name: 'a call with another id for each piece',
     stream:
       chat(
@@ -112,7 +128,7 @@ const answers: readonly Row[] = [
         { content: [{ type: 'thinking', thinking: [{ type: 'text', text: 'Well' }] }] },
         { content: [{ type: 'text', text: 'A pl' }] },
         { content: 'ate.' },
-      ) + ended('stop'),
+      ) + ended('end_turn'),
     tells: 'A plate.',
     next: { role: 'assistant', content: 'A plate.', reasoning_content: undefined },
   },
