@@ -123,15 +123,22 @@ def parse_source(workspace, path):
 
 
 def has_main(tree):
-    """A main() that returns nothing belongs to a script, which calls it by itself."""
+    """A main() that returns nothing, or that needs values, belongs to a script which calls it by itself."""
     for node in statements_of(tree.body):
         if isinstance(node, ast.FunctionDef) and node.name == "main":
+            if any(default is None for _, default in _arguments_of(node)) and _calls_main(tree):
+                return False
             return any(_returns_something(each) for each in statements_of(node.body))
         if isinstance(node, ast.ImportFrom) and any((each.asname or each.name) == "main" for each in node.names):
             return True
         if isinstance(node, ast.Assign) and any(getattr(target, "id", None) == "main" for target in node.targets):
             return True
     return False
+
+
+def _calls_main(tree):
+    calls = (node for node in ast.walk(tree) if isinstance(node, ast.Call))
+    return any(isinstance(call.func, ast.Name) and call.func.id == "main" for call in calls)
 
 
 def _returns_something(node):

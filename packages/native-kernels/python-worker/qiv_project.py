@@ -125,7 +125,7 @@ class Project:
         names = [*named, f"{others} more"] if others > 0 else named
         listed = " and ".join(filter(None, [", ".join(names[:-1]), names[-1]]))
         verb = "isn't" if len(written) == 1 else "aren't"
-        print(f"{listed} {verb} kept. «Export …» saves the model.")
+        print(f"{listed} {verb} kept. «Export …» saves the model.", file=sys.__stdout__)
 
 
 def _names_in(tree):

@@ -210,8 +210,9 @@ class _Model:
         self._lock = threading.Lock()  # a model may print from several threads
         self._running = None
         self._sequence = 0
-        sys.stdout = _PrintedLines(self._tell_printed)
-        sys.stderr = _PrintedLines(self._tell_printed)
+        # Python's own names for them keep both from being closed when a model sets others.
+        sys.stdout = sys.__stdout__ = _printing_to(self._tell_printed, 1)
+        sys.stderr = sys.__stderr__ = _printing_to(self._tell_printed, 2)
 
     def run(self):
         while True:
@@ -222,8 +223,7 @@ class _Model:
                 self._running = request["requestId"]
                 self._sequence = 0
                 answer = _answer_by(self._methods[request["method"]], request["params"], self._describe_failure)
-                sys.stdout.flush()
-                sys.stderr.flush()
+                _flush_printed()
                 with self._lock:
                     _write_line(self._answers, {"requestId": self._running, **answer})
 
@@ -281,28 +281,56 @@ def _write_line(target, message):
         view = view[os.write(target, view):]
 
 
-class _PrintedLines(io.TextIOBase):
+def _flush_printed():
+    """A model may have set others, and closed them."""
+    for target in (sys.stdout, sys.stderr, sys.__stdout__, sys.__stderr__):
+        try:
+            target.flush()
+        except Exception:
+            pass
+
+
+def _printing_to(tell, file_number):
+    """Makes what Python prints to. Models also use its bytes, change its encoding, or hand it to other programs."""
+    return io.TextIOWrapper(_PrintedLines(tell, file_number), "utf-8", "backslashreplace", write_through=True)
+
+
+class _PrintedLines(io.BufferedIOBase):
     """Hands on what is printed, a line at a time."""
 
     _LONGEST = 8192
 
-    def __init__(self, tell):
+    def __init__(self, tell, file_number):
         super().__init__()
         self._tell = tell
-        self._held = ""
+        self._file_number = file_number
+        self._held = b""
+
+    def fileno(self):
+        return self._file_number
+
+    def isatty(self):
+        return False
 
     def writable(self):
         return True
 
-    def write(self, text):
-        *lines, self._held = (self._held + text).split("\n")
+    def close(self):
+        """Python prints on after a model has closed it."""
+        self.flush()
+
+    def write(self, printed):
+        *lines, self._held = (self._held + bytes(printed)).split(b"\n")
         for line in lines:
-            self._tell(line[: self._LONGEST])
+            self._tell_line(line)
         if len(self._held) > self._LONGEST:
             self.flush()
-        return len(text)
+        return len(printed)
 
     def flush(self):
-        if self._held:
-            self._tell(self._held[: self._LONGEST])
-            self._held = ""
+        held, self._held = self._held, b""
+        if held:
+            self._tell_line(held)
+
+    def _tell_line(self, line):
+        self._tell(line[: self._LONGEST].decode("utf-8", "replace").removesuffix("\r"))
