@@ -1,6 +1,10 @@
 import type { ParentPortMessage } from '@zorlen/rpc';
 import { openDiagnosticsLog } from '@zorlen/diagnostics-log';
-import type { MainToServicesFrame, ServicesHostEnvironment } from '@zorlen/services-frames';
+import type {
+  MainToServicesFrame,
+  ServicesHostEnvironment,
+  ServicesToMainFrame,
+} from '@zorlen/services-frames';
 import { createServicesHost, type ServicesHostOptions } from './services-host.ts';
 
 /** The port to whoever started this process, whose messages bring further ports. */
@@ -33,5 +37,6 @@ export function startServicesHost({ parentPort, ...options }: StartOptions): voi
   process.once('exit', () => void host.dispose());
   parentPort.on('message', ({ data, ports }) => host.receive(data as MainToServicesFrame, ports));
   parentPort.start();
+  parentPort.postMessage({ type: 'started' } satisfies ServicesToMainFrame, []);
   console.log(`[services] started ${process.version}`);
 }

@@ -49,6 +49,8 @@ export type MainToServicesFrame =
   | ProgramFramesToHost;
 
 export type ServicesToMainFrame =
+  /** The host answers from now on. Until then it loads, which takes long on a busy computer. */
+  | { readonly type: 'started' }
   | ({ readonly type: 'quiesced' } & ServicesQuiesceOutcome)
   | AgentFramesToMain
   | CheckoutFrame

@@ -6,7 +6,7 @@ import {
   rendererGoneSignal,
   updaterFailureSignal,
 } from './desktop-signals.ts';
-import { flushDesktopErrorReporting, reportDesktopSignal } from './error-reporting.ts';
+import { flushDesktopErrorReporting, reportDesktopSignal, reportToLog } from './error-reporting.ts';
 import { createRevisionEngineFailureReport } from './revision-engine-failures.ts';
 
 test('a signal reaches the client with its event as a tag, and nobody without one', async () => {
@@ -28,6 +28,18 @@ test('a signal reaches the client with its event as a tag, and nobody without on
       tags: { reason: 'crashed', exit_code: '5', qiv_event: 'desktop-renderer-gone' },
     },
   ]);
+});
+
+test('a signal that nothing sends stands in the log', () => {
+  const lines: unknown[] = [];
+  const log = {
+    log: (...line: readonly unknown[]) => void lines.push(line),
+    flush: async () => {},
+  };
+  reportDesktopSignal(gpuProcessGoneSignal('killed', 9, false), reportToLog(log));
+  const detail = { message: 'GPU process gone: killed', reason: 'killed', exit_code: '9' };
+  const line = ['error', 'main.desktop-gpu-process-gone', { ...detail, safe_mode: 'false' }];
+  assert.deepEqual(lines, [line]);
 });
 
 test('what is no failure, or not understood, gives no signal', () => {

@@ -1,3 +1,5 @@
+import type { DiagnosticsLog } from '@zorlen/diagnostics-log';
+
 /** A failure that the maker is told of. Names, paths and texts of the person's own don't belong in it. */
 export interface DesktopSignal {
   readonly message: string;
@@ -19,6 +21,16 @@ export interface ErrorReportingClient {
   }): void;
   /** Settles when everything was sent, or after this time. */
   flush(milliseconds: number): Promise<unknown>;
+}
+
+/** Keeps the failures in the log, from where a person can copy them, as long as nothing sends them. */
+export function reportToLog(log: Pick<DiagnosticsLog, 'flush' | 'log'>): ErrorReportingClient {
+  return {
+    captureEvent({ message, tags: { qiv_event: event, ...tags }, contexts }) {
+      log.log('error', `main.${event}`, { message, ...tags, ...contexts });
+    },
+    flush: () => log.flush(),
+  };
 }
 
 const FLUSH_MILLISECONDS = 2000; // a person waits for the dialog that follows

@@ -90,7 +90,9 @@ export async function openApplication(app: Foundation, needs: WindowNeeds): Prom
   });
   const programsReady = shareLoginEnvironment(hosts.services, log);
   keepAwakeWhileStreaming({
-    streamingMachines: () => hosts.services.askStreaming(5000),
+    async streamingMachines() {
+      return hosts.services.isHostStarted ? hosts.services.askStreaming(5000) : [];
+    },
     blocker: { hold: shell.system.keepAwake },
     log,
   });

@@ -8,8 +8,12 @@ import type { Shell } from '@zorlen/desktop-shell';
 import { createDiagnosticsLog } from '@zorlen/diagnostics-log';
 import type { DiagnosticsLog } from '@zorlen/diagnostics-log';
 import { programFolder, version } from '../../version.ts';
-import { flushDesktopErrorReporting, reportDesktopSignal } from '../diagnostics/error-reporting.ts';
-import type { DesktopSignal, ErrorReportingClient } from '../diagnostics/error-reporting.ts';
+import {
+  flushDesktopErrorReporting,
+  reportDesktopSignal,
+  reportToLog,
+  type DesktopSignal,
+} from '../diagnostics/error-reporting.ts';
 import { startBootHealth } from '../health/boot-health.ts';
 import type { BootHealthHandle } from '../health/boot-health.ts';
 import { failBootstrap } from '../health/start-failure.ts';
@@ -111,11 +115,12 @@ export async function bootstrapDesktopApp(
     console.error(messageOf(error)); // the dialog gives advice, not reasons
     // A dialog needs a folder that can be written.
     foundation ??= layFoundation(temporaryFolder(), settings);
+    const { log } = foundation;
     await failBootstrap(error, {
       ...foundation,
       step: bootstrapStep,
       downloadPage: settings.downloadPage,
-      flushReports: () => flushDesktopErrorReporting(errorReporting),
+      flushReports: () => flushDesktopErrorReporting(reportToLog(log)),
     });
   }
 }
@@ -128,8 +133,6 @@ function noteProgram(userData: string): void {
     // The disk may be full, which the application says where it matters.
   }
 }
-
-const errorReporting: ErrorReportingClient | undefined = undefined; // none is available yet
 
 /** Gives the way to put another handler in place of the first. */
 function listenToSignals(handler: SignalHandler): Foundation['onSignal'] {
@@ -187,7 +190,7 @@ function layFoundation(
   return {
     log,
     shell,
-    report: (signal) => reportDesktopSignal(signal, errorReporting),
+    report: (signal) => reportDesktopSignal(signal, reportToLog(log)),
     exit: (code) => void shell.close().finally(() => process.exit(code)),
   };
 }

@@ -181,6 +181,15 @@ describe('the agent host of a project', () => {
     assert.equal(await lends('/p'), undefined);
   });
 
+  test('is asked nothing in passing before it has started, nor after its end', async () => {
+    await echoes(openProject());
+    assert.equal(broker.isHostStarted, false);
+    hosts[0]!.tell({ type: 'started' });
+    await eventually(() => assert.equal(broker.isHostStarted, true));
+    hosts[0]!.exit(1);
+    await eventually(() => assert.equal(broker.isHostStarted, false));
+  });
+
   test('stays known when the host exits, and is forgotten without one', async () => {
     broker.retainAgentHost({ ...project, attachmentId: 'a' });
     await echoes(openProject());

@@ -56,6 +56,7 @@ export class ServicesQuiescingError extends Error {
 export class ServicesBroker {
   readonly #options: ServicesBrokerOptions;
   #host: HostProcess | undefined;
+  #startedHost: HostProcess | undefined;
   #forks = 0;
   #disposal: Promise<void> | undefined;
   readonly #controlFrames = new Map<string, ServicesControlFrame>();
@@ -73,6 +74,11 @@ export class ServicesBroker {
   constructor(options: ServicesBrokerOptions) {
     this.#options = options;
     this.#contexts = new RuntimeContexts(() => options.revokeGeometry?.());
+  }
+
+  /** Whether there is a host that answers. */
+  get isHostStarted(): boolean {
+    return this.#host !== undefined && this.#host === this.#startedHost;
   }
 
   /** Has the host ready before the first connection. */
@@ -274,6 +280,9 @@ export class ServicesBroker {
 
   #handle(frame: ServicesToMainFrame): void {
     switch (frame.type) {
+      case 'started':
+        this.#startedHost = this.#host;
+        return;
       case 'runtime-port':
         return this.#lendRuntime(frame);
       case 'runtime-port-release':
