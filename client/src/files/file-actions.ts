@@ -48,6 +48,7 @@ export function renameEntry(workspace: Workspace, { path, name }: FileRow): void
       showNotice(`What is saved about “${name}” stays with its old name. ${reasonOf(error)}`),
     );
     workspace.noteMove(path, target);
+    workspace.files.reveal(target);
   });
 }
 

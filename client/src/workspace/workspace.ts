@@ -143,20 +143,28 @@ export class Workspace {
     this.dock.open({ kind: 'model', path });
   }
 
-  /** Opens a panel of `panels.ts`, or shows where it is. */
-  openPanel(id: string): void {
+  /** Opens a panel of `panels.ts`, or shows where it is, and leads whoever works by keyboard there. */
+  openPanel(id: string, { keepsFocus = false }: Pick<OpenFileOptions, 'keepsFocus'> = {}): void {
     this.dock.open({ kind: 'panel', id });
+    if (!keepsFocus) requestAnimationFrame(() => this.dock.focusGroup(0)); // a menu gives the focus back first
   }
 
   /** A file or a folder has another name now. What was open stays open. */
   noteMove(from: string, to: string): void {
     const moved = (path: string) => to + path.slice(from.length);
-    for (const tab of this.dock.tabs) {
-      const { path } = tab;
-      if (typeof path !== 'string' || !isAtOrBelow(path, from)) continue;
+    const isMoved = ({ path }: LayoutTab) => typeof path === 'string' && isAtOrBelow(path, from);
+    const open = (tab: LayoutTab) => {
+      const named = isMoved(tab) ? { ...tab, path: moved(tab['path'] as string) } : tab;
+      this.dock.open(named as LayoutTab, { isPassing: tab['isPassing'] === true });
+    };
+    const tabs = this.dock.tabs.filter(isMoved);
+    const seen = tabs.filter((tab) => this.dock.isInFront(tab));
+    const { value: active } = this.dock.active;
+    for (const tab of tabs) {
       this.dock.close(tab);
-      this.dock.open({ ...tab, path: moved(path) } as LayoutTab);
+      open(tab);
     }
+    for (const tab of active ? [...seen, active] : seen) open(tab); // in front, as they were
     const { value: model } = this.chosenModel;
     if (model !== undefined && isAtOrBelow(model, from)) this.#choose(moved(model));
   }
