@@ -80,7 +80,7 @@ export async function sliceReference(
     const reason =
       'The model touches the plate with less than a line, so it would be printed into the air.';
     throw new UnprintableModelError(
-      `${reason} ${sizeWarning ?? `Turn it onto a flat side: ${waysToChange('rotate([90, 0, 0])')}`}`,
+      `${reason} ${sizeWarning ?? `Turn it onto a flat side ${inCode('rotate([90, 0, 0])')}`}`,
     );
   }
 
@@ -117,7 +117,7 @@ function placeOnPlate(mesh: TriangleMesh, volume: Size): { placed: TriangleMesh;
   const fits = width <= volume.width && depth <= volume.depth && height <= volume.height;
   if (!fits) {
     throw new UnprintableModelError(
-      `The model doesn't fit: it is ${describeSize(size)}, and the printer builds ${describeSize(volume)}. Turn it, scale it down or cut it into parts: ${waysToChange('scale(0.5)')}`,
+      `The model doesn't fit: it is ${describeSize(size)}, and the printer builds ${describeSize(volume)}. Turn it, scale it down or cut it into parts ${inCode('scale(0.5)')}`,
     );
   }
   const shift = [
@@ -130,8 +130,8 @@ function placeOnPlate(mesh: TriangleMesh, volume: Size): { placed: TriangleMesh;
 }
 
 /** The window has no tool that turns or scales a model. */
-const waysToChange = (call: string) =>
-  `in the model's code or, for a file from elsewhere, in a model that imports it, such as a ".scad" file with \`${call} import("part.stl");\`. The agent can write one.`;
+const inCode = (call: string) =>
+  `in the model's code. For a file from elsewhere, write a model that imports it, such as a ".scad" file with \`${call} import("part.stl");\`, or ask the agent for one.`;
 
 const SMALL = 5; // millimetres
 
