@@ -109,10 +109,11 @@ export async function removeOldName(from: string, to: string, linked: Stats): Pr
   await ifAny(unlink(aside));
 }
 
-/** Makes the name of a file that was just put in place survive a power cut. */
+/** Makes the name of a file that was just put in place, or its removal, survive a power cut. */
 export async function syncName(path: string): Promise<void> {
-  // Windows can't sync a folder; there, syncing the file writes its name as well.
-  await (process.platform === 'win32' ? syncEntry(path, 'r+') : syncFolder(dirname(path)));
+  if (process.platform !== 'win32') return syncFolder(dirname(path));
+  // Windows can't sync a folder. There, syncing the file writes its name as well, and a removal has nothing to sync.
+  await ifAny(syncEntry(path, 'r+'));
 }
 
 /** Makes all changes of names in a folder survive a power cut, where the platform can. */

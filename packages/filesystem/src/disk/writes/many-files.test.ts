@@ -1,7 +1,7 @@
 import { chmod, lstat, readdir, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { EntryReceipt } from '@zorlen/types';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { fill, temporaryFolder, textOf } from '../../fixtures/folders.ts';
 import { NodeFsProvider } from '../provider.ts';
 import type { ClaimWriter } from './checked.ts';
@@ -65,6 +65,16 @@ test('replaces, creates and removes files, and leaves nothing else behind', asyn
   expect((await readdir(folder)).toSorted()).toEqual(['new', 'parts', 'tool']);
   const modes = ['parts/part-0', 'parts/part-1', 'parts/part-2', 'tool'].map(modeOf);
   expect(await Promise.all(modes)).toEqual([0o750, 0o644, 0o755, 0o755]);
+});
+
+test('removes files on Windows, where names are synced by their files', async () => {
+  vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
+  onTestFinished(() => void vi.restoreAllMocks());
+  const receipts = await apply(
+    [replacements[0]!, change('parts/part-1', 'old part-1', null)],
+    () => undefined,
+  );
+  expect(outcomesOf(receipts)).toEqual(['applied', 'applied']);
 });
 
 test.each<[string, (path: string) => Promise<void>, string, string?]>([
