@@ -166,10 +166,12 @@ export class Dock {
     return this.#api.getPanel(tabKey(tab))?.api.isVisible === true;
   }
 
-  /** Moves the focus to the next group of tabs, or to the one before; without a step to the tab in front. */
+  /** Moves the focus to the next group of tabs, or to the one before; without a step into the tab used last. */
   focusGroup(step: 1 | 0 | -1): void {
     const { groups, activeGroup } = this.#api;
     const next = groups.at((groups.indexOf(activeGroup!) + step) % groups.length);
+    const isThere = next?.activePanel?.view.content.element.contains(document.activeElement);
+    if (step === 0 && isThere) return;
     next?.activePanel?.api.setActive();
     next?.element.querySelector<HTMLElement>('[role=tab][aria-selected=true]')?.focus();
   }

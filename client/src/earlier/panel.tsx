@@ -61,8 +61,7 @@ export function Panel({ workspace, scope }: PanelProps) {
                   path.value = change.path;
                 }}
               >
-                {nameOfFile(change.path)}
-                <span class="kind">{kinds[change.kind]}</span>
+                {nameOfFile(change.path)} <span class="kind">{kinds[change.kind]}</span>
               </button>
               <BringBack change={change} row={row} history={history} />
             </li>

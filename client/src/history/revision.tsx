@@ -72,7 +72,7 @@ function Revision({ row, hasAuthor, workspace }: RevisionProps) {
         aria-expanded={isShown}
         onClick={() => {
           history.toggle(row).catch((error: unknown) => showNotice(reasonOf(error)));
-          if (!isShown) workspace.openPanel('earlier');
+          if (!isShown) workspace.openPanel('earlier', { keepsFocus: true });
         }}
       >
         <span class="title">

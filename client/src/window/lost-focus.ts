@@ -9,7 +9,9 @@ export function keepFocusNear(): void {
     requestAnimationFrame(() => {
       const isThere = target.isConnected && !target.matches(':disabled');
       if (isThere || document.activeElement !== document.body) return;
-      around.find((place) => place.isConnected && place.checkVisibility())?.focus();
+      const place = around.find((one) => one.isConnected && one.checkVisibility());
+      // The window begins there, also when a project takes the place of another or of the start page.
+      (place ?? document.querySelector<HTMLElement>('#open-folder'))?.focus();
     });
   });
 }

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef, useState } from 'preact/hooks';
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'preact/hooks';
 import { BackupState } from '../backup/backup-state.tsx';
 import { createEntry } from '../files/file-actions.ts';
 import { LargeFiles } from '../history/large-files.tsx';
@@ -36,7 +36,8 @@ export function Window() {
 function ProjectWindow({ place }: { readonly place: Place }) {
   const workspace = useMemo(() => new Workspace(place), []);
   const stage = useRef<HTMLDivElement>(null);
-  useEffect(() => {
+  // A project that is closed before it was seen runs no other effects, and has to end too.
+  useLayoutEffect(() => {
     const { scope, dock, project, texts } = workspace;
     document.title = `${project.name} – Qiv`;
     stage.current!.append(dock.element);
@@ -80,13 +81,7 @@ function ProjectWindow({ place }: { readonly place: Place }) {
         <BackupState workspace={workspace} />
         <Menu label="Panels">
           {panels.map(({ id, title }) => (
-            <MenuEntry
-              key={id}
-              onChoose={() => {
-                workspace.openPanel(id);
-                requestAnimationFrame(() => workspace.dock.focusGroup(0)); // the menu gives the focus back first
-              }}
-            >
+            <MenuEntry key={id} onChoose={() => workspace.openPanel(id)}>
               {title}
             </MenuEntry>
           ))}
