@@ -11,7 +11,7 @@ export const inlineLayerPattern = /^\s*layer\s+\d+,\s*Z\s*=\s*(\d+\.?\d*|\.\d+)\
 /** "Z_HEIGHT: 0.4", "Z:0.4" */
 export const layerHeightPattern = /^\s*Z(?:_HEIGHT)?:\s*(\d+\.?\d*|\.\d+)\s*$/;
 /** "FEATURE: Outer wall", "TYPE:Skirt", "feature skirt" */
-const typePattern = /^\s*(?:(?:FEATURE|TYPE):|feature )\s*(.+?)\s*$/;
+const typePattern = /^\s*(?:(?:FEATURE|TYPE):|feature )(.+)$/;
 /** "'Perimeter Path', 1.2 [feed mm/s], 0.4 [head mm/s]" */
 const pathPattern = /^\s*('[A-Z][A-Za-z ]* Path')(?:,|$)/;
 export const headerEstimatePattern = /total estimated time:\s*((?:\d+(?:\.\d+)?\s*[dhms]\s*)+)/i;
@@ -72,8 +72,8 @@ const translations = new Map(
 
 /** The label of what is printed next, as `typeKind` knows it. */
 export function readLabel(comment: string): string | undefined {
-  const label = typePattern.exec(comment)?.[1] ?? pathPattern.exec(comment)?.[1];
-  return label === undefined ? undefined : (translations.get(label) ?? label);
+  const label = typePattern.exec(comment)?.[1]?.trim() ?? pathPattern.exec(comment)?.[1];
+  return label === undefined || label === '' ? undefined : (translations.get(label) ?? label);
 }
 
 /** The first label that matches tells the kind. */

@@ -18,9 +18,9 @@ export function invalidRecord(record: number, problem: string): ToolpathParseErr
 /** Numbers by letter; undefined for a letter without a number. */
 export type Words = Partial<Record<string, number | undefined>>;
 
-const wordPattern = /^[A-Z](?:[-+]?(?:\d+\.?\d*|\.\d+))?$/i;
+const wordPattern = /^[A-Z](?:[-+]?(?:\d+(?:\.\d*)?|\.\d+))?$/i;
 /** "X5Y98F9000", and "XY" after G28 */
-const joinedPattern = /^(?:[A-Z][-+]?(?:\d+\.?\d*|\.\d+)|[XYZE])+$/i;
+const joinedPattern = /^(?:[A-Z][-+]?(?:\d+(?:\.\d*)?|\.\d+)|[XYZE])+$/i;
 const BLANK = 0x20;
 
 export function readWords(tail: string, record: number): Words {
