@@ -13,6 +13,14 @@ export function callsOf(message: ProviderMessage): CallName[] {
   return calls.map(({ id, name }) => ({ toolCallId: id, toolName: name }));
 }
 
+/** Whether the model has said or called anything in the answer. Its thoughts are neither. */
+export function holdsAnswer(message: ProviderMessage): boolean {
+  if (message.role !== 'assistant') return false;
+  return message.content.some(
+    (block) => block.type === 'toolCall' || (block.type === 'text' && /\S/.test(`${block.text}`)),
+  );
+}
+
 /** The ids of the calls that nothing in the history answers. */
 export function openToolCalls(history: History): ReadonlySet<string> {
   const open = new Set<string>();

@@ -9,7 +9,7 @@ import type {
   ModelSelection,
   RunConfiguration,
 } from '../contract/run-configuration.ts';
-import { openToolCalls } from '../contract/tool-calls.ts';
+import { holdsAnswer, openToolCalls } from '../contract/tool-calls.ts';
 import type { TurnEngine } from '../contract/turn-engine.ts';
 import type { PreparedAdmission, PreparedResume } from '../run/events.ts';
 import { storeUploads, type UploadStore } from './store-uploads.ts';
@@ -108,6 +108,7 @@ function isAnswered(history: History): boolean {
   return (
     last?.role === 'assistant' &&
     last.metadata?.stopReason === 'stop' &&
+    holdsAnswer(last) && // one that holds nothing is asked for again
     openToolCalls(history).size === 0
   );
 }

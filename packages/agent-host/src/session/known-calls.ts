@@ -1,7 +1,7 @@
 import type { History } from '../contract/history.ts';
 import type { ProviderMessage, ToolOutputMessage } from '../contract/messages.ts';
 import type { ChatLogRow, OpaqueRow } from '../contract/rows.ts';
-import { callsOf, openToolCalls } from '../contract/tool-calls.ts';
+import { callsOf, holdsAnswer, openToolCalls } from '../contract/tool-calls.ts';
 import { isCheckpoint } from '../messages/conversion.ts';
 
 /** The ids of all calls that the chat ever had, also of those that the model no longer sees. */
@@ -17,15 +17,17 @@ export function callIdsIn(rows: readonly (ChatLogRow | OpaqueRow)[]): Set<string
   return ids;
 }
 
-/** Whether the model has said or called anything in the run. Its thoughts are neither. */
+/** Whether the model has said or called anything in the run, other than in answers that broke off. */
 export function hasAnswered(rows: readonly (ChatLogRow | OpaqueRow)[], runId: string): boolean {
   return rows.some((row) => {
     const message = row.runId === runId ? messageOf(row) : undefined;
-    if (message?.role !== 'assistant') return false;
-    return message.content.some(
-      (block) => block.type === 'toolCall' || (block.type === 'text' && /\S/.test(`${block.text}`)),
-    );
+    return message !== undefined && holdsAnswer(message) && !isCutOff(message);
   });
+}
+
+function isCutOff(answer: ProviderMessage): boolean {
+  const { stopReason } = answer.metadata ?? {};
+  return isCheckpoint(answer) || stopReason === 'aborted' || stopReason === 'error';
 }
 
 function messageOf(row: ChatLogRow | OpaqueRow): ProviderMessage | undefined {
@@ -46,11 +48,8 @@ export function lostResults(
   timestamp: number,
 ): ToolOutputMessage[] {
   const answer = history.findLast(({ role }) => role === 'assistant');
-  const { stopReason } = answer?.metadata ?? {};
   // Only the answered calls of an answer that was cut off are sent again.
-  if (!answer || isCheckpoint(answer) || stopReason === 'aborted' || stopReason === 'error') {
-    return [];
-  }
+  if (!answer || isCutOff(answer)) return [];
   const open = openToolCalls(history.slice(history.indexOf(answer)));
   return callsOf(answer)
     .filter(({ toolCallId }) => open.has(toolCallId))

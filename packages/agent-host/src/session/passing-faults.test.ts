@@ -1,6 +1,7 @@
 // What goes wrong between the agent and its model while nobody looks, and how far the turn gets by itself.
 
 import type { Answer, ModelRequest } from '@zorlen/model-server';
+import { eventually } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
 import { hurriedClock } from './fixtures/hurried-clock.ts';
 import { openAgent } from './fixtures/open-agent.ts';
@@ -40,6 +41,14 @@ const rows: readonly Row[] = [
     pdf: true,
     ends: completed,
     requests: 2,
+  },
+  {
+    name: 'a PDF, and then a server that loads its model',
+    answers: [refusal(400, 'invalid message format'), refusal(503, 'Loading model'), done],
+    pdf: true,
+    ends: completed,
+    requests: 3,
+    waits: ['busy'],
   },
   {
     name: 'a PDF that a policy is against',
@@ -115,6 +124,13 @@ const rows: readonly Row[] = [
     requests: 1,
   },
   {
+    name: 'nothing more after a connection that broke',
+    answers: [{ text: 'I widen the plate.', fault: { after: 4, type: 'cut' } }, {}],
+    ends: { state: 'failed', detail: { message: 'The model answered nothing.' } },
+    requests: 2,
+    waits: ['broken-off'],
+  },
+  {
     name: 'thoughts alone',
     answers: [{ thinking: 'The person wants a plate.' }],
     ends: { state: 'failed', detail: { message: 'The model answered nothing.' } },
@@ -140,6 +156,12 @@ test.each(rows)('$name', async ({ answers, pdf, ends, requests, waits = [] }) =>
   );
   if (isWithout) {
     const holdsFile = ({ body }: ModelRequest) => JSON.stringify(body).includes('JVBERi0xLjc');
-    expect(agent.server.requests.map(holdsFile)).toEqual([true, false]);
+    expect(agent.server.requests.map(holdsFile)).toEqual([
+      true,
+      ...Array(requests - 1).fill(false),
+    ]);
   }
+  if (ends === completed) return;
+  await agent.send('resume', { runId: 'run' });
+  await eventually(() => expect(agent.server.requests.length).toBeGreaterThan(requests));
 });
