@@ -66,8 +66,8 @@ export async function exportModel(
   context: PythonKernelContext,
 ): Promise<KernelExportResult> {
   if (exportId === 'step') {
-    const bytes = await writeStep(handle, runtime, context);
-    return { files: [createExportFile('step', 'assembly.step', bytes)] };
+    const { bytes, issues } = await writeStep(handle, runtime, context);
+    return { files: [createExportFile('step', 'assembly.step', bytes)], issues };
   }
   const format = exportId === 'gltf' ? 'gltf' : 'glb';
   const { tessellation, ...axes } = options as MeshExportOptions;
@@ -81,6 +81,10 @@ export async function exportModel(
 }
 
 const fileSchema = z.object({ artifactPath: z.string(), byteLength: z.int().min(0) });
+const stepSchema = fileSchema.extend({
+  /** Names of the parts that a STEP file can't hold. */
+  missingParts: z.array(z.string()).default([]),
+});
 const meshSchema = fileSchema.extend({
   triangles: z.int().min(0),
   vertices: z.int().min(0),
@@ -126,8 +130,17 @@ async function writeStep(
   { handleId }: PythonModelHandle,
   { signal }: KernelRuntime,
   { session }: PythonKernelContext,
-): Promise<Uint8Array> {
+): Promise<PresentedMesh> {
   const params = { handleId, format: 'step' };
-  const written = await session.request({ method: 'export', params, schema: fileSchema, signal });
-  return session.readArtifact(written);
+  const { missingParts, ...written } = await session.request({
+    method: 'export',
+    params,
+    schema: stepSchema,
+    signal,
+  });
+  const issues = missingParts.map((name): KernelIssue => {
+    const message = `The STEP file lacks “${name}”, which consists of triangles. Only files such as GLB and STL can hold it.`;
+    return { message, code: 'REPRESENTATION_UNSUPPORTED', type: 'kernel', severity: 'warning' };
+  });
+  return { bytes: await session.readArtifact(written), issues };
 }

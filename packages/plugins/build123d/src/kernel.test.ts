@@ -60,6 +60,20 @@ describe.runIf(canUseLibrary)('a Python model', () => {
     expect((await kernel.export('glb', handle)).files).toMatchObject([{ name: 'model.glb' }]);
   });
 
+  test('tells which parts a STEP file can’t hold', async () => {
+    const corners = ['0 0 0', '1 0 0', '0 1 0'].map((place) => `vertex ${place}`).join(' ');
+    const kernel = await start({
+      'knob.stl': `solid k facet normal 0 0 1 outer loop ${corners} endloop endfacet endsolid k`,
+      'knob.py': 'from build123d import *\nknob = import_stl("knob.stl")',
+      'both.py':
+        'from build123d import Box\nfrom knob import knob\nresult = {"Knob": knob, "": Box(1, 1, 1)}',
+    });
+    const { issues } = await kernel.export('step', await kernel.evaluate('both.py'));
+    expect(issues).toMatchObject([{ message: expect.stringContaining('lacks “Knob”') }]);
+    const alone = kernel.export('step', await kernel.evaluate('knob.py'));
+    await expect(alone).rejects.toThrow('consists of triangles');
+  });
+
   const faults = [
     ['def main(:', { type: 'compilation', location: { startLineNumber: 1 } }],
     [

@@ -3,6 +3,7 @@
 from dataclasses import dataclass
 
 import build123d
+from OCP.BRep import BRep_Tool
 from OCP.TopoDS import TopoDS_Shape
 
 from qiv_protocol import ReportedError
@@ -68,9 +69,19 @@ def parts_of(assembly):
 
 
 def write_step(assembly, path):
-    if not assembly:
+    """Answers the names of the parts that the file lacks: it can't hold what has no surfaces, but only triangles."""
+    parts = parts_of(assembly)
+    if not parts:
         raise _no_shape("The model has no shape that could be exported.")
+    meshes = [part.name for part in parts if _is_mesh(part.shape)]
+    if len(meshes) == len(parts):
+        raise _no_shape("The model consists of triangles, which a STEP file can't hold. Export another format.")
     build123d.export_step(assembly, path)
+    return meshes
+
+
+def _is_mesh(shape):
+    return any(BRep_Tool.Surface_s(face.wrapped) is None for face in shape.faces())
 
 
 def _copies_in(made, name=None, is_strict=True):

@@ -73,8 +73,8 @@ class Model:
 
     def export(self, handleId, format):
         path = os.path.join(self._artifacts, f"{self._name('model')}.{format}")
-        shapes.write_step(self._assembly, path)
-        return {"artifactPath": path, "byteLength": os.path.getsize(path)}
+        missing = shapes.write_step(self._assembly, path)
+        return {"artifactPath": path, "byteLength": os.path.getsize(path), "missingParts": missing}
 
     def snapshot(self, handleId):
         path = os.path.join(self._artifacts, self._name("kept"))
