@@ -172,7 +172,7 @@ const rows: readonly Row[] = [
       [-3, 5],
     ],
     end: '5 5 2',
-    grbl: /G99/,
+    grbl: /no drilling cycles/,
     carvera: /doesn't run G99/,
   },
   {

@@ -106,7 +106,7 @@ const forGrbl = 'Export the program for Grbl.';
 const hints: readonly (readonly [RegExp, string])[] = [
   [/^G4[12]$/, 'Grbl has no cutter compensation. Export the program for Grbl, with offset paths.'],
   [
-    /^G(?:73|8[1-9])$/,
+    /^G(?:73|8[1-9]|9[89])$/,
     'Grbl has no drilling cycles. Export the program for Grbl, with single moves.',
   ],
   [/^G43$/, 'Grbl has no tool table. Export the program for Grbl, without tool lengths.'],
@@ -116,6 +116,9 @@ const hints: readonly (readonly [RegExp, string])[] = [
 ];
 
 function reasonOf({ error, word }: GcodeFault, words: string): string {
+  if (error === 33 || error === 34) {
+    return `${grblErrorSentence(error)} Export more decimals, or arcs with I and J.`;
+  }
   if (word === undefined) return grblErrorSentence(error);
   const hint = hints.find(([pattern]) => pattern.test(word));
   if (hint) return hint[1];
