@@ -35,3 +35,12 @@ test('checks and downloads that nobody waits for fail in silence', () => {
   play({ phase: 'checking' }, { phase: 'error' }, { phase: 'downloading' }, { phase: 'error' });
   expect(notice.value).toBe(undefined);
 });
+
+test('a person is told once that another version lies in the place of the running one', () => {
+  const outdated = 'Qiv’s files have changed. Quit it and start it again.';
+  play({ phase: 'disabled' }, { phase: 'disabled', outdated });
+  expect(notice.value?.message).toBe(outdated);
+  closeNotice();
+  play({ phase: 'disabled', outdated });
+  expect(notice.value).toBe(undefined);
+});

@@ -5,23 +5,24 @@ import { requestUpdate, updateNews } from './state.ts';
 /** Tells in the window's bar of a newer Qiv, how far it is, and what can be done with it. */
 export function UpdateState() {
   const { value: news } = updateNews;
-  if (news?.outdated) {
-    return (
-      <Menu label="Start Qiv again" class="update" buttonProps={{ id: 'update-state' }}>
-        <p>{news.outdated}</p>
-      </Menu>
-    );
-  }
-  const label = news && labelOf(news);
-  if (!label) return null;
-  const { phase, message, version, installsWhenReady, releasePage, downloadPage } = news;
+  const state = news && stateOf(news);
+  const label = state ?? (news?.outdated && 'Start Qiv again');
+  if (!news || !label) return null;
+  const { phase, message, version, installsWhenReady, releasePage, downloadPage, outdated } = news;
   const isReady = phase === 'ready' || phase === 'restart-blocked';
   return (
-    <Menu label={label} class="update" buttonProps={{ id: 'update-state', title: message }}>
-      <p>
-        {version && <strong>Qiv {version}</strong>}
-        {message}
-      </p>
+    <Menu
+      label={label}
+      class="update"
+      buttonProps={{ id: 'update-state', title: outdated ?? message }}
+    >
+      {state && (
+        <p>
+          {version && <strong>Qiv {version}</strong>}
+          {message}
+        </p>
+      )}
+      {outdated && <p>{outdated}</p>}
       {isReady && (
         <MenuEntry onChoose={() => void requestUpdate('install')}>Restart to update</MenuEntry>
       )}
@@ -41,7 +42,7 @@ export function UpdateState() {
   );
 }
 
-function labelOf({ phase, progress = 0 }: UpdateNews): string | undefined {
+function stateOf({ phase, progress = 0 }: UpdateNews): string | undefined {
   switch (phase) {
     case 'available':
       return 'Update available';
