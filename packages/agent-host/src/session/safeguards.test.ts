@@ -86,19 +86,18 @@ test('an agent that looks at one file in ever new ways is told so, then stopped'
   expect(agent.server.requests).toHaveLength(31 + 80); // a change of the file counts anew
 });
 
-test('nobody is stopped who waits for a machine', async () => {
+test.each([
+  ['waits for a machine', 'get_machine', { machineId: 'm' }],
+  ['works with commands', 'shell', { command: 'python widen.py', reason: 'To widen it.' }],
+])('nobody is stopped who %s', async (_, name, input) => {
   let looks = 0;
   const agent = await openAgent({
-    rules: [
-      () =>
-        looks < 100
-          ? { calls: [{ name: 'get_machine', input: { machineId: 'm' } }] }
-          : { text: 'Done.' },
-    ],
+    rules: [() => (looks < 100 ? { calls: [{ name, input }] } : { text: 'Done.' })],
     tools: { invoke: async () => ({ content: { seconds: (looks += 1) }, isError: false }) },
   });
-  await agent.say('run', 'Wait for the print');
+  await agent.say('run', 'Work until it is done');
   expect(await agent.ended('run')).toMatchObject({ state: 'completed' });
+  expect(agent.rows().some(({ type }) => type === 'safeguard.recorded')).toBe(false);
 });
 
 test('a file that is read again unchanged is told by its first read', async () => {

@@ -31,6 +31,9 @@ const EMPTY_SEARCHES = 6; // one after the other
 const FAILURES = 5; // of one file, or of the tests
 const ANSWERS_AFTER_NUDGE = 3; // that make the call again all the same
 const ANSWERS_IN_VAIN = 40; // whatever they call. After twice as many the turn ends
+const COMMANDS_FOR_ONE = 4; // answers with commands, which may change files unseen, count as one in vain
+
+const noneUnhelpful = { answers: 0, inVain: 0 };
 
 /** After one of these, the same call may well have a new result. */
 const renewingEffects: readonly ToolEffect[] = ['file', 'design', 'views', 'kernels', 'anything'];
@@ -55,7 +58,8 @@ export class Safeguards {
   readonly #readFiles = new Set<string>();
   #emptySearches = 0;
   #failedTests = 0;
-  #answersInVain = 0;
+  /** The answers since something has helped, and how much of them counts as in vain. */
+  #unhelpful = noneUnhelpful;
   #nudges = 0;
 
   constructor(attempt: string) {
@@ -83,28 +87,43 @@ export class Safeguards {
 
   /** The person has said something, which may well need a look at everything again. */
   hearPerson(): void {
-    this.#answersInVain = 0;
+    this.#unhelpful = noneUnhelpful;
   }
 
   /** Counts the answers that lead nowhere although each makes another call. */
   #countInVain(answered: readonly AnsweredCall[]): SafeguardDecision | undefined {
     const isForMachines = ({ call }: AnsweredCall) => isMachineTool(call.name);
     if (answered.every(isForMachines)) return undefined; // jobs take hours
-    const haveHelped = answered.map((one) => this.#hasHelped(one));
-    this.#answersInVain = haveHelped.includes(true) ? 0 : this.#answersInVain + 1;
-    const signature = 'answers-in-vain';
-    if (this.#answersInVain === ANSWERS_IN_VAIN) {
-      return this.#nudge(signature, answersInVainText(ANSWERS_IN_VAIN));
+    // Each call is looked at, also behind one that has helped.
+    const hasHelped = answered.map((one) => this.#hasHelped(one)).includes(true);
+    if (hasHelped) {
+      this.#unhelpful = noneUnhelpful;
+      return undefined;
     }
-    if (this.#answersInVain < 2 * ANSWERS_IN_VAIN) return undefined;
-    return { action: 'terminate', signature, reason: stoppedInVainText(this.#answersInVain) };
+    const before = this.#unhelpful;
+    const hasCommand = answered.some(
+      ({ call, result }) => !result.isError && agentToolNamed(call.name)?.effect === 'anything',
+    );
+    const answers = before.answers + 1;
+    const inVain = before.inVain + (hasCommand ? 1 / COMMANDS_FOR_ONE : 1);
+    this.#unhelpful = { answers, inVain };
+    const signature = 'answers-in-vain';
+    if (before.inVain < ANSWERS_IN_VAIN && inVain >= ANSWERS_IN_VAIN) {
+      return this.#nudge(signature, answersInVainText(answers));
+    }
+    if (inVain < 2 * ANSWERS_IN_VAIN) return undefined;
+    return { action: 'terminate', signature, reason: stoppedInVainText(answers) };
   }
 
-  /** Whether the call has changed the project or passed its tests. A file that is read first is new to the model. */
+  /**
+   * Whether the call has changed the project, passed its tests or brought an answer of the person. A file that is read
+   * first is new to the model.
+   */
   #hasHelped({ call, result }: AnsweredCall): boolean {
     const { name, arguments: args } = call;
     const { isError } = result;
     if (isError) return false;
+    if (name === toolNames.askQuestions) return true;
     const { effect = 'none' } = agentToolNamed(name) ?? {};
     if (changingEffects.includes(effect)) return true;
     const value: unknown = resultDetailsOf(result)?.content;

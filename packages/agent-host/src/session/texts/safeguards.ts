@@ -20,12 +20,12 @@ export function failingFileText(path: string, times: number): string {
 }
 
 export function answersInVainText(answers: number): string {
-  return `In your last ${answers} answers you changed no file and passed no test. Stop looking around: make the change with what you know, or tell the person what you have found and what keeps you from going on. If you go on like this, Qiv stops the run.`;
+  return `In your last ${answers} answers no tool of yours changed a file or passed a test. Stop looking around: make the change with what you know, or tell the person what you have found and what keeps you from going on. If you go on like this, Qiv stops the run.`;
 }
 
 /** Tells the person why the run has ended. */
 export function stoppedInVainText(answers: number): string {
-  return `The agent changed no file and passed no test in ${answers} answers, so Qiv stopped it. Resume it if it should go on looking, or tell it how to go on.`;
+  return `In ${answers} answers, no tool of the agent changed a file or passed a test, so Qiv stopped it. Resume it if it should go on looking, or tell it how to go on.`;
 }
 
 /** Tells the person why the run has ended. */
