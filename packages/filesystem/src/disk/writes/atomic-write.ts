@@ -113,7 +113,7 @@ export async function removeOldName(from: string, to: string, linked: Stats): Pr
 export async function syncName(path: string): Promise<void> {
   if (process.platform !== 'win32') return syncFolder(dirname(path));
   // Windows can't sync a folder. There, syncing the file writes its name as well, and a removal has nothing to sync.
-  await ifAny(syncEntry(path, 'r+'));
+  await ifAny(retryWhileHeldOpen(process.platform, () => syncEntry(path, 'r+')));
 }
 
 /** Makes all changes of names in a folder survive a power cut, where the platform can. */
