@@ -33,6 +33,7 @@ export async function startKernel<Handle>(plugin: PluginInstance, files: Project
   const context = await kernel.initialize(registration.options, runtime);
   return {
     runtime,
+    resolve: (entryPath: string) => kernel.resolve?.({ entryPath }, runtime, context),
     describe: (entryPath: string) => kernel.describe({ entryPath }, runtime, context),
     async evaluate(
       entryPath: string,

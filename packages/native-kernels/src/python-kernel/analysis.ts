@@ -1,6 +1,7 @@
 import type { KernelRuntime } from '@zorlen/runtime';
 import type { ParameterDeclaration } from '@zorlen/types';
 import { z } from 'zod';
+import { pyprojectPath } from '../python/library-pins.ts';
 import type { PythonKernelContext } from './context.ts';
 
 const analysisSchema = z.object({
@@ -17,7 +18,12 @@ export function analyzeModel(
   { operationId, signal, tracer }: KernelRuntime,
   context: PythonKernelContext,
 ): Promise<Analysis> {
-  const { kernelId, observedDependencies, session, analysis: known } = context;
+  const { kernelId, session, analysis: known } = context;
+  // Each evaluation reads the project's pins.
+  const observedDependencies = [
+    ...(context.observedDependencies.get(entryPath) ?? []),
+    pyprojectPath,
+  ];
   const key = [entryPath, ...observedDependencies].join('\0');
   if (known?.operationId === operationId && known.key === key) return known.result;
   const analyze = async () => {

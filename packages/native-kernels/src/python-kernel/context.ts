@@ -5,7 +5,6 @@ import type { NativeDeployment } from '../contract.ts';
 import type { PythonKernelOptions } from '../kernel/options.ts';
 import { createPythonSession, type PythonSession } from '../python/session.ts';
 import type { PythonWorkerOptions, PythonWorkerRecord } from '../python/worker-options.ts';
-import { pyprojectPath } from '../python/library-pins.ts';
 import { createPythonWorkspaceMirror } from '../python/workspace-mirror.ts';
 import type { WorkspaceMirror } from '../session/workspace-mirror.ts';
 import type { Analysis } from './analysis.ts';
@@ -17,8 +16,8 @@ export interface PythonKernelContext {
   readonly mirror: WorkspaceMirror;
   /** The programs that build the models, by their digests: another one may build them otherwise. */
   readonly implementationAssets: readonly ContentDigest[];
-  /** The files that the latest model has read as it ran, which its source may not tell. */
-  observedDependencies: readonly string[];
+  /** The files that each model has read as it ran last, which its source may not tell. */
+  readonly observedDependencies: Map<string, readonly string[]>;
   analysis?: {
     readonly operationId: number;
     readonly key: string;
@@ -49,7 +48,7 @@ export async function createContext(
     session,
     mirror,
     implementationAssets: digests.map((digest) => `sha256:${digest}` as const),
-    observedDependencies: [pyprojectPath], // which each evaluation reads
+    observedDependencies: new Map(),
   };
 }
 

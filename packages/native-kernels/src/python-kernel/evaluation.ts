@@ -48,7 +48,7 @@ export async function evaluateModel(
     signal: runtime.signal,
   });
   const hasUnforeseenSources = await readsUnforeseen(opened, entryPath, runtime, context);
-  context.observedDependencies = [...opened, pyprojectPath]; // from now on they are foreseen
+  context.observedDependencies.set(entryPath, opened); // from now on they are foreseen
   return {
     handle: { ...facts, handleId, sessionGeneration: session.generation!, hasUnforeseenSources },
     issues: [

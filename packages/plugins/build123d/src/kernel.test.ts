@@ -26,6 +26,9 @@ def drill(plate, width, count):
 `;
 const project = { 'plate.build123d.py': plate, 'parts/holes.py': holes };
 
+const corners = ['0 0 0', '1 0 0', '0 1 0'].map((place) => `vertex ${place}`).join(' ');
+const knob = `solid k facet normal 0 0 1 outer loop ${corners} endloop endfacet endsolid k`;
+
 describe.runIf(canUseLibrary)('a Python model', () => {
   beforeAll(useLibrary, prepareMilliseconds);
 
@@ -60,10 +63,24 @@ describe.runIf(canUseLibrary)('a Python model', () => {
     expect((await kernel.export('glb', handle)).files).toMatchObject([{ name: 'model.glb' }]);
   });
 
-  test('tells which parts a STEP file can’t hold', async () => {
-    const corners = ['0 0 0', '1 0 0', '0 1 0'].map((place) => `vertex ${place}`).join(' ');
+  test('is made of all files that it reads, whatever is built after it', async () => {
     const kernel = await start({
-      'knob.stl': `solid k facet normal 0 0 1 outer loop ${corners} endloop endfacet endsolid k`,
+      'knob.stl': knob,
+      'size.txt': '2',
+      'reading.py':
+        'from build123d import *\nresult = import_stl("kno" + "b.stl"), Box(float(open("siz" + "e.txt").read()), 1, 1)',
+      ...project,
+    });
+    await kernel.evaluate('reading.py');
+    await kernel.evaluate('plate.build123d.py');
+    expect(await kernel.resolve('reading.py')).toMatchObject({
+      resolved: ['knob.stl', 'reading.py', 'size.txt'],
+    });
+  });
+
+  test('tells which parts a STEP file can’t hold', async () => {
+    const kernel = await start({
+      'knob.stl': knob,
       'knob.py': 'from build123d import *\nknob = import_stl("knob.stl")',
       'both.py':
         'from build123d import Box\nfrom knob import knob\nresult = {"Knob": knob, "": Box(1, 1, 1)}',

@@ -1,12 +1,15 @@
 """Builds models that are written with build123d."""
 
 import argparse
+import functools
+import inspect
 import itertools
 import os
 import sys
 
 sys.path.insert(0, os.path.dirname(os.path.abspath(__file__)))
 
+import build123d
 import build123d_meshes as meshes
 import build123d_shapes as shapes
 import build123d_snapshots as snapshots
@@ -104,7 +107,29 @@ def _model_of(outcome):
     raise ReportedError([{"message": message, "code": "NO_RESULT", "type": "validation", "severity": "error"}])
 
 
+def _announce_reads():
+    """OpenCascade opens files by itself. Nobody would know that a model is made of them, or that one isn't there."""
+    for name in ("import_brep", "import_step", "import_stl"):
+        announcing = _announcing(getattr(build123d, name))
+        setattr(build123d, name, announcing)
+        setattr(build123d.importers, name, announcing)
+    build123d.Mesher.read = _announcing(build123d.Mesher.read, place=1)
+
+
+def _announcing(read, place=0):
+    """The place is that of the file among the arguments."""
+    signature = inspect.signature(read)
+
+    @functools.wraps(read)
+    def announce_and_read(*arguments, **named):
+        open(signature.bind(*arguments, **named).args[place], "rb").close()
+        return read(*arguments, **named)
+
+    return announce_and_read
+
+
 def main():
+    _announce_reads()
     options = argparse.ArgumentParser()
     options.add_argument("--workspace", required=True)
     options.add_argument("--artifacts", required=True)
