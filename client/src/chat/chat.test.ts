@@ -8,6 +8,7 @@ import {
   createNodeChatStore,
   type AgentLauncherOptions,
 } from '@zorlen/agent-host';
+import type { CommandAnswer } from '@zorlen/agent-host/contract';
 import { createPlayedEngine, type PlayedTurn } from '@zorlen/agent-host/testing';
 import { readQuestions, type QuestionsStore } from '@zorlen/chat/questions';
 import { eventually } from '@zorlen/core/testing';
@@ -23,7 +24,14 @@ import { Chat } from './chat.ts';
 const model = { modelId: 'm', providerKind: 'anthropic' };
 
 /** A chat on the channel of a real host, whose agent answers as the test says. */
-async function openChat({ isNew = false } = {}) {
+async function openChat({
+  isNew = false,
+  answerFirst,
+}: {
+  readonly isNew?: boolean;
+  /** Answers a command in the place of the host, or holds it up. */
+  readonly answerFirst?: (type: string) => Promise<object | undefined>;
+} = {}) {
   const root = await mkdtemp(join(tmpdir(), 'qiv-chat-'));
   const engine = createPlayedEngine();
   const launch = (options: Partial<AgentLauncherOptions> = {}) => {
@@ -42,7 +50,10 @@ async function openChat({ isNew = false } = {}) {
       parameters: { request: () => undefined, events: async function* () {} },
       installPackages: () => undefined,
       allowCode: () => undefined,
-      chats: chatAnswers(launcher, (command) => launcher.execute(command)),
+      chats: chatAnswers(launcher, async (command) => {
+        const answer = await answerFirst?.(command.type);
+        return (answer as CommandAnswer | undefined) ?? launcher.execute(command);
+      }),
     });
     const port = wrapMessagePort(port2);
     const page = createChannelClient({ port, protocolSchemas: agentProtocol });
@@ -244,6 +255,40 @@ test('a run goes on with a “no”, and never looks as if the person had stoppe
   await is('over');
   expect([...names]).toEqual(['paused', 'working', 'over']);
   expect(said()).toEqual(['Thicker.', 'text']);
+});
+
+test.each([
+  ['waits for room on the disk', true],
+  ['is about to begin', false],
+])('a run that goes on after a “no” can be stopped while it %s', async (_, isFull) => {
+  const stopped = Promise.withResolvers<void>();
+  const reason = 'The disk is full.';
+  const settling = { code: 'CHAT_RUN_LIVE', details: { state: 'settling', reason } };
+  const full = { status: 'refused', effect: 'not-applied', generation: 1, ...settling };
+  const { chat, engine, turn, is, said } = await openChat({
+    async answerFirst(type) {
+      if (type !== 'resume') return undefined;
+      if (isFull) return { commandId: 'c', ...full };
+      return stopped.promise.then(() => undefined);
+    },
+  });
+  await chat.say('Thicker.', model);
+  const { interrupt, commit } = await turn(0);
+  await commit();
+  void interrupt({ interruptId: 'first', kind: 'approval', prompt: 'Delete it?' });
+  await is('paused');
+  const deciding = chat.decide('first', 'denied');
+  await is('working');
+  if (isFull) await eventually(() => expect(chat.delay.value).toContain('once there is room'));
+  else await eventually(() => expect(chat.approvals.value).toEqual([]));
+  expect(await chat.stop()).toBeUndefined();
+  expect(chat.run.value.name).toBe('stopping');
+  stopped.resolve();
+  expect(await deciding).toBeUndefined();
+  await is('over');
+  expect(chat.delay.value).toBeUndefined();
+  expect(said()).toEqual(['Thicker.', 'cancelled']);
+  if (isFull) expect(engine.turns).toHaveLength(1);
 });
 
 test.each([

@@ -133,7 +133,8 @@ export class Chat {
       const run = runViewOf(this.#ledger.value, this.#abandoned.value, this.#stopped.value);
       if (run.name === 'none' || this.#resumed.value !== attemptOf(this.#ledger.value)) return run;
       const isDone = currentRunOf(this.#ledger.value)?.lifecycle === 'completed';
-      return isDone ? run : { name: 'working', runId: run.runId };
+      const { runId } = run;
+      return isDone ? run : { name: runId === this.#stopped.value ? 'stopping' : 'working', runId };
     });
     this.isOutside = computed(() => currentRunOf(this.#ledger.value)?.kind === 'external');
     this.approvals = computed(() => {
@@ -222,8 +223,11 @@ export class Chat {
     this.#stopped.value = undefined;
     this.#resumed.value = attemptOf(this.#ledger.value);
     const answer = await this.#command('resume', { runId: run.runId, ...(model && { model }) });
+    const isStopped = this.#stopped.value === run.runId;
     if (answer.status === 'refused') this.#resumed.value = undefined;
-    return problemOf(answer);
+    // The run had not begun again when the person stopped it.
+    else if (isStopped) return this.stop();
+    return isStopped ? undefined : problemOf(answer);
   }
 
   /** The run goes on once nothing else is open, also with a "no". */
@@ -330,7 +334,9 @@ export class Chat {
     for (let attempt = 1; attempt <= MOST_ATTEMPTS; attempt += 1) {
       try {
         const channel = await this.#connect();
-        const answer = await this.#onceSaved(() => channel.call(type, command as never));
+        const isStopped = () =>
+          type === 'resume' && 'runId' in payload && this.#stopped.value === payload.runId;
+        const answer = await this.#onceSaved(() => channel.call(type, command as never), isStopped);
         if (answer.effect !== 'unknown') return answer;
         message = answer.message ?? message;
       } catch (error) {
@@ -343,14 +349,19 @@ export class Chat {
   }
 
   /** Asks again as long as the last turn's files can't be saved, as on a full disk, and says so meanwhile. */
-  async #onceSaved(ask: () => Promise<CommandAnswer>): Promise<CommandAnswer> {
+  async #onceSaved(
+    ask: () => Promise<CommandAnswer>,
+    isStopped: () => boolean,
+  ): Promise<CommandAnswer> {
     for (;;) {
       const answer = await ask();
-      const delay = wordsOfDelay(answer);
+      const delay = isStopped() ? undefined : wordsOfDelay(answer);
       this.delay.value = delay;
       if (delay === undefined) return answer;
       await new Promise((resolve) => setTimeout(resolve, SAVING_MILLISECONDS));
-      if (this.#scope.isClosed) return answer;
+      if (!this.#scope.isClosed && !isStopped()) continue;
+      this.delay.value = undefined;
+      return answer;
     }
   }
 
