@@ -1,6 +1,7 @@
 import { RuntimeTerminatedError, type RuntimeClient } from '@zorlen/runtime/client';
 import { expect, test, vi } from 'vitest';
 import { useDocument } from './use-document.ts';
+import { giveUpHost } from './with-runtime.ts';
 
 const use = (signal: AbortSignal) => ({ path: 'a', parameters: undefined, signal });
 
@@ -42,6 +43,20 @@ test.for([
   expect(document.close).toHaveBeenCalledTimes(hangs ? 1 : 2);
   expect(await other).toBe('built');
   expect(next.document.close).toHaveBeenCalledTimes(hangs ? 1 : 0);
+});
+
+test('a model is built however often its host is ended because of others', async () => {
+  const hosts = [true, true, false].map((isBlocked) => openHost({ isBlocked }));
+  const left = hosts.map(({ client }) => client);
+  const runtime = vi.fn(async () => left[0]!);
+  const used = useDocument({ runtime }, use(new AbortController().signal), (opened) =>
+    opened.evaluation(),
+  );
+  for (const times of [1, 2]) {
+    await vi.waitFor(() => expect(runtime).toHaveBeenCalledTimes(times));
+    await giveUpHost(left.shift()!);
+  }
+  expect(await used).toBe('built');
 });
 
 test('a host that its owner ends is not replaced', async () => {

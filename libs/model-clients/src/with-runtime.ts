@@ -11,25 +11,26 @@ export async function giveUpHost(client: RuntimeClient): Promise<void> {
   await client.terminate();
 }
 
-/** Works with a kernel host that many share. Where it is ended because of another's model, the work begins anew once. */
+/** Works with a kernel host that many share. Where it is ended because of another's model, the work begins anew. */
 export async function withRuntime<Result>(
   options: Pick<RuntimeOptions, 'runtime'>,
   signal: AbortSignal,
   work: (client: RuntimeClient) => Promise<Result>,
 ): Promise<Result> {
-  const client = await resolveRuntime(options);
-  try {
-    return await work(client);
-  } catch (error) {
-    // Who took too long is told so itself, before its host is ended.
-    const isForOther =
-      givenUp.has(client) ||
-      (error instanceof RuntimeTerminatedError && error.causeKind === 'operation-timeout');
-    if (signal.aborted || !isForOther) throw forAgent(error);
+  const tried = new Set<RuntimeClient>();
+  while (true) {
+    const client = await resolveRuntime(options);
+    try {
+      return await work(client);
+    } catch (error) {
+      // Who took too long is told so itself, before its host is ended.
+      const isForOther =
+        givenUp.has(client) ||
+        (error instanceof RuntimeTerminatedError && error.causeKind === 'operation-timeout');
+      if (signal.aborted || !isForOther || tried.has(client)) throw forAgent(error);
+    }
+    tried.add(client);
   }
-  return work(await resolveRuntime(options)).catch((error: unknown) => {
-    throw forAgent(error);
-  });
 }
 
 /** An agent can do something about a model that is too large, once it knows. */
