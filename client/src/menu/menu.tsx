@@ -63,26 +63,30 @@ export function MenuEntry({ onChoose, children, isChecked, disabled = false }: M
 }
 
 export function moveInMenu(event: TargetedKeyboardEvent<HTMLElement>): void {
-  const { currentTarget: menu } = event;
-  // Tab leads on, and an open menu would stay in the way. Among fields it leads to the next one.
-  if (event.key === 'Tab' && !menu.querySelector('input, select, textarea')) menu.hidePopover();
-  const entries = entriesOf(menu);
-  const index = entries.indexOf(event.target as HTMLElement);
-  const steps: Record<string, number> = {
-    ArrowDown: index + 1,
-    ArrowUp: index - 1,
-    Home: 0,
-    End: -1,
+  const entries = entriesOf(event.currentTarget);
+  const focused = event.target as HTMLElement;
+  const row = focused.closest('.menu .row');
+  const index = entries.indexOf((row?.firstElementChild ?? focused) as HTMLButtonElement);
+  const entryAt = (place: number) => entries.at(place % entries.length);
+  const steps: Record<string, () => Element | null | undefined> = {
+    ArrowDown: () => entryAt(index + 1),
+    ArrowUp: () => entryAt(index - 1),
+    ArrowRight: () => row?.lastElementChild,
+    ArrowLeft: () => row?.firstElementChild,
+    Home: () => entries[0],
+    End: () => entries.at(-1),
   };
-  const next = steps[event.key];
-  if (next === undefined) return;
+  const next = steps[event.key]?.();
+  if (!next) return;
   event.preventDefault();
   event.stopPropagation();
-  entries.at(next % entries.length)?.focus();
+  (next as HTMLElement).focus();
 }
 
-function entriesOf(menu: HTMLElement): HTMLElement[] {
-  return Array.from(menu.querySelectorAll<HTMLElement>('button:enabled, summary')).filter((entry) =>
-    entry.checkVisibility(),
+/** The entries below each other. In a row, another button may stand beside one. */
+function entriesOf(menu: HTMLElement): HTMLButtonElement[] {
+  const buttons = menu.querySelectorAll<HTMLButtonElement>(
+    'button:enabled:not(.row > button + button)',
   );
+  return Array.from(buttons).filter((entry) => entry.checkVisibility());
 }
