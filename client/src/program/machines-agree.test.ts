@@ -176,6 +176,15 @@ const rows: readonly Row[] = [
     carvera: /doesn't run G99/,
   },
   {
+    program: `${header}\nG91 G1 X5 F600\nG90 X8\nM30`,
+    reach: [
+      [0, 8],
+      [0, 0],
+      [5, 5],
+    ],
+    end: '8 0 5',
+  },
+  {
     program: `%\nO1001 (SIGN)\n${header}\nG91 G1 X5 F600\nX5 Z-1\nG90 X1\n%`,
     reach: [
       [0, 10],

@@ -88,7 +88,10 @@ export async function summarizeCarveraProgram(
       workOffsets.add(system);
       stages.push({ tool: fitted, system: path.system, extents: path.takeStage() });
     }
+    const { system: used } = path;
     path.follow(line);
+    const isEnd = !system && path.system !== used; // it chooses the first zero again
+    if (isEnd) stages.push({ tool: fitted, system: used, extents: path.takeStage() });
     spindleSpeed = Math.max(spindleSpeed, line.values.get('S') ?? 0);
     for (const [letter, value] of words) {
       if (letter !== 'M') continue;

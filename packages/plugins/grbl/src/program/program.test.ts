@@ -29,6 +29,7 @@ const reaches: readonly (readonly [name: string, program: string, extents: unkno
     { x: { min: 0, max: 10 }, y: { min: 0, max: 20 } },
   ],
   ['with a moved zero', 'G0X10\nG92X0\nG0X5\nG92.1\nG0X1', { x: { min: 1, max: 15 } }],
+  ['after its end', 'G91\nG1X5F100\nX5\nM30\nX2', { x: { min: 2, max: 10 } }],
   ['but not with moves of the machine', 'G53G0Z-5\nG0X1', { x: { min: 1, max: 1 } }],
 ];
 test.for(reaches)('tells how far a program reaches, %s', ([, program, extents]) => {
@@ -124,6 +125,8 @@ const checked: readonly (readonly [program: string, result: object])[] = [
   ['G38.2Z-40F50\nG10L20P0Z15\nG0Z20\nG1Z-40F100', stays],
   ['G0X50\nG55\nX50', stays],
   ['G0X50\nG55\nX150', leaves('X', 'G55')],
+  ['G0X50\nG55\nX50\nM30\nX150', stays],
+  ['G0X50\nG55\nX150\nM30\nX50', leaves('X', 'G55')],
 ];
 test.for(checked)('checks %j against the travel', ([text, result]) => {
   const program = readGrblProgram(text, 'test.nc');

@@ -56,13 +56,16 @@ export function readGrblProgram(text: string, name: string, start?: ToolPathStar
     const system = 'error' in read ? undefined : read.commands.get('system');
     if (system && isWorkOffset(system)) {
       workOffsets.push({ line, name: system });
-      if (system !== path.system) stages.push({ system: path.system, extents: path.takeStage() });
     }
+    const { system: used } = path;
+    if (system && system !== used) stages.push({ system: used, extents: path.takeStage() });
     const isTooLong = words.length > LONGEST_LINE;
     const fault = isTooLong ? { error: 11 } : 'error' in read ? read : undefined;
     const error =
       fault?.error ??
       ('error' in read ? undefined : (faultOfLine(read, path) ?? path.follow(read)));
+    const isEnd = !system && path.system !== used; // it chooses the first zero again
+    if (isEnd) stages.push({ system: used, extents: path.takeStage() });
     if (error !== undefined) refused.push({ line, reason: reasonOf({ error, ...fault }, words) });
     if (beginsSideways === undefined && !('error' in read)) beginsSideways = isSideways(read, path);
     if (isLifted && /Z/.test(words)) {

@@ -122,6 +122,22 @@ export class ToolPath {
 
   /** Gives the error of an arc that can't be. */
   follow(line: GcodeLine): number | undefined {
+    const error = this.#followLine(line);
+    const stop = line.commands.get('stop');
+    if (stop === 'M2' || stop === 'M30') this.#end();
+    return error;
+  }
+
+  /** Machines read on after a program's end, with the modes that every program begins with. */
+  #end(): void {
+    this.motion = '1';
+    this.plane = 'G17';
+    this.isAbsolute = true;
+    this.feedMode = 'G94';
+    if (this.system !== 'G54') this.#moveZero(() => (this.system = 'G54'));
+  }
+
+  #followLine(line: GcodeLine): number | undefined {
     this.moved = 0;
     const { commands, values } = line;
     const units = commands.get('units');
