@@ -49,7 +49,8 @@ export async function downloadWheels(download: WheelDownload): Promise<Dependenc
     // Isolated, since a "pip.py" in the working folder would run otherwise.
     await runPython(python, ['-I', '-c', pip, 'download', ...options, '-r', lock, '-d', wheels], {
       signal,
-      env: { ...process.env, TMPDIR: temporary },
+      // Many people have pip refuse to install anything outside of an environment, and it then downloads nothing either.
+      env: { ...process.env, TMPDIR: temporary, PIP_REQUIRE_VIRTUALENV: 'false' },
     });
   } finally {
     clearInterval(watch);
