@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef, useState } from 'preact/hooks';
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'preact/hooks';
 import { fileNameOf } from '@zorlen/core';
 import { TextEditor } from '../editor/text-editor.ts';
 import { MachinesInBar } from '../machines/page-machines.tsx';
@@ -23,9 +23,9 @@ export function StartPage() {
   const [name, choose] = useState<string>(firstExample);
   const { viewer, show } = useMemo(createShowcase, []);
   const [text, setText] = useState('');
-  useEffect(() => {
+  useLayoutEffect(() => {
     document.title = 'Qiv';
-    return () => viewer.close();
+    return () => viewer.close(); // also of a page that was never seen, which runs no other effects
   }, [viewer]);
   useEffect(() => {
     const showExample = async () => {
@@ -166,14 +166,21 @@ function createShowcase() {
   const builder = new ModelBuilder({ purpose: 'ephemeral' }, undefined);
   scope.own(() => builder.close());
   const state = new ViewerState(scope);
+  let model: OpenModel | undefined;
+  const leave = () => {
+    state.show(undefined);
+    model?.close();
+  };
+  scope.own(leave);
   addEventListener('pagehide', () => scope.close(), { signal: scope.signal });
   return {
     viewer: { state, close: () => scope.close() },
     show(name: string, text: string): void {
       if (scope.isClosed) return;
-      state.show(undefined);
+      leave();
       const source = { entry: name, files: { [name]: text } };
-      state.show(new OpenModel(name, { source }, builder));
+      model = new OpenModel(name, { source }, builder);
+      state.show(model);
     },
   };
 }

@@ -5,7 +5,8 @@ import { eventually } from '@zorlen/core/testing';
 import { expect, onTestFinished, test } from 'vitest';
 import { createHomeFolder, startApp } from '../../../src/main/fixtures/driven-app.ts';
 
-const ROUNDS = 17; // browsers keep 16 drawings with 3D graphics in a page, and end the oldest
+const EARLIER_POINTS = 20; // browsers keep 16 drawings with 3D graphics in a page, and end the oldest
+const OTHER_PROJECTS = 10;
 
 /** Whether the middle of the model's picture is filled. It is read in the frame that draws it, or it would be empty. */
 const isModelDrawn = `new Promise((resolve) => {
@@ -23,6 +24,7 @@ test('the model stays in its view, however many others were opened and closed', 
   const home = createHomeFolder();
   onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
   const folder = join(home, 'project');
+  const homeProject = join(home, 'Documents', 'Qiv');
   mkdirSync(folder);
   writeFileSync(join(folder, 'plate.scad'), 'cube([30, 20, 5]);');
   const app = await startApp(home, { folder });
@@ -37,14 +39,58 @@ test('the model stays in its view, however many others were opened and closed', 
   await app.until(`document.querySelectorAll('#history .revision').length === 2`);
   await app.inPage(`void (window.firstView = document.querySelector('canvas.view'))`);
 
-  for (let round = 0; round < ROUNDS; round += 1) {
+  /** Opens others, and wants the page to keep no more of the last one than of the second. */
+  const repeat = async (times: number, open: (isWhole: boolean) => Promise<void>) => {
+    await open(false);
+    await open(true);
+    const before = await app.keptInPage();
+    for (let time = 3; time < times; time += 1) await open(false); // closed before their models are built, to be quick
+    await open(true);
+    await eventually(async () => {
+      const { listeners, canvases } = await app.keptInPage();
+      expect(canvases).toBeLessThanOrEqual(before.canvases);
+      expect(listeners).toBeLessThanOrEqual(before.listeners);
+    });
+  };
+
+  await repeat(EARLIER_POINTS, async (isWhole) => {
     await app.click('#history .revision');
-    await app.until(`document.querySelector('#earlier .foot')?.textContent.includes('× 8 mm')`);
+    await app.until(`document.querySelector('#earlier canvas.view') !== null`);
+    if (isWhole) {
+      await app.until(`document.querySelector('#earlier .foot').textContent.includes('× 8 mm')`);
+    }
     await app.click('[role=tab][aria-label="Earlier point"] .close');
     await app.until(`!document.querySelector('#earlier')`);
     await app.click('#history .revision'); // it isn't chosen any more
-  }
+  });
   await app.click('[role=tab][aria-label="View of plate.scad"]');
   await app.until(isModelDrawn);
   expect(await app.inPage(`window.firstView === document.querySelector('canvas.view')`)).toBe(true);
+
+  const choose = (title: string) =>
+    app.until(`{
+      const entries = [...document.querySelectorAll('[role=menuitem]')];
+      const entry = entries.find(({ textContent }) => textContent === '${title}');
+      entry?.click();
+      entry !== undefined;
+    }`);
+  await choose('Close this project');
+  await app.click('#files .main'); // "Start with this example" opens the home project
+  await repeat(OTHER_PROJECTS / 2, async (isWhole) => {
+    await choose('Close this project');
+    await app.click(`#files [title="${homeProject}"]`);
+    await app.until(`document.querySelector('.desk canvas.view') !== null`);
+    await app.click('#open-folder');
+    await app.until(`document.querySelector('#project-name').textContent === 'project'`);
+    await app.until(`document.querySelector('.desk canvas.view') !== null`);
+    if (isWhole) {
+      await app.until(`document.querySelector('.desk .foot')?.textContent.includes('× 8 mm')`);
+      // What comes a little later would be counted at times only.
+      await app.until(`document.querySelector('.desk .formats button') !== null`);
+      await app.until(`document.querySelector('#saved-state').textContent === 'Saved'`);
+      await choose('Chat');
+      await app.until(`document.querySelector('#chat .setup') !== null`);
+    }
+  });
+  await app.until(isModelDrawn);
 });
