@@ -167,8 +167,12 @@ export function wordsOfOverflow(answer: AssistantMessage): string | undefined {
   return words.find((one) => one !== undefined && contextWindowRefusal(one));
 }
 
-/** Each provider has words of its own for that. These are LM Studio's, as it writes them. */
-const otherOverflow = /tokens when (?:the )?context (?:the )?overflows/i;
+/**
+ * Each provider has words of its own for that. These are LM Studio's, as it writes them, and OpenAI's for a request that
+ * alone is more than the account may send in a minute.
+ */
+const otherOverflow =
+  /tokens when (?:the )?context (?:the )?overflows|tokens must be reduced in order to run/i;
 
 function contextWindowRefusal(errorMessage: string): boolean {
   const answer = { stopReason: 'error', errorMessage } as AssistantMessage;

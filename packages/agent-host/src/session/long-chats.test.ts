@@ -69,27 +69,34 @@ test.each(providerKinds)(
 );
 
 test.each([
-  ['prompt is too long: 30000 tokens > 20000 maximum'],
-  ['Trying to keep the first 14538 tokens when context the overflows. However, the model …'],
-])('a request that is refused as “%s” is made shorter, and sent once more', async (detail) => {
-  const refuse: Rule = ({ body }) =>
-    JSON.stringify(body).length > contextWindow * 4 ? { status: 400, body: { detail } } : undefined;
-  // We take the model for one with a larger window.
-  const agent = await work(
-    {
-      serverOptions: {},
-      providerKind: 'local',
-      rules: [refuse, summarizer, reader(60)],
-      files: filesOf(60, 'Some words. '.repeat(200)),
-    },
-    { contextWindow: 200_000 },
-  );
-  expect(agent.end).toMatchObject({ state: 'completed' });
-  expect(agent.compactions[0]).toMatchObject({
-    lane: 'overflow',
-    discardedOverflowError: detail,
-  });
-});
+  [400, 'prompt is too long: 30000 tokens > 20000 maximum'],
+  [400, 'Trying to keep the first 14538 tokens when context the overflows. However, the model …'],
+  [
+    429,
+    'Limit 20000, Requested 30000. The input or output tokens must be reduced in order to run …',
+  ],
+])(
+  'a request that is refused by %i “%s” is made shorter, and sent once more',
+  async (status, detail) => {
+    const refuse: Rule = ({ body }) =>
+      JSON.stringify(body).length > contextWindow * 4 ? { status, body: { detail } } : undefined;
+    // We take the model for one with a larger window.
+    const agent = await work(
+      {
+        serverOptions: {},
+        providerKind: 'local',
+        rules: [refuse, summarizer, reader(60)],
+        files: filesOf(60, 'Some words. '.repeat(200)),
+      },
+      { contextWindow: 200_000 },
+    );
+    expect(agent.end).toMatchObject({ state: 'completed' });
+    expect(agent.compactions[0]).toMatchObject({
+      lane: 'overflow',
+      discardedOverflowError: detail,
+    });
+  },
+);
 
 test('one result that is larger than the window is cleared, and the model asks for less', async () => {
   const agent = await work(
