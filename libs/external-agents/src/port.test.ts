@@ -198,13 +198,18 @@ test('ends an agent with all that it has started', async () => {
   expect(await isRunning()).toBe(false);
 });
 
-test('a command that Codex has left running ends with the turn that is stopped, and the chat goes on', async () => {
+test.each([
+  ['is stopped', 'wait', 'cancelled'],
+  ['fails', 'say something too long', 'failed'],
+])('what Codex has left running ends with a turn that %s', async (_, then, state) => {
   const chat = await openChat();
-  await chat.start('r1', 'leave something running, and wait');
-  await eventually(async () => expect(await chat.said()).toContain('Waiting.'));
-  const pid = Number(/Started (\d+)/.exec(await chat.said())![1]);
-  await chat.send('cancel', { runId: 'r1' });
-  expect(await chat.ended('r1')).toMatchObject({ state: 'cancelled' });
+  await chat.start('r1', `leave something running, and ${then}`);
+  const pid = await eventually(async () => Number(/Started (\d+)\./.exec(await chat.said())![1]));
+  if (state === 'cancelled') {
+    await eventually(async () => expect(await chat.said()).toContain('Waiting.'));
+    await chat.send('cancel', { runId: 'r1' });
+  }
+  expect(await chat.ended('r1')).toMatchObject({ state });
   expect((await readProcessTable()).some((row) => row.pid === pid && !row.zombie)).toBe(false);
   await chat.start('r2', 'Hello');
   expect(await chat.ended('r2')).toMatchObject({ state: 'completed' });

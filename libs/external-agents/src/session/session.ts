@@ -92,13 +92,14 @@ class AcpSession implements SessionActor {
         if (this.#closing.signal.aborted) this.#next.resolve(undefined);
         const { requestId } = lent;
         const outcome = await this.#serveTurn(lent);
-        const leavesWork = this.#wasStopped && this.#dialect.leavesCommands === true;
+        const leavesWork =
+          (this.#wasStopped || !outcome.ok) && this.#dialect.leavesCommands === true;
         const resting =
           !leavesWork &&
           this.#sessionId !== undefined &&
           !this.#connection!.closed.aborted &&
           !this.#closing.signal.aborted;
-        // What a dead or a stopped agent has left running must not work on beside the next turn.
+        // What an agent has left running that is dead, was stopped or has failed must not work on beside the next turn.
         if (this.#connection?.closed.aborted || leavesWork) await this.#end();
         tell({ type: 'turnEnded', requestId, outcome, resting });
         if (!resting) break;
