@@ -1,10 +1,12 @@
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { afterAll, beforeAll, test, vi } from 'vitest';
+import { BrowserPipe } from './browser/browser-pipe.ts';
 import { launchBrowser, windowArguments } from './browser/launch-browser.ts';
 import { WindowClosedError } from './browser/window-closed-error.ts';
 import type { ShellWindow } from './contract.ts';
@@ -174,6 +176,17 @@ test('a window that is closed before its page loads stays closed, unless its bro
   assert.equal(await closed, true);
   assert.equal((await shell.openWindow(options)).route, '/');
   await shell.close();
+});
+
+test('nobody waits for a browser that has ended', async () => {
+  const child = spawn(process.execPath, ['--version'], {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+  });
+  const { browser } = new BrowserPipe(child);
+  const before = assert.rejects(browser.send('Browser.getVersion'), /ended/);
+  await once(child, 'exit');
+  await before;
+  await assert.rejects(browser.send('Browser.getVersion'), /ended/);
 });
 
 /** Presses a button of the dialog in the page as soon as it is there. */

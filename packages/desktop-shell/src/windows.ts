@@ -51,7 +51,7 @@ export class Windows {
   /** The browser that knows of them. */
   #rewriting: BrowserPipe | undefined;
   #server: Promise<PageServer> | undefined;
-  /** How often a browser ended before it showed a window. */
+  /** How often in a row a browser ended before it showed a window. */
   #failures = 0;
   #browser: Promise<Browser | undefined> | undefined;
 
@@ -148,14 +148,16 @@ export class Windows {
     { route, state, isPrivate, ...start }: PageStart & Omit<WindowOptions, 'preload'>,
   ): Promise<WindowPage> {
     const server = await this.#startServer();
-    const session = await browser.takeWindow(isPrivate);
-    const page = new BrowserWindow(this.#pages, route, { server, browser, session });
-    this.#keep(page);
+    let page: BrowserWindow | undefined;
     try {
+      const session = await browser.takeWindow(isPrivate);
+      page = new BrowserWindow(this.#pages, route, { server, browser, session });
+      this.#keep(page);
       await page.open(start, state);
     } catch (error) {
-      throw page.isClosed || browser.hasFailed ? await browser.closedError() : error;
+      throw page?.isClosed || browser.hasEnded ? await browser.closedError() : error;
     }
+    this.#failures = 0;
     return page;
   }
 
@@ -215,6 +217,7 @@ export class Windows {
     let browser: Browser | undefined;
     try {
       browser = await Browser.launch(this.browserPrograms, { profile, headless }, origin);
+      if (browser) await this.#rewriteIn(browser);
     } catch (error) {
       if (!(error instanceof BrowserFailedError)) throw error;
       this.#noteFailure(error);
@@ -228,7 +231,6 @@ export class Windows {
       this.#browser = isClosed ? Promise.reject(new WindowClosedError()) : undefined;
       this.#browser?.catch(() => {}); // perhaps nobody asks
     });
-    await this.#rewriteIn(browser);
     return browser;
   }
 
@@ -238,10 +240,15 @@ export class Windows {
     this.#options.warn?.(`${error.message} ${next}.`);
   }
 
-  async #rewriteIn({ pipe, pageOrigin }: Browser): Promise<void> {
+  async #rewriteIn(browser: Browser): Promise<void> {
+    const { pipe, pageOrigin } = browser;
     if (this.#rewrites.length === 0 || this.#rewriting === pipe) return;
     this.#rewriting = pipe;
-    await rewriteHeaders(pipe.browser, pageOrigin, this.#rewrites);
+    try {
+      await rewriteHeaders(pipe.browser, pageOrigin, this.#rewrites);
+    } catch (error) {
+      throw browser.hasEnded ? await browser.closedError() : error;
+    }
   }
 }
 

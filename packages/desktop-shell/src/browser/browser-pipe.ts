@@ -35,6 +35,7 @@ export class BrowserPipe {
   readonly #sessions = new Map<string, BrowserSession>();
   readonly #calls = new Map<number, Call>();
   #lastCall = 0;
+  #hasEnded = false;
   #unread: Buffer[] = [];
 
   /** The child's stdio holds the pipes at 3 and 4, where the browser looks for them. */
@@ -43,14 +44,14 @@ export class BrowserPipe {
     this.#toBrowser.on('error', () => {}); // the exit tells it
     (child.stdio[4] as Readable).on('data', (chunk: Buffer) => this.#read(chunk));
     child.once('exit', () => {
-      for (const { method, reject } of this.#calls.values()) {
-        reject(new Error(`The browser ended before it answered ${method}.`));
-      }
+      this.#hasEnded = true;
+      for (const { method, reject } of this.#calls.values()) reject(unanswered(method));
       this.#calls.clear();
     });
   }
 
   send(method: string, params: Fields, sessionId?: string): Promise<Fields> {
+    if (this.#hasEnded) return Promise.reject(unanswered(method));
     const id = ++this.#lastCall;
     const call = { method, ...Promise.withResolvers<Fields>() };
     this.#calls.set(id, call);
@@ -89,4 +90,8 @@ export class BrowserPipe {
     if (error) call?.reject(new Error(`${call.method}: ${error.message}`));
     else call?.resolve(result);
   }
+}
+
+function unanswered(method: string): Error {
+  return new Error(`The browser ended before it answered ${method}.`);
 }

@@ -51,6 +51,7 @@ export class Browser {
       throw await browser.closedError(); // it has answered before, so it can be driven
     }
     await browser.#allowPages();
+    if (browser.hasEnded) throw await browser.closedError();
     return browser;
   }
 
@@ -82,6 +83,11 @@ export class Browser {
     this.#running.child.once('exit', handler);
   }
 
+  get hasEnded(): boolean {
+    const { exitCode, signalCode } = this.#running.child;
+    return signalCode !== null || exitCode !== null;
+  }
+
   /** Whether it has ended by a fault, or because the system ended it: whoever closes its last window ends it in order. */
   get hasFailed(): boolean {
     const { exitCode, signalCode } = this.#running.child;
@@ -93,7 +99,7 @@ export class Browser {
     const { child, program } = this.#running;
     const { promise, resolve } = Promise.withResolvers<void>();
     child.once('exit', resolve);
-    if (child.exitCode === null && child.signalCode === null) {
+    if (!this.hasEnded) {
       await Promise.race([promise, delay(EXIT_MILLISECONDS, undefined, { ref: false })]);
     }
     return this.hasFailed ? new BrowserFailedError(program) : new WindowClosedError();
@@ -143,7 +149,7 @@ export class Browser {
 
   async close(): Promise<void> {
     const { child } = this.#running;
-    if (child.exitCode !== null || child.signalCode !== null) return;
+    if (this.hasEnded) return;
     const exit = once(child, 'exit');
     this.pipe.browser.send('Browser.close').catch(() => {});
     const patience = setTimeout(() => child.kill('SIGKILL'), CLOSE_MILLISECONDS);
