@@ -7,7 +7,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { parentPort, workerData, type MessagePort } from 'node:worker_threads';
 
 /** What lies beside the sources, and never runs. The lock file stands for the packages. */
-const passedOver = /^(?:node_modules|fixtures)$|\.(?:test|bench)\.ts$|\.md$/;
+const passedOver = /^(?:node_modules|fixtures|__pycache__)$|\.(?:test|bench)\.ts$|\.md$/;
 const PAUSE_MILLISECONDS = 300; // many files change at once
 /** Not every disk tells of changes, so we look now and then, and before results are stored. */
 const LOOK_MILLISECONDS = 60_000;
