@@ -1,5 +1,5 @@
 import type { MachineCheck } from '@zorlen/runtime/machines';
-import { axesOutsideTravel } from '@zorlen/runtime/machines/gcode';
+import { axesOutsideTravel, bitInTheWay } from '@zorlen/runtime/machines/gcode';
 import { carveraTravel, rackTools } from '../device-values.ts';
 import { carveraChecks } from '../report.ts';
 import type { CarveraMill } from '../session/mill.ts';
@@ -17,6 +17,17 @@ export function checksFor(
     dialectCheck(program),
     travelCheck(mill, program),
   ];
+  const inTheWay = toolInTheWay(mill, program, workOffset);
+  if (inTheWay !== undefined) {
+    checks.push({
+      id: 'bit',
+      label: 'The tool is clear of the stock',
+      source: 'observed',
+      state: 'blocked',
+      detail: inTheWay,
+      remedy: { type: 'action', componentId: 'motion', action: 'motion.step' },
+    });
+  }
   const missing = program.tools.filter((tool) => tool < 0 || tool > rackTools);
   if (missing.length > 0) {
     checks.push({
@@ -48,6 +59,22 @@ export function checksFor(
     });
   }
   return checks;
+}
+
+/** A cancelled program leaves the tool in the cut, and the mill still knows its place: nothing else would have it raised. */
+export function toolInTheWay(
+  { status, facts }: CarveraMill,
+  program: Pick<CarveraProgram, 'beginsSideways'>,
+  workOffset: string,
+): string | undefined {
+  if (!program.beginsSideways || !status) return undefined;
+  const isInUse = facts.workOffset === workOffset;
+  return bitInTheWay({
+    now: status.machine.z,
+    zero: isInUse ? status.machine.z - status.work.z : facts.offsets.get(workOffset)?.z,
+    top: carveraTravel.z.max,
+    stopped: facts.stoppedHeight,
+  });
 }
 
 function dialectCheck({ misread }: CarveraProgram): MachineCheck {

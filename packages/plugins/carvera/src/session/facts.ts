@@ -56,6 +56,8 @@ export class MillFacts {
   externalRuns = 0;
   ended: MachineRun | undefined;
   endedAt = 0;
+  /** Where the last program left the tool, in machine coordinates, when it wasn't done. */
+  stoppedHeight: number | undefined;
   readonly procedures = new Procedures();
   readonly receipts = new OperationReceipts();
   #diagnose: CarveraDiagnose | undefined;
@@ -240,7 +242,9 @@ export class MillFacts {
       }
     } else if (!status.playing && run) {
       const endedAt = new Date(now).toISOString();
-      this.ended = { ...runOf(run, before), state: outcomeOf(run, status, before), endedAt };
+      const state = outcomeOf(run, status, before);
+      this.ended = { ...runOf(run, before), state, endedAt };
+      this.stoppedHeight = state === 'completed' ? undefined : status.machine.z;
       this.endedAt = now;
       this.#run = undefined;
     }

@@ -61,6 +61,7 @@ export async function prepareJob(
     parser: { id: 'carvera.gcode', version: '1' },
     providerData: {
       lines,
+      beginsSideways: program.beginsSideways,
       ...(bounds && { bounds }),
       ...(firstTool !== undefined && { firstTool }),
     },

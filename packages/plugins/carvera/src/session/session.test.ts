@@ -176,6 +176,35 @@ test('a program is paused, goes on, and is cancelled; one started at the mill is
   assert.equal('code' in busy && busy.code, 'MACHINE_ACTION_RUN_ACTIVE');
 });
 
+test('after a cancelled cut, a program that begins sideways waits until the tool is raised', async () => {
+  const room = await openMillRoom();
+  await room.home();
+  const { controller } = room.simulator;
+  const program = 'G0 X60 Y20\nZ10\nG1 Z-2 F300\nX0 F20\nG0 Z10\nM30';
+  const stateOf = async () => {
+    const prepared = await room.prepare(program);
+    const checks = prepared.status === 'refused' ? [] : prepared.checks;
+    return checks.find(({ id }) => id === 'bit')?.detail ?? prepared.status;
+  };
+  // The zero lies on the stock, or on the table below it.
+  for (const [z, detail] of [
+    [-60, /^The bit is 2 mm below the zero, .*Raise it first\.$/],
+    [-63, /^The bit is still where the last job was stopped, .*Raise it first\.$/],
+  ] as const) {
+    controller.position = { x: -300, y: -200, z: -50 };
+    controller.offsets.set('G54', { x: -300, y: -200, z: -60 });
+    await eventually(async () => assert.equal(await stateOf(), 'ready'));
+    await room.start(program);
+    await eventually(() => assert.equal(controller.position.z, -62));
+    await room.use('controller:run.cancel');
+    await room.untilRun('cancelled');
+    controller.offsets.set('G54', { x: -300, y: -200, z });
+    await eventually(async () => assert.match(await stateOf(), detail));
+    await room.use('motion:motion.step', { axis: 'z', distance: 10, feed: 600 });
+    await eventually(async () => assert.equal(await stateOf(), 'ready'));
+  }
+});
+
 test('a stop gets through while a program is sent, and nothing starts after it', async () => {
   const room = await openMillRoom();
   await room.home();

@@ -1,6 +1,7 @@
 import { fileNameOf } from '@zorlen/core';
 import type { JobStart, MachineReceipt } from '@zorlen/runtime/machines';
 import { carveraCommands } from '../device-values.ts';
+import { toolInTheWay } from '../program/checks.ts';
 import type { PendingStart } from './facts.ts';
 import type { CarveraMill } from './mill.ts';
 import { endProcedure } from './procedures.ts';
@@ -19,6 +20,11 @@ export async function startJob(mill: CarveraMill, start: JobStart): Promise<Mach
   }
   const refusal = refusalNow(mill);
   if (refusal) return refusal;
+  const { beginsSideways = false } = start.providerData as { readonly beginsSideways?: boolean };
+  const inTheWay = toolInTheWay(mill, { beginsSideways }, workOffsetIn(submission));
+  if (inTheWay !== undefined) {
+    return mill.rejected('MACHINE_ACTION_PRECONDITION_FAILED', inTheWay);
+  }
 
   const { facts, confirmedStops } = mill;
   const pending = pendingStartOf(mill, start);

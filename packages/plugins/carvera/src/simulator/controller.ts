@@ -42,7 +42,6 @@ interface Player {
   /** Stretches how long the program's tasks take. */
   readonly scale: number;
   suspend: 'none' | 'wait' | 'pause';
-  isAborting: boolean;
   saved?: Position;
 }
 
@@ -185,7 +184,6 @@ export class SimulatedController {
       line: 0,
       scale,
       suspend: 'none',
-      isAborting: false,
     };
   }
 
@@ -300,7 +298,7 @@ export class SimulatedController {
 
   #feedPlayer(): void {
     const { player, buffer } = this;
-    if (!player || player.isAborting || player.suspend !== 'none' || this.#isStill) return;
+    if (!player || player.suspend !== 'none' || this.#isStill) return;
     if (buffer.length > 0) {
       if (this.queue.length === 0) {
         this.queue.push(...this.#program.execute(buffer.shift()!, 'buffer'));
@@ -341,7 +339,7 @@ export class SimulatedController {
       buffer.length === 0 &&
       player.suspend === 'none' &&
       !this.isWaitingForTool;
-    if (!player.isAborting && !isDone) return;
+    if (!isDone) return;
     this.player = undefined;
     this.#stopSpindle();
   }

@@ -186,10 +186,9 @@ export function createCarveraSimulator(options: CarveraSimulatorOptions = {}) {
       }
       delete player.saved;
     },
+    // What it has planned is forgotten as well, so the tool stays in the cut.
     [carveraCommands.cancel]() {
-      if (!controller.player) return;
-      controller.player.suspend = 'none';
-      controller.player.isAborting = true;
+      if (controller.player) controller.clear();
     },
     [carveraCommands.pairProbe]() {
       if (!faults.failPairing) controller.probeVolts = 3.7;

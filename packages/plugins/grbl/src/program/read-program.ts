@@ -1,10 +1,9 @@
 import type { MachineProgramSummary } from '@zorlen/runtime/machines';
 import {
+  beginsSideways,
   type Extents,
   faultOfLine,
-  type GcodeLine,
   isWorkOffset,
-  movesAxes as isMove,
   programLines,
   type GcodeFault,
   readGcodeLine,
@@ -41,7 +40,7 @@ export function readGrblProgram(text: string, name: string, start?: ToolPathStar
   const tools = new Set<number>();
   let selected: number | undefined;
   let hasMoved = false;
-  let beginsSideways: boolean | undefined;
+  let isSideways: boolean | undefined;
   /** A bit change has left Z elsewhere than the program did. */
   let isLifted = false;
   for (const { number: line, text: words } of lines) {
@@ -67,7 +66,7 @@ export function readGrblProgram(text: string, name: string, start?: ToolPathStar
     const isEnd = !system && path.system !== used; // it chooses the first zero again
     if (isEnd) stages.push({ system: used, extents: path.takeStage() });
     if (error !== undefined) refused.push({ line, reason: reasonOf({ error, ...fault }, words) });
-    if (beginsSideways === undefined && !('error' in read)) beginsSideways = isSideways(read, path);
+    if (!('error' in read)) isSideways ??= beginsSideways(read, path);
     if (isLifted && /Z/.test(words)) {
       // G28, G30 and G53 go to a place of the machine, wherever Z stands.
       const isRelative = !path.isAbsolute && !/G(?:28|30|53)(?!\d)/.test(words);
@@ -88,18 +87,8 @@ export function readGrblProgram(text: string, name: string, start?: ToolPathStar
     summary: { name, facts },
     stages: [...stages, { system: path.system, extents: path.takeStage() }],
     machineExtents: path.machine.value,
-    beginsSideways: beginsSideways === true,
+    beginsSideways: isSideways === true,
   };
-}
-
-/** Nothing is decided by lines that only set something, or that leave Z below the zero. */
-function isSideways(line: GcodeLine, { place }: ToolPath): boolean | undefined {
-  const { commands, values } = line;
-  const once = commands.get('once');
-  const isParking = once === 'G28' || once === 'G30';
-  if (!isParking && !isMove(line)) return undefined;
-  if (values.has('X') || values.has('Y') || !values.has('Z')) return true;
-  return place.z === undefined || place.z >= 0 ? false : undefined; // unknown: a place of the machine
 }
 
 const relativeAfterChange =

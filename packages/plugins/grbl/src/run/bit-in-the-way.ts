@@ -1,28 +1,26 @@
-import { positionOf, type Position, type ToolPathStart } from '@zorlen/runtime/machines/gcode';
+import {
+  bitInTheWay as judgeHeights,
+  positionOf,
+  type Position,
+  type ToolPathStart,
+} from '@zorlen/runtime/machines/gcode';
 import type { GrblController } from '../controller/controller.ts';
 import type { GrblProgram } from '../program/read-program.ts';
 
-const SAME_HEIGHT = 0.5; // mm: the last report of a moving machine lags a little behind it
-
-/** A Stop leaves the bit in the cut, and most programs begin with a move in X and Y: at full speed, through the stock. */
 export function bitInTheWay(
   { run, machine, travel }: GrblController,
-  { beginsSideways }: Pick<GrblProgram, 'beginsSideways'>,
+  program: Pick<GrblProgram, 'beginsSideways'>,
   zero: Position | undefined,
 ): string | undefined {
-  if (!beginsSideways || !machine) return undefined;
-  const advice = 'and the program first moves sideways. Raise it first.';
-  const depth = zero ? zero.z - machine.z : 0;
-  if (depth > 0.01) return `The bit is ${Number(depth.toFixed(2))} mm below the zero, ${advice}`;
+  if (!program.beginsSideways || !machine) return undefined;
   const { endedHeight, startedAt, state } = run ?? {};
-  const isAtTop = travel !== undefined && machine.z > travel.z.max - SAME_HEIGHT;
-  const isWhereStopped =
-    endedHeight !== undefined &&
-    startedAt !== undefined && // else it has moved nothing
-    state !== 'completed' &&
-    !isAtTop &&
-    Math.abs(endedHeight - machine.z) < SAME_HEIGHT;
-  return isWhereStopped ? `The bit is still where the last job was stopped, ${advice}` : undefined;
+  const hasStopped = startedAt !== undefined && state !== 'completed'; // else it has moved nothing
+  return judgeHeights({
+    now: machine.z,
+    zero: zero?.z,
+    top: travel?.z.max,
+    stopped: hasStopped ? endedHeight : undefined,
+  });
 }
 
 export function originOf({ offsets }: GrblController, workOffset: string): Position | undefined {

@@ -1,0 +1,38 @@
+import { movesAxes, type GcodeLine } from './gcode-line.ts';
+import type { ToolPath } from './tool-path.ts';
+
+/**
+ * Whether a program begins with a move in X or Y, before it has raised Z above the zero. Nothing is decided by lines that only
+ * set something, or that leave Z below the zero. `path` has followed the line.
+ */
+export function beginsSideways(line: GcodeLine, { place }: ToolPath): boolean | undefined {
+  const { commands, values } = line;
+  const once = commands.get('once');
+  const isParking = once === 'G28' || once === 'G30';
+  if (!isParking && !movesAxes(line)) return undefined;
+  if (values.has('X') || values.has('Y') || !values.has('Z')) return true;
+  return place.z === undefined || place.z >= 0 ? false : undefined; // unknown: a place of the machine
+}
+
+const SAME_HEIGHT = 0.5; // mm: the last report of a moving machine lags a little behind it
+
+/** Heights in the machine's own coordinates. */
+export interface BitHeights {
+  readonly now: number;
+  /** Where the program's zero lies. */
+  readonly zero: number | undefined;
+  /** The highest that the machine can go. */
+  readonly top: number | undefined;
+  /** Where the last job was ended before it was done. */
+  readonly stopped: number | undefined;
+}
+
+/** A Stop leaves the bit in the cut, and most programs begin with a move in X and Y: at full speed, through the stock. */
+export function bitInTheWay({ now, zero, top, stopped }: BitHeights): string | undefined {
+  if (top !== undefined && now > top - SAME_HEIGHT) return undefined; // it can't be raised
+  const advice = 'and the program first moves sideways. Raise it first.';
+  const depth = zero === undefined ? 0 : zero - now;
+  if (depth > 0.01) return `The bit is ${Number(depth.toFixed(2))} mm below the zero, ${advice}`;
+  const isWhereStopped = stopped !== undefined && Math.abs(stopped - now) < SAME_HEIGHT;
+  return isWhereStopped ? `The bit is still where the last job was stopped, ${advice}` : undefined;
+}
