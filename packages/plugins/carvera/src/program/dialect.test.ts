@@ -50,3 +50,10 @@ test('the first line that the mill would read otherwise is named', async () => {
   const { misread } = await summarizeCarveraProgram('G90 G21\nG0 X10\nG0 G54 X20\nM4\n');
   expect(misread).toEqual({ line: 3, reason: expect.stringContaining('G54') as unknown });
 });
+
+test('an arc that can’t be is refused: the mill would pass over it', async () => {
+  for (const arc of ['G2 X30 Y10', 'G2 X30 Y10 I5']) {
+    const { misread } = await summarizeCarveraProgram(`G90 G21\nG0 X0 Y0\n${arc}\nG1 X50`);
+    expect(misread).toMatchObject({ line: 3, reason: expect.stringContaining('arc’s centre') });
+  }
+});

@@ -49,6 +49,9 @@ const usedBy = new Map([
   [801, 'vacuum'],
 ]);
 
+/** The mill passes over such an arc, or ends it elsewhere, and goes on from there through the part. */
+const wrongArc = 'The arc’s centre doesn’t fit. Export arcs with I and J, and with more decimals.';
+
 /** Reads a program in slices, since a stop has to get through meanwhile. */
 export async function summarizeCarveraProgram(
   text: string,
@@ -93,7 +96,7 @@ export async function summarizeCarveraProgram(
       stages.push({ tool: fitted, system: path.system, extents: path.takeStage() });
     }
     const { system: used } = path;
-    path.follow(line);
+    if (path.follow(line) !== undefined) misread ??= { line: lines + 1, reason: wrongArc };
     isSideways ??= beginsSideways(line, path);
     const isEnd = !system && path.system !== used; // it chooses the first zero again
     if (isEnd) stages.push({ tool: fitted, system: used, extents: path.takeStage() });

@@ -15,6 +15,7 @@ import type { CarveraMill } from './mill.ts';
 import { followProbing, probingLines, probingSteps } from './probing.ts';
 import { endProcedure, type NewProcedure, type Procedure } from './procedures.ts';
 import { step } from './step.ts';
+import { showsRest } from './stop.ts';
 
 interface Plan {
   readonly lines: readonly string[];
@@ -105,11 +106,8 @@ const isSwitchedOffEarly = ({ facts }: CarveraMill, { parameters }: AdmittedActi
 
 /** While the mill counts the time, it hears nothing but a stop. */
 async function switchOffNow(mill: CarveraMill): Promise<MachineReceipt> {
-  try {
-    await mill.write(carveraRealtime(realtime.stop));
-  } catch {
-    return mill.unknown('The link dropped while sending.');
-  }
+  const hasStopped = await showsRest(mill, mill.write(carveraRealtime(realtime.stop)));
+  if (!hasStopped) return mill.unknown('The mill didn’t show that the spindle is off. Look at it.');
   mill.facts.spindleStopped();
   return mill.accepted();
 }

@@ -253,7 +253,23 @@ test('a stop that the mill doesn’t hear isn’t called done, nor its program c
     const again = await room.session.stop({ operationId: 'again', signal });
     assert.equal(again.status, 'accepted');
   };
-  await Promise.all([tryWith(true), tryWith(false)]);
+  const tryByHand = async () => {
+    const room = await openMillRoom();
+    await room.home();
+    const { faults } = room.simulator;
+    await room.use('spindle:spindle.set', { on: true, seconds: 600 });
+    await room.until(({ state }) => state.status === 'active');
+    faults.isSilent = true;
+    faults.isDeaf = true;
+    const unheard = await room.use('spindle:spindle.set', { on: false });
+    assert.equal(unheard.status, 'unknown');
+    faults.isSilent = false;
+    faults.isDeaf = false;
+    const heard = await room.use('spindle:spindle.set', { on: false });
+    assert.equal(heard.status, 'accepted');
+    assert.equal(room.simulator.controller.spindle.current, 0);
+  };
+  await Promise.all([tryWith(true), tryWith(false), tryByHand()]);
 });
 
 test('a program that arrives damaged, or not at all, isn’t started', async () => {

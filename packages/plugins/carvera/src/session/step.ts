@@ -45,5 +45,5 @@ export async function step(
   const { stops } = mill;
   const lasts = (Math.abs(way) / feed) * 60_000;
   await mill.waitFor(() => isThere() || mill.stops !== stops, lasts + SHOWS_WITHIN);
-  return mill.accepted();
+  return isThere() ? mill.accepted() : mill.unknown('The mill didn’t show that it got there.');
 }

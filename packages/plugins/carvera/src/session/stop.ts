@@ -18,15 +18,7 @@ export function stopMill(mill: CarveraMill, operationId: string): Promise<Machin
     facts.ending('stop');
     facts.procedures.stopping(STOPPED);
     mill.upload?.fail(new CodedError('CARVERA_STOPPED', 'The mill was stopped.'));
-    const resting = mill.waitFor(restAfter(facts.status, mill), SHOWS_WITHIN);
-    const asking = sending.then(() => mill.write(carveraRealtime(realtime.ask)));
-    const hasStopped = await Promise.race([
-      resting,
-      asking.then(
-        () => resting,
-        () => false,
-      ),
-    ]);
+    const hasStopped = await showsRest(mill, sending);
     if (!hasStopped) {
       return mill.unknown(
         mill.isOpen ? 'The mill doesn’t answer.' : 'The link dropped while stopping.',
@@ -38,6 +30,19 @@ export function stopMill(mill: CarveraMill, operationId: string): Promise<Machin
     mill.changes.emit();
     return mill.accepted();
   });
+}
+
+/** Whether the mill comes to rest once the stop is sent: a written byte has stopped nothing yet. */
+export async function showsRest(mill: CarveraMill, sending: Promise<void>): Promise<boolean> {
+  const resting = mill.waitFor(restAfter(mill.facts.status, mill), SHOWS_WITHIN);
+  const asking = sending.then(() => mill.write(carveraRealtime(realtime.ask)));
+  return Promise.race([
+    resting,
+    asking.then(
+      () => resting,
+      () => false,
+    ),
+  ]);
 }
 
 /**
