@@ -1,6 +1,7 @@
 // What a print job has to know of its sliced program.
 
 import {
+  assertSliceFacts,
   configScanBytes,
   maximumArchiveBytes,
   maximumEntries,
@@ -102,10 +103,14 @@ function readContainer(archive: Uint8Array) {
   const sliceInfo = unpack(sliceInfoMember, maximumSliceInfoBytes);
   const producer = readProducer(plate, sliceInfo);
   const reach = readReach(unpack(plateMetadataMember, maximumExpandedBytes));
-  const slice = {
-    ...readBambuSliceFacts(plate, sliceInfo),
-    ...(reach !== undefined && { reach }),
-  };
+  const facts = readBambuSliceFacts(plate, sliceInfo);
+  const used = facts.filaments.filter((filament) => filament.used);
+  assertSliceFacts({
+    ...facts, // people are shown them, and the printer is held against them
+    filamentTypes: used.map(({ type }) => type),
+    filamentDiameters: used.flatMap(({ diameter }) => diameter ?? []),
+  });
+  const slice = { ...facts, ...(reach !== undefined && { reach }) };
   return { memberMd5, plate, slice, ...(producer && { producer }) };
 }
 

@@ -175,6 +175,20 @@ describe('a program isn’t started', () => {
       session.jobs.prepare({ artifact, configuration: {}, signal }),
     ).rejects.toMatchObject({ code: 'MACHINE_JOB_ARTIFACT_INVALID' });
   });
+
+  test.for<[string, Record<string, string>]>([
+    ['a printer’s name without an end', { printer_model: 'X1 '.repeat(200_000) }],
+    ['more filaments than there are trays', { filament_type: 'PLA;'.repeat(1000) }],
+    ['a nozzle that can’t be', { nozzle_diameter: '-1' }],
+  ])('when its settings tell of %s', async ([, settings]) => {
+    const { harness, session } = await openPrintingRoom();
+    assert(session.jobs.type === 'supported');
+    const container = writeBambuContainer({ gcode: program(settings), filaments: [] });
+    const artifact = harness.addArtifact('odd.gcode.3mf', container);
+    await expect(
+      session.jobs.prepare({ artifact, configuration: {}, signal }),
+    ).rejects.toMatchObject({ code: 'MACHINE_JOB_ARTIFACT_INVALID' });
+  });
 });
 
 test('a program isn’t started once somebody has changed a spool that it needs', async () => {
