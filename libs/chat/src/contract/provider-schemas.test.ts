@@ -18,11 +18,12 @@ test('offers the tools that the choice and the model allow, with JSON Schemas', 
 
 test('schemas hold nothing that providers stumble over', () => {
   const text = JSON.stringify(getProviderFacingToolInputSchemas({ testingEnabled: true }));
-  for (const keyword of ['oneOf', 'readOnly', '$ref', 'propertyNames', 'prefixItems']) {
+  for (const keyword of ['oneOf', 'readOnly', '$ref', 'propertyNames', 'prefixItems', 'const']) {
     expect(text).not.toContain(`"${keyword}":`);
   }
   expect(text).not.toMatch(/"pattern":"|"type":\[|"maxLength":\d{4}(?<!1000)/);
-  expect(text).toMatch(/"value":\{"description":"[^"]*","anyOf":\[\{"type":"string"\}/);
+  expect(text).toMatch(/"value":\{"anyOf":\[\{"description":"[^"]*","type":"string"\}/);
+  expect(text).not.toMatch(/"description":"[^"]*","anyOf"/);
 });
 
 test('tuples become lists of one kind of item, or are refused', () => {

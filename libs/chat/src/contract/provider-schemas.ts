@@ -74,7 +74,11 @@ function simplify(schema: PlainRecord): void {
   delete schema.readOnly; // that is said of TypeScript's types
   delete schema.pattern;
   if (Number(schema.maxLength) > LONGEST_TEXT) delete schema.maxLength;
-  const { oneOf } = schema;
+  const { const: only, oneOf } = schema;
+  if (only !== undefined) {
+    delete schema.const;
+    schema.enum = [only];
+  }
   if (oneOf) {
     delete schema.oneOf; // these choices exclude each other anyway
     schema.anyOf = oneOf;
@@ -98,14 +102,18 @@ export function normalizeTupleItems(schema: unknown): void {
   Object.values(schema).forEach(normalizeTupleItems);
 }
 
-/** Some providers take only one type in each place. */
+/** Some providers take only one type in each place, and nothing beside a list of alternatives. */
 function tellTypesApart(schema: unknown): void {
   if (Array.isArray(schema)) return schema.forEach(tellTypesApart);
   if (!isPlainRecord(schema)) return;
-  const { type } = schema;
+  const { type, description } = schema;
   if (Array.isArray(type)) {
     delete schema.type;
     schema.anyOf = type.map((one: unknown) => ({ type: one }));
+  }
+  if (Array.isArray(schema.anyOf) && description !== undefined) {
+    delete schema.description;
+    schema.anyOf = schema.anyOf.map((one: object) => ({ description, ...one }));
   }
   Object.values(schema).forEach(tellTypesApart);
 }
