@@ -5,6 +5,8 @@ export interface UnsavedText {
   readonly text: string;
   /** What the edit began from, unless there was no file. */
   readonly base: DiskText | undefined;
+  /** The digests of what may be on the disk since. */
+  readonly sent?: readonly string[];
 }
 
 const PAUSE_MILLISECONDS = 500; // between two copies; whoever types longer than that has one

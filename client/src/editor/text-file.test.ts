@@ -12,6 +12,7 @@ function createDisk(text: string | undefined) {
   let bytes = text === undefined ? undefined : bytesOf(text);
   let tell = async () => {};
   let failure: Error | undefined;
+  let losesAnswers = false;
   let unsaved: UnsavedText | undefined;
   const typed: (readonly [string | null, string])[] = [];
   const kept: string[] = [];
@@ -31,6 +32,7 @@ function createDisk(text: string | undefined) {
         return { status: 'conflict', conflicts: [{ path: 'a', actual: bytes ?? null }] };
       }
       bytes = data as Uint8Array<ArrayBuffer>;
+      if (losesAnswers) throw new Error('The connection has ended.');
       return { status: 'applied', content: data };
     },
     follow(_path, read) {
@@ -55,6 +57,7 @@ function createDisk(text: string | undefined) {
     },
     saveUnheard: (next: string) => (bytes = bytesOf(next)),
     fail: (error?: Error) => (failure = error),
+    loseAnswers: (loses: boolean) => (losesAnswers = loses),
   };
 }
 
@@ -154,6 +157,29 @@ test('what isn’t saved when the page ends is there in the next one, with its q
   await next.keepMine();
   expect([disk.text(), disk.unsaved()]).toEqual(['mine', undefined]);
 });
+
+test.each(['the same page', 'the next page'])(
+  'what was written before its answer was lost is no change of others, for %s',
+  async (page) => {
+    const { disk, file, type } = await open('');
+    disk.loseAnswers(true);
+    type('a');
+    expect([await file.save(), disk.text()]).toEqual([false, 'a']);
+    type('ab');
+    expect([await file.save(), disk.text()]).toEqual([false, 'ab']);
+    type('abc');
+    if (page === 'the next page') {
+      disk.fail(new Error('The services have ended.'));
+      await file.save();
+      file.close();
+      disk.fail();
+    }
+    disk.loseAnswers(false);
+    const { file: later } = page === 'the next page' ? await open(undefined, disk) : { file };
+    expect([await later.save(), disk.text()]).toEqual([true, 'abc']);
+    expect(disk.typed.at(-1)).toEqual(['ab', 'abc']);
+  },
+);
 
 test('a file that is deleted while it is edited can be saved again', async () => {
   const { disk, file, type } = await open('base');

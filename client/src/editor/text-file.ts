@@ -64,6 +64,8 @@ export class TextFile {
   readonly #crashCopy: CrashCopy;
   /** What the edit began from. */
   #base: DiskText | undefined;
+  /** The digests of what was sent to the disk since then. Its answer may have been lost with the connection. */
+  readonly #sent = new Set<string>();
   #readEdit: (() => string) | undefined;
   #pause: ReturnType<typeof setTimeout> | undefined;
   #isClosed = false;
@@ -72,7 +74,12 @@ export class TextFile {
     this.path = path;
     this.#store = store;
     this.#crashCopy = new CrashCopy(
-      () => this.#readEdit && { text: this.#readEdit(), base: this.#base },
+      () =>
+        this.#readEdit && {
+          text: this.#readEdit(),
+          base: this.#base,
+          sent: Array.from(this.#sent),
+        },
       (unsaved) => store.keepUnsaved(path, unsaved),
     );
     this.#unfollow = store.follow(path, () => this.#inTurn(() => this.#look()));
@@ -180,6 +187,7 @@ export class TextFile {
     const left = await this.#store.leftUnsaved(this.path);
     if (!left) return;
     this.#base = left.base;
+    for (const sha256 of left.sent ?? []) this.#sent.add(sha256);
     this.#readEdit = () => left.text;
     await this.#crashCopy.renew();
   }
@@ -191,9 +199,11 @@ export class TextFile {
     const readEdit = this.#readEdit;
     if (!readEdit || this.state.value.name === 'conflict') return;
     const text = readEdit();
-    await this.#crashCopy.renewIfThere();
     const form = this.#base?.form ?? plainForm;
     const data = encodeText(text, form);
+    const sha256 = await sha256Of(data);
+    this.#sent.add(sha256);
+    await this.#crashCopy.renewIfThere();
     const { path } = this;
     const expectation = this.#base
       ? { path, expectedSha256: this.#base.sha256 }
@@ -202,7 +212,8 @@ export class TextFile {
       const result = await this.#store.write({ path, data, preconditions: [expectation] });
       if (result.status === 'conflict') return await this.#writeAfterOthers();
       const { baseText } = this;
-      this.#base = { text, form, sha256: await sha256Of(data) };
+      this.#base = { text, form, sha256 };
+      this.#sent.clear();
       this.#store.typed?.(path, baseText, text);
       this.#settle(readEdit, text);
     } catch (error) {
@@ -228,6 +239,11 @@ export class TextFile {
   /** Brings the edit together with what is on the disk now, or leaves the choice to the person. */
   #compareWith(theirs: DiskText | undefined): void {
     const { text: mine, isCompared } = this;
+    if (theirs && this.#sent.has(theirs.sha256)) {
+      this.#store.typed?.(this.path, this.baseText, theirs.text);
+      this.#base = theirs;
+      this.#sent.clear();
+    }
     if (theirs && theirs.sha256 === this.#base?.sha256) {
       // The other program has only put the file in place anew.
       if (this.state.value.name !== 'failed') this.state.value = { name: 'edited' };
