@@ -22,6 +22,13 @@ test('a cone whose seam is off by a hair gets its triangles, or is told to have 
       angularTolerance: 0.3,
     }).faceGroups.filter(({ count }) => count > 0).length;
 
+  const solidsOf = (shape: typeof read) => {
+    const explorer = new oc.TopExp_Explorer(shape, oc.TopAbs_ShapeEnum.TopAbs_SOLID);
+    const solids: (typeof read)[] = [];
+    for (; explorer.More(); explorer.Next()) solids.push(explorer.Current());
+    return solids;
+  };
+
   const faceCount = facesOf(read);
   expect(faceCount).toBe(2);
   const issue = findShapeIssue(
@@ -31,4 +38,19 @@ test('a cone whose seam is off by a hair gets its triangles, or is told to have 
   );
   expect(issue?.message).toContain('without some of its faces');
   expect(facesOf(remakeSeams(oc, read))).toBe(3);
+
+  // Two of them in an assembly stay one surface at two places.
+  const assembly = new oc.TopoDS_Compound();
+  const builder = new oc.TopoDS_Builder();
+  builder.MakeCompound(assembly);
+  const move = new oc.gp_Trsf();
+  move.SetTranslation(new oc.gp_Vec(20, 0, 0));
+  builder.Add(assembly, read);
+  builder.Add(assembly, read.Moved(new oc.TopLoc_Location(move)).Reversed());
+  const [one, other, ...others] = solidsOf(remakeSeams(oc, assembly));
+  expect(others).toEqual([]);
+  expect(one!.IsPartner(other!)).toBe(true);
+  expect(one!.Orientation()).not.toBe(other!.Orientation());
+  expect(other!.Location().Transformation().TranslationPart().X()).toBe(20);
+  expect([facesOf(one!), facesOf(other!)]).toEqual([3, 3]);
 });
