@@ -50,8 +50,18 @@ class _Sources:
         return tree
 
     def note(self, path):
+        if path.endswith("/"):
+            return self._note_files_in(path)
         found = os.path.isfile(os.path.join(self._workspace, path))
         (self.resolved if found else self.unresolved).add(path)
+
+    def _note_files_in(self, folder):
+        """A model that lists a folder is made of all that lies there."""
+        try:
+            entries = list(os.scandir(os.path.join(self._workspace, folder)))
+        except OSError:
+            return
+        self.resolved.update(os.path.normpath(os.path.join(folder, entry.name)) for entry in entries if entry.is_file())
 
     def _find_origin(self, node, path):
         roots = self._roots

@@ -28,7 +28,7 @@ class Outcome:
     variables: dict = field(default_factory=dict)
     """All that its top level has, also functions and what it imports."""
     opened: list = field(default_factory=list)
-    """The project's files that it has read, or looked for in vain."""
+    """The project's files that it has read, or looked for in vain, and the folders that it has listed, with a slash."""
 
 
 class Project:
@@ -102,13 +102,25 @@ class Project:
         }
 
     def _note_opened(self, event, arguments):
-        if event != "open" or self._opened is None or not isinstance(arguments[0], (str, os.PathLike)):
+        if self._opened is None:
+            return
+        if event in ("os.listdir", "os.scandir"):
+            self._note_listed(arguments[0], sys._getframe(1))
+        if event != "open" or not isinstance(arguments[0], (str, os.PathLike)):
             return
         name, _, flags = arguments
         path = self._path_within(os.path.abspath(os.fspath(name)))
         is_read = not flags & (os.O_WRONLY | os.O_RDWR)
         if path and is_read and not path.endswith((".py", ".pyc")):  # those are known from the imports
             self._opened.add(path)
+
+    def _note_listed(self, name, caller):
+        """Python also lists folders by itself, to find modules."""
+        if isinstance(name, int) or "importlib" in caller.f_code.co_filename:
+            return
+        folder = os.path.relpath(os.path.abspath(os.fsdecode(name or ".")), self._copy)
+        if not folder.startswith(".."):
+            self._opened.add(f"{folder}/")
 
     def _path_within(self, name):
         if not isinstance(name, str) or not os.path.isabs(name):

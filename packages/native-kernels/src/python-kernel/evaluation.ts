@@ -66,7 +66,8 @@ async function readsUnforeseen(
 ): Promise<boolean> {
   if (opened.length === 0) return false;
   const { resolved, unresolved } = await analyzeModel(entryPath, runtime, context);
-  const foreseen = new Set([...resolved, ...unresolved]);
+  const known = context.observedDependencies.get(entryPath) ?? []; // also folders
+  const foreseen = new Set([...resolved, ...unresolved, ...known]);
   return opened.some((path) => !foreseen.has(path));
 }
 

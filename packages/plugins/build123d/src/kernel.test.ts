@@ -68,13 +68,14 @@ describe.runIf(canUseLibrary)('a Python model', () => {
       'knob.stl': knob,
       'size.txt': '2',
       'reading.py':
-        'from build123d import *\nresult = import_stl("kno" + "b.stl"), Box(float(open("siz" + "e.txt").read()), 1, 1)',
+        'from build123d import *\nfrom pathlib import Path\nresult = import_stl("kno" + "b.stl"), Box(float(open("siz" + "e.txt").read()), 1, 1)\nlist(Path("data").glob("*"))',
+      'data/one.txt': '1',
       ...project,
     });
     await kernel.evaluate('reading.py');
     await kernel.evaluate('plate.build123d.py');
     expect(await kernel.resolve('reading.py')).toMatchObject({
-      resolved: ['knob.stl', 'reading.py', 'size.txt'],
+      resolved: ['data/one.txt', 'knob.stl', 'reading.py', 'size.txt'],
     });
   });
 
