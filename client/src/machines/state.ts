@@ -126,6 +126,7 @@ export class MachinesState {
     );
     this.stops = new MachineStops(facet, this.entries, {
       scope,
+      storage: sessionStorage,
       tellStopped: (name) => showConfirmation(`${name} was heard again, and has been stopped.`),
     });
     this.jobs = new MachineJobsState(facet, {

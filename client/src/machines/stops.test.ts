@@ -69,24 +69,43 @@ function createShop() {
     entries.value = new Map([['mill', entry as MachineDirectoryEntry]]);
   };
   report();
-  const scope = new Scope();
   const reporting = setInterval(report, REPORTS_EVERY);
-  scope.own(() => clearInterval(reporting));
-  const told: string[] = [];
-  const stops = new MachineStops({ stop: stop as never }, entries, {
-    scope,
-    tellStopped: (name) => told.push(name),
-  });
+  const kept = new Map<string, string>();
+  const storage = {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, value: string) => void kept.set(key, value),
+  };
+  const openPage = () => {
+    const scope = new Scope();
+    const tellStopped = () => undefined;
+    const ask = async () => {
+      const receipt = await stop();
+      return scope.signal.aborted ? new Promise<never>(() => undefined) : receipt; // nobody is there to hear it
+    };
+    return {
+      scope,
+      stops: new MachineStops({ stop: ask }, entries, { scope, storage, tellStopped }),
+    };
+  };
+  let page = openPage();
   return {
     mill,
     faults,
-    stops,
-    told,
-    scope,
+    get stops() {
+      return page.stops;
+    },
+    reload: () => {
+      page.scope.close();
+      page = openPage();
+    },
+    close: () => {
+      page.scope.close();
+      clearInterval(reporting);
+    },
     restartHost: () => void (hostIsUpAt = Date.now() + 1000),
-    press: () => void stops.stop(entries.value!.get('mill')!),
+    press: () => void page.stops.stop(entries.value!.get('mill')!),
     warning: () => {
-      const open = stops.open.value.get('mill');
+      const open = page.stops.open.value.get('mill');
       return open && warningOfStop(open);
     },
   };
@@ -96,14 +115,15 @@ test('whatever fails around a stop, it is told, and the machine stops once it is
   for (let seed = 1; seed <= 60; seed += 1) {
     const roll = createRandom(seed);
     const shop = createShop();
-    const { mill, faults, stops } = shop;
+    const { mill, faults } = shop;
     const disturb = () =>
       [
         () => void (faults.isCut = !faults.isCut),
         () => void (faults.losesAnswers = !faults.losesAnswers),
         shop.restartHost,
+        shop.reload,
         () => undefined,
-      ][roll(4)]!();
+      ][roll(5)]!();
     for (let count = roll(3); count > 0; count -= 1) {
       disturb();
       await vi.advanceTimersByTimeAsync(roll(4000));
@@ -117,8 +137,8 @@ test('whatever fails around a stop, it is told, and the machine stops once it is
     faults.isCut = false;
     faults.losesAnswers = false;
     await vi.advanceTimersByTimeAsync(8000);
-    expect([mill.program, stops.open.value.size], `${seed}`).toEqual([undefined, 0]);
-    shop.scope.close();
+    expect([mill.program, shop.stops.open.value.size], `${seed}`).toEqual([undefined, 0]);
+    shop.close();
   }
 });
 
@@ -136,6 +156,6 @@ test('a program that was settled at the machine is left alone', async () => {
     shop.faults.isCut = false;
     await vi.advanceTimersByTimeAsync(10_000);
     expect([shop.mill.stops, shop.stops.open.value.size], how).toEqual([0, 0]);
-    shop.scope.close();
+    shop.close();
   }
 });

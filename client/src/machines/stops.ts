@@ -1,4 +1,4 @@
-import { effect, signal, untracked, type ReadonlySignal } from '@preact/signals';
+import { effect, signal, untracked, type ReadonlySignal, type Signal } from '@preact/signals';
 import {
   isLiveRun,
   type MachineDirectoryEntries,
@@ -33,6 +33,17 @@ export interface MachineStop {
   readonly refusal: string | undefined;
 }
 
+const KEPT_AS = 'machine-stops';
+
+/** What a window that was loaded anew still has to see to: it doesn't get the answers any more. */
+function keptStops(storage: StopStorage): ReadonlyMap<string, MachineStop> {
+  const kept = JSON.parse(storage.getItem(KEPT_AS) ?? '[]') as [string, MachineStop][];
+  const unheard = kept.filter(([, { state }]) => state !== 'heard');
+  return new Map(unheard.map(([id, stop]) => [id, { ...stop, state: 'missed', isLate: true }]));
+}
+
+type StopStorage = Pick<Storage, 'getItem' | 'setItem'>;
+
 /** What follows from what a machine shows now. */
 export function judgeStop(
   stop: MachineStop,
@@ -59,20 +70,34 @@ export function judgeStop(
 
 /** Has machines stopped, and goes on trying until they have heard it. */
 export class MachineStops {
-  readonly open = signal<ReadonlyMap<string, MachineStop>>(new Map());
+  readonly open: Signal<ReadonlyMap<string, MachineStop>>;
   readonly #machines: Pick<MachineOperations, 'stop'>;
   readonly #entries: ReadonlySignal<MachineDirectoryEntries | undefined>;
   readonly #tellStopped: (name: string) => void;
+  readonly #storage: StopStorage;
 
-  /** `tellStopped` hears of machines that were stopped only once they were heard again. */
+  /**
+   * `tellStopped` hears of machines that were stopped only once they were heard again. `storage` outlasts the page when the
+   * window is loaded anew.
+   */
   constructor(
     machines: Pick<MachineOperations, 'stop'>,
     entries: ReadonlySignal<MachineDirectoryEntries | undefined>,
-    { scope, tellStopped }: { readonly scope: Scope; readonly tellStopped: (name: string) => void },
+    {
+      scope,
+      storage,
+      tellStopped,
+    }: {
+      readonly scope: Scope;
+      readonly storage: StopStorage;
+      readonly tellStopped: (name: string) => void;
+    },
   ) {
     this.#machines = machines;
     this.#entries = entries;
     this.#tellStopped = tellStopped;
+    this.#storage = storage;
+    this.open = signal(keptStops(storage));
     const look = () => entries.value && untracked(() => this.#lookAtAll());
     scope.own(effect(() => void look()));
   }
@@ -143,5 +168,6 @@ export class MachineStops {
     if (stop) open.set(machineId, stop);
     else open.delete(machineId);
     this.open.value = open;
+    this.#storage.setItem(KEPT_AS, JSON.stringify([...open]));
   }
 }
