@@ -65,6 +65,9 @@ export interface Shell {
     headers: (url: string, sent: Record<string, string>) => Promise<Record<string, string>>,
   ): void;
 
+  /** The handler hears each time the process that draws the windows has died. The browser starts another by itself. */
+  onGraphicsGone(handler: () => void): void;
+
   readonly dialogs: Dialogs;
   readonly system: System;
   readonly webViews: WebViews;

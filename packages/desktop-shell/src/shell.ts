@@ -50,6 +50,7 @@ export function openShell(options: ShellOptions): Shell {
     handle: (channel, answer) => windows.channels.handle(channel, answer),
     on: (channel, handler) => windows.channels.on(channel, handler),
     rewriteRequests: (origins, headers) => windows.rewriteRequests({ origins, headers }),
+    onGraphicsGone: (handler) => windows.onGraphicsGone(handler),
     dialogs,
     system,
     webViews,

@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { afterAll, beforeAll, test, vi } from 'vitest';
 import { BrowserPipe } from './browser/browser-pipe.ts';
+import { graphicsLook } from './browser/graphics-watch.ts';
 import { launchBrowser, windowArguments } from './browser/launch-browser.ts';
 import { WindowClosedError } from './browser/window-closed-error.ts';
 import type { ShellWindow } from './contract.ts';
@@ -202,3 +203,35 @@ async function press(label: string): Promise<void> {
     assert.equal(await pressed, true);
   });
 }
+
+test('the death of the process that draws is told once, and that of others never', async () => {
+  const options = { profile: join(folder, 'drawing browser'), headless: true };
+  const running = await launchBrowser(platform.browsers, windowArguments(options, 'about:blank'));
+  const { browser } = running!.pipe;
+  const processOf = async (type: string): Promise<number> => {
+    const { processInfo } = await browser.send('SystemInfo.getProcessInfo');
+    return processInfo.find((process: { type: string }) => process.type === type)?.id;
+  };
+  let deaths = 0;
+  const look = graphicsLook(browser, () => (deaths += 1));
+  await eventually(async () => assert.ok(await processOf('GPU')));
+  await look();
+  for (const [type, told] of [
+    ['network.mojom.NetworkService', 0],
+    ['GPU', 1],
+  ] as const) {
+    const before = await processOf(type);
+    process.kill(before, 'SIGKILL');
+    await eventually(async () => {
+      const now = await processOf(type);
+      assert.ok(now && now !== before);
+    });
+    await look();
+    await look();
+    assert.equal(deaths, told);
+  }
+  running!.child.kill();
+  await once(running!.child, 'exit');
+  await look(); // nobody answers
+  assert.equal(deaths, 1);
+});

@@ -4,6 +4,7 @@ import { Browser } from './browser/browser.ts';
 import { rewriteHeaders } from './browser/header-rewrites.ts';
 import type { HeaderRewrite } from './browser/header-rewrites.ts';
 import { BrowserFailedError } from './browser/browser-failed-error.ts';
+import { watchGraphics } from './browser/graphics-watch.ts';
 import { WindowClosedError } from './browser/window-closed-error.ts';
 import type {
   PageFiles,
@@ -48,6 +49,7 @@ export class Windows {
   readonly #options: ShellOptions;
   readonly #open = new Set<WindowPage>();
   readonly #rewrites: HeaderRewrite[] = [];
+  readonly #graphicsGone: (() => void)[] = [];
   /** The browser that knows of them. */
   #rewriting: BrowserPipe | undefined;
   #server: Promise<PageServer> | undefined;
@@ -99,6 +101,10 @@ export class Windows {
     this.#rewrites.push(rewrite);
     // A browser that is there hears of it before it is told to show a page.
     this.#browser?.then((browser) => browser && this.#rewriteIn(browser)).catch(() => {}); // it has ended
+  }
+
+  onGraphicsGone(handler: () => void): void {
+    this.#graphicsGone.push(handler);
   }
 
   /**
@@ -225,6 +231,9 @@ export class Windows {
     }
     if (!browser) return undefined;
     const launched = browser;
+    watchGraphics(browser, () => {
+      for (const handler of this.#graphicsGone) handler();
+    });
     browser.onExit(() => {
       // Whoever asks next shall not open again what a person has closed.
       const isClosed = launched.isUnused && !launched.hasFailed;

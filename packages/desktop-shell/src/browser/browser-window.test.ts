@@ -13,7 +13,7 @@ import { PageChannels } from '../pages/page-channels.ts';
 import { PageServer } from '../pages/page-server.ts';
 import { PortRegistry } from '../ports/registry.ts';
 import { platform } from '../system/platform.ts';
-import type { BrowserSession } from './browser-pipe.ts';
+import type { BrowserSession, Fields } from './browser-pipe.ts';
 import { BrowserWindow } from './browser-window.ts';
 import { Browser } from './browser.ts';
 import { rewriteHeaders } from './header-rewrites.ts';
@@ -163,6 +163,19 @@ test('of two loads at once the later one counts, also for a page that holds its 
   await Promise.all([window.load('/first'), window.load('/second')]);
   await eventually(async () => assert.equal(await run('location.pathname'), '/second'));
   await hasLoaded();
+});
+
+test('a page that has lost its connection loads anew, also when something in it holds the window', async () => {
+  await run(`{
+    window.isEarlier = true;
+    shell.onLost(async () => shell.holdWindow(true)); // it can't be saved
+  }`);
+  const { processInfo } = await browser.pipe.browser.send('SystemInfo.getProcessInfo');
+  const network = processInfo.find(({ type }: Fields) => type.endsWith('.NetworkService'));
+  process.kill(network.id, 'SIGKILL');
+  await eventually(async () => assert.equal(await run('window.isEarlier'), undefined));
+  await hasLoaded();
+  assert.equal(await run('document.title'), 'Workbench');
 });
 
 test('a page that is asked whether it may close can be sent elsewhere', async () => {

@@ -66,6 +66,7 @@ export function createMemoryShell(options: MemoryShellOptions = {}): MemoryShell
     handle: (channel, answer) => channels.handle(channel, answer),
     on: (channel, handler) => channels.on(channel, handler),
     rewriteRequests() {},
+    onGraphicsGone() {},
     dialogs: {
       message: async ({ buttons, cancel = buttons.length - 1 }) => cancel,
       folder: async () => undefined,

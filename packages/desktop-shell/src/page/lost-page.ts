@@ -1,4 +1,4 @@
-import { holdWindow } from './hold-window.ts';
+import { letWindowGo } from './hold-window.ts';
 import { make, showModal } from './modal.ts';
 
 const TRIES = 10;
@@ -14,10 +14,11 @@ export async function endOrReload(
   isReplaced: boolean,
   save: () => Promise<unknown>,
 ): Promise<void> {
-  holdWindow(false); // there is nobody left to save for
+  letWindowGo();
   if (isReplaced) {
     tellAsLast('Qiv is open in another tab.');
   } else if (await isStillServed(key)) {
+    tellAsLast('Qiv’s page loads anew.'); // what is typed from now on would be lost
     await Promise.race([save().catch(() => {}), waitFor(SAVE_MILLISECONDS)]);
     location.reload();
   } else {
