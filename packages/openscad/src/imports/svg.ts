@@ -42,7 +42,8 @@ export function readSvg(bytes: Uint8Array, options: DrawingOptions): Point2[][][
   const root = elementsOf(nodes).find(({ name }) => name === 'svg');
   if (root === undefined) throw new TypeError('it is no SVG drawing.');
   const areas: Point2[][][] = [];
-  collectShapes(root, { transform: '', isWanted: options.id === undefined }, options, areas);
+  const whole = { transform: '', isWanted: options.id === undefined, definitions: definedIn(root) };
+  collectShapes(root, whole, options, areas);
   const place = placementOf(root.attributes, options.dpi);
   return areas.map((area) => area.map((path) => path.map(place)));
 }
@@ -61,6 +62,20 @@ function elementsOf(nodes: readonly XmlNode[]): XmlElement[] {
 interface Context {
   readonly transform: string;
   readonly isWanted: boolean;
+  /** What can be drawn by its id. Within such a drawing there is nothing, so that none draws itself. */
+  readonly definitions: ReadonlyMap<string, XmlElement>;
+}
+
+/** Drawing programs define what stands at several places once. */
+function definedIn({ name, children }: XmlElement, isDefined = false): Map<string, XmlElement> {
+  const found = new Map<string, XmlElement>();
+  const isDefinition = isDefined || name === 'defs';
+  for (const child of children) {
+    const { id } = child.attributes;
+    if (isDefinition && id !== undefined) found.set(id, child);
+    for (const [inner, element] of definedIn(child, isDefinition)) found.set(inner, element);
+  }
+  return found;
 }
 
 function collectShapes(
@@ -74,18 +89,28 @@ function collectShapes(
   const context: Context = {
     transform: `${outer.transform} ${attributes['transform'] ?? ''}`,
     isWanted: outer.isWanted || attributes['id'] === options.id,
+    definitions: outer.definitions,
   };
-  const data = context.isWanted ? pathData(name, attributes) : undefined;
+  const data = context.isWanted ? pathData(name, attributes, options) : undefined;
   if (data !== undefined) {
-    const lines = flatten(data, context.transform, options);
+    const map = mapOf(context.transform);
+    const lines = flatten(data, options).map((line) => line.map((point) => mapped(point, map)));
     const areas = name === 'polyline' ? [] : lines.filter(isClosed);
     if (areas.length > 0) into.push(areas);
-    const width = strokeWidthOf(attributes) * scaleOf(context.transform);
+    const width = strokeWidthOf(attributes) * scaleOf(map);
+    const cap = styleOf(attributes, 'stroke-linecap');
     for (const line of lines) {
-      if (!areas.includes(line)) into.push(...strokesOf(line, width).map((stroke) => [stroke]));
+      if (!areas.includes(line))
+        into.push(...strokesOf(line, width, cap).map((stroke) => [stroke]));
     }
   }
   for (const child of children) collectShapes(child, context, options, into);
+  if (name !== 'use') return;
+  const { href = attributes['xlink:href'], x = '0', y = '0' } = attributes;
+  const drawn = outer.definitions.get(href?.replace(/^#/, '') ?? '');
+  if (!drawn) return;
+  const transform = `${context.transform} translate(${Number.parseFloat(x)} ${Number.parseFloat(y)})`;
+  collectShapes(drawn, { ...context, transform, definitions: new Map() }, options, into);
 }
 
 function styleOf(attributes: Attributes, name: string): string | undefined {
@@ -109,7 +134,11 @@ function isClosed(line: readonly Point2[]): boolean {
 }
 
 /** Any shape as the data of a path. */
-function pathData(name: string, attributes: Attributes): string | undefined {
+function pathData(
+  name: string,
+  attributes: Attributes,
+  { sidesOf }: DrawingOptions,
+): string | undefined {
   const at = (key: string) => Number.parseFloat(attributes[key] ?? '0') || 0;
   switch (name) {
     case 'path':
@@ -121,9 +150,9 @@ function pathData(name: string, attributes: Attributes): string | undefined {
     case 'polygon':
       return `M ${attributes['points'] ?? ''} Z`;
     case 'circle':
-      return ellipseData(at('cx'), at('cy'), at('r'), at('r'));
+      return ellipseData([at('cx'), at('cy')], at('r'), at('r'), sidesOf);
     case 'ellipse':
-      return ellipseData(at('cx'), at('cy'), at('rx'), at('ry'));
+      return ellipseData([at('cx'), at('cy')], at('rx'), at('ry'), sidesOf);
     case 'rect': {
       const [width, height] = [at('width'), at('height')];
       const rx = Math.min(at('rx') || at('ry'), width / 2);
@@ -140,15 +169,27 @@ function pathData(name: string, attributes: Attributes): string | undefined {
   }
 }
 
-function ellipseData(cx: number, cy: number, rx: number, ry: number): string {
-  const half = (sign: number) => `a ${rx} ${ry} 0 0 1 ${sign * 2 * rx} 0`;
-  return `M ${cx - rx} ${cy} ${half(1)} ${half(-1)} Z`;
+// OpenSCAD draws curves of drawings at least this finely, so that a screw hole is round in models with a low `$fn`.
+const FEWEST_SIDES = 40;
+const FEWEST_CURVE_STEPS = 20;
+const FEWEST_ARC_STEPS = 4; // and one more for each 18 degrees
+
+type SidesOf = DrawingOptions['sidesOf'];
+
+function ellipseData([cx, cy]: Point2, rx: number, ry: number, sidesOf: SidesOf): string {
+  const sides = Math.max(FEWEST_SIDES, sidesOf(Math.max(rx, ry)));
+  const corners = Array.from({ length: sides }, (_, side) => {
+    const angle = (2 * Math.PI * side) / sides;
+    return `${cx + rx * Math.cos(angle)} ${cy + ry * Math.sin(angle)}`;
+  });
+  return `M ${corners.join(' ')} Z`;
 }
 
-function flatten(data: string, transform: string, { sidesOf }: DrawingOptions): Point2[][] {
+function flatten(data: string, { sidesOf }: DrawingOptions): Point2[][] {
   const lines: Point2[][] = [];
   const add = (...points: Point2[]) => void lines.at(-1)?.push(...points);
-  const path = libraries!.svgpath(data).transform(transform).abs().unshort().unarc();
+  const curveSteps = Math.max(FEWEST_CURVE_STEPS, sidesOf(0)); // only `$fn` makes them finer
+  const path = libraries!.svgpath(data).abs().unshort();
   if (path.err) throw new TypeError(path.err);
   path.iterate((segment, _index, x, y) => {
     const [command, ...numbers] = segment as [string, ...number[]];
@@ -156,30 +197,85 @@ function flatten(data: string, transform: string, { sidesOf }: DrawingOptions): 
     else if (command === 'H') add([numbers[0]!, y]);
     else if (command === 'V') add([x, numbers[0]!]);
     else if (command === 'Z' || command === 'z') add([...lines.at(-1)![0]!]);
+    else if (command === 'A') add(...arcPoints([x, y], numbers as ArcNumbers, sidesOf));
     else if (command !== undefined) {
       const points = Array.from({ length: numbers.length / 2 }, (_, index): Point2 => [
         numbers[index * 2]!,
         numbers[index * 2 + 1]!,
       ]);
-      const [endX, endY] = points.at(-1)!;
-      const steps = Math.max(2, Math.ceil(sidesOf(Math.hypot(endX - x, endY - y)) / 4));
-      add(...(command === 'L' ? points : curvePoints([[x, y], ...points], steps)));
+      add(...(command === 'L' ? points : curvePoints([[x, y], ...points], curveSteps)));
     }
   });
   return lines.filter((line) => line.length > 1);
 }
 
-/** By how much a transformation makes lines wider, on the whole. */
-function scaleOf(transform: string): number {
+type ArcNumbers = [
+  rx: number,
+  ry: number,
+  turn: number,
+  isLarge: number,
+  isPositive: number,
+  endX: number,
+  endY: number,
+];
+
+/** The points of an elliptic arc behind its first one. */
+function arcPoints(
+  start: Point2,
+  [rx, ry, turn, isLarge, isPositive, endX, endY]: ArcNumbers,
+  sidesOf: SidesOf,
+): Point2[] {
+  const end: Point2 = [endX, endY];
+  const [width, height] = [Math.abs(rx), Math.abs(ry)];
+  const [sine, cosine] = [Math.sin((turn * Math.PI) / 180), Math.cos((turn * Math.PI) / 180)];
+  const ellipse: AffineMap = [cosine * width, sine * width, -sine * height, cosine * height, 0, 0];
+  // Where the ellipse is a circle of radius 1, or a larger one if it doesn't reach from end to end.
+  const onCircle = ([x, y]: Point2): Point2 => [
+    (x * cosine + y * sine) / width,
+    (y * cosine - x * sine) / height,
+  ];
+  const [[x, y], [u, v]] = [onCircle(start), onCircle(end)];
+  const half = Math.hypot(u - x, v - y) / 2;
+  if (!(half > 0 && half < Infinity)) return [end];
+  const smaller = 2 * Math.asin(Math.min(1, half));
+  const angle = (isLarge ? 2 * Math.PI - smaller : smaller) * (isPositive ? 1 : -1);
+  const rise = 1 / Math.tan(angle / 2) / 2; // of the centre above the chord, in its length
+  const [cx, cy] = [(x + u) / 2 - (v - y) * rise, (y + v) / 2 + (u - x) * rise];
+  const share = Math.abs(angle) / (2 * Math.PI);
+  const steps = Math.max(
+    FEWEST_ARC_STEPS + Math.floor(share * 20 + 1e-6),
+    Math.ceil(sidesOf(Math.max(width, height)) * share - 1e-6),
+  );
+  const points = Array.from({ length: steps - 1 }, (_, step): Point2 => {
+    const [s, c] = [Math.sin((angle * (step + 1)) / steps), Math.cos((angle * (step + 1)) / steps)];
+    const [dx, dy] = [x - cx, y - cy];
+    return mapped([cx + dx * c - dy * s, cy + dx * s + dy * c], ellipse);
+  });
+  return [...points, end];
+}
+
+/** What becomes of the two axes, and of the origin. */
+type AffineMap = readonly [a: number, b: number, c: number, d: number, x: number, y: number];
+
+function mapOf(transform: string): AffineMap {
   const ends: number[] = [];
   const axes = libraries!.svgpath('M0 0L1 0L0 1').transform(transform).abs();
   axes.iterate((segment) => void ends.push(...(segment.slice(1) as number[])));
   const [x, y, a, b, c, d] = ends as [number, number, number, number, number, number];
-  return Math.sqrt(Math.abs((a - x) * (d - y) - (b - y) * (c - x)));
+  return [a - x, b - y, c - x, d - y, x, y];
 }
 
-/** Each straight part as a rectangle, and the corners between them. */
-function strokesOf(line: readonly Point2[], width: number): Point2[][] {
+function mapped([x, y]: Point2, [a, b, c, d, u, v]: AffineMap): Point2 {
+  return [a * x + c * y + u, b * x + d * y + v];
+}
+
+/** By how much a transformation makes lines wider, on the whole. */
+function scaleOf([a, b, c, d]: AffineMap): number {
+  return Math.sqrt(Math.abs(a * d - b * c));
+}
+
+/** Each straight part as a rectangle, the corners between them, and the ends. */
+function strokesOf(line: readonly Point2[], width: number, cap: string | undefined): Point2[][] {
   const parts = line.slice(1).flatMap((end, index) => {
     const start = line[index]!;
     const length = Math.hypot(end[0] - start[0], end[1] - start[1]);
@@ -197,7 +293,21 @@ function strokesOf(line: readonly Point2[], width: number): Point2[][] {
   const corners = parts.slice(1).map(({ start, side }, index) => {
     return cornerAt(start, parts[index]!.side, side);
   });
-  return [...rectangles, ...corners];
+  const [first, last] = [parts[0], parts.at(-1)];
+  if (!first || !last || (cap !== 'square' && cap !== 'round')) return [...rectangles, ...corners];
+  const sides = cap === 'square' ? 4 : FEWEST_SIDES;
+  const ends = [capAt(first.start, first.side, sides), capAt(last.end, last.side, sides)];
+  return [...rectangles, ...corners, ...ends];
+}
+
+/** A polygon around the end of a line, as wide as the line. */
+function capAt(end: Point2, [x, y]: Point2, sides: number): Point2[] {
+  const size = 1 / Math.cos(Math.PI / sides); // its sides are what touches the line
+  return Array.from({ length: sides }, (_, corner) => {
+    const angle = (2 * Math.PI * (corner + 0.5)) / sides;
+    const [cosine, sine] = [Math.cos(angle) * size, Math.sin(angle) * size];
+    return moved(end, [x * cosine - y * sine, x * sine + y * cosine], 1);
+  });
 }
 
 const MITER_LIMIT = 2; // times the width: sharper corners are cut off
