@@ -2,7 +2,8 @@ import type { CrossSection } from 'manifold-3d';
 import { ModelFault } from '../language/model-fault.ts';
 import { freeGeometry, type GeometryCache } from './cache.ts';
 import { outlineOf, placeSolid, solidOf, type Geometry, type GeometryKernel } from './kernel.ts';
-import type { Dimension, Matrix, Shape } from './shapes.ts';
+import { placeMesh } from './open-meshes.ts';
+import type { Dimension, MadeShape, Matrix, Shape } from './shapes.ts';
 
 export interface BuilderOptions {
   readonly kernel: GeometryKernel;
@@ -31,11 +32,14 @@ export class GeometryBuilder {
   build(shape: Shape): Geometry {
     switch (shape.kind) {
       case 'made':
-        return this.computed(shape, String(shape.id), () =>
-          shape.make(
-            this.kernel,
-            shape.children.map((child) => this.build(child)),
-            (fault) => this.#tell(fault),
+        return withOwnFault(
+          shape,
+          this.computed(shape, String(shape.id), () =>
+            shape.make(
+              this.kernel,
+              shape.children.map((child) => this.build(child)),
+              (fault) => this.#tell(fault),
+            ),
           ),
         );
       case 'placed':
@@ -102,7 +106,13 @@ export class GeometryBuilder {
     const placed: Geometry =
       geometry.dimension === 2
         ? { dimension: 2, outline: placeOutline(geometry.outline, matrix) }
-        : { ...geometry, solid: placeSolid(geometry.solid, matrix) };
+        : {
+            dimension: 3,
+            solid: placeSolid(geometry.solid, matrix),
+            ...(geometry.open && {
+              open: { ...geometry.open, mesh: placeMesh(geometry.open.mesh, matrix) },
+            }),
+          };
     return this.own(placed);
   }
 
@@ -124,6 +134,12 @@ export class GeometryBuilder {
     // What may have a fault in it is computed anew next time, so that the fault is told again.
     if (this.#hasFault) this.#options.cache.keepOnly(this.#countBefore);
   }
+}
+
+/** Kept geometry may come from another line, or from a file that had another name then. */
+function withOwnFault({ openFault: fault }: MadeShape, geometry: Geometry): Geometry {
+  if (geometry.dimension === 2 || !geometry.open || !fault) return geometry;
+  return { ...geometry, open: { ...geometry.open, fault } };
 }
 
 function placeOutline(outline: CrossSection, matrix: Matrix): CrossSection {

@@ -1,6 +1,6 @@
 import type { GeometryBuilder } from './builder.ts';
 import type { Point3, TriangleMesh } from './kernel.ts';
-import { boxOf } from './open-meshes.ts';
+import { boxOf, placeMesh } from './open-meshes.ts';
 import type { Color, Matrix, Shape, ShapeTable } from './shapes.ts';
 
 /** Faces that enclose no solid, where they stand in the model. */
@@ -21,7 +21,7 @@ export function takeLooseFaces(
   const walk = (shape: Shape, places: readonly Matrix[], color: Color | undefined): Shape => {
     switch (shape.kind) {
       case 'made': {
-        if (!shape.mayBeOpen) return shape;
+        if (!shape.openFault) return shape;
         const geometry = builder.build(shape);
         if (geometry.dimension === 2 || !geometry.open) return shape;
         loose.push({ color, ...places.reduce(placeMesh, geometry.open.mesh) });
@@ -49,25 +49,6 @@ export function takeLooseFaces(
     }
   };
   return { rest: walk(root, [], undefined), loose };
-}
-
-export function placeMesh({ positions, triangles }: TriangleMesh, matrix: Matrix): TriangleMesh {
-  const placed = new Float32Array(positions.length);
-  for (let at = 0; at < positions.length; at += 3) {
-    for (const axis of [0, 1, 2]) {
-      placed[at + axis] =
-        matrix[axis]! * positions[at]! +
-        matrix[4 + axis]! * positions[at + 1]! +
-        matrix[8 + axis]! * positions[at + 2]! +
-        matrix[12 + axis]!;
-    }
-  }
-  return { positions: placed, triangles: isMirrored(matrix) ? triangles.toReversed() : triangles };
-}
-
-function isMirrored(matrix: Matrix): boolean {
-  const [a, b, c, , d, e, f, , g, h, i] = matrix as number[];
-  return a! * (e! * i! - f! * h!) - d! * (b! * i! - c! * h!) + g! * (b! * f! - c! * e!) < 0;
 }
 
 /** The volume holds as far as the faces nearly enclose one. It is the same wherever they stand. */

@@ -2,6 +2,8 @@ import type { Manifold, Mesh } from 'manifold-3d';
 import type { GeometryKernel, Point2, Point3, TriangleMesh } from './kernel.ts';
 import { fillTinyHoles } from './open-meshes.ts';
 
+export const leavesGaps = 'Its faces leave gaps or overlap, so they enclose no solid.';
+
 /** Faces that enclose no volume. Whoever catches it says first whose they are. */
 export class OpenMeshError extends Error {
   readonly mesh: TriangleMesh | undefined;
@@ -48,7 +50,7 @@ export function createTriangleMesh(
   const joined = { positions, triangles: joinedTriangles(mesh) };
   const filled = fillTinyHoles(joined);
   if (filled) return createTriangleMesh(kernel, filled);
-  throw new OpenMeshError('Its faces leave gaps or overlap, so they enclose no solid.', joined);
+  throw new OpenMeshError(leavesGaps, joined);
 }
 
 /** The triangles with one corner in place of those that the library found to be one. */

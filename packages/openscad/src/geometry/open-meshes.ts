@@ -1,5 +1,6 @@
 import type { Manifold } from 'manifold-3d';
 import type { Geometry, GeometryKernel, Point3, TriangleMesh } from './kernel.ts';
+import type { Matrix } from './shapes.ts';
 
 // Libraries that compute surfaces of their own, such as metaballs, leave out triangles of a thousandth of a millimetre.
 const TINY = 1e-4; // the share of the mesh's size that the rim of such a hole may have
@@ -139,4 +140,23 @@ export function cornersOf({ positions }: TriangleMesh): Point3[] {
     { length: positions.length / 3 },
     (_, corner) => [...positions.subarray(corner * 3, corner * 3 + 3)] as Point3,
   );
+}
+
+export function placeMesh({ positions, triangles }: TriangleMesh, matrix: Matrix): TriangleMesh {
+  const placed = new Float32Array(positions.length);
+  for (let at = 0; at < positions.length; at += 3) {
+    for (const axis of [0, 1, 2]) {
+      placed[at + axis] =
+        matrix[axis]! * positions[at]! +
+        matrix[4 + axis]! * positions[at + 1]! +
+        matrix[8 + axis]! * positions[at + 2]! +
+        matrix[12 + axis]!;
+    }
+  }
+  return { positions: placed, triangles: isMirrored(matrix) ? triangles.toReversed() : triangles };
+}
+
+function isMirrored(matrix: Matrix): boolean {
+  const [a, b, c, , d, e, f, , g, h, i] = matrix as number[];
+  return a! * (e! * i! - f! * h!) - d! * (b! * i! - c! * h!) + g! * (b! * f! - c! * e!) < 0;
 }

@@ -15,8 +15,8 @@ export type Shape = ShapeFacts &
         readonly children: readonly Shape[];
         /** What a hull is made from in place of this shape, where the shape itself may have faults. */
         readonly forHull?: Shape | undefined;
-        /** Its faces may enclose no solid (`OpenFaces`). */
-        readonly mayBeOpen?: boolean | undefined;
+        /** Set where its faces may enclose no solid (`OpenFaces`): what to say where one is needed. */
+        readonly openFault?: ModelFault | undefined;
       }
     | {
         readonly kind: 'union' | 'difference' | 'intersection';
@@ -68,7 +68,7 @@ export class ShapeTable {
 
   /** A shape of its own, or one made from others. `parameters` tell all that its geometry depends on. */
   made(
-    { name, parameters, dimension, forHull, mayBeOpen }: MadeFacts,
+    { name, parameters, dimension, forHull, openFault }: MadeFacts,
     make: MakeGeometry,
     children: readonly Shape[] = [],
   ): MadeShape {
@@ -82,7 +82,7 @@ export class ShapeTable {
       make,
       children,
       forHull,
-      mayBeOpen,
+      openFault,
     };
   }
 
@@ -154,7 +154,13 @@ export interface MadeFacts {
   readonly parameters: string;
   readonly dimension: Dimension;
   readonly forHull?: Shape;
-  readonly mayBeOpen?: boolean;
+  readonly openFault?: ModelFault | undefined;
+}
+
+/** That of a file that may be all of the shape. */
+export function openFaultOf(shape: Shape): ModelFault | undefined {
+  if (shape.kind === 'made') return shape.openFault;
+  return 'child' in shape ? openFaultOf(shape.child) : undefined;
 }
 
 function factsOf({ id, name, dimension, isUniform }: Shape): ShapeFacts {

@@ -1,5 +1,6 @@
 import { encode } from 'fast-png';
 import { expect, test } from 'vitest';
+import { OpenScadEngine } from '../engine.ts';
 import { renderModel } from '../fixtures/render-model.ts';
 
 /** A pyramid over a square of 2 mm, 3 mm high, whose volume is 4. */
@@ -99,6 +100,14 @@ test.for<[name: string, file: string | Uint8Array, volume: number, call?: string
         '<rect x="10" y="10" width="20" height="20"/><path d="M15 15 h30 v10 h-30 z M20 18 h5 v5 h-5 z"/>',
         550,
       ],
+      [
+        `<defs><rect id="r" width="5" height="4"/></defs><use href="#r" x="9"/>
+         <g transform="scale(2)"><use xlink:href="#r" y="9"/></g>`,
+        100,
+      ],
+      ['<circle cx="20" cy="20" r="5"/>', 78.2172],
+      ['<path d="M10 10 C 10 20 20 20 20 10 A 6 4 30 0 0 10 10 Z"/>', 83.1537],
+      ['<path stroke-width="4" stroke-linecap="square" d="M5 5 H25"/>', 96],
     ] as const
   ).map(([shapes, area]): [string, string, number] => [
     'a.svg',
@@ -162,6 +171,8 @@ test.for<[source: string, triangles: number, volume: number, isRefused?: true]>(
   ['cube(1); translate([5, 0, 0]) scale(2) mirror([1, 0, 0]) import("a.stl");', 17, 29],
   ['module part() import("a.stl"); part(); resize([4, 4, 6]) part();', 10, 31.5],
   ['hull() import("a.stl");', 6, 4],
+  ['resize([8, 0, 0]) translate([1, 0, 0]) rotate([90, 0, 0]) import("a.stl");', 5, 14],
+  ['linear_extrude(1) projection() import("a.stl");', 12, 4],
   ['cube(1); translate([5, 0, 0]) difference() { import("a.stl"); cube(1); }', 12, 1, true],
 ])(
   'a file with a gap is shown as it is until it has to be a solid: %s',
@@ -176,3 +187,14 @@ test.for<[source: string, triangles: number, volume: number, isRefused?: true]>(
     }
   },
 );
+
+test('a file with a gap is told by its present name and place, also when it was read before', async () => {
+  const engine = new OpenScadEngine();
+  const binaryFiles = (name: string) => new Map([[name, new TextEncoder().encode(openStl)]]);
+  await renderModel('import("a.stl");', { binaryFiles: binaryFiles('a.stl') }, engine);
+  const source = 'cube(1);\ndifference() { import("b.stl"); cube(1); }';
+  const result = await renderModel(source, { binaryFiles: binaryFiles('b.stl') }, engine);
+  expect(result.diagnostics).toMatchObject([
+    { message: expect.stringContaining('"b.stl"'), start: source.indexOf('import') },
+  ]);
+});

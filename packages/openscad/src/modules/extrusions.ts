@@ -1,3 +1,4 @@
+import type { CrossSection } from 'manifold-3d';
 import { extrude } from '../geometry/extrude.ts';
 import { fragmentsOf, resolutionOf } from '../geometry/fragments.ts';
 import {
@@ -7,6 +8,7 @@ import {
   type Geometry,
   type GeometryKernel,
   type Point2,
+  type TriangleMesh,
 } from '../geometry/kernel.ts';
 import { liesOnBothSides, revolve } from '../geometry/revolve.ts';
 import { createRoof } from '../geometry/roof.ts';
@@ -34,7 +36,10 @@ export const extrusionModules: Readonly<Record<string, BuiltInModule>> = {
       const isCut = flagAt(request, 'cut');
       return request.run.shapes.made(
         { name: 'projection', parameters: String(isCut), dimension: 2 },
-        (_kernel, [geometry]) => {
+        (kernel, [geometry]) => {
+          if (!isCut && geometry?.dimension === 3 && geometry.open) {
+            return { dimension: 2, outline: shadowOf(kernel, geometry.open.mesh) };
+          }
           const solid = solidOf(geometry);
           return { dimension: 2, outline: isCut ? solid.slice(0) : solid.project() };
         },
@@ -58,6 +63,20 @@ export const extrusionModules: Readonly<Record<string, BuiltInModule>> = {
     },
   },
 };
+
+/** Faces have a shadow even where they enclose no solid. */
+function shadowOf(kernel: GeometryKernel, { positions, triangles }: TriangleMesh): CrossSection {
+  const corners = Array.from(triangles, (corner): Point2 => [
+    positions[corner * 3]!,
+    positions[corner * 3 + 1]!,
+  ]);
+  const shadows = Array.from({ length: corners.length / 3 }, (_, face) => {
+    const [a, b, c] = corners.slice(face * 3, face * 3 + 3) as [Point2, Point2, Point2];
+    const turn = (b[0] - a[0]) * (c[1] - a[1]) - (b[1] - a[1]) * (c[0] - a[0]);
+    return turn < 0 ? [a, c, b] : [a, b, c];
+  });
+  return createOutline(kernel, shadows, 'NonZero');
+}
 
 function childOf({ children, run, warn }: ModuleRequest, dimension: Dimension): Shape | undefined {
   const child = run.shapes.combined('union', children());

@@ -8,7 +8,7 @@ import {
   type Point2,
   type Point3,
 } from '../geometry/kernel.ts';
-import { OpenMeshError } from '../geometry/meshes.ts';
+import { leavesGaps, OpenMeshError } from '../geometry/meshes.ts';
 import { boundsOf, cornersOf } from '../geometry/open-meshes.ts';
 import type { MadeFacts, MadeShape, Shape } from '../geometry/shapes.ts';
 import { drawingFormats, type DrawingOptions } from '../imports/drawings.ts';
@@ -101,18 +101,21 @@ function makeMesh(
 ): Shape {
   const { run, at } = request;
   const parameters = String(isCentered);
+  const openFault = new ModelFault(
+    `The file "${file.name}" can be shown, but not joined with other shapes or cut. ${leavesGaps}`,
+    at,
+  );
   const read = (kernel: GeometryKernel): Extract<Geometry, { dimension: 3 }> => {
     try {
       return { dimension: 3, solid: readMesh(kernel, file.bytes) };
     } catch (error) {
       if (!(error instanceof OpenMeshError && error.mesh)) throw error;
-      const message = `The file "${file.name}" can be shown, but not joined with other shapes or cut. ${error.message}`;
-      const open = { mesh: error.mesh, fault: new ModelFault(message, at) };
+      const open = { mesh: error.mesh, fault: openFault };
       return { dimension: 3, solid: kernel.Manifold.union([]), open };
     }
   };
   const make = (kernel: GeometryKernel) => (isCentered ? centerSolid(read(kernel)) : read(kernel));
-  const facts = { dimension: 3, parameters, mayBeOpen: true } as const;
+  const facts = { dimension: 3, parameters, openFault } as const;
   const shape = makeFromFile(request, file, facts, make);
   const forHull = run.shapes.made(
     { name: 'import for a hull', parameters: '', dimension: 3 },
@@ -177,7 +180,7 @@ function makeSurface(request: ModuleRequest): Shape | undefined {
 function makeFromFile(
   { run, at }: ModuleRequest,
   { name, bytes }: ReadFile,
-  facts: Pick<MadeFacts, 'dimension' | 'parameters' | 'mayBeOpen'>,
+  facts: Pick<MadeFacts, 'dimension' | 'parameters' | 'openFault'>,
   read: (kernel: GeometryKernel) => Geometry,
 ): MadeShape {
   const parameters = `${digestOf(bytes)} ${facts.parameters}`;

@@ -1,9 +1,8 @@
 import { normalizeColor } from '@zorlen/gltf';
 import { cosDegrees, sinDegrees } from '../geometry/degrees.ts';
 import { outlineOf, type Geometry, type Point3 } from '../geometry/kernel.ts';
-import { placeMesh } from '../geometry/loose-faces.ts';
-import { boundsOf } from '../geometry/open-meshes.ts';
-import { placement, type Color, type Matrix, type Shape } from '../geometry/shapes.ts';
+import { boundsOf, placeMesh } from '../geometry/open-meshes.ts';
+import { openFaultOf, placement, type Color, type Matrix, type Shape } from '../geometry/shapes.ts';
 import { isVector, numberAt, sizesAt, vectorAt } from '../values/read-values.ts';
 import { isList, isTrue } from '../values/values.ts';
 import type { BuiltInModule, ModuleRequest } from './module-request.ts';
@@ -148,7 +147,7 @@ function makeResized(request: ModuleRequest): Shape | undefined {
       name: 'resize',
       parameters: `${size.join()};${follows.join()}`,
       dimension: child.dimension,
-      mayBeOpen: true,
+      openFault: openFaultOf(child),
     },
     (_kernel, [geometry]) => {
       const [x, y, z] = stretchFactors(geometry!, size, follows);
