@@ -124,7 +124,7 @@ function forkSmallProcess(): ChildProcess {
   const { NODE_OPTIONS: _, QIV_COMPILE_CACHE_DIR: cache, ...env } = process.env;
   return fork(new URL('starter-process.ts', import.meta.url), {
     cwd: '/', // so that it holds no folder
-    execArgv: [],
+    execArgv: ['--max-semi-space-size=1'], // or what is left of thousands of starts would make it large itself
     serialization: 'advanced', // sends bytes as they are
     stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
     env: { ...env, ...(cache && { NODE_COMPILE_CACHE: cache }) },
