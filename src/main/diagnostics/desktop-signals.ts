@@ -47,7 +47,7 @@ const abortedLoad = -3;
 
 export function gpuProcessGoneSignal(
   reason: string,
-  exitCode: number,
+  exitCode: number | undefined,
   isSafeMode: boolean,
 ): DesktopSignal {
   const safeReason = /^[a-z-]{1,32}$/.test(reason) ? reason : 'unknown';
@@ -55,7 +55,11 @@ export function gpuProcessGoneSignal(
     message: `GPU process gone: ${safeReason}`,
     level: 'error',
     fingerprint: ['desktop-gpu-process-gone', safeReason],
-    tags: { reason: safeReason, exit_code: String(exitCode), safe_mode: String(isSafeMode) },
+    tags: {
+      reason: safeReason,
+      exit_code: String(exitCode ?? 'unknown'),
+      safe_mode: String(isSafeMode),
+    },
   };
 }
 

@@ -8,6 +8,7 @@ import type { Shell } from '@zorlen/desktop-shell';
 import { createDiagnosticsLog } from '@zorlen/diagnostics-log';
 import type { DiagnosticsLog } from '@zorlen/diagnostics-log';
 import { programFolder, version } from '../../version.ts';
+import { gpuProcessGoneSignal } from '../diagnostics/desktop-signals.ts';
 import {
   flushDesktopErrorReporting,
   reportDesktopSignal,
@@ -95,7 +96,12 @@ export async function bootstrapDesktopApp(
       safeModeRequested: args.includes('--safe-mode'),
       writeFile: replaceFileSync,
     });
-    foundation.log.log('info', 'main.started', { version, mode: health.mode });
+    const { log, shell, report } = foundation;
+    log.log('info', 'main.started', { version, mode: health.mode });
+    shell.onGraphicsGone(() => {
+      health.noteGpuProcessGone();
+      report(gpuProcessGoneSignal('unknown', undefined, health.mode !== 'normal')); // the browser doesn't tell why
+    });
     await openUnlessClosed({
       ...foundation,
       settings,
