@@ -4,6 +4,9 @@ from dataclasses import dataclass
 
 import build123d
 from OCP.BRep import BRep_Tool
+from OCP.BRepAdaptor import BRepAdaptor_Curve, BRepAdaptor_Surface
+from OCP.GeomAbs import GeomAbs_CurveType, GeomAbs_Shape, GeomAbs_SurfaceType
+from OCP.ShapeCustom import ShapeCustom, ShapeCustom_RestrictionParameters
 from OCP.TopoDS import TopoDS_Shape
 
 from qiv_protocol import ReportedError
@@ -11,6 +14,12 @@ from qiv_protocol import ReportedError
 _BUILDERS = ("part", "sketch", "line")  # what the builders of solids, faces and curves call their result
 _KINDS = (build123d.Part, build123d.Sketch, build123d.Curve, build123d.Compound)
 _HELPERS = (build123d.Axis, build123d.Plane, build123d.Location, build123d.Vector, build123d.Joint)
+_SWEPT = (GeomAbs_SurfaceType.GeomAbs_SurfaceOfExtrusion, GeomAbs_SurfaceType.GeomAbs_SurfaceOfRevolution)
+
+# Of the curves that stand in for others in STEP files.
+_PRECISION = 1e-4  # in millimetres
+_MAX_DEGREE = 9
+_MAX_SEGMENTS = 10_000
 
 
 @dataclass
@@ -76,8 +85,30 @@ def write_step(assembly, path):
     meshes = [part.name for part in parts if _is_mesh(part.shape)]
     if len(meshes) == len(parts):
         raise _no_shape("The model consists of triangles, which a STEP file can't hold. Export another format.")
-    build123d.export_step(assembly, path)
+    build123d.export_step(_copy_of(assembly, change=_without_offset_curves), path)
     return meshes
+
+
+def _without_offset_curves(wrapped):
+    """OpenCascade leaves out faces with such curves when it writes STEP files, and says nothing."""
+    shape = build123d.Shape.cast(wrapped)
+    if not any(_is_offset(BRepAdaptor_Curve(edge.wrapped)) for edge in shape.edges()) and not any(
+        _is_swept_along_offset(BRepAdaptor_Surface(face.wrapped)) for face in shape.faces()
+    ):
+        return wrapped
+    smooth = GeomAbs_Shape.GeomAbs_C1
+    kept = ShapeCustom_RestrictionParameters()  # planes, cylinders and the like
+    return ShapeCustom.BSplineRestriction_s(
+        wrapped, _PRECISION, _PRECISION, _MAX_DEGREE, _MAX_SEGMENTS, smooth, smooth, True, False, kept
+    )
+
+
+def _is_swept_along_offset(surface):
+    return surface.GetType() in _SWEPT and _is_offset(surface.BasisCurve())
+
+
+def _is_offset(curve):
+    return curve.GetType() == GeomAbs_CurveType.GeomAbs_OffsetCurve
 
 
 def _is_mesh(shape):
@@ -107,14 +138,14 @@ def _result_of(made):
     return getattr(made, member) if member else made
 
 
-def _copy_of(shape, name=None):
+def _copy_of(shape, name=None, change=lambda wrapped: wrapped):
     """Shares the geometry, but neither the place nor the assembly that the shape belongs to."""
-    children = [_copy_of(child) for child in shape.children if child]
+    children = [_copy_of(child, change=change) for child in shape.children if child]
     if children:
         copy = build123d.Compound(children=children)
         copy.location = shape.location
     else:
-        wrapped = shape.wrapped.Located(shape.wrapped.Location())
+        wrapped = change(shape.wrapped.Located(shape.wrapped.Location()))
         kind = next((kind for kind in _KINDS if isinstance(shape, kind)), None)
         copy = kind(wrapped) if kind else build123d.Shape.cast(wrapped)
     copy.label = name or shape.label or ""
