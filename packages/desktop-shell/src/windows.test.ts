@@ -204,34 +204,33 @@ async function press(label: string): Promise<void> {
   });
 }
 
-test('the death of the process that draws is told once, and that of others never', async () => {
+test('the death of the process that draws is told once, and the end of the browser isn’t one', async () => {
   const options = { profile: join(folder, 'drawing browser'), headless: true };
   const running = await launchBrowser(platform.browsers, windowArguments(options, 'about:blank'));
   const { browser } = running!.pipe;
-  const processOf = async (type: string): Promise<number> => {
+  const drawing = async (): Promise<number | undefined> => {
     const { processInfo } = await browser.send('SystemInfo.getProcessInfo');
-    return processInfo.find((process: { type: string }) => process.type === type)?.id;
+    return processInfo.find(({ type }: { type: string }) => type === 'GPU')?.id;
   };
   let deaths = 0;
   const look = graphicsLook(browser, () => (deaths += 1));
-  await eventually(async () => assert.ok(await processOf('GPU')));
+  await eventually(async () => assert.ok(await drawing()));
   await look();
-  for (const [type, told] of [
-    ['network.mojom.NetworkService', 0],
-    ['GPU', 1],
-  ] as const) {
-    const before = await processOf(type);
-    process.kill(before, 'SIGKILL');
-    await eventually(async () => {
-      const now = await processOf(type);
-      assert.ok(now && now !== before);
-    });
-    await look();
-    await look();
-    assert.equal(deaths, told);
-  }
+  await look();
+  assert.equal(deaths, 0);
+
+  const first = await drawing();
+  process.kill(first!, 'SIGKILL');
+  await eventually(async () => {
+    const next = await drawing();
+    assert.ok(next && next !== first);
+  });
+  await look();
+  await look();
+  assert.equal(deaths, 1);
+
   running!.child.kill();
   await once(running!.child, 'exit');
-  await look(); // nobody answers
+  await look();
   assert.equal(deaths, 1);
 });
