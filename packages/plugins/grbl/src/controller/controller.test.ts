@@ -97,11 +97,19 @@ test('it keeps what the controller says', async () => {
   assert.equal(controller.machine.x, 25.4);
 });
 
+async function home({ controller, wire, hear }: Awaited<ReturnType<typeof openController>>) {
+  controller.homeCycle();
+  assert.equal(await wire.readLine(), '$H');
+  hear('ok');
+  assert.equal(await controller.waitFor(() => controller.trust === 'homed', 10_000), true);
+}
+
 test('a restart that nobody asked for ends the run, and the trust in the position', async () => {
-  const { controller, hear } = await openController();
+  const opened = await openController();
+  const { controller, hear } = opened;
   const run = new GrblRun({ runId: 'one', name: 'a.nc', total: 9, now: () => controller.now() });
   controller.run = run;
-  controller.trust = 'homed';
+  await home(opened);
   hear('[GC:G0 G55]', "Grbl 1.1h ['$' for help]");
   assert.deepEqual([run.state, run.stage], ['cancelled', 'The controller was reset.']);
   assert.equal(run.feeding.aborted, true);
@@ -109,12 +117,13 @@ test('a restart that nobody asked for ends the run, and the trust in the positio
 });
 
 test('an alarm ends the run; a lost connection leaves nobody knowing', async () => {
-  const { controller, hear } = await openController();
+  const opened = await openController();
+  const { controller, hear } = opened;
   const newRun = () =>
     new GrblRun({ runId: 'one', name: 'a.nc', total: 9, now: () => controller.now() });
   const [first, second] = [newRun(), newRun()];
   controller.run = first;
-  controller.trust = 'kept';
+  await home(opened);
   hear('ALARM:1');
   assert.deepEqual([first.state, controller.trust], ['failed', 'lost']);
   controller.run = second;
@@ -125,8 +134,9 @@ test('an alarm ends the run; a lost connection leaves nobody knowing', async () 
 });
 
 test('it halts only once two reports show the machine at rest', async () => {
-  const { controller, wire, hear } = await openController();
-  controller.trust = 'homed';
+  const opened = await openController();
+  const { controller, wire, hear } = opened;
+  await home(opened);
   const halting = controller.halt();
   assert.equal(controller.halt(), halting); // whoever presses stop twice gets the same
   await nextByteOf(wire, '!');

@@ -89,11 +89,6 @@ export class GrblController extends GrblReadings {
     return this.state.trust;
   }
 
-  /** For whoever knows it without a homing cycle, such as a test. */
-  set trust(trust: Trust) {
-    this.tell({ type: 'trusted', trust });
-  }
-
   /** Tells what has happened. Nothing else changes the state. */
   tell(event: GrblEvent): void {
     this.#machine.send(event);

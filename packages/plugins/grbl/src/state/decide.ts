@@ -39,8 +39,6 @@ export function decideGrbl(state: GrblState, event: GrblEvent): GrblDecision {
       return become({ ...state, owesModes: true });
     case 'routerTimed':
       return become({ ...state, isRouterTimed: event.isTimed });
-    case 'trusted':
-      return become({ ...state, trust: event.trust });
     case 'forget':
       return become(
         event.what === 'lastProbe'

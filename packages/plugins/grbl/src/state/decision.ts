@@ -4,7 +4,7 @@ import type { Decision, RunStep, StepEvent, Wait } from '@zorlen/core';
 import type { WorkOffset } from '@zorlen/runtime/machines/gcode';
 import type { GrblLine, GrblReply } from '../protocol/lines.ts';
 import type { grblRealtime } from '../protocol/realtime.ts';
-import type { GrblState, Trust } from './state.ts';
+import type { GrblState } from './state.ts';
 
 /** What takes its time, and is answered with an event. */
 export interface GrblSteps {
@@ -34,7 +34,6 @@ export type GrblEvent =
   | { readonly type: 'zeroFound' }
   | { readonly type: 'modesLost' }
   | { readonly type: 'routerTimed'; readonly isTimed: boolean }
-  | { readonly type: 'trusted'; readonly trust: Trust }
   /** The controller is about to be asked for it, and an older answer must not be taken for the new one. */
   | { readonly type: 'forget'; readonly what: 'lastProbe' | 'parserWords' }
   | Late
