@@ -71,9 +71,12 @@ export class AgentHosts {
     return (await Promise.all(hosts.map((host) => host.workingChats()))).flat();
   }
 
-  /** Closes all hosts for good, each once its runs are over. */
+  /**
+   * Closes all hosts for good, each once it has saved what is under way. Agents that still work are stopped: the person
+   * was asked before, and an answer can take an hour.
+   */
   shutdown(): Promise<PromiseSettledResult<void>[]> {
-    return this.#end((host) => host.shutdown());
+    return this.#end((host) => host.shutdown({ stopsAgents: true }));
   }
 
   /** Closes all hosts without waiting for any run. */

@@ -35,6 +35,8 @@ export interface ProjectIncarnation {
   serve(port: MainMessagePort): void;
   /** The titles of the chats whose agents work. */
   workingChats(): Promise<readonly string[]>;
+  /** Ends the runs that go on, so that they can be resumed. */
+  stopAgents(): Promise<void>;
   /** Settles once the runs that began here are over and all edits are saved, or when the signal aborts. */
   drained(signal: AbortSignal): Promise<void>;
   closeHost(): Promise<void>;
@@ -89,6 +91,7 @@ export async function openProjectHost(
 
   return {
     workingChats: async () => (await agent?.launcher.workingChats()) ?? [],
+    stopAgents: async () => agent?.launcher.close(),
     async drained(signal) {
       await runs?.drained(signal);
       await parameters.settled(signal);

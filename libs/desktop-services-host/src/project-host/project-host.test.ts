@@ -67,6 +67,14 @@ test('a released project closes in order once its runs are over', async () => {
   expect(() => parameters.open(project, 'box.ts')).toThrow('closing'); // nobody would close it
 });
 
+test('a quit stops the agents that still work', async () => {
+  const { openPage, host, frames } = await openProject();
+  const send = await openPage('1');
+  await send('start', 'chat', 'a');
+  host.receive({ type: 'quiesce' }, []);
+  await expect.poll(() => frames).toContainEqual({ type: 'quiesced', status: 'quiesced' });
+});
+
 test('a page that comes back keeps the project open', async () => {
   const { agent, openPage, release } = await openProject();
   const send = await openPage('1');

@@ -60,8 +60,10 @@ export class ProjectHost {
   }
 
   /** Closes the host for good, once the runs that began in it are over. */
-  shutdown(): Promise<void> {
-    return this.#ask((requestId) => ({ type: 'shutdown', requestId }));
+  shutdown({ stopsAgents = false } = {}): Promise<void> {
+    const closed = this.#ask((requestId) => ({ type: 'shutdown', requestId }));
+    if (stopsAgents) void this.#stopAgents();
+    return closed;
   }
 
   /** Closes the host for good without waiting for its runs. */
@@ -69,6 +71,11 @@ export class ProjectHost {
     const closed = this.shutdown();
     this.#drain.abort();
     return closed;
+  }
+
+  async #stopAgents(): Promise<void> {
+    const incarnation = await this.#incarnation?.catch(() => undefined);
+    await incarnation?.stopAgents().catch(() => undefined); // it is tried again, and told, when the host closes
   }
 
   #ask(eventOf: (requestId: string) => ProjectHostEvent): Promise<void> {
