@@ -46,12 +46,12 @@ describe.runIf(canUseLibrary)('a Python model', () => {
       success: true,
       data: { parameters: { defaults: { width: 40, holes: 2, name: 'Plate' } } },
     });
-    const handle = await kernel.evaluate(entry, { width: 60, holes: 1 });
+    const handle = await kernel.evaluate(entry, { width: 60, holes: 1, name: 'Gehäuse' });
     expect(log).toHaveBeenCalledWith('drilling 1');
     const content = { includeEdges: true, includeTopology: true };
     const { content: glb, tessellation } = await kernel.render(handle, { content });
     const { nodes, materials } = readGlbJson(glb as Uint8Array);
-    expect(nodes).toMatchObject([{ name: 'Plate' }]);
+    expect(nodes).toMatchObject([{ name: 'Gehäuse' }]);
     expect(materials![0]!.pbrMetallicRoughness!.baseColorFactor).toEqual([1, 0, 0, 1]);
     expect(tessellation!.triangles).toBeGreaterThan(50);
     const fine = await kernel.render(handle, { options: { tessellation: 'high' } });
@@ -59,7 +59,9 @@ describe.runIf(canUseLibrary)('a Python model', () => {
 
     const { files } = await kernel.export('step', handle);
     expect(files).toMatchObject([{ name: 'assembly.step' }]);
-    expect(Buffer.from(files[0]!.bytes).toString()).toContain('CYLINDRICAL_SURFACE');
+    const step = Buffer.from(files[0]!.bytes).toString();
+    expect(step).toContain('CYLINDRICAL_SURFACE');
+    expect(step).toContain(String.raw`PRODUCT('Geh\X2\00E4\X0\use'`);
     expect((await kernel.export('glb', handle)).files).toMatchObject([{ name: 'model.glb' }]);
   });
 

@@ -1,5 +1,6 @@
 """Which parts a model has, where they stand, and their STEP file."""
 
+import re
 from dataclasses import dataclass
 
 import build123d
@@ -14,6 +15,9 @@ from qiv_protocol import ReportedError
 _BUILDERS = ("part", "sketch", "line")  # what the builders of solids, faces and curves call their result
 _KINDS = (build123d.Part, build123d.Sketch, build123d.Curve, build123d.Compound)
 _HELPERS = (build123d.Axis, build123d.Plane, build123d.Location, build123d.Vector, build123d.Joint)
+_FOREIGN_LETTERS = re.compile(r"[^ -&(-\[\]-~]+")  # and apostrophes, which OpenCascade can't always read
+_NAMED_ENTITY = re.compile(rb"^#\d+ = (?:PRODUCT|NEXT_ASSEMBLY_USAGE_OCCURRENCE)\((?:'[^']*'|[^';])*;", re.MULTILINE)
+
 _SWEPT = (GeomAbs_SurfaceType.GeomAbs_SurfaceOfExtrusion, GeomAbs_SurfaceType.GeomAbs_SurfaceOfRevolution)
 
 # Of the curves that stand in for others in STEP files.
@@ -85,8 +89,28 @@ def write_step(assembly, path):
     meshes = [part.name for part in parts if _is_mesh(part.shape)]
     if len(meshes) == len(parts):
         raise _no_shape("The model consists of triangles, which a STEP file can't hold. Export another format.")
-    build123d.export_step(_copy_of(assembly, change=_without_offset_curves), path)
+    written = _copy_of(assembly, change=_without_offset_curves)
+    for node in (written, *written.descendants):
+        node.label = _FOREIGN_LETTERS.sub(_encode_letters, node.label)
+    build123d.export_step(written, path)
+    _join_names(path)
     return meshes
+
+
+def _encode_letters(found):
+    """In STEP files, all that isn't plain ASCII has a code of its own. The library would write it as other letters."""
+    return "".join(
+        f"\\X4\\{ord(letter):08X}\\X0\\" if ord(letter) > 0xFFFF else f"\\X2\\{ord(letter):04X}\\X0\\"
+        for letter in found[0]
+    )
+
+
+def _join_names(path):
+    """OpenCascade breaks long names into lines, and not all readers find a letter's code that goes on in the next one."""
+    with open(path, "rb") as file:
+        text = file.read()
+    with open(path, "wb") as file:
+        file.write(_NAMED_ENTITY.sub(lambda entity: entity[0].replace(b"\n", b""), text))
 
 
 def _without_offset_curves(wrapped):
