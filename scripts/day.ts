@@ -4,7 +4,7 @@
 // Each round goes through two projects. It saves and exports a model of each kernel, opens all panels, looks at an
 // earlier point, and has the agent change a plate, whose language model is played. Models in Python and C# are left out:
 // their kernels are programs that have to be brought first. It reads Linux's /proc.
-import { globSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { globSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { startModelServer, thickerPlate } from '@zorlen/model-server';
@@ -109,6 +109,12 @@ async function exportModel(path: string): Promise<void> {
   }`);
   await app.until(`/^(Saved|The export failed)/.test(${status})`);
   const told = (await page(status)) as string;
+  // Exports lie in the chosen folder, where they would push the models out of sight.
+  for (const name of readdirSync(meshProject)) {
+    if (/^(?:board|box|tip)\b/.test(name) && !(name in meshModels)) {
+      rmSync(join(meshProject, name), { recursive: true });
+    }
+  }
   if (told.startsWith('Saved')) return;
   const failure = `${path} as ${String(format)}: ${told}`;
   failures.set(failure, (failures.get(failure) ?? 0) + 1);
