@@ -295,6 +295,7 @@ async function openMainWindow(
   app.onSecondLaunch(async ({ args, isOtherProgram }) => {
     outside.receive(args);
     if (isQuitting()) {
+      if (isOtherProgram) return olderEnds; // which would start itself again
       startAgain(args);
       return undefined;
     }
@@ -329,6 +330,7 @@ async function copyDiagnosticsOf(
 }
 
 const filesChanged = 'Qiv’s files have changed. Quit it and start it again.';
+const olderEnds = 'An older Qiv is just ending. Start again in a moment.';
 const olderRuns = 'An older Qiv is still running. Quit it, then start again.';
 
 interface Imports {
