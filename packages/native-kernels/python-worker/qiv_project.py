@@ -1,7 +1,7 @@
 """Runs a model of the project, as Python runs a script, in a copy of the project that it may change."""
 
 import ast
-import importlib
+import inspect
 import os
 import re
 import shutil
@@ -56,7 +56,7 @@ class Project:
         try:
             exec(compile(tree, file, "exec"), module.__dict__)
             if outcome.has_main:
-                outcome.returned = module.main(**parameters)
+                outcome.returned = module.main(**_as_declared(parameters, module.main))
         except SystemExit as exit:  # scripts may end so when all went well
             if exit.code not in (None, 0):
                 raise
@@ -138,6 +138,16 @@ class Project:
         listed = " and ".join(filter(None, [", ".join(names[:-1]), names[-1]]))
         verb = "isn't" if len(written) == 1 else "aren't"
         print(f"{listed} {verb} kept. «Export …» saves the model.", file=sys.__stdout__)
+
+
+def _as_declared(parameters, main):
+    """In JSON, 3.0 is 3. A model that writes its size on a part wants the former."""
+    declared = inspect.signature(main).parameters
+    wants_float = {name for name, parameter in declared.items() if isinstance(parameter.default, float)}
+    return {
+        name: float(value) if name in wants_float and type(value) is int else value
+        for name, value in parameters.items()
+    }
 
 
 def _names_in(tree):

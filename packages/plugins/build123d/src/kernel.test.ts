@@ -10,8 +10,8 @@ const plate = `
 from build123d import Box, Color, Cylinder
 from parts.holes import drill
 
-def main(width: float = 40, holes: int = 2, name: str = "Plate"):
-    print("drilling", holes)
+def main(width: float = 40.0, holes: int = 2, name: str = "Plate"):
+    print("drilling", holes, width)
     plate = drill(Box(width, 20, 5), width, holes)
     plate.label, plate.color = name, Color(1, 0, 0)
     return plate
@@ -47,7 +47,7 @@ describe.runIf(canUseLibrary)('a Python model', () => {
       data: { parameters: { defaults: { width: 40, holes: 2, name: 'Plate' } } },
     });
     const handle = await kernel.evaluate(entry, { width: 60, holes: 1, name: 'Gehäuse' });
-    expect(log).toHaveBeenCalledWith('drilling 1');
+    expect(log).toHaveBeenCalledWith('drilling 1 60.0');
     const content = { includeEdges: true, includeTopology: true };
     const { content: glb, tessellation } = await kernel.render(handle, { content });
     const { nodes, materials } = readGlbJson(glb as Uint8Array);
