@@ -37,11 +37,11 @@ import {
 import type { filamentParameters } from '../models/manifest.ts';
 import { bambuSlotLabel, bambuSlotOf } from '../models/material-units.ts';
 import { capabilitiesOf } from './capabilities.ts';
-import { activityIdOf, answered, promptIdOf } from './filament-change.ts';
+import { activityIdOf, promptIdOf } from './filament-change.ts';
 import type { BambuLedgerEntry } from './ledger.ts';
 import type { BambuPrinter } from './printer.ts';
 import { bambuReport, editingRefusal } from './report.ts';
-import { isAtRest, isLive, mainOf, runIdOf, type BambuPrinterStatus } from './status.ts';
+import { isAtRest, isLive, mainOf, type BambuPrinterStatus } from './status.ts';
 
 interface Plan {
   readonly message: CommandMessage;
@@ -95,10 +95,7 @@ export async function applyAction(
   const receipt = await send(printer, { entry, plan, signal });
   entry.receipt = receipt;
   if (receipt.status === 'rejected') plan.forget?.();
-  const mark = printer.agentPause;
-  if (key === 'controller:run.pause' && receipt.status !== 'accepted' && !mark?.shown) {
-    printer.agentPause = undefined;
-  }
+  if (key === 'controller:run.pause' && receipt.status !== 'accepted') printer.pauseRefused();
   printer.changes.emit();
   return receipt;
 }
@@ -222,8 +219,7 @@ const planners: Readonly<Record<string, Planner>> = {
     message: bambuRunCommand(sequence, 'pause'),
     isShown: ({ gcodeState }) => gcodeState === 'PAUSE',
     remember() {
-      if (requestedBy.kind !== 'agent' || !printer.status) return;
-      printer.agentPause = { runId: runIdOf(printer.status), shown: false };
+      if (requestedBy.kind === 'agent') printer.pausedByAgent();
     },
   }),
 
@@ -289,7 +285,7 @@ const planners: Readonly<Record<string, Planner>> = {
     }
     return {
       message: bambuAmsControl(sequence, answer === 'retry' ? 'resume' : 'done'),
-      remember: () => (printer.change = answered(change, Date.parse(printer.now()))),
+      remember: () => printer.questionAnswered(),
     };
   },
 
@@ -423,9 +419,8 @@ function changing(printer: BambuPrinter, operationId: string, slot: number | und
   return {
     activityId: activityIdOf(operationId),
     isShown: (_status: BambuPrinterStatus, { sawActivity }: BambuLedgerEntry) => sawActivity,
-    remember: () =>
-      (printer.requestedChange = { operationId, slot, askedAt: Date.parse(printer.now()) }),
-    forget: () => (printer.requestedChange = undefined),
+    remember: () => printer.changeRequested(operationId, slot),
+    forget: () => printer.changeRefused(),
   };
 }
 
@@ -438,6 +433,6 @@ function calibration(
     activityId: activityIdOf(operationId),
     isShown: (_status: BambuPrinterStatus, { sawActivity }: BambuLedgerEntry) => sawActivity,
     remember: () => printer.beginCalibration(method, operationId),
-    forget: () => (printer.calibration = undefined),
+    forget: () => printer.calibrationRefused(),
   };
 }

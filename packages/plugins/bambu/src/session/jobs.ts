@@ -252,7 +252,7 @@ export async function startJob(printer: BambuPrinter, start: JobStart): Promise<
   signal.throwIfAborted();
   const runName = runNameOf(stored);
   const sequence = ledger.sequenceFor(operationId);
-  printer.runNames.set(operationId, runName);
+  printer.runNamed(operationId, runName);
   const entry = ledger.record(operationId, {
     kind: 'start',
     key: 'start',
@@ -307,13 +307,14 @@ const runNameOf = (remoteName: string) => remoteName.replace(programSuffix, '');
 
 /** The run that a start has begun, as far as the printer shows it. */
 export function startedRunId(
-  { status, runNames }: BambuPrinter,
+  printer: BambuPrinter,
   operationId: string,
   transferId?: string,
 ): string | undefined {
+  const { status } = printer;
   if (!status) return undefined;
   const stored = transferId !== undefined && remoteNamePattern.test(transferId);
-  const runName = runNames.get(operationId) ?? (stored ? runNameOf(transferId) : undefined);
+  const runName = printer.runNameOf(operationId) ?? (stored ? runNameOf(transferId) : undefined);
   const isItsRun =
     status.providerRunId === bambuWireId(operationId) ||
     (runName !== undefined && isLive(status) && status.runName === runName);

@@ -28,6 +28,7 @@ import { versionOf, type BambuVersion } from '../messages/version.ts';
 import type { BambuModel, CalibrationMethod, WireForm } from '../models/device-values.ts';
 import {
   activityIdOf,
+  answered,
   followChange,
   type BambuFilamentChange,
   type RequestedChange,
@@ -70,6 +71,12 @@ export interface BambuCalibration {
   readonly results?: readonly BambuCalibrationResult[];
 }
 
+/** The run that the agent asked to pause, and whether it was seen paused since. */
+interface AgentPause {
+  readonly runId: string;
+  readonly shown: boolean;
+}
+
 /** Numbers of the session's own questions, outside those of commands. */
 const ownSequence = '20000';
 const REFUSAL_MILLISECONDS = 60_000; // after that, somebody may have switched Developer Mode on
@@ -85,17 +92,15 @@ export class BambuPrinter {
   status: BambuPrinterStatus | undefined;
   statusAt: string | undefined;
   version: BambuVersion | undefined;
-  isConnected = true;
-  change: BambuFilamentChange | undefined;
-  requestedChange: RequestedChange | undefined;
-  calibration: BambuCalibration | undefined;
   table: { readonly version?: number; readonly rows: readonly BambuCalibrationRow[] } = {
     rows: [],
   };
-  /** The run that the agent asked to pause, and whether it was seen paused since. */
-  agentPause: { readonly runId: string; readonly shown: boolean } | undefined;
-  /** The names that starts gave to their runs, by operation. */
-  readonly runNames = new Map<string, string>();
+  #isConnected = true;
+  #change: BambuFilamentChange | undefined;
+  #requestedChange: RequestedChange | undefined;
+  #calibration: BambuCalibration | undefined;
+  #agentPause: AgentPause | undefined;
+  readonly #runNames = new Map<string, string>();
   #refusedAt: number | undefined;
   #askedTable: number | undefined;
 
@@ -107,7 +112,32 @@ export class BambuPrinter {
 
   async #untilLost(): Promise<void> {
     await this.options.link.ended;
-    this.isConnected = false;
+    this.lost();
+  }
+
+  get isConnected(): boolean {
+    return this.#isConnected;
+  }
+
+  get change(): BambuFilamentChange | undefined {
+    return this.#change;
+  }
+
+  get calibration(): BambuCalibration | undefined {
+    return this.#calibration;
+  }
+
+  get agentPause(): AgentPause | undefined {
+    return this.#agentPause;
+  }
+
+  /** The name that a start gave to its run. */
+  runNameOf(operationId: string): string | undefined {
+    return this.#runNames.get(operationId);
+  }
+
+  lost(): void {
+    this.#isConnected = false;
     this.changes.emit();
   }
 
@@ -150,17 +180,18 @@ export class BambuPrinter {
     const now = Date.parse(this.statusAt);
     const isLate = (asked: { readonly askedAt: number }) =>
       now - asked.askedAt > BEGIN_MILLISECONDS;
-    if (!this.change && this.requestedChange && isLate(this.requestedChange)) {
-      this.requestedChange = undefined;
+    if (!this.#change && this.#requestedChange && isLate(this.#requestedChange)) {
+      this.#requestedChange = undefined;
     }
-    const { requestedChange: requested, options } = this;
-    const hadChange = this.change !== undefined;
-    this.change = followChange(this.change, { status, model: options.model, requested, now });
-    if (hadChange && !this.change) this.requestedChange = undefined;
+    const { options } = this;
+    const requested = this.#requestedChange;
+    const hadChange = this.#change !== undefined;
+    this.#change = followChange(this.#change, { status, model: options.model, requested, now });
+    if (hadChange && !this.#change) this.#requestedChange = undefined;
     this.#followPause(status);
     this.#followCalibration(status);
-    if (this.calibration && !this.calibration.isSeen && isLate(this.calibration)) {
-      this.calibration = undefined;
+    if (this.#calibration && !this.#calibration.isSeen && isLate(this.#calibration)) {
+      this.#calibration = undefined;
     }
     this.#followTable(status);
     if (isFilamentBusy(status) || isLive(status)) {
@@ -170,24 +201,24 @@ export class BambuPrinter {
   }
 
   #followPause(status: BambuPrinterStatus): void {
-    const mark = this.agentPause;
+    const mark = this.#agentPause;
     if (!mark) return;
     const isPaused = status.gcodeState === 'PAUSE';
-    if (runIdOf(status) !== mark.runId || (mark.shown && !isPaused)) this.agentPause = undefined;
-    else if (isPaused) this.agentPause = { ...mark, shown: true };
+    if (runIdOf(status) !== mark.runId || (mark.shown && !isPaused)) this.#agentPause = undefined;
+    else if (isPaused) this.#agentPause = { ...mark, shown: true };
   }
 
   #followCalibration(status: BambuPrinterStatus): void {
-    const { calibration } = this;
+    const calibration = this.#calibration;
     if (!calibration) return;
     const isAtIt = isLive(status) && calibrationKindOf(status) === calibration.method;
     if (calibration.hasEnded) {
-      if (isLive(status)) this.calibration = undefined; // its results were for the time until then
+      if (isLive(status)) this.#calibration = undefined; // its results were for the time until then
     } else if (isAtIt) {
-      this.calibration = { ...calibration, isSeen: true };
+      this.#calibration = { ...calibration, isSeen: true };
     } else if (calibration.isSeen) {
       const { method } = calibration;
-      this.calibration = method === 'printer' ? undefined : { ...calibration, hasEnded: true };
+      this.#calibration = method === 'printer' ? undefined : { ...calibration, hasEnded: true };
       if (method !== 'printer') {
         this.#ask(bambuCalibrationResultsRequest(ownSequence, method, this.nozzleDiameter));
       }
@@ -220,8 +251,8 @@ export class BambuPrinter {
       this.table = { ...(version !== undefined && { version }), rows };
     }
     const results = bambuCalibrationResults(reply);
-    if (results && this.calibration && this.calibration.method !== 'printer') {
-      this.calibration = { ...this.calibration, results };
+    if (results && this.#calibration && this.#calibration.method !== 'printer') {
+      this.#calibration = { ...this.#calibration, results };
     }
     if (rows || results || unauthorized) this.changes.emit();
   }
@@ -246,10 +277,12 @@ export class BambuPrinter {
     return this.status?.nozzleDiameter ?? assumedNozzle;
   }
 
+  // What Qiv asks the printer for. Its next reports decide what comes of it.
+
   beginCalibration(method: CalibrationMethod, operationId: string): void {
     const activityId = activityIdOf(operationId);
     const askedAt = Date.parse(this.now());
-    this.calibration = {
+    this.#calibration = {
       method,
       activityId,
       operationId,
@@ -257,6 +290,35 @@ export class BambuPrinter {
       isSeen: false,
       hasEnded: false,
     };
+  }
+
+  calibrationRefused(): void {
+    this.#calibration = undefined;
+  }
+
+  /** Without a slot, the filament is unloaded. */
+  changeRequested(operationId: string, slot: number | undefined): void {
+    this.#requestedChange = { operationId, slot, askedAt: Date.parse(this.now()) };
+  }
+
+  changeRefused(): void {
+    this.#requestedChange = undefined;
+  }
+
+  questionAnswered(): void {
+    if (this.#change) this.#change = answered(this.#change, Date.parse(this.now()));
+  }
+
+  pausedByAgent(): void {
+    if (this.status) this.#agentPause = { runId: runIdOf(this.status), shown: false };
+  }
+
+  pauseRefused(): void {
+    if (!this.#agentPause?.shown) this.#agentPause = undefined;
+  }
+
+  runNamed(operationId: string, name: string): void {
+    this.#runNames.set(operationId, name);
   }
 
   accepted(details: { readonly activityId?: string; readonly runId?: string } = {}) {

@@ -69,8 +69,7 @@ function sessionOf(
   const close = async (): Promise<void> => {
     forgetSignal();
     await options.link.close();
-    printer.isConnected = false;
-    printer.changes.emit();
+    printer.lost();
   };
   const forgetSignal = onAbort(signal, () => void close().catch(() => undefined));
   return {
