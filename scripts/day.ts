@@ -10,7 +10,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { startModelServer, thickerPlate } from '@zorlen/model-server';
 import { say } from '../src/main/fixtures/chat-in-app.ts';
 import { createHomeFolder, startApp } from '../src/main/fixtures/driven-app.ts';
-import { hasGrown } from './day/growth.ts';
+import { hasGrown, MIN_ROUNDS } from './day/growth.ts';
 import { meshModels, plate, solidModels } from './day/models.ts';
 import { measureProcesses } from './day/processes.ts';
 
@@ -182,7 +182,10 @@ function note(what: string, figure: number): void {
 }
 
 function tellGrowth(): void {
-  console.log(`\n${round} rounds. These go on growing:`);
+  const isTold = round >= MIN_ROUNDS;
+  console.log(
+    `\n${round} rounds. ${isTold ? 'These go on growing:' : 'Too few to tell what grows.'}`,
+  );
   for (const [what, all] of figures) {
     if (hasGrown(all)) console.log(`  ${what}: ${all.map((one) => one.toFixed(0)).join(' ')}`);
   }

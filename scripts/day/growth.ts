@@ -1,4 +1,5 @@
-const MIN_ROUNDS = 8;
+/** Fewer of them tell nothing. */
+export const MIN_ROUNDS = 8;
 
 /**
  * Tells whether a figure goes on growing: all rounds of the last third are above those of the middle, and these above
