@@ -8,7 +8,7 @@ import { eventually } from '@zorlen/core/testing';
 import { afterAll, beforeAll, test, vi } from 'vitest';
 import { BrowserPipe } from './browser/browser-pipe.ts';
 import { graphicsLook } from './browser/graphics-watch.ts';
-import { launchBrowser, windowArguments } from './browser/launch-browser.ts';
+import { closeBrowser, launchBrowser, windowArguments } from './browser/launch-browser.ts';
 import { WindowClosedError } from './browser/window-closed-error.ts';
 import type { ShellWindow } from './contract.ts';
 import { realStage } from './fixtures/stages.ts';
@@ -188,6 +188,19 @@ test('nobody waits for a browser that has ended', async () => {
   await once(child, 'exit');
   await before;
   await assert.rejects(browser.send('Browser.getVersion'), /ended/);
+});
+
+test('a browser that hangs is ended, so that the program can end', async () => {
+  const program = process.execPath;
+  const child = spawn(program, ['--eval', 'setInterval(() => {}, 1000)'], {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+  });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const closed = closeBrowser({ program, child, pipe: new BrowserPipe(child) });
+  vi.runAllTimers();
+  vi.useRealTimers();
+  await closed;
+  assert.equal(child.signalCode, 'SIGKILL');
 });
 
 /** Presses a button of the dialog in the page as soon as it is there. */

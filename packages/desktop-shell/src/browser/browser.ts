@@ -1,18 +1,14 @@
 import { spawn } from 'node:child_process';
 import type { ChildProcess } from 'node:child_process';
-import { once } from 'node:events';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Rectangle, Splash } from '../contract.ts';
 import { BLANK_PAGE, PRIVATE_BLANK_PAGE } from '../pages/page-server.ts';
 import { joinScripts } from '../pages/page-script.ts';
 import type { BrowserPipe, BrowserSession, Fields } from './browser-pipe.ts';
-import { launchBrowser, windowArguments } from './launch-browser.ts';
+import { closeBrowser, launchBrowser, windowArguments } from './launch-browser.ts';
 import type { BrowserOptions, RunningBrowser } from './launch-browser.ts';
 import { BrowserFailedError } from './browser-failed-error.ts';
 import { WindowClosedError } from './window-closed-error.ts';
-
-// A browser that hangs must not keep the program from ending, but a slow one still writes what pages stored.
-const CLOSE_MILLISECONDS = 30_000;
 
 const EXIT_MILLISECONDS = 1000; // between the last word of a browser and its exit
 
@@ -147,14 +143,8 @@ export class Browser {
     return answer?.['result'].value ?? [];
   }
 
-  async close(): Promise<void> {
-    const { child } = this.#running;
-    if (this.hasEnded) return;
-    const exit = once(child, 'exit');
-    this.pipe.browser.send('Browser.close').catch(() => {});
-    const patience = setTimeout(() => child.kill('SIGKILL'), CLOSE_MILLISECONDS);
-    await exit;
-    clearTimeout(patience);
+  close(): Promise<void> {
+    return closeBrowser(this.#running);
   }
 
   /** Grants pages what they need, in one context: private windows have one of their own. */

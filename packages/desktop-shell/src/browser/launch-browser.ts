@@ -1,9 +1,13 @@
 import { spawn } from 'node:child_process';
 import type { ChildProcess } from 'node:child_process';
+import { once } from 'node:events';
 import { setTimeout as delay } from 'node:timers/promises';
 import { BrowserPipe } from './browser-pipe.ts';
 
 const ANSWER_MILLISECONDS = 180_000; // its first start on a busy computer took more than a minute
+
+// A browser that hangs must not keep the program from ending, but a slow one still writes what pages stored.
+const CLOSE_MILLISECONDS = 30_000;
 
 export interface BrowserOptions {
   profile: string;
@@ -32,6 +36,15 @@ export async function launchBrowser(
     child.kill('SIGKILL');
   }
   return undefined;
+}
+
+export async function closeBrowser({ child, pipe }: RunningBrowser): Promise<void> {
+  if (child.exitCode !== null || child.signalCode !== null) return;
+  const exit = once(child, 'exit');
+  pipe.browser.send('Browser.close').catch(() => {});
+  const patience = setTimeout(() => child.kill('SIGKILL'), CLOSE_MILLISECONDS);
+  await exit;
+  clearTimeout(patience);
 }
 
 /** Also opens a further window: a second start hands its arguments to the running browser. */

@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { BrowserSession, Fields } from '../browser/browser-pipe.ts';
+import { closeBrowser } from '../browser/launch-browser.ts';
 import type { RunningBrowser } from '../browser/launch-browser.ts';
 import { BrowserDownload } from './web-download.ts';
 import { BrowserWebView } from './web-view.ts';
@@ -83,7 +84,7 @@ export class OpenWebBrowser {
   }
 
   async close(): Promise<void> {
-    this.#running.pipe.browser.send('Browser.close').catch(() => {});
+    await closeBrowser(this.#running);
     await this.ended;
   }
 
