@@ -31,8 +31,8 @@ export interface WaitOptions {
 
 /** The waits for one whole answer. Each is longer than the one before. */
 export class Waits {
-  #next = FIRST_WAIT;
-  #waited = 0;
+  /** By causes: a fault may well follow on minutes without a connection. */
+  readonly #waited = new Map<ModelWait['cause'], { readonly next: number; readonly all: number }>();
   /** Why the server didn't answer last. */
   #cause: ModelWait['cause'] | undefined;
 
@@ -53,10 +53,10 @@ export class Waits {
     // What doesn't fit the model won't do so later either.
     if (!failure || !cause || wordsOfOverflow(answer) !== undefined) return false;
     const told = failure.details?.['retryAfterSeconds'];
-    const wait = typeof told === 'number' && told > 0 ? told * 1000 : this.#next;
-    this.#waited += wait;
-    if (this.#waited > patience[cause]) return false;
-    this.#next = Math.min(this.#next * 2, LONGEST_WAIT);
+    const { next, all } = this.#waited.get(cause) ?? { next: FIRST_WAIT, all: 0 };
+    const wait = typeof told === 'number' && told > 0 ? told * 1000 : next;
+    if (all + wait > patience[cause]) return false;
+    this.#waited.set(cause, { next: Math.min(next * 2, LONGEST_WAIT), all: all + wait });
     tellWait({ until: (clock.now?.() ?? Date.now()) + wait, cause, reason: failure.message });
     try {
       await waitOn(clock, wait, signal);

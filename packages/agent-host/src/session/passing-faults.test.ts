@@ -78,6 +78,13 @@ const rows: readonly Row[] = [
     waits: Array(4).fill('faulty'),
   },
   {
+    name: 'a fault after minutes of too many requests',
+    answers: [...Array(6).fill(refusal(429, 'Slow down')), refusal(502, 'Bad gateway'), done],
+    ends: completed,
+    requests: 8,
+    waits: [...Array(6).fill('busy'), 'faulty'],
+  },
+  {
     name: 'a connection that breaks before the answer',
     answers: [{ text: 'Hello.', fault: { after: 0, type: 'cut' } }, done],
     ends: completed,
