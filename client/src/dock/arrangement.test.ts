@@ -1,6 +1,6 @@
 import { tabGroupsOf, tabKey, type LayoutNode, type LayoutTab } from '@zorlen/workbench';
 import { expect, test } from 'vitest';
-import { fold, fromDockview, toDockview } from './arrangement.ts';
+import { fold, foldedPlaceFor, fromDockview, toDockview } from './arrangement.ts';
 
 const file = (path: string): LayoutTab => ({ kind: 'file', path });
 const model: LayoutTab = { kind: 'model' };
@@ -71,22 +71,44 @@ test.each<[name: string, written: LayoutNode, read: LayoutNode]>([
 test('a narrow window has pictures above and texts below', () => {
   const layout = { direction: 'row', children: [wide, { tabs: [parameters] }] } as const;
   const texts = [file('a'), file('b'), file('c')];
-  expect(keep(fold(layout))).toMatchObject({
+  expect(keep(fold(layout, 'narrow'))).toMatchObject({
     direction: 'column',
     children: [
       { direction: 'row', children: [{ tabs: [model] }, { tabs: [parameters] }] },
       { tabs: texts, active: 0 },
     ],
   });
-  const shown = fold({ tabs: [model, { kind: 'view', id: 'cut' }], active: 1 });
+  const shown = fold({ tabs: [model, { kind: 'view', id: 'cut' }], active: 1 }, 'narrow');
   expect(keep(shown)).toMatchObject({ tabs: [model, { id: 'cut' }], active: 1 });
+});
+
+test('a window that is low as well has pictures with parameters beside texts with files', () => {
+  const [files, chat] = ['files', 'chat'].map((id): LayoutTab => ({ kind: 'panel', id }));
+  const right = { tabs: [files!, chat!, parameters], active: 1 };
+  const layout = { direction: 'row', children: [wide, right] } as const;
+  const folded = (active?: LayoutTab) => keep(fold(layout, 'small', active));
+  const tabs = [files, file('a'), file('b'), file('c'), chat];
+  expect(folded()).toMatchObject({
+    direction: 'row',
+    children: [
+      { tabs: [model, parameters], active: 0 },
+      { tabs, active: 1 },
+    ],
+  });
+  expect(folded(chat)).toMatchObject({ children: [{ active: 0 }, { active: 4 }] });
+
+  const placeOf = (tab: LayoutTab, ...open: LayoutTab[]) => foldedPlaceFor(tab, 'small', open);
+  expect(placeOf(parameters, model, chat!)).toEqual({ beside: model, direction: 'within' });
+  expect(placeOf(chat!, model, files!)).toEqual({ beside: files, direction: 'within' });
+  expect(placeOf(model, files!)).toEqual({ beside: files, direction: 'left' });
+  expect(placeOf(model)).toBeUndefined();
 });
 
 test('what the person works in stays in front when the window gets narrow', () => {
   const [chat, backup] = ['chat', 'backup'].map((id): LayoutTab => ({ kind: 'panel', id }));
   const panels = { tabs: [chat!, backup!], active: 1 };
   const frontOf = (layout: LayoutNode, active?: LayoutTab) => {
-    const folded = tabGroupsOf(fold(layout, active)).at(-1)!;
+    const folded = tabGroupsOf(fold(layout, 'narrow', active)).at(-1)!;
     return folded.tabs[folded.active!];
   };
   const layout: LayoutNode = { direction: 'row', children: [{ tabs: [file('a')] }, panels] };

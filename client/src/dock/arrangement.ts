@@ -84,11 +84,11 @@ export function fromDockview(
   return simplify(layout) ?? { tabs: [] };
 }
 
-/**
- * Arranges the tabs of a window that is too narrow for three places beside each other: pictures above, texts below.
- * The active tab stays in front.
- */
-export function fold(layout: LayoutNode, active?: LayoutTab): LayoutNode {
+/** A narrow window has no room for three places beside each other. A small one is so low as well that it has two. */
+export type FoldedForm = 'narrow' | 'small';
+
+/** Arranges the tabs of such a window: pictures above or on the left, texts below or on the right. The active tab stays in front. */
+export function fold(layout: LayoutNode, form: FoldedForm, active?: LayoutTab): LayoutNode {
   const places = Map.groupBy(
     tabGroupsOf(layout).flatMap(({ tabs }) => tabs),
     foldedPlaceOf,
@@ -99,32 +99,45 @@ export function fold(layout: LayoutNode, active?: LayoutTab): LayoutNode {
   const isSeen = (tab: LayoutTab) => seen.has(tab);
   const isSeenFile = (tab: LayoutTab) => isFile(tab) && isSeen(tab);
   /** Puts a tab of the first kind that there is in front. */
-  const groupAt = (place: FoldedPlace, size: number, ...kinds: ((tab: LayoutTab) => boolean)[]) => {
-    const tabs = places.get(place) ?? [];
+  const groupAt = (
+    at: readonly FoldedPlace[],
+    size: number,
+    ...kinds: ((tab: LayoutTab) => boolean)[]
+  ) => {
+    const tabs = at.flatMap((place) => places.get(place) ?? []);
     const front = kinds.map((isOfKind) => tabs.findIndex(isOfKind)).find((index) => index !== -1);
     return { tabs, active: front ?? 0, size };
   };
+  const pictures = [isActive, isSeen];
+  const texts = [isActive, isSeenFile, isFile, isSeen];
+  if (form === 'small') {
+    return {
+      direction: 'row',
+      children: [groupAt(left, 0.5, ...pictures), groupAt(right, 0.5, ...texts)],
+    };
+  }
   return {
     direction: 'column',
     children: [
       {
         direction: 'row',
         size: 0.55,
-        children: [groupAt('pictures', 0.62, isActive, isSeen), groupAt('parameters', 0.38)],
+        children: [groupAt(['pictures'], 0.62, ...pictures), groupAt(['parameters'], 0.38)],
       },
       {
         direction: 'row',
         size: 0.45,
-        children: [
-          groupAt('files', 0.33),
-          groupAt('texts', 0.67, isActive, isSeenFile, isFile, isSeen),
-        ],
+        children: [groupAt(['files'], 0.33), groupAt(['texts'], 0.67, ...texts)],
       },
     ],
   };
 }
 
 type FoldedPlace = 'pictures' | 'parameters' | 'files' | 'texts';
+
+/** The places that are one in a small window. */
+const left: readonly FoldedPlace[] = ['pictures', 'parameters'];
+const right: readonly FoldedPlace[] = ['files', 'texts'];
 
 /** The place that a tab shares with others in a narrow window. */
 function foldedPlaceOf(tab: LayoutTab): FoldedPlace {
@@ -148,12 +161,22 @@ export interface TabPlace {
   readonly share?: number;
 }
 
-/** Where a tab goes in a narrow window, which has no room for further groups. */
-export function foldedPlaceFor(tab: LayoutTab, open: readonly LayoutTab[]): TabPlace | undefined {
-  const at = (place: FoldedPlace) => open.findLast((other) => foldedPlaceOf(other) === place);
+/** Where a tab goes in a window that has no room for further groups. */
+export function foldedPlaceFor(
+  tab: LayoutTab,
+  form: FoldedForm,
+  open: readonly LayoutTab[],
+): TabPlace | undefined {
+  const at = (...places: readonly FoldedPlace[]) =>
+    open.findLast((other) => places.includes(foldedPlaceOf(other)));
   const place = foldedPlaceOf(tab);
-  const alike = at(place);
+  const isLeft = left.includes(place);
+  const alike = form === 'narrow' ? at(place) : at(...(isLeft ? left : right));
   if (alike) return { beside: alike, direction: 'within' };
+  if (form === 'small') {
+    const [beside] = open;
+    return beside && { beside, direction: isLeft ? 'left' : 'right' };
+  }
   const neighbours = {
     pictures: [at('parameters'), 'left', 0.62],
     parameters: [at('pictures'), 'right', 0.38],

@@ -24,6 +24,7 @@ import {
   fromDockview,
   insertTab,
   toDockview,
+  type FoldedForm,
   type TabPlace,
 } from './arrangement.ts';
 import { keepScrollPositions } from './scroll-positions.ts';
@@ -48,6 +49,7 @@ export interface OpenTabOptions {
 }
 
 const NARROW_PIXELS = 900; // below, two groups beside each other are too narrow to work in
+const LOW_PIXELS = 500; // below, two groups above each other are too low
 
 /** A thin frame around the library that arranges tabs in groups. */
 export class Dock {
@@ -61,7 +63,7 @@ export class Dock {
   /** The open tabs by their keys, which are their ids in the library. */
   readonly #tabs = new Map<string, Signal<LayoutTab>>();
   /** Unknown until the element has its place in the window. */
-  #form: 'wide' | 'narrow' | undefined;
+  #form: 'wide' | FoldedForm | undefined;
   /** Until the person has chosen a tab or worked in one, the active one is only some tab. */
   #isUsed = false;
 
@@ -116,7 +118,7 @@ export class Dock {
     if (!this.#form) return;
     const { clientWidth: width, clientHeight: height } = this.element;
     const worked = this.#worked;
-    const shown = this.#form === 'narrow' ? fold(layout, worked) : layout;
+    const shown = this.#form === 'wide' ? layout : fold(layout, this.#form, worked);
     const state = toDockview(shown, { width, height }, (tab) => this.#register(tab));
     const focused = document.activeElement;
     this.#api.fromJSON(state, { reuseExistingPanels: true });
@@ -210,8 +212,8 @@ export class Dock {
   }
 
   #placeFor(tab: LayoutTab, open: readonly LayoutTab[]): TabPlace | undefined {
-    const folded = this.#form === 'narrow' ? foldedPlaceFor(tab, open) : undefined;
-    return folded ?? this.#options.placeFor(tab, open);
+    const folded = this.#form !== 'wide' && foldedPlaceFor(tab, this.#form!, open);
+    return folded || this.#options.placeFor(tab, open);
   }
 
   #panelOfTab(target: EventTarget | null): IDockviewPanel | undefined {
@@ -222,7 +224,8 @@ export class Dock {
   #fit(): void {
     const { clientWidth, clientHeight } = this.element;
     if (clientWidth === 0 || clientHeight === 0) return; // the window is hidden
-    const form = clientWidth < NARROW_PIXELS ? 'narrow' : 'wide';
+    const folded = clientHeight < LOW_PIXELS ? 'small' : 'narrow';
+    const form = clientWidth < NARROW_PIXELS ? folded : 'wide';
     if (form === this.#form) return;
     this.#form = form;
     this.arrange(this.layout.value);

@@ -7,7 +7,7 @@ export function keepFocusNear(): void {
     if (relatedTarget || !(target instanceof HTMLElement)) return;
     const around = [...placesAround(target)];
     requestAnimationFrame(() => {
-      const isThere = target.isConnected && !target.matches(':disabled');
+      const isThere = target.checkVisibility() && !target.matches(':disabled');
       if (isThere || document.activeElement !== document.body) return;
       const place = around.find((one) => one.isConnected && one.checkVisibility());
       // The window begins there, also when a project takes the place of another or of the start page.
