@@ -88,15 +88,16 @@ function BringBack({ change: { path, kind }, row, history }: BringBackProps) {
   const revisionId = isDeleted ? row.before : row.revisionId;
   if (revisionId === undefined || revisionId === headRevisionId) return null;
   if (history.isOnNoBranch.value) return null;
+  const words = isDeleted ? 'Bring back' : 'Bring back this file';
   return (
     <button
       type="button"
       class="bring-back"
-      aria-label={`Bring back ${path}`}
+      aria-label={`${words}: ${path}`}
       disabled={restore?.busy}
       onClick={() => void history.ask({ type: 'restore', revisionId, paths: [path] })}
     >
-      {isDeleted ? 'Bring back' : 'Bring back this file'}
+      {words}
     </button>
   );
 }

@@ -11,7 +11,7 @@ export function NoticeBar() {
     /** Whoever works by keyboard has to see what has the focus. */
     const stepAside = () => {
       const { activeElement: focused } = document;
-      if (!focused || bar.current!.contains(focused)) return;
+      if (!focused || focused === document.body || bar.current!.contains(focused)) return;
       const { x, y, width, height } = focused.getBoundingClientRect();
       const seen = document.elementFromPoint(x + width / 2, y + height / 2);
       if (bar.current!.contains(seen)) isAbove.value = !isAbove.value;
