@@ -2,6 +2,7 @@
 import { realpathSync } from 'node:fs';
 import { lstat, mkdir, readlink, realpath } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path';
+import { codeOf } from '@zorlen/core';
 import { FileSystemError, ifAny } from '../errors.ts';
 
 export interface RealLocation {
@@ -53,10 +54,27 @@ export function pathWithin(folder: string, path: string): string | undefined {
 /** Makes the folder of a file that is written by its plain path and not through the project's files, and gives that path. */
 export async function makeRoomFor(root: string, path: string): Promise<string> {
   await refuseLinks(root, path);
-  const target = join(root, path);
-  await mkdir(dirname(target), { recursive: true });
+  let folder = root;
+  for (const name of path.split('/').slice(0, -1)) {
+    folder = join(folder, name);
+    await makeFolder(folder);
+  }
   await refuseLinks(root, path); // somebody may just have put one there
-  return target;
+  return join(root, path);
+}
+
+/** Makes no folder above: a project that was moved away would come back with this file alone, in the way of the real one. */
+async function makeFolder(folder: string): Promise<void> {
+  try {
+    await mkdir(folder);
+  } catch (error) {
+    if (codeOf(error) === 'EEXIST') return;
+    if (codeOf(error) !== 'ENOENT') throw error;
+    throw new FileSystemError(
+      'ENOENT',
+      'The project’s folder isn’t there. Is its drive connected?',
+    );
+  }
 }
 
 /** Projects come from anywhere, and their links may lead to whatever the person has elsewhere. */

@@ -12,7 +12,8 @@ export async function makeRepositoryFolder(folder: string): Promise<void> {
   } catch (error) {
     if (codeOf(error) === 'EEXIST') return;
     const parent = dirname(folder);
-    if (codeOf(error) !== 'ENOENT' || basename(parent) === '.git') throw error;
+    const isTop = basename(parent) === '.git' || parent === folder; // a drive of Windows may be gone, too
+    if (codeOf(error) !== 'ENOENT' || isTop) throw error;
     await makeRepositoryFolder(parent);
     await makeRepositoryFolder(folder);
   }
