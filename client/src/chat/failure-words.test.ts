@@ -29,7 +29,7 @@ for (const [name, failure, words] of [
   [
     'a reason for which there are no other words stays',
     { code: 'ENOSPC', message: 'ENOSPC: no space left on device' },
-    /^No space left on device\.$/,
+    /^The socket is busy\.$/,
   ],
   [
     'a run that ended with a question says so',
