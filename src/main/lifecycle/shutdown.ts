@@ -106,7 +106,7 @@ export function createShutdown(options: ShutdownOptions): Shutdown {
     log.log('info', 'main.services-quiesced', outcome);
     if (outcome.status === 'streaming-unknown') return saveWork(attemptId); // another host, other work
     if (outcome.status === 'failed') return isAccepted(outcome.messages);
-    // Projects wait for their agents, and the person has just given those up. The next start saves their files.
+    // An agent may not end when it is told, and the person has given it up. The next start saves its files.
     const isDecided = outcome.status !== 'timeout' || endsAgents;
     return isDecided || isAccepted(['Projects are still being saved.']);
   }
