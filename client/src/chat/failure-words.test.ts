@@ -28,8 +28,8 @@ for (const [name, failure, words] of [
   ],
   [
     'a reason for which there are no other words stays',
-    { code: 'ENOSPC', message: 'ENOSPC: no space left on device' },
-    /^The socket is busy\.$/,
+    { code: 'EBUSY', message: 'EBUSY: resource busy or locked' },
+    /^Resource busy or locked\.$/,
   ],
   [
     'a run that ended with a question says so',
