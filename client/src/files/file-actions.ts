@@ -47,6 +47,7 @@ export function renameEntry(workspace: Workspace, { path, name }: FileRow): void
     await Promise.all(saved).catch((error: unknown) =>
       showNotice(`What is saved about “${name}” stays with its old name. ${reasonOf(error)}`),
     );
+    workspace.models.noteMove(path, target);
     workspace.noteMove(path, target);
     workspace.files.reveal(target);
   });

@@ -65,6 +65,10 @@ export class ProjectModels {
     else this.#spare = use.builder;
   }
 
+  noteMove(from: string, to: string): void {
+    this.#saved.noteMove(from, to);
+  }
+
   #createBuilder(): ModelBuilder {
     const context = { projectRoot: this.#project.root, computeMode: 'durable' } as const;
     return new ModelBuilder(context, this.#project);

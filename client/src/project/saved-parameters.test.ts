@@ -10,6 +10,7 @@ const operation = { kind: 'native-value', group: 'default', pointer: '/width', v
 /** A project whose changes are saved by services of which the first ones end over them. */
 function openProject({ brokenServices }: { readonly brokenServices: number }) {
   const served: number[] = [];
+  const entries: string[] = [];
   const connectService = async () => {
     const { port1, port2 } = new MessageChannel();
     const events = createPushQueue<object>(() => undefined);
@@ -25,7 +26,9 @@ function openProject({ brokenServices }: { readonly brokenServices: number }) {
           if (service < brokenServices) return void port1.close();
           const { event, entry } = call as ParameterCall;
           const { requestId } = (event as { request: { requestId: string } }).request;
-          const outcome = { status: 'committed', requestId };
+          const status = entry === 'gone.js' ? 'rejected' : 'committed';
+          const outcome = { status, requestId, message: 'There is no such model.' };
+          entries.push(entry);
           events.push({ entry, event: { type: 'settled', outcome } });
         },
         listen: () => events.iterable,
@@ -47,7 +50,7 @@ function openProject({ brokenServices }: { readonly brokenServices: number }) {
   const scope = new Scope();
   onTestFinished(() => scope.close());
   const project = { root: '/p', files } as unknown as Project;
-  return { served, saved: new SavedParameters(project, scope) };
+  return { served, entries, saved: new SavedParameters(project, scope) };
 }
 
 test('values that are typed while the services end are saved by the next ones', async () => {
@@ -62,4 +65,13 @@ test('services that end over a change each time are given up, and the person is 
   const { served, saved } = openProject({ brokenServices: Infinity });
   expect(await saved.save('a.js', operation)).toBe('Qiv’s services had to start again.');
   expect(served).toEqual([1, 1, 1]);
+});
+
+test('a value that is typed shortly before its model is moved goes along', async () => {
+  const { entries, saved } = openProject({ brokenServices: 0 });
+  const save = saved.save('gone.js', operation);
+  saved.noteMove('gone.js', 'parts/lid.js');
+  expect(await save).toBeUndefined();
+  expect(entries).toEqual(['gone.js', 'parts/lid.js']);
+  expect(await saved.save('gone.js', operation)).toContain('no such model');
 });

@@ -1,4 +1,4 @@
-import { codeOf, randomUuid } from '@zorlen/core';
+import { codeOf, isAtOrBelow, randomUuid } from '@zorlen/core';
 import type { EntryReport, ParameterCall } from '@zorlen/desktop-services-host/agent-channel';
 import type { ParameterOperation } from '@zorlen/parameters';
 import { holdWindow, saveBeforeLeaving } from '../leaving.ts';
@@ -25,8 +25,13 @@ interface Connection {
 
 interface Save {
   readonly entry: string;
+  readonly operation: ParameterOperation;
+  /** Whether the model has come here since the change was made, and doesn't wait for it. */
+  readonly isLate: boolean;
   /** What becomes of the change in the end. */
   readonly outcome: Promise<Problem>;
+  /** What becomes of it where the model has gone in the meantime. */
+  moved?: Promise<Problem>;
 }
 
 /** Has the values of a project's models saved, by the one service that edits them. */
@@ -49,20 +54,29 @@ export class SavedParameters {
   }
 
   isSaving(entry: string): boolean {
-    return this.#saves.values().some((save) => save.entry === entry);
+    return this.#saves.values().some((save) => save.entry === entry && !save.isLate);
   }
 
   /** Answers with the reason why the change isn't saved, or with nothing. */
-  async save(entry: string, operation: ParameterOperation): Promise<Problem> {
+  async save(entry: string, operation: ParameterOperation, isLate = false): Promise<Problem> {
     const requestId = randomUuid();
     const event = { type: 'submit', request: { requestId, operation } } as const;
     const outcome = this.#submit(requestId, { entry, event });
-    this.#saves.set(requestId, { entry, outcome });
+    const save: Save = { entry, operation, isLate, outcome };
+    this.#saves.set(requestId, save);
     const release = holdWindow();
     const problem = await outcome;
     this.#saves.delete(requestId);
     release();
-    return problem;
+    return save.moved ?? problem;
+  }
+
+  /** Saves at its new path what was changed shortly before a model or its folder was moved. */
+  noteMove(from: string, to: string): void {
+    for (const save of this.#saves.values()) {
+      if (!isAtOrBelow(save.entry, from)) continue;
+      save.moved = this.save(to + save.entry.slice(from.length), save.operation, true);
+    }
   }
 
   /** Asks the next service when one ends: to set the same value twice does no harm. */
