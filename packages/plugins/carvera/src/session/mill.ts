@@ -162,6 +162,8 @@ export class CarveraMill {
       await this.#openOnce();
     } finally {
       this.#isOpening = false;
+      // Nobody else follows up a link that drops during an opening.
+      if (this.connection === 'connected' && !this.isOpen) this.connection = 'disconnected';
       this.changes.emit();
     }
   }
@@ -193,8 +195,6 @@ export class CarveraMill {
       this.connection = 'connected';
       const { version, modes, offsets, diagnose } = carveraCommands;
       await this.send([version, modes, offsets, diagnose]).catch(() => undefined);
-      // Nobody else follows up a link that drops during an opening.
-      if (this.#stream !== stream) this.connection = 'disconnected';
       return;
     }
     // The mill took the link and says nothing: it serves one application at a time, and that is another one.
