@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
@@ -14,6 +14,7 @@ import type { ShellWindow } from './contract.ts';
 import { realStage } from './fixtures/stages.ts';
 import type { Stage } from './fixtures/stages.ts';
 import { openShell } from './shell.ts';
+import { profileFolder } from './stored-pages.ts';
 import { platform } from './system/platform.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'qiv-test-'));
@@ -188,6 +189,17 @@ test('nobody waits for a browser that has ended', async () => {
   await once(child, 'exit');
   await before;
   await assert.rejects(browser.send('Browser.getVersion'), /ended/);
+});
+
+test('a window opens also after a crash and under another name of the computer', async () => {
+  const dataFolder = join(folder, 'renamed');
+  const profile = profileFolder(dataFolder);
+  mkdirSync(profile, { recursive: true });
+  symlinkSync('earlier-name-4242', join(profile, 'SingletonLock'));
+  const shell = openShell({ dataFolder, headless: true });
+  const window = await shell.openWindow({ route: '/', preload: '', arguments: [] });
+  assert.equal(window.newLink, undefined);
+  await shell.close();
 });
 
 test('a browser that hangs is ended, so that the program can end', async () => {

@@ -5,7 +5,7 @@ import type { Rectangle, Splash } from '../contract.ts';
 import { BLANK_PAGE, PRIVATE_BLANK_PAGE } from '../pages/page-server.ts';
 import { joinScripts } from '../pages/page-script.ts';
 import type { BrowserPipe, BrowserSession, Fields } from './browser-pipe.ts';
-import { closeBrowser, launchBrowser, windowArguments } from './launch-browser.ts';
+import { closeBrowser, launchBrowser, unlockProfile, windowArguments } from './launch-browser.ts';
 import type { BrowserOptions, RunningBrowser } from './launch-browser.ts';
 import { BrowserFailedError } from './browser-failed-error.ts';
 import { WindowClosedError } from './window-closed-error.ts';
@@ -36,6 +36,7 @@ export class Browser {
     pageOrigin: string,
   ): Promise<Browser | undefined> {
     const args = windowArguments(options, pageOrigin + BLANK_PAGE);
+    unlockProfile(options.profile);
     const running = await launchBrowser(programs, args);
     if (!running) return undefined;
     const browser = new Browser(running, options, pageOrigin);

@@ -1,6 +1,9 @@
 import { spawn } from 'node:child_process';
 import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
+import { readlinkSync, rmSync } from 'node:fs';
+import { hostname } from 'node:os';
+import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { BrowserPipe } from './browser-pipe.ts';
 
@@ -36,6 +39,21 @@ export async function launchBrowser(
     child.kill('SIGKILL');
   }
   return undefined;
+}
+
+/**
+ * A browser that was killed leaves its lock on the profile, with the name of the computer. Once that has another name, as
+ * in another network, the next browser takes the profile for one that is in use elsewhere, and doesn't start. Only for the
+ * one process that uses the profile.
+ */
+export function unlockProfile(profile: string): void {
+  const lock = join(profile, 'SingletonLock');
+  try {
+    const holder = readlinkSync(lock).replace(/-\d+$/, '');
+    if (holder !== hostname()) rmSync(lock);
+  } catch {
+    // There is none, as on Windows.
+  }
 }
 
 export async function closeBrowser({ child, pipe }: RunningBrowser): Promise<void> {

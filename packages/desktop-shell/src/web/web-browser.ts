@@ -1,6 +1,6 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { launchBrowser, profileArguments } from '../browser/launch-browser.ts';
+import { launchBrowser, profileArguments, unlockProfile } from '../browser/launch-browser.ts';
 import type { WebView, WebViews } from '../contract.ts';
 import { OpenWebBrowser } from './open-web-browser.ts';
 
@@ -42,6 +42,7 @@ export class WebBrowser implements WebViews {
       await this.#ended; // two can't share a profile
       const { profile, programs, ownOrigin } = this.#options;
       const { port } = new URL(await ownOrigin());
+      unlockProfile(profile);
       const running = await launchBrowser(programs, [
         ...profileArguments(profile),
         '--headless=new', // hidden pages of a browser with windows are never drawn
