@@ -27,7 +27,16 @@ const forThisMill = 'Export the program for the Carvera.';
 /** Reads a line as it stands in the file: what other controllers pass over matters here. */
 export function readCarveraLine(line: string): CarveraReading {
   const text = line.replace(/\r?$/, '').trimEnd();
-  const code = text.replace(/;.*$|\([^)]*\)?$/, '').trimEnd();
+  const comment = text.search(/[;(]/); // the mill reads no further
+  const code = comment < 0 ? text : text.slice(0, comment).trimEnd();
+  const behind = comment < 0 ? '' : text.slice(comment).replaceAll(/\([^)]*\)?|;.*|[)\s]/g, '');
+  if (behind !== '') {
+    return {
+      kind: 'misread',
+      reason:
+        'The Carvera passes over all that follows a comment. Export the program without comments.',
+    };
+  }
   if (code === '' || /^%|^O\d+$/.test(code)) return { kind: 'nothing' };
   const reason = faultIn(code, text.length);
   return reason === undefined ? { kind: 'run' } : { kind: 'misread', reason };
@@ -37,9 +46,8 @@ function faultIn(code: string, length: number): string | undefined {
   if (length > LONGEST_LINE) {
     return `The Carvera reads ${LONGEST_LINE} characters of a line. Export the program with shorter comments.`;
   }
-  if (code.includes('(')) {
-    return 'The Carvera passes over all that follows a comment. Export the program without comments.';
-  }
+  if (/^\s/.test(code))
+    return `The Carvera passes over lines that begin with blanks. ${forThisMill}`;
   if (/^N\d/i.test(code)) {
     return 'The Carvera passes over numbered lines. Export the program without line numbers.';
   }
