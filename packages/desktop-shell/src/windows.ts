@@ -229,7 +229,10 @@ export class Windows {
       this.#noteFailure(error);
       return this.#launchBrowser();
     }
-    if (!browser) return undefined;
+    if (!browser) {
+      this.#options.warn?.('No browser on this computer can be driven. A link takes its place.');
+      return undefined;
+    }
     const launched = browser;
     watchGraphics(browser, () => {
       for (const handler of this.#graphicsGone) handler();
