@@ -15,6 +15,8 @@ export interface BodyLook {
 export interface FaceLook {
   readonly name: string;
   readonly color: StepColor | undefined;
+  /** Whether the face itself has the colour, and not what it belongs to. */
+  readonly hasOwnColor: boolean;
 }
 
 export interface PartLook {
@@ -185,10 +187,12 @@ class BodyFinder {
     const faces = shells.flatMap((shell) => {
       const around = [integerOf(shell), item];
       return this.#facesOf(shell).map((face) => {
+        const own = this.#colors.get(face, path);
         const color =
-          [face, ...around].map((one) => this.#colors.get(one, path)).find(Boolean) ??
+          own ??
+          around.map((one) => this.#colors.get(one, path)).find(Boolean) ??
           this.#colors.ofOccurrence(path);
-        return { name: this.#textOf(face, 0), color };
+        return { name: this.#textOf(face, 0), color, hasOwnColor: own !== undefined };
       });
     });
     this.#found.push({ isSolid, faces, parts });

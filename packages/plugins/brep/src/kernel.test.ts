@@ -86,6 +86,30 @@ test('parts within nested assemblies have the names, colours and places that oth
   expect([names[2], names[5]]).toEqual(['foot', 'foot 2']);
 });
 
+test('a part of an assembly keeps the colours of single faces beside its own', async () => {
+  const styled = (item: number, color: string, id: number) => `
+    #${id}=STYLED_ITEM('',(#${id + 1}),#${item});
+    #${id + 1}=PRESENTATION_STYLE_ASSIGNMENT((#${id + 2}));
+    #${id + 2}=SURFACE_STYLE_USAGE(.BOTH.,#${id + 3});
+    #${id + 3}=SURFACE_SIDE_STYLE('',(#${id + 4}));
+    #${id + 4}=SURFACE_STYLE_FILL_AREA(#${id + 5});
+    #${id + 5}=FILL_AREA_STYLE('',(#${id + 6}));
+    #${id + 6}=FILL_AREA_STYLE_COLOUR('',#${id + 7});
+    #${id + 7}=DRAUGHTING_PRE_DEFINED_COLOUR('${color}');`;
+  const [lid, itsFirstFace, context] = [37, 39, 23];
+  const styles = `${styled(lid, 'red', 9000)}${styled(itsFirstFace, 'blue', 9010)}
+    #9020=MECHANICAL_DESIGN_GEOMETRIC_PRESENTATION_REPRESENTATION('',(#9000,#9010),#${context});`;
+  const text = decodeStep(fixture('parts.step')).replace(/ENDSEC;\s*END-ISO/, `${styles}\n$&`);
+  const { kernel, handle } = await openModel('parts.step', new TextEncoder().encode(text));
+  const document = await readGltfDocument((await kernel.render(handle)).content as Uint8Array);
+  const [surface] = document.getRoot().listMeshes()[0]!.listPrimitives();
+  const colors = surface!.getAttribute('COLOR_0')!;
+  const found = Array.from({ length: colors.getCount() }, (_, at) =>
+    colors.getElement(at, []).slice(0, 3).map(Math.round).join(' '),
+  );
+  expect(new Set(found)).toEqual(new Set(['0 0 1', '1 0 0']));
+});
+
 test('a file without shapes tells what it has instead', async () => {
   const step = (entities: string) =>
     new TextEncoder().encode(

@@ -51,14 +51,15 @@ function dress(mesh: OcctMesh, { parts, faces }: BodyLook): OcctMesh {
       .flatMap(({ productNames }) => productNames)
       .map(usableNameOf)
       .find(Boolean) ?? mesh.name;
-  if (mesh.color || mesh.brep_faces.some(({ color }) => color)) return { ...mesh, name };
-  const [color] = faces.map(linearColorOf);
-  const isPlain = faces.every((face) => String(face.color) === String(faces[0]!.color));
+  if (mesh.brep_faces.some(({ color }) => color)) return { ...mesh, name };
+  // In assemblies, the importer tells the colour of a whole part at most.
+  const told = faces.map((face) =>
+    mesh.color && !face.hasOwnColor ? undefined : linearColorOf(face),
+  );
+  const [color] = told;
+  const isPlain = told.every((other) => String(other) === String(color));
   if (isPlain) return { ...mesh, name, ...(color && { color }) };
-  const colored = mesh.brep_faces.map((face, at) => ({
-    ...face,
-    color: linearColorOf(faces[at]!) ?? null,
-  }));
+  const colored = mesh.brep_faces.map((face, at) => ({ ...face, color: told[at] ?? null }));
   return { ...mesh, name, brep_faces: colored };
 }
 
