@@ -84,6 +84,8 @@ def measure_package(path):
         corners = np.array([list(t.Indices) for t in mesh.GetTriangleIndices()], dtype=int)
         for matrix in places:
             points = points @ matrix[:3] + matrix[3]
+            if np.linalg.det(matrix[:3]) < 0:  # a mirrored part is no hole
+                corners = corners[:, ::-1]
         names.append(mesh.GetName())
         if len(corners):
             parts.append(points[corners] * factor)
