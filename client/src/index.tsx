@@ -12,10 +12,18 @@ import { endSplash } from './splash.ts';
 import { followUpdates } from './updates/state.ts';
 import { answerKeys } from './window/keys.ts';
 import { keepFocusNear } from './window/lost-focus.ts';
-import { followLinks } from './window/links.ts';
+import { followLinks, openFirstLink } from './window/links.ts';
 import { Window } from './window/window.tsx';
 
 const { homeRoot, safeMode } = qivPage.bootstrap;
+
+// What the main process tells before somebody listens is lost, so these don't wait.
+followLinks();
+followPreparations();
+followUpdates();
+void followAccount();
+answerKeys();
+keepFocusNear();
 
 await readPlaces();
 let place = lastPlace();
@@ -31,12 +39,7 @@ if (location.pathname === '/import') {
   history.replaceState(null, '', '/');
   place = await placeOfOpenedFiles(place ?? { root: homeRoot });
 }
-followLinks();
-followPreparations();
-followUpdates();
-void followAccount();
-answerKeys();
-keepFocusNear();
+openFirstLink();
 currentPlace.value = place;
 if (!place) endSplash();
 render(<Window />, document.body);

@@ -12,10 +12,14 @@ const targets: Readonly<Record<string, string>> = {
 /** A panel that a link leads to. The window shows it as soon as a project is open. */
 export const linkedPanel = signal<string | undefined>(undefined);
 
-/** Opens what a link leads to, or says where that is if this version can't. */
-export function followLinks(): void {
+/** Opens what the window was opened for. */
+export function openFirstLink(): void {
   follow(location.pathname);
   history.replaceState(null, '', '/');
+}
+
+/** Opens what a link leads to, or says where that is if this version can't. */
+export function followLinks(): void {
   qivPage.onNavigate(follow);
   qivPage.onHostHandOff(({ origin }) =>
     showNotice(`The link leads to ${origin}, which this version of Qiv can’t work with.`),
