@@ -78,6 +78,7 @@ test('a model of a chosen folder follows its file and its slider, and is there a
   const second = await startApp(home);
   onTestFinished(second.quit);
   await second.until(`${partsShown}?.endsWith('60 by 4')`);
+  await second.press('[role=menu]', 'Parameters'); // a small window has them behind the model
   await second.until(`document.querySelector('#parameters [type=text]')?.value === '60'`);
   await second.inPage(`location.assign('/home')`); // as after a model that its page died of
   await second.until(`document.querySelector('#project-name')?.textContent.startsWith('Welcome')`);
