@@ -153,7 +153,6 @@ export interface AgentHost {
     workingChats(): Promise<readonly string[]>;
     close(): Promise<void>;
   };
-  readonly revisions: { release(): Promise<void> };
   /** The registration of the project's tools; closing it again does nothing. */
   readonly toolEndpoint: { close(): Promise<void> };
   readonly observer?: RunObserver;

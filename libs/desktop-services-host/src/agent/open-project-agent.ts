@@ -34,7 +34,6 @@ export async function openProjectAgent(
   return {
     launcher,
     ...(observer && { observer }),
-    revisions: { release: async () => undefined },
     toolEndpoint,
     followRuns: (...runs) => launcher.followRuns(...runs),
     answerPages: (execute) => chatAnswers(launcher, execute),

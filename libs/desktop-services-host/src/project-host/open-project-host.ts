@@ -117,7 +117,6 @@ export async function openProjectHost(
       for (const step of [
         () => agent?.observer?.close(),
         () => agent?.launcher.close(),
-        () => agent?.revisions.release(),
         () => parameters.closeAll(),
         () => revisions?.close(), // with everything that the others have just written
         () => agent?.toolEndpoint.close(),

@@ -57,12 +57,7 @@ test('a released project closes in order once its runs are over', async () => {
   await send('resume', 'chat', 'b'); // nothing that begins now is waited for
   agent.endRun('a');
   expect(await released).toMatchObject({ type: 'agent-host-released' });
-  expect(agent.events).toEqual([
-    'follow chat: a',
-    'close launcher',
-    'close revisions',
-    'close tools',
-  ]);
+  expect(agent.events).toEqual(['follow chat: a', 'close launcher', 'close tools']);
   const { parameters } = agent.projects[0]!;
   expect(() => parameters.open(project, 'box.ts')).toThrow('closing'); // nobody would close it
 });
@@ -97,14 +92,14 @@ test('tells everything that a project could not release', async () => {
     type: 'agent-host-release-failed',
     message: 'The project host could not release every resource.',
   });
-  expect(agent.events).toEqual(['close launcher', 'close revisions', 'close tools']);
+  expect(agent.events).toEqual(['close launcher', 'close tools']);
 });
 
 test('a quit tells what could not be saved', async () => {
-  const { frames, host, openPage } = await openProject(playAgent({ failures: ['revisions'] }));
+  const { frames, host, openPage } = await openProject(playAgent({ failures: ['tools'] }));
   await openPage('1');
   host.receive({ type: 'quiesce' }, []);
-  const outcome = { type: 'quiesced', status: 'failed', messages: ['revisions is stuck'] };
+  const outcome = { type: 'quiesced', status: 'failed', messages: ['tools is stuck'] };
   await expect.poll(() => frames).toEqual([outcome]);
 });
 
@@ -113,7 +108,7 @@ test('another project in the same folder gets a host of its own, after the forme
   await openPage('1', 'old');
   await openPage('2', 'new');
   expect(agent.projects.map(({ projectId }) => projectId)).toEqual(['old', 'new']);
-  expect(agent.events).toEqual(['close launcher', 'close revisions', 'close tools']);
+  expect(agent.events).toEqual(['close launcher', 'close tools']);
 });
 
 test('ends at once, although a former project in the folder still waits for a run', async () => {
