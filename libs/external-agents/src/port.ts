@@ -97,13 +97,10 @@ const acpCapabilityRenewalMargin = 2 * 60 * 60 * 1000;
 /** Has outside agents run the turns of a project's chats. */
 export function createAcpExternalAgentPort(options: ExternalAgentPortOptions): ExternalAgentPort {
   const { workspaceRoot, deviceId, createId = randomUuid, now = Date.now, mcp } = options;
-  /** The turns at work, by the ids of their requests. */
-  const turns = new Map<string, TurnAtWork>();
   const agreements = new SettingsAgreements(options.decisions);
   /** How each session was agreed to work with the project's settings. */
   const openedWith = new Map<string, string>();
   const warned = new Set<string>();
-  const tokens = new Map<string, string>();
 
   const publishSkills = async (signal: AbortSignal): Promise<string[]> => {
     const bundles = (await options.systemSkillBundles?.()) ?? [];
@@ -115,30 +112,21 @@ export function createAcpExternalAgentPort(options: ExternalAgentPortOptions): E
     limit: SESSIONS,
     idleTimeout: options.idleTimeout ?? IDLE_MILLISECONDS,
     renewalMargin: acpCapabilityRenewalMargin,
-    openSession(acquire, tell) {
-      const { requestId, cwd, lend } = acquire;
-      // The token stays that of the session, also for its later turns.
-      const token = tokens.get(requestId);
-      const { turn, obeysProject } = turns.get(requestId)!;
-      const bind = (served: string): (() => Promise<void>) => {
-        const known = turns.get(served);
-        if (!known) return async () => undefined;
-        const { runId, chatId } = known.turn.key;
-        return mcp!.activate({ token: token!, runId, chatId, signal: known.signal });
-      };
+    openSession({ cwd, lend }, tell) {
+      const { agentId, obeysProject, toolsToken } = lend;
       return openAcpSession(
         {
-          adapter: agentNamed(agentIdOf(turn)),
+          adapter: agentNamed(agentId),
           cwd,
           obeysProject,
           createId,
           now,
           onFrame: options.onFrame,
           environment: options.environment,
-          mcpServers: token === undefined ? [] : qivMcpServers(mcp, token),
+          mcpServers: toolsToken === undefined ? [] : qivMcpServers(mcp, toolsToken),
+          toolsToken,
           publishSkills,
           tell,
-          ...(token !== undefined && { bind }),
         },
         lend,
       );
@@ -241,9 +229,14 @@ export function createAcpExternalAgentPort(options: ExternalAgentPortOptions): E
       remember,
       questions: { chatId, store: options.questions },
       files: options.filesOf(cwd),
+      useTools: (token) => mcp!.activate({ token, runId, chatId, signal }),
     };
+    const capability = await mcp?.mint({ runId, chatId });
     const lend: LentTurn = {
       requestId,
+      agentId,
+      obeysProject,
+      toolsToken: capability?.token,
       model: typeof agent['model'] === 'string' ? agent['model'] : undefined,
       configuration: configurationIn(agent),
       record,
@@ -272,38 +265,29 @@ export function createAcpExternalAgentPort(options: ExternalAgentPortOptions): E
         throw new CodedError('EXTERNAL_AGENT_CONTENT_UNSUPPORTED', 'This message is empty.');
       },
     };
-    turns.set(requestId, { turn, signal, obeysProject });
-    try {
-      const capability = await mcp?.mint({ runId, chatId });
-      if (capability) tokens.set(requestId, capability.token);
-      signal.throwIfAborted();
-      const session = `${chatId}:${agentId}`;
-      // A session that is open all the same is used up, knows only what the person has taken back, or obeys what has
-      // changed.
-      if (!record?.acpSessionId || openedWith.get(session) !== agreement.terms)
-        pool.retire(session);
-      openedWith.set(session, agreement.terms);
-      driver.requestId = requestId;
-      const outcome = await pool.run({
-        key: session,
-        chatId,
-        cwd,
-        capabilityExpiresAt: capability && Date.parse(capability.expiresAt),
-        lend,
-        requestId,
-        at: now(),
-      });
-      if (latest && needsNewSession(outcome)) await remember({ ...latest, acpSessionId: '' });
-      if (hasGranted) {
-        // When that fails, the person is asked again.
-        const renewed = await agreements.renew(agreement, working).catch(() => agreement);
-        openedWith.set(session, renewed.terms);
-      }
-      return outcome;
-    } finally {
-      turns.delete(requestId);
-      tokens.delete(requestId);
+    signal.throwIfAborted();
+    const session = `${chatId}:${agentId}`;
+    // A session that is open all the same is used up, knows only what the person has taken back, or obeys what has
+    // changed.
+    if (!record?.acpSessionId || openedWith.get(session) !== agreement.terms) pool.retire(session);
+    openedWith.set(session, agreement.terms);
+    driver.requestId = requestId;
+    const outcome = await pool.run({
+      key: session,
+      chatId,
+      cwd,
+      capabilityExpiresAt: capability && Date.parse(capability.expiresAt),
+      lend,
+      requestId,
+      at: now(),
+    });
+    if (latest && needsNewSession(outcome)) await remember({ ...latest, acpSessionId: '' });
+    if (hasGranted) {
+      // When that fails, the person is asked again.
+      const renewed = await agreements.renew(agreement, working).catch(() => agreement);
+      openedWith.set(session, renewed.terms);
     }
+    return outcome;
   }
 
   async function closeChat(chatId: string): Promise<void> {
@@ -376,12 +360,6 @@ class RunningTurn implements TurnDriver {
   kill(): void {
     if (this.requestId !== undefined) this.#pool.kill(this.requestId);
   }
-}
-
-interface TurnAtWork {
-  readonly turn: Turn;
-  readonly signal: AbortSignal;
-  readonly obeysProject: boolean;
 }
 
 const goOn: readonly ContentBlock[] = [

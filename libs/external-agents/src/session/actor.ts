@@ -11,6 +11,11 @@ import type { CallbackInput, TurnCallback } from './turn-callback.ts';
 /** One turn of a chat, lent a session. */
 export interface LentTurn {
   readonly requestId: string;
+  readonly agentId: string;
+  /** Whether the agent may obey the settings that the project has for it. */
+  readonly obeysProject: boolean;
+  /** Names the turn to the application's tools. A session that is opened for it keeps the token for its later turns. */
+  readonly toolsToken?: string | undefined;
   /** The model that the chat asks for. */
   readonly model?: string | undefined;
   readonly configuration: Configuration;
@@ -57,7 +62,7 @@ export interface SessionOptions {
   readonly mcpServers: readonly McpServer[];
   readonly publishSkills: (signal: AbortSignal) => Promise<readonly string[]>;
   readonly createId: () => string;
-  readonly bind?: CallbackInput['bind'];
+  readonly toolsToken?: string | undefined;
   readonly onFrame?: FrameTap | undefined;
   readonly environment?: NodeJS.ProcessEnv | undefined;
   readonly tell: (event: SessionEvent) => void;

@@ -132,7 +132,7 @@ class AcpSession implements SessionActor {
         priorUsage: this.#priorUsage,
         sessionMessage: this.#message,
         skillRoots: this.#skillRoots,
-        bind: this.#options.bind,
+        toolsToken: this.#options.toolsToken,
         ...(opened && { opening: { record: this.#recordOf(lent), notice: opened.notice } }),
       });
       await this.#callback.ready;

@@ -18,6 +18,8 @@ import { createRequestAnswers, type AskedTurn } from './request-answers.ts';
 export interface TurnSeams extends AskedTurn {
   /** Keeps the session with the turn. */
   remember?(record: AcpSessionRecord): Promise<void>;
+  /** Lets the session with this token use the application's tools, until the answer is called. */
+  useTools?(token: string): () => Promise<void>;
 }
 
 export interface CallbackInput {
@@ -32,8 +34,8 @@ export interface CallbackInput {
   /** What the session shows of itself, kept from turn to turn. */
   readonly sessionMessage: SessionMessage;
   readonly skillRoots: readonly string[];
-  /** Lets the session use the application's tools during the turn. Absent when it has none. */
-  readonly bind?: ((requestId: string) => () => Promise<void>) | undefined;
+  /** Names the session to the application's tools. Absent when it has none. */
+  readonly toolsToken?: string | undefined;
 }
 
 export interface SessionMessage {
@@ -54,7 +56,7 @@ export function createCallbackLogic(
   input: CallbackInput,
   createId: () => string,
 ) {
-  const { adapter, dialect, requestId, cwd, opening, sessionMessage, bind } = input;
+  const { adapter, dialect, cwd, opening, sessionMessage, toolsToken } = input;
   const { id: agentId } = adapter;
   let release: (() => Promise<void>) | undefined;
 
@@ -64,13 +66,13 @@ export function createCallbackLogic(
     createId,
     cwd,
     priorUsage: input.priorUsage,
-    ...(bind && { qivMcpServerName }),
+    ...(toolsToken !== undefined && { qivMcpServerName }),
     publishSessionState: (presentation) =>
       persist((bodies) => seams.append(bodies), { sessionMessage, agentId }, presentation),
   });
 
   const binding = (async () => {
-    release = bind?.(requestId);
+    if (toolsToken !== undefined) release = seams.useTools?.(toolsToken);
     projection.sessionState(input.presentation);
     if (!opening) return;
     await seams.remember?.(opening.record);
