@@ -2,12 +2,13 @@
 
 import { RevisionPortError } from '../contract/errors.ts';
 import type { TreeListingEntry } from '../contract/port.ts';
-import { isUnnameable, type KeptEntry } from '../contract/tree.ts';
+import { type KeptEntry } from '../contract/tree.ts';
 import { readCommit } from './commits.ts';
 import { lookUpObjects } from './object-lookup.ts';
 import type { GitStore } from './store.ts';
 import { readFolders, type StoredEntry } from './stored-folders.ts';
 import type { WholeTreeListing } from './trees.ts';
+import { sortEntry } from './sort-entry.ts';
 
 export interface StoredChange {
   readonly path: string;
@@ -91,9 +92,8 @@ export async function listTreeAt(
   const files: Omit<TreeListingEntry, 'size'>[] = [];
   for (const [path, { mode, oid }] of found) {
     if (mode === '40000') continue;
-    if (mode === '160000' || isUnnameable(path)) kept.set(path, { mode, oid });
-    else if (mode === '120000') links.set(path, oid);
-    else files.push({ path, oid, mode });
+    const file = sortEntry(path, { mode, oid }, { links, kept });
+    if (file) files.push({ ...file, path });
   }
   const sizes = hasSizes
     ? await lookUpObjects(

@@ -2,6 +2,7 @@ import { isUnnameable, type KeptEntry } from '../contract/tree.ts';
 import type { GitStore } from './store.ts';
 import { readFolders, type StoredFolder } from './stored-folders.ts';
 import type { WholeTreeListing } from './trees.ts';
+import { sortEntry } from './sort-entry.ts';
 
 /** Trees with nothing but files, by their ids. Most are, and stay the same from one revision to the next. */
 const plainTrees = new WeakMap<GitStore, Set<string>>();
@@ -35,10 +36,7 @@ export async function othersInTree(
           if (!plain.has(oid) || isUnnameable(path)) below.push({ prefix: `${path}/`, id: oid });
           continue;
         }
-        if (mode === '160000' || isUnnameable(path)) kept.set(path, { mode, oid });
-        else if (mode === '120000') links.set(path, oid);
-        else continue;
-        withOthers.add(id);
+        if (!sortEntry(path, { mode, oid }, { links, kept })) withOthers.add(id);
       }
     }
     folders = below;

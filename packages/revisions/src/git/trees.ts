@@ -1,7 +1,7 @@
 import { mapInLanes, keptLastOf } from '@zorlen/core';
 import { MissingContentsError, RevisionPortError } from '../contract/errors.ts';
 import type { TreeListingEntry } from '../contract/port.ts';
-import { isUnnameable, type KeptEntry } from '../contract/tree.ts';
+import { type KeptEntry } from '../contract/tree.ts';
 import { nameBytes } from '../objects/names.ts';
 import { createPace } from '../objects/pace.ts';
 import { treeBody, type TreeObjectNode } from '../objects/tree-ids.ts';
@@ -12,6 +12,7 @@ import { recordsOf, textOf } from './output.ts';
 import { sharedObjects } from './shared-objects.ts';
 import type { GitStore } from './store.ts';
 import { isEndless, tooManyFiles } from './tree-sizes.ts';
+import { sortEntry } from './sort-entry.ts';
 
 export type TreeListing = ReadonlyMap<string, TreeListingEntry>;
 
@@ -68,9 +69,8 @@ async function readListing(
       string,
     ];
     const path = textOf(record.subarray(tab + 1));
-    if (mode === '160000' || isUnnameable(path)) kept.set(path, { mode, oid });
-    else if (mode === '120000') links.set(path, oid);
-    else files.set(path, { path, oid, mode, size: Number(size) });
+    const file = sortEntry(path, { mode, oid }, { links, kept });
+    if (file) files.set(path, { ...file, path, size: Number(size) });
   }
   return { files, links, kept };
 }
