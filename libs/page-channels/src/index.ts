@@ -90,7 +90,6 @@ export type {
   SaveFilesRequest,
   ServicesPortAnswer,
   TerminalAnswer,
-  TerminalRefusal,
 } from './request-channels.ts';
 export { updateNewsChannel, updatesChannel } from './update-channels.ts';
 export type { UpdateNews, UpdatePhase, UpdateRequest, UpdateStatus } from './update-channels.ts';

@@ -67,11 +67,11 @@ import type {
   ServicesPortRequest,
   TerminalAnswer,
   TerminalOpenRequest,
-  TerminalRefusal,
 } from './request-channels.ts';
 import { updateNewsChannel, updatesChannel } from './update-channels.ts';
 import { placesChannel, type KeptPlaces, type PlacesChange } from './places-channel.ts';
 import type { UpdateNews, UpdateRequest } from './update-channels.ts';
+import type { TerminalRefusal } from '@zorlen/types';
 
 /** What pages have the main process do for them. Requests that it refuses reject. */
 export interface PageRequests {

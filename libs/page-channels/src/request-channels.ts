@@ -8,6 +8,7 @@ import type { ExternalAgentDescriptor } from '@zorlen/external-agents/descriptor
 import type { ComputeStoreControl } from '@zorlen/runtime';
 import type { NativeKernelPreparation, ServicesConcern } from '@zorlen/services-frames';
 import type { PreferenceAnswer, PreparationProgress } from '@zorlen/types';
+import type { TerminalRefusal } from '@zorlen/types';
 
 export const agentHostAttachChannel = 'qiv:attach-agent-host';
 export const agentHostDetachChannel = 'qiv:detach-agent-host';
@@ -48,12 +49,6 @@ export interface TerminalOpenRequest {
   readonly projectRoot: string;
   /** An outside agent, whose own program signs the person in there. Otherwise a shell runs in the terminal. */
   readonly signInTo?: string | undefined;
-}
-/** The reason for the person, as the terminal itself tells of one. */
-export interface TerminalRefusal {
-  readonly code: string;
-  readonly message: string;
-  readonly recovery: string;
 }
 export interface TerminalAnswer {
   readonly requestId: string;

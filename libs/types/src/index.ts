@@ -154,3 +154,4 @@ export type {
   TurnPlacementPort,
   TurnSettlementRow,
 } from './turn-placement.ts';
+export { terminalRefusals, type TerminalRefusal } from './terminal-refusals.ts';

@@ -3,7 +3,8 @@ import { isPlainRecord, messageOf } from '@zorlen/core';
 import type { Shell, ShellPort, ShellWindow } from '@zorlen/desktop-shell';
 import type { DiagnosticsLog } from '@zorlen/diagnostics-log';
 import { terminalOpenChannel, terminalPortTag } from '@zorlen/page-channels';
-import type { TerminalAnswer, TerminalRefusal } from '@zorlen/page-channels';
+import type { TerminalAnswer } from '@zorlen/page-channels';
+import { terminalRefusals, type TerminalRefusal } from '@zorlen/types';
 import type { ProjectRootRegistry } from '../admission/roots.ts';
 import { ServicesQuiescingError } from '../brokers/services/services.ts';
 import type { ServicesBroker } from '../brokers/services/services.ts';
@@ -18,16 +19,6 @@ export interface TerminalRelayOptions {
 const requestIdCharacters = 100;
 const rootCharacters = 4096;
 
-const invalidRoot: TerminalRefusal = {
-  code: 'invalid-frame',
-  message: 'Terminal closed after an invalid message.',
-  recovery: 'Reopen the pane; nothing was sent to the shell.',
-};
-const untrustedRoot: TerminalRefusal = {
-  code: 'project-not-admitted',
-  message: 'This project is not open in Qiv.',
-  recovery: 'Open the project, then start the Terminal.',
-};
 const quitting: TerminalRefusal = {
   code: 'sandbox-unavailable',
   message: 'Qiv is quitting and starts no new Terminal.',
@@ -63,10 +54,10 @@ function connect(
   projectRoot: unknown,
   signInTo: unknown,
 ): ShellPort | TerminalRefusal {
-  if (!isRoot(projectRoot)) return invalidRoot;
+  if (!isRoot(projectRoot)) return terminalRefusals.invalidFrame;
   if (!registry.isTrusted(projectRoot)) {
     log.log('warn', 'terminal.untrusted-root', { projectRoot });
-    return untrustedRoot;
+    return terminalRefusals.notAdmitted;
   }
   try {
     return services.connect('terminal', {

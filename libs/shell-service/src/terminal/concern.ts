@@ -2,7 +2,7 @@ import { messageOf, type Unsubscribe } from '@zorlen/core';
 import type { MainMessagePort } from '@zorlen/rpc';
 import { TerminalConnection, type ConnectionOptions } from './connection.ts';
 import type { OpenTerminalAnswer, TerminalRequest } from './open-terminal.ts';
-import type { TerminalRefusal } from './frames.ts';
+import type { TerminalRefusal } from '@zorlen/types';
 
 export type ShellProbe =
   | { readonly status: 'ready'; readonly shell: TerminalShell }

@@ -11,10 +11,10 @@ import {
   type TerminalClientFrame,
   type TerminalEnding,
   type TerminalHostFrame,
-  type TerminalRefusal,
 } from './frames.ts';
 import type { OpenTerminalAnswer, TerminalSession } from './open-terminal.ts';
 import { outputPieces } from './output-pieces.ts';
+import { terminalRefusals, type TerminalRefusal } from '@zorlen/types';
 
 export interface ConnectionOptions {
   readonly port: MainMessagePort;
@@ -43,23 +43,15 @@ interface RunningSession {
   readonly controller: AbortController;
 }
 
+const { invalidFrame, notAdmitted } = terminalRefusals;
+
 /** So much output may be on its way to the pane. Beyond that, the program waits. */
 const unacknowledgedBytes = 256 * 1024;
 
-const invalidFrame: TerminalRefusal = {
-  code: 'invalid-frame',
-  message: 'Terminal closed after an invalid message.',
-  recovery: 'Reopen the pane; nothing was sent to the shell.',
-};
 const sessionLimit: TerminalRefusal = {
   code: 'session-limit',
   message: 'This window already has a Terminal for this project.',
   recovery: 'Use the open Terminal, or close it first.',
-};
-const notAdmitted: TerminalRefusal = {
-  code: 'project-not-admitted',
-  message: 'This project is not open in Qiv.',
-  recovery: 'Open the project, then start the Terminal.',
 };
 const noSandbox: TerminalRefusal = {
   code: 'sandbox-unavailable',

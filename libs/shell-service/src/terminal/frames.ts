@@ -1,6 +1,7 @@
 // What a terminal's pane and its host tell each other.
 
 import { z } from 'zod';
+import type { TerminalRefusal } from '@zorlen/types';
 
 const size = z.strictObject({
   columns: z.int().min(1).max(2000),
@@ -33,12 +34,6 @@ export const clientFrameSchema = z.discriminatedUnion('type', [
 
 export type TerminalClientFrame = z.infer<typeof clientFrameSchema>;
 export type TerminalAccess = z.infer<typeof access>;
-
-export interface TerminalRefusal {
-  readonly code: string;
-  readonly message: string;
-  readonly recovery: string;
-}
 
 export type TerminalEnding = 'shell-exited' | 'replaced' | 'closed' | 'host-stopped';
 

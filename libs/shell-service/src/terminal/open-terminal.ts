@@ -14,7 +14,7 @@ import { toolchainFolders } from '../grant/toolchain.ts';
 import { protectedPathsOf } from '../protected-paths.ts';
 import { prepareExecution, type SessionRoots } from '../session-roots.ts';
 import { resolveTerminalShell } from '../system-shell.ts';
-import type { TerminalRefusal } from './frames.ts';
+import type { TerminalRefusal } from '@zorlen/types';
 
 export interface TerminalSession extends AsyncDisposable {
   readonly id: string;
