@@ -1,7 +1,7 @@
 // Renders models with OpenSCAD and with our engine, each in a process of its own, and tells where they differ:
-//   node packages/openscad/scripts/compare-with-openscad.ts [MODEL.scad | LIBRARY …]
-// Without names it takes the examples of Debian's "openscad" and a plate with 200 rounded holes. Of a library's folder it
-// runs the library's own tests (`tests/*.scadtest`), which tell themselves what has to come out. OpenSCAD comes from the
+//   node packages/openscad/scripts/compare-with-openscad.ts [MODEL.scad | FOLDER …]
+// Without names it takes the examples of Debian's "openscad" and a plate with 200 rounded holes. Of a folder it takes all
+// models, or a library's own tests if there are any (`tests/*.scadtest`), which tell themselves what has to come out. OpenSCAD comes from the
 // npm registry into a temporary folder: it is under the GPL, and nothing of it may become a part of this project.
 import { spawnSync } from 'node:child_process';
 import { globSync, mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
@@ -13,14 +13,22 @@ interface Measures {
   readonly volume: number;
   readonly area: number;
   readonly triangles: number;
+  readonly size: readonly number[];
   readonly echo: string;
 }
 
+const LONGEST_MILLISECONDS = 60_000;
 const ALIKE = 1e-3; // the share by which measures may differ: OpenSCAD writes six digits
 
 const given = process.argv.slice(2);
-const libraries = given.filter((path) => statSync(path).isDirectory());
-const models = given.filter((path) => !libraries.includes(path));
+const folders = given.filter((path) => statSync(path).isDirectory());
+const libraries = folders.filter((path) => globSync('tests/*.scadtest', { cwd: path }).length > 0);
+const models = [
+  ...given.filter((path) => !folders.includes(path)),
+  ...folders
+    .filter((path) => !libraries.includes(path))
+    .flatMap((path) => globSync(join(path, '**/*.scad')).toSorted()),
+];
 const folder = mkdtempSync(join(tmpdir(), 'compare-openscad-'));
 try {
   for (const library of libraries) if (!(await runLibraryTests(library))) process.exitCode = 1;
@@ -81,7 +89,8 @@ function compare(model: string): boolean {
     theirs.measures !== undefined &&
     ours.measures !== undefined &&
     areAlike(theirs.measures.volume, ours.measures.volume) &&
-    areAlike(theirs.measures.area, ours.measures.area);
+    areAlike(theirs.measures.area, ours.measures.area) &&
+    theirs.measures.size.every((length, axis) => areAlike(length, ours.measures!.size[axis]!));
   const times = [theirs, ours].map(({ time }) => `${time.toFixed(0)} ms`.padStart(12)).join('');
   const triangles = [theirs, ours].map(({ measures }) => measures?.triangles ?? '-').join(' and ');
   console.log(`${basename(model).padEnd(27)}${times}   ${triangles}`);
@@ -97,8 +106,12 @@ function areAlike(one: number, other: number): boolean {
 function measureIn(script: string, model: string) {
   const start = performance.now();
   const args = [join(import.meta.dirname, script), model, folder];
-  const { stdout, stderr } = spawnSync(process.execPath, args, { encoding: 'utf8' });
+  const { stdout, stderr, signal } = spawnSync(process.execPath, args, {
+    encoding: 'utf8',
+    timeout: LONGEST_MILLISECONDS,
+  });
   const time = performance.now() - start;
+  if (signal) return { time, measures: undefined, told: 'It did not end within a minute.' };
   const lines = stdout.trim().split('\n');
   try {
     return { time, measures: JSON.parse(lines.at(-1)!) as Measures, told: lines.slice(0, -1) };

@@ -39,7 +39,7 @@ for (const path of globSync(join(folder, 'usr/share/fonts/**/LiberationSans-*.tt
 }
 const source = `/model/${basename(model)}`;
 callMain([source, '-o', '/solid.off', '--backend=manifold']);
-const measures = readSolid() ?? { volume: 0, area: 0, triangles: 0 };
+const measures = readSolid() ?? { volume: 0, area: 0, triangles: 0, size: [0, 0, 0] };
 console.log(JSON.stringify({ ...measures, echo: readEcho() }));
 
 /** An echo may have several lines. It ends where OpenSCAD tells something else. */
@@ -82,5 +82,13 @@ function readSolid() {
       triangles += 1;
     }
   }
-  return { volume, area, triangles };
+  const size = [0, 1, 2].map((axis) => {
+    const places = points.map((point) => point[axis]!);
+    const [least, most] = places.reduce(
+      ([low, high], place) => [Math.min(low, place), Math.max(high, place)],
+      [Infinity, -Infinity],
+    );
+    return most - least;
+  });
+  return { volume, area, triangles, size };
 }
