@@ -1,13 +1,4 @@
-import {
-  after,
-  CodedError,
-  every,
-  messageOf,
-  onAbort,
-  runMachine,
-  Topic,
-  waitAtMost,
-} from '@zorlen/core';
+import { CodedError, every, messageOf, onAbort, runMachine, Topic, waitAtMost } from '@zorlen/core';
 import {
   OperationReceipts,
   type ActionConfirmation,
@@ -58,7 +49,6 @@ export class GrblController extends GrblReadings {
   activity: GrblActivity | undefined;
 
   readonly #queue: LineQueue;
-  readonly #waits = new Set<() => void>();
   #activityCount = 0;
   #stopPolling: (() => void) | undefined;
   #halting: PromiseWithResolvers<boolean> | undefined;
@@ -170,25 +160,11 @@ export class GrblController extends GrblReadings {
 
   /** True once the condition holds; false when the time is over or the connection lost. */
   async waitFor(condition: () => boolean, waitLimit: number): Promise<boolean> {
-    if (condition()) return true;
-    if (!this.isConnected) return false;
-    const { promise, resolve } = Promise.withResolvers<boolean>();
-    const check = () => {
-      if (condition()) resolve(true);
-      else if (!this.isConnected) resolve(false);
-    };
-    this.#waits.add(check);
-    const callOff = after(waitLimit, () => resolve(false));
-    try {
-      return await promise;
-    } finally {
-      callOff();
-      this.#waits.delete(check);
-    }
+    const look = () => condition() || (this.isConnected ? undefined : false);
+    return look() ?? (await this.changes.first(look, { within: waitLimit })) ?? false;
   }
 
   readonly notify = (): void => {
-    for (const check of this.#waits) check();
     this.changes.emit();
   };
 
