@@ -187,7 +187,8 @@ const followingFocus = EditorView.domEventHandlers({
     view.focus();
     // Whoever walks through the window with Tab comes out of the text again, until they press another key in it. Nothing
     // had the focus before if they come back from another program, where they may have typed here.
-    if (relatedTarget) view.setTabFocusMode(A_DAY);
+    const isFromElsewhere = relatedTarget && !view.dom.contains(relatedTarget as Node); // not from its own search
+    if (isFromElsewhere) view.setTabFocusMode(A_DAY);
   },
   click: (_, view) => view.setTabFocusMode(false), // Tab indents
 });

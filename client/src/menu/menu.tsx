@@ -30,7 +30,8 @@ export function Menu({ label, buttonProps = {}, class: ownClass, children }: Men
           if (newState === 'open') entriesOf(currentTarget)[0]?.focus();
         }}
         onKeyDown={moveInMenu}
-        onClick={({ target, currentTarget }) => {
+        // First, so that what the entry opens gives the focus back to the menu's button.
+        onClickCapture={({ target, currentTarget }) => {
           if ((target as Element).closest('[role^=menuitem]')) currentTarget.hidePopover();
         }}
       >
@@ -63,6 +64,7 @@ export function MenuEntry({ onChoose, children, isChecked, disabled = false }: M
 }
 
 export function moveInMenu(event: TargetedKeyboardEvent<HTMLElement>): void {
+  if (event.key === 'Tab') event.currentTarget.hidePopover(); // it would stay in the way
   const entries = entriesOf(event.currentTarget);
   const focused = event.target as HTMLElement;
   const row = focused.closest('.menu .row');
@@ -86,7 +88,7 @@ export function moveInMenu(event: TargetedKeyboardEvent<HTMLElement>): void {
 /** The entries below each other. In a row, another button may stand beside one. */
 function entriesOf(menu: HTMLElement): HTMLButtonElement[] {
   const buttons = menu.querySelectorAll<HTMLButtonElement>(
-    'button:enabled:not(.row > button + button)',
+    'button:enabled:not(.row > button + button), summary',
   );
   return Array.from(buttons).filter((entry) => entry.checkVisibility());
 }

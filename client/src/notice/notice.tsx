@@ -2,6 +2,9 @@ import { useSignal } from '@preact/signals';
 import { useEffect, useRef } from 'preact/hooks';
 import { closeNotice, notice } from './state.ts';
 
+/** Whoever types goes on typing after a click. */
+const keepFocus = (event: MouseEvent) => event.preventDefault();
+
 export function NoticeBar() {
   const { message, actions = [] } = notice.value ?? {};
   const bar = useRef<HTMLDivElement>(null);
@@ -29,6 +32,7 @@ export function NoticeBar() {
             <button
               type="button"
               key={title}
+              onMouseDown={keepFocus}
               onClick={() => {
                 closeNotice();
                 run();
@@ -37,7 +41,7 @@ export function NoticeBar() {
               {title}
             </button>
           ))}
-          <button type="button" onClick={closeNotice}>
+          <button type="button" onMouseDown={keepFocus} onClick={closeNotice}>
             Close
           </button>
         </>

@@ -55,7 +55,10 @@ export function openScreen(
     },
     { signal: scope.signal },
   );
-  terminal.attachCustomKeyEventHandler((event) => !copiesOrPastes(event, terminal));
+  // F6 leads out of it, as out of all else.
+  terminal.attachCustomKeyEventHandler(
+    (event) => event.key !== 'F6' && !copiesOrPastes(event, terminal),
+  );
 
   return {
     write: (text, drawn) => terminal.write(text, drawn),

@@ -18,9 +18,17 @@ export function createSaveCheckout(project: Pick<RunningProject, 'ask' | 'state'
       }
       return isCutAnswer(fact) && fact.requestId === requestId ? saveAnswerOf(fact) : undefined;
     };
-    const answer = project.ask({ type: 'cut', requestId, trigger, checkoutId, leaseIds: [] }, pick);
+    let isAnswered = false;
+    const answer = project.ask(
+      { type: 'cut', requestId, trigger, checkoutId, leaseIds: [] },
+      (fact) => {
+        const picked = pick(fact);
+        isAnswered ||= picked !== undefined;
+        return picked;
+      },
+    );
     const isWaiting = project.state.reports.get(checkoutId)?.status === 'waiting';
-    if (trigger === 'save' && isWaiting) return { status: 'waiting' };
+    if (trigger === 'save' && isWaiting && !isAnswered) return { status: 'waiting' };
     return (await answer) ?? { status: 'failed', reason: 'The project was closed.' };
   };
 }
