@@ -275,11 +275,7 @@ describe.for(rows.map((row) => [row.program.replaceAll('\n', ' | '), row] as con
     const { program } = row;
 
     test('is drawn as it is meant', async () => {
-      const path = await readMillingPath(program, new AbortController().signal);
-      const { positions } = path.pieces;
-      const end = Array.from(positions.subarray(-3), tenths).join(' ');
-      const reach = linearAxes.map((axis) => [path.extents[axis]!.min, path.extents[axis]!.max]);
-      expect({ end, reach: reach.map((values) => values.map(tenths)) }).toEqual(expected(row));
+      expect(await draw(program)).toEqual(expected(row));
     });
 
     test('is run so by a router with Grbl, or refused', () => {
@@ -289,22 +285,7 @@ describe.for(rows.map((row) => [row.program.replaceAll('\n', ' | '), row] as con
         return;
       }
       expect(refused).toEqual([]);
-      const grbl = new VirtualGrbl();
-      const answers: string[] = [];
-      grbl.onLine((line) => answers.push(line));
-      grbl.offsets.set('G54', zero).set('G55', zero);
-      grbl.machine = above;
-      const track = new Track();
-      track.add(above);
-      for (const { text } of programLines(program)) {
-        grbl.receive(new TextEncoder().encode(`${text}\n`));
-        do {
-          grbl.step(5);
-          track.add(grbl.machine);
-        } while (grbl.state !== 'Idle');
-      }
-      expect(answers.filter((line) => line !== 'ok' && !line.startsWith('[MSG'))).toEqual([]);
-      expect(track.summary).toEqual(expected(row));
+      expect(runOnRouter(program)).toEqual(expected(row));
     });
 
     test('is run so by a Carvera, or refused', async () => {
@@ -314,18 +295,7 @@ describe.for(rows.map((row) => [row.program.replaceAll('\n', ' | '), row] as con
         return;
       }
       expect(misread).toBeUndefined();
-      const mill = new SimulatedController();
-      mill.offsets.set('G54', zero).set('G55', zero);
-      mill.position = above;
-      mill.play(program, 1);
-      const track = new Track();
-      track.add(above);
-      do {
-        mill.step(5);
-        track.add(positionOf((axis) => mill.position[axis]));
-      } while (mill.state === 'Run');
-      expect([mill.state, mill.halt]).toEqual(['Idle', undefined]);
-      expect(track.summary).toEqual(expected(row));
+      expect(runOnMill(program)).toEqual(expected(row));
     });
   },
 );
