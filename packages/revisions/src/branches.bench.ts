@@ -82,7 +82,6 @@ for (const [files, changed] of [
         files: new NodeFsProvider(root, { policy: qivPathPolicy }),
         writer: authority.open(root),
       }),
-      conflictsChanged: () => undefined,
       warn: console.warn,
     });
     await port.initStore();

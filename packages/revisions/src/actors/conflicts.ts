@@ -1,7 +1,7 @@
 // Conflicts wait as revisions on branches of their own, "conflicts/<device>/<branch>", until a person decides them. The
 // files of the project stay as they were. Each conflict has the one before it as its third parent.
 
-import { sameBytes } from '@zorlen/core';
+import { sameBytes, Topic } from '@zorlen/core';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { ConflictRead } from '../contract/history.ts';
 import type { RevisionPort } from '../contract/port.ts';
@@ -72,6 +72,7 @@ export function createConflicts(options: ConflictsOptions) {
   const { port, operations, identity, captures, withFence, mergeOptions } = options;
   /** The conflicts as they were listed last, by their revisions. */
   let listed = new Map<string, ConflictEntry>();
+  const keptEdits = new Topic<void>({ name: 'edits that became conflicts' });
 
   const listConflicts = async (): Promise<ConflictEntry[]> => {
     const refs = await port.listRefs(lines);
@@ -225,12 +226,26 @@ export function createConflicts(options: ConflictsOptions) {
     return receipt.commitId;
   };
 
+  /** Nobody has asked for such a conflict, so nobody would look for it either. */
+  const recordEdit = async (
+    conflict: Omit<NewConflict, 'theirsLabel' | 'summary'>,
+    path: string,
+  ) => {
+    const summary = `Your edit to ${path} needs your decision`;
+    const recorded = await recordConflict({ ...conflict, theirsLabel: conflict.into, summary });
+    keptEdits.emit();
+    return recorded;
+  };
+
   return {
     listConflicts,
     entryOf,
     conflictTermsOf,
     recordConflict,
     publishMerge,
+
+    /** Emits when an edit has become a conflict. */
+    keptEdits,
 
     /** Keeps an edit that was begun with another version of the file than the branch has, until the person decides. */
     async recordInterruptedEdit(into: string, head: string, edit: InterruptedEdit): Promise<void> {
@@ -240,14 +255,7 @@ export function createConflicts(options: ConflictsOptions) {
       const base = await writeWith(head, path, target, before);
       const own = { title: `Your edit to ${path}`, trigger: 'save', parent: base } as const;
       const ours = await writeWith(head, path, edited, own);
-      await recordConflict({
-        into,
-        theirs: head,
-        ours,
-        base,
-        theirsLabel: into,
-        summary: `Your edit to ${path} needs your decision`,
-      });
+      await recordEdit({ into, theirs: head, ours, base }, path);
     },
 
     async readConflict(revisionId: string): Promise<ConflictRead> {
@@ -313,14 +321,8 @@ export function createConflicts(options: ConflictsOptions) {
           provenance: await provenanceOf(identity, { trigger: 'save', leaseIds: [] }),
           summary: { generated: `Your edit to ${path}` },
         });
-        const recorded = await recordConflict({
-          into,
-          theirs: head,
-          ours,
-          base: origin.orphan ? undefined : origin.revision,
-          theirsLabel: into,
-          summary: `Your edit to ${path} needs your decision`,
-        });
+        const began = origin.orphan ? undefined : origin.revision;
+        const recorded = await recordEdit({ into, theirs: head, ours, base: began }, path);
         return { status: 'recorded', into, ...recorded } as const;
       });
     },

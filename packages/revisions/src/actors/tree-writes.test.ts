@@ -34,7 +34,6 @@ test('what is to come to a branch doesn’t come to one that was just begun ther
       files: new NodeFsProvider(root, { policy: qivPathPolicy }),
       writer: authority.open(root),
     }),
-    conflictsChanged: () => undefined,
     warn: (message) => expect.fail(message),
   });
   const [live] = await port.listWorktrees();

@@ -57,7 +57,6 @@ export interface TreeWritesOptions {
   readonly captures: Captures;
   readonly earlierFiles: Pick<EarlierFiles, 'keep'>;
   readonly conflicts: Pick<Conflicts, 'recordInterruptedEdit'>;
-  readonly conflictsChanged: () => void;
   readonly ownRepositories: Pick<OwnRepositories, 'isLeft' | 'leave' | 'lyingIn'>;
   readonly recording: Recording;
   readonly leases: Leases;
@@ -138,7 +137,6 @@ export function createTreeWrites(options: TreeWritesOptions) {
     async keepEdit(edit) {
       if (branch === undefined || head === undefined) return false;
       await conflicts.recordInterruptedEdit(branch, head, edit);
-      options.conflictsChanged();
       return true;
     },
   });

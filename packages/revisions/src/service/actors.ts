@@ -52,8 +52,6 @@ export interface RevisionActorsOptions {
   readonly openFolder: (root: string) => CheckoutFiles;
   /** What this computer is called. */
   readonly computer: string;
-  /** An edit waits for a decision that nobody has asked for. */
-  readonly conflictsChanged: () => void;
   readonly warn: (message: string, error: unknown) => void;
 }
 
@@ -61,8 +59,7 @@ export type RevisionActors = Awaited<ReturnType<typeof createRevisionActors>>;
 
 /** What the effects of all machines of a project share. */
 export async function createRevisionActors(options: RevisionActorsOptions) {
-  const { workspaceRoot, projectId, port, openFolder, cloud, computer } = options;
-  const { conflictsChanged, warn } = options;
+  const { workspaceRoot, projectId, port, openFolder, cloud, computer, warn } = options;
   const recordOf = (name: string) => join(workspaceRoot, '.git', 'qiv', name);
   const person = await readGitPerson({ repositoryPath: workspaceRoot });
   const identity: RevisionIdentity = {
@@ -149,7 +146,6 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
     treeWrites: createTreeWrites({
       ...shared,
       conflicts,
-      conflictsChanged,
       ownRepositories,
       mergeOptions,
       folderOf: (place) => ({ ...folderOf(place), links: linksOf(place), lacksModes }),

@@ -191,7 +191,6 @@ export async function openProjectRevisions(
     openFolder,
     cloud,
     computer,
-    conflictsChanged: () => project.send({ type: 'conflictsChanged' }),
     warn,
   });
   const files = actors.writerOf({ root: workspaceRoot });
@@ -284,6 +283,7 @@ export async function openProjectRevisions(
     ...actors,
     changed: () => frames.emit({ kind: 'status', value: shownStatus() }),
   });
+  actors.conflicts.keptEdits.subscribe(() => project.send({ type: 'conflictsChanged' }));
   project.facts.subscribe(hear);
   project.statuses.subscribe((status) =>
     frames.emit({ kind: 'status', value: shownStatus(status) }),
@@ -354,14 +354,7 @@ export async function openProjectRevisions(
     runChats: actors.runChats,
     openRevision: folders.open,
     openBranch: branchFolders.open,
-    conflicts: {
-      readConflict: actors.conflicts.readConflict,
-      async recordEditorConflict(edit) {
-        const recorded = await actors.conflicts.recordEditorConflict(edit);
-        project.send({ type: 'conflictsChanged' });
-        return recorded;
-      },
-    },
+    conflicts: actors.conflicts,
     turns,
     async checkoutIdOf(branch) {
       // Whoever chooses a branch for a chat wants it here, also one that was deleted here before.
