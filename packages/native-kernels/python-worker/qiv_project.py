@@ -2,18 +2,24 @@
 
 import ast
 import inspect
+import itertools
 import os
 import re
 import shutil
 import sys
+import threading
+import time
 import traceback
 import types
 from dataclasses import dataclass, field
 
 from qiv_analysis import SOURCE_FOLDERS, has_main, parse_source, statements_of
+from qiv_protocol import tell
 
 _MODEL_NAME = "__qiv_model__"
 _NAMED_FILES = 3
+_LOOK_SECONDS = 0.01
+_LOOKS_PER_REQUEST = 100
 
 
 @dataclass
@@ -36,6 +42,7 @@ class Project:
         self.workspace = workspace
         self._copy = copy
         self._opened = None
+        self._bringing = threading.Lock()
 
     def run(self, entry_path, parameters, given):
         """Runs the model once, with some variables that it is given. Modules that it loads stay loaded."""
@@ -110,9 +117,27 @@ class Project:
             return
         name, _, flags = arguments
         path = self._path_within(os.path.abspath(os.fspath(name)))
+        if path and not flags & os.O_TRUNC:
+            self._bring(path)
         is_read = not flags & (os.O_WRONLY | os.O_RDWR)
         if path and is_read and not path.endswith((".py", ".pyc")):  # those are known from the imports
             self._opened.add(path)
+
+    def _bring(self, path):
+        """Has the kernel copy a large file, which it does only when a model reads it."""
+        original, target = (os.path.join(folder, path) for folder in (self.workspace, self._copy))
+        with self._bringing:
+            if not _stands_in(target) or not os.path.exists(original):  # the model's own may have that time
+                return
+            for look in itertools.count():
+                if not _stands_in(original):
+                    break
+                if look % _LOOKS_PER_REQUEST == 0:
+                    tell({"type": "wanted", "path": path})
+                time.sleep(_LOOK_SECONDS)
+            os.remove(target)
+            if os.path.exists(original):  # otherwise it was deleted meanwhile
+                _copy_file(original, target)
 
     def _note_listed(self, name, caller):
         """Python also lists folders by itself, to find modules."""
@@ -184,7 +209,24 @@ def _bring_up_to_date(copy, original):
         elif not _is_same(target, entry.path):
             if os.path.exists(target):
                 os.remove(target)  # a model may have made it unwritable
-            shutil.copy2(entry.path, target)
+            _copy_file(entry.path, target)
+
+
+def _stands_in(path):
+    """The kernel gives the time 0 to empty files that stand in for large ones, and have their size."""
+    try:
+        return os.stat(path).st_mtime_ns == 0
+    except FileNotFoundError:
+        return False
+
+
+def _copy_file(original, target):
+    if not _stands_in(original):
+        shutil.copy2(original, target)
+        return
+    with open(target, "wb") as file:
+        file.truncate(os.path.getsize(original))
+    shutil.copystat(original, target)
 
 
 def _differences(copy, original, folder=""):

@@ -10,6 +10,7 @@ goes to standard error.
 import collections
 import gc
 import io
+import itertools
 import json
 import os
 import select
@@ -26,6 +27,11 @@ class ReportedError(Exception):
     def __init__(self, issues):
         super().__init__(issues[0]["message"])
         self.issues = issues
+
+
+def tell(event):
+    """Tells the kernel something of the model that runs in this process."""
+    _Model.current.tell(event)
 
 
 def serve(worker, methods, model_methods, describe_failure, name_files=str):
@@ -94,6 +100,7 @@ class _Keeper:
     def _ask(self, process, request):
         """Passes on what the model prints. It may go on with what was cancelled, which nobody waits for."""
         request_id = request["requestId"]
+        sequence = itertools.count(1)  # a model may tell things from several processes
         process.write(request)
         while request_id not in self._cancelled:
             ready, _, _ = select.select([self._input.source, process.answers.source], [], [])
@@ -110,7 +117,7 @@ class _Keeper:
                 if "event" not in line:
                     del line["requestId"]
                     return line
-                self._send(line)
+                self._send({**line, "sequence": next(sequence)})
         return _failure("CANCELLED", "The request was cancelled.")
 
     def _note_end(self, process):
@@ -201,6 +208,8 @@ def _end_with(parent):
 class _Model:
     """Answers the requests to one model, in its own process."""
 
+    current = None
+
     def __init__(self, methods, describe_failure, name_files, requests, answers):
         self._methods = methods
         self._describe_failure = describe_failure
@@ -209,7 +218,7 @@ class _Model:
         self._answers = answers
         self._lock = threading.Lock()  # a model may print from several threads
         self._running = None
-        self._sequence = 0
+        _Model.current = self
         # Python's own names for them keep both from being closed when a model sets others.
         sys.stdout = sys.__stdout__ = _printing_to(self._tell_printed, 1)
         sys.stderr = sys.__stderr__ = _printing_to(self._tell_printed, 2)
@@ -221,21 +230,21 @@ class _Model:
                 os._exit(0)
             for request in lines:
                 self._running = request["requestId"]
-                self._sequence = 0
                 answer = _answer_by(self._methods[request["method"]], request["params"], self._describe_failure)
                 _flush_printed()
                 with self._lock:
                     _write_line(self._answers, {"requestId": self._running, **answer})
 
     def _tell_printed(self, text):
+        self.tell({"type": "printed", "text": self._name_files(text)})
+
+    def tell(self, event):
         with self._lock:
-            self._sequence += 1
             _write_line(self._answers, {
                 "protocolVersion": PROTOCOL_VERSION,
                 "type": "event",
                 "requestId": self._running,
-                "sequence": self._sequence,
-                "event": {"type": "printed", "text": self._name_files(text)},
+                "event": event,
             })
 
 

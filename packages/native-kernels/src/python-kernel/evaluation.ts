@@ -35,17 +35,28 @@ const evaluationSchema = modelFactsSchema.extend({
   version: z.string().nullable(),
 });
 
+/** Told by a model that reads a large file, and waits for it. */
+const wantedFileSchema = z.object({ type: z.literal('wanted'), path: z.string() });
+
 export async function evaluateModel(
   { entryPath, parameters }: KernelEvaluateRequest,
   runtime: KernelRuntime,
   context: PythonKernelContext,
 ): Promise<KernelEvaluateResult<PythonModelHandle>> {
-  const { session, kernelId } = context;
+  const { session, kernelId, mirror } = context;
+  const unreadable = new AbortController();
   const { handleId, opened, partCount, version, ...facts } = await session.request({
     method: 'evaluate',
     params: { entryPath, parameters },
     schema: evaluationSchema,
-    signal: runtime.signal,
+    signal: AbortSignal.any([runtime.signal, unreadable.signal]),
+    events(event) {
+      const wanted = wantedFileSchema.safeParse(event).data;
+      if (!wanted) return;
+      mirror
+        .bring(runtime.filesystem, (path) => path === wanted.path)
+        .catch((error: unknown) => unreadable.abort(error));
+    },
   });
   const hasUnforeseenSources = await readsUnforeseen(opened, entryPath, runtime, context);
   context.observedDependencies.set(entryPath, opened); // from now on they are foreseen

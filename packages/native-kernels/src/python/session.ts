@@ -39,6 +39,8 @@ export interface PythonRequest<Schema extends z.ZodType> {
   readonly params: unknown;
   readonly schema: Schema;
   readonly signal: AbortSignal;
+  /** Hears what the worker tells meanwhile, besides what the model prints. */
+  readonly events?: (event: unknown) => void;
 }
 
 export type PythonSession = ReturnType<typeof createPythonSession>;
@@ -81,6 +83,7 @@ export function createPythonSession({ worker, options, mirror, logger }: PythonS
   return {
     async request<Schema extends z.ZodType>({
       schema,
+      events,
       ...request
     }: PythonRequest<Schema>): Promise<z.output<Schema>> {
       try {
@@ -88,7 +91,10 @@ export function createPythonSession({ worker, options, mirror, logger }: PythonS
           ...request,
           cancelMethod: 'cancel',
           parseResult: (result) => schema.parse(result),
-          events: tellPrinted,
+          events(event) {
+            tellPrinted(event);
+            events?.(event);
+          },
         });
       } catch (error) {
         if (!(error instanceof NativeWorkerReportedError)) throw error;

@@ -9,5 +9,6 @@ export function createPythonWorkspaceMirror({
     temporaryPrefix: `${kernelId}-`,
     scriptExtension: '.py',
     foreignFolders: ['node_modules', '__pycache__', 'venv', 'dist-packages'],
+    asksForFiles: true,
   });
 }

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { adaptInlineFileSystem, MemoryFileSystem } from '@zorlen/runtime/memory-file-system';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -17,6 +17,8 @@ test('a worker sees the files of the project as they are', async () => {
     readdirSync(workspacePath, { recursive: true, withFileTypes: true })
       .filter((entry) => entry.isFile())
       .map(({ name }) => name);
+  /** Those that stand in for files which aren't copied yet. */
+  const empty = () => seen().filter((name) => statSync(join(workspacePath, name)).mtimeMs === 0);
 
   await mirror.sync(files, 1);
   expect(seen().toSorted()).toEqual(['box.py', 'gear.py']);
@@ -28,16 +30,23 @@ test('a worker sees the files of the project as they are', async () => {
   expect(seen()).toEqual(['box.py']);
   expect(readFileSync(join(workspacePath, 'box.py'), 'utf8')).toBe('BOX.py');
 
-  // Only what a script names is worth a long copy.
-  for (const name of ['scan.step', 'film.mp4']) {
-    await project.writeFile(name, new Uint8Array(1024 * 1024 + 1));
-  }
+  // Only what a script names or a model asks for is worth a long copy.
+  const long = 1024 * 1024 + 1;
+  for (const name of ['scan.step', 'film.mp4']) await project.writeFile(name, new Uint8Array(long));
   await project.writeFile('box.py', 'import_step("scan.step")');
   await mirror.sync(files, 3);
-  expect(seen().toSorted()).toEqual(['box.py', 'scan.step']);
+  expect(seen().toSorted()).toEqual(['box.py', 'film.mp4', 'scan.step']);
+  expect(empty()).toEqual(['film.mp4']);
+  expect(statSync(join(workspacePath, 'film.mp4')).size).toBe(long);
   await project.writeFile('box.py', 'none');
   await mirror.sync(files, 4);
-  expect(seen()).toEqual(['box.py']);
+  expect(empty().toSorted()).toEqual(['film.mp4', 'scan.step']);
+  expect(await mirror.bring(files, (path) => path === 'scan.step')).toBe(true);
+  expect(await mirror.bring(files, (path) => path === 'scan.step')).toBe(false);
+  await project.unlink('film.mp4');
+  await mirror.bring(files, (path) => path === 'film.mp4');
+  expect(seen().toSorted()).toEqual(['box.py', 'scan.step']);
+  expect(empty()).toEqual([]);
 
   // A file may take the place of a folder, and the other way round.
   await project.writeFile('parts.py/gear.py', 'gear');

@@ -1,8 +1,8 @@
 import { mkdirSync, mkdtempSync, realpathSync } from 'node:fs';
-import { mkdir, rm, rmdir, writeFile } from 'node:fs/promises';
+import { mkdir, rename, rm, rmdir, truncate, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
-import { codeOf, mapInLanes } from '@zorlen/core';
+import { codeOf, mapInLanes, randomUuid } from '@zorlen/core';
 import type { WorkerFileSystem } from '@zorlen/runtime';
 
 type ProjectFiles = Pick<WorkerFileSystem, 'readdir' | 'stat' | 'lstat' | 'readFile'>;
@@ -13,10 +13,12 @@ export interface WorkspaceMirror {
   readonly artifactPath: string;
   /** Brings the copy up to date, once for each operation, and tells which files it has. */
   sync(files: ProjectFiles, operationId: number): Promise<readonly string[]>;
+  /** Copies those of the large files that were left out, from now on with each change. Answers whether there are any. */
+  bring(files: ProjectFiles, isMissed: (path: string) => boolean): Promise<boolean>;
   dispose(): Promise<void>;
 }
 
-/** Larger files are copied only if a script names them, as projects may also hold films and measurements. */
+/** Larger files are copied only if a script names them or a model asks for them: others may be films. */
 const maxUnnamedBytes = 1024 * 1024;
 const lanes = 32;
 /** Two saves may have the same time if they come closer than this, in milliseconds. */
@@ -36,6 +38,11 @@ export interface WorkspaceMirrorOptions {
   readonly scriptExtension: string;
   /** Names of folders that hold nothing a model is made from, but often most of a project's files. */
   readonly foreignFolders: readonly string[];
+  /**
+   * The worker asks for a large file when a model reads it. Until then an empty one of its size and of the time 0 stands
+   * in for it, so that models that look around see it.
+   */
+  readonly asksForFiles?: boolean;
   /** Files that no model reads. */
   readonly excludedPaths?: readonly string[];
 }
@@ -45,6 +52,7 @@ export function createWorkspaceMirror({
   temporaryPrefix,
   scriptExtension,
   foreignFolders,
+  asksForFiles = false,
   excludedPaths = [],
 }: WorkspaceMirrorOptions): WorkspaceMirror {
   const root = realpathSync.native(mkdtempSync(join(tmpdir(), temporaryPrefix)));
@@ -56,15 +64,30 @@ export function createWorkspaceMirror({
   mkdirSync(artifactPath);
   const known = new Map<string, KnownFile>();
   const scripts = new Map<string, string>();
-  let latest:
-    | { readonly operationId: number; readonly done: Promise<readonly string[]> }
-    | undefined;
+  /** Large files that aren't copied, by their paths. */
+  const leftOut = new Map<string, FoundFile>();
+  /** Large files that a model has asked for. */
+  const askedFor = new Set<string>();
+  let latest: { readonly operationId: number; readonly done: Promise<void> } | undefined;
 
-  /** Python takes an empty folder for a package, too. */
-  const removeWithEmptyFolders = async (path: string) => {
-    await rm(join(workspacePath, path), { force: true });
+  const placeOf = (path: string) => join(workspacePath, ...path.split('/'));
+
+  /** Puts a whole file in its place at once, since a model may be waiting for it. */
+  const put = async (path: string, write: (coming: string) => Promise<void>) => {
+    const coming = join(root, randomUuid());
+    await write(coming);
+    await mkdir(dirname(placeOf(path)), { recursive: true });
+    await rename(coming, placeOf(path));
+  };
+
+  const forget = async (path: string) => {
+    known.delete(path);
+    scripts.delete(path);
+    leftOut.delete(path);
+    await rm(placeOf(path), { force: true });
+    // Python takes an empty folder for a package, too.
     for (let folder = dirname(path); folder !== '.'; folder = dirname(folder)) {
-      const isEmpty = await rmdir(join(workspacePath, folder)).then(
+      const isEmpty = await rmdir(placeOf(folder)).then(
         () => true,
         () => false,
       );
@@ -78,21 +101,31 @@ export function createWorkspaceMirror({
       if (before && !before.isFresh && before.size === size && before.mtimeMs === mtimeMs) return;
       const bytes = await ifThere(files.readFile(path));
       if (!bytes) return;
-      const target = join(workspacePath, ...path.split('/'));
-      await mkdir(dirname(target), { recursive: true });
-      await writeFile(target, bytes);
+      await put(path, (coming) => writeFile(coming, bytes));
       if (isScript(path)) scripts.set(path, new TextDecoder().decode(bytes));
       known.set(path, { size, mtimeMs, isFresh: now - mtimeMs < timeGrain });
+      leftOut.delete(path); // a file may have shrunk, or be named now
+    });
+  };
+
+  const leaveOut = async (file: FoundFile) => {
+    const { path, size } = file;
+    const before = leftOut.get(path);
+    if (!before && !asksForFiles) await forget(path);
+    known.delete(path);
+    leftOut.set(path, file);
+    if (!asksForFiles || before?.size === size) return;
+    await put(path, async (coming) => {
+      await writeFile(coming, '');
+      await truncate(coming, size); // which takes no room on the disk
+      await utimes(coming, 0, 0);
     });
   };
 
   const forgetOthers = async (wanted: readonly FoundFile[]) => {
     const paths = new Set(wanted.map(({ path }) => path));
-    for (const path of known.keys()) {
-      if (paths.has(path)) continue;
-      await removeWithEmptyFolders(path);
-      known.delete(path);
-      scripts.delete(path);
+    for (const path of [...known.keys(), ...leftOut.keys()]) {
+      if (!paths.has(path)) await forget(path);
     }
   };
 
@@ -106,10 +139,11 @@ export function createWorkspaceMirror({
     );
     await copyChanged(files, small, now);
     const text = large.length === 0 ? '' : [...scripts.values()].join('\n');
-    const named = large.filter(({ path }) => text.includes(basename(path)));
-    await copyChanged(files, named, now);
-    await forgetOthers([...small, ...named]); // a file may have grown since it was copied
-    return [...known.keys()];
+    const { wanted = [], others = [] } = Object.groupBy(large, ({ path }) =>
+      askedFor.has(path) || text.includes(basename(path)) ? 'wanted' : 'others',
+    );
+    await copyChanged(files, wanted, now);
+    for (const file of others) await leaveOut(file);
   };
 
   return {
@@ -120,11 +154,22 @@ export function createWorkspaceMirror({
         latest = { operationId, done: update(files) };
       }
       try {
-        return await latest.done;
+        await latest.done;
+        return [...known.keys()];
       } catch (error) {
         latest = undefined;
         throw error;
       }
+    },
+    async bring(files, isMissed) {
+      const missed = [...leftOut.values()].filter(({ path }) => isMissed(path));
+      for (const { path } of missed) leftOut.delete(path); // who asks again has to wait for the same copy
+      await copyChanged(files, missed, Date.now());
+      for (const { path } of missed) {
+        if (known.has(path)) askedFor.add(path);
+        else await forget(path); // it was deleted meanwhile
+      }
+      return missed.length > 0;
     },
     dispose: () => rm(root, { recursive: true, force: true }),
   };

@@ -26,8 +26,15 @@ def drill(plate, width, count):
 `;
 const project = { 'plate.build123d.py': plate, 'parts/holes.py': holes };
 
-const corners = ['0 0 0', '1 0 0', '0 1 0'].map((place) => `vertex ${place}`).join(' ');
-const knob = `solid k facet normal 0 0 1 outer loop ${corners} endloop endfacet endsolid k`;
+const corners = ['0 0 0', '1 0 0', '0 1 0'].map((place) => `vertex ${place}`).join('\n');
+const knob = `solid k
+facet normal 0 0 1
+outer loop
+${corners}
+endloop
+endfacet
+endsolid k
+`;
 
 describe.runIf(canUseLibrary)('a Python model', () => {
   beforeAll(useLibrary, prepareMilliseconds);
@@ -79,6 +86,34 @@ describe.runIf(canUseLibrary)('a Python model', () => {
     expect(await kernel.resolve('reading.py')).toMatchObject({
       resolved: ['data/one.txt', 'knob.stl', 'reading.py', 'size.txt'],
     });
+  });
+
+  test('reads large files that only it can name, as they are now', async () => {
+    const blank = ' '.repeat(1024 * 1024);
+    const kernel = await start({
+      'scans/knob.stl': `${knob}${blank}`,
+      'scans/notes.txt': `${blank}first`,
+      'scans.py': `
+from pathlib import Path
+from build123d import import_stl
+from OCP.StlAPI import StlAPI
+from OCP.TopoDS import TopoDS_Shape
+scans = Path(__file__).parent / "scans"
+print(next(scans.glob("*.txt")).read_text().strip())
+raw = TopoDS_Shape()
+StlAPI.Read_s(raw, str(next(scans.glob("*.stl"))))
+result = [raw, *(import_stl(path) for path in scans.glob("*.stl"))]
+`,
+    });
+    const log = vi.spyOn(console, 'log').mockImplementation(() => undefined);
+    expect(await kernel.evaluate('scans.py')).toMatchObject({ partNames: ['Shape', 'Shape'] });
+    expect(await kernel.resolve('scans.py')).toMatchObject({
+      resolved: ['scans.py', 'scans/knob.stl', 'scans/notes.txt'],
+    });
+    await kernel.runtime.filesystem.writeFile('scans/notes.txt', `${blank}other`);
+    Object.assign(kernel.runtime, { operationId: 2 });
+    await kernel.evaluate('scans.py');
+    expect(log.mock.calls).toEqual([['first'], ['other']]);
   });
 
   test('tells which parts a STEP file can’t hold', async () => {

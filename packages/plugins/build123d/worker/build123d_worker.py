@@ -2,7 +2,6 @@
 
 import argparse
 import functools
-import inspect
 import itertools
 import os
 import sys
@@ -15,6 +14,12 @@ import build123d_shapes as shapes
 import build123d_snapshots as snapshots
 import ocp_vscode as viewer
 from build123d_mechanisms import read_mechanism
+from OCP.BRepTools import BRepTools
+from OCP.IGESControl import IGESControl_Reader
+from OCP.RWStl import RWStl
+from OCP.STEPCAFControl import STEPCAFControl_Reader
+from OCP.STEPControl import STEPControl_Reader
+from OCP.StlAPI import StlAPI
 from qiv_analysis import analyze
 from qiv_arrays import write_arrays
 from qiv_project import Project
@@ -113,16 +118,23 @@ def _announce_reads():
         announcing = _announcing(getattr(build123d, name))
         setattr(build123d, name, announcing)
         setattr(build123d.importers, name, announcing)
-    build123d.Mesher.read = _announcing(build123d.Mesher.read, place=1)
+    build123d.Mesher.read = _announcing(build123d.Mesher.read)
+    build123d.FontManager.check_font = _announcing(build123d.FontManager.check_font)
+    for reader in (IGESControl_Reader, STEPCAFControl_Reader, STEPControl_Reader):
+        reader.ReadFile = _announcing(reader.ReadFile)
+    for reader, name in ((BRepTools, "Read_s"), (RWStl, "ReadFile_s"), (StlAPI, "Read_s")):
+        setattr(reader, name, staticmethod(_announcing(getattr(reader, name))))
 
 
-def _announcing(read, place=0):
-    """The place is that of the file among the arguments."""
-    signature = inspect.signature(read)
+def _announcing(read):
+    """The first text or path among the arguments is that of the file."""
 
     @functools.wraps(read)
     def announce_and_read(*arguments, **named):
-        open(signature.bind(*arguments, **named).args[place], "rb").close()
+        for each in (*arguments, *named.values()):
+            if isinstance(each, (str, bytes, os.PathLike)):
+                open(os.fsdecode(each), "rb").close()
+                break
         return read(*arguments, **named)
 
     return announce_and_read

@@ -7,6 +7,8 @@ export interface PicogkHandle {
   readonly tessellation?: TessellationReport;
   /** Files that the model has written itself. */
   readonly authoredFiles?: readonly AuthoredFile[];
+  /** The model has read a file that nobody knew of before, so what named its build doesn't name all that it is of. */
+  readonly hasUnforeseenSources?: boolean;
 }
 
 export interface AuthoredFile {
@@ -32,10 +34,11 @@ const snapshotSchema = z.object({
 });
 
 export function serializeHandle({
-  handle: { glb, tessellation, authoredFiles },
+  handle: { glb, tessellation, authoredFiles, hasUnforeseenSources },
 }: {
   readonly handle: PicogkHandle;
-}): NativeHandleSnapshot {
+}): NativeHandleSnapshot | undefined {
+  if (hasUnforeseenSources) return undefined;
   return {
     glb,
     ...(tessellation && { tessellation: { ...tessellation } }),

@@ -108,6 +108,20 @@ describe.skipIf(process.platform === 'win32')('a C# model', () => {
     expect(await kernel.warningsOf('a.cs')).toMatchObject([{ code: 'LIBRARY_VERSION_MISMATCH' }]);
   });
 
+  test('is given large files that only it can name', async () => {
+    const reading = (path: string) => modelOf({ reads: [path] }).replace('scan', '\\u0073can');
+    const kernel = await start({
+      'a.cs': reading('scan.stl'),
+      'b.cs': reading('none.stl'),
+      'scan.stl': ' '.repeat(1024 * 1024 + 1),
+    });
+    const evaluate = async () => kernel.serialize(await kernel.evaluate('a.cs'));
+    expect(await evaluate()).toBeUndefined(); // nobody knew what it is made of
+    expect((await kernel.resolve('a.cs'))!.resolved).toContain('scan.stl');
+    expect(await evaluate()).toBeDefined();
+    await expect(kernel.evaluate('b.cs')).rejects.toThrow('none.stl');
+  });
+
   /** Starts the kernel with the operation that tests of kernels seldom need. */
   async function operationsOf(files: Readonly<Record<string, string>>) {
     const started = await start(files);

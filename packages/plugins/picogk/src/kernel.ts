@@ -1,4 +1,4 @@
-import { isAtOrBelow, parentPathOf } from '@zorlen/core';
+import { fileNameOf, isAtOrBelow, parentPathOf } from '@zorlen/core';
 import { transformGltfExportBytes } from '@zorlen/gltf';
 import { projectIdentityPath, projectManifestPath } from '@zorlen/project';
 import {
@@ -22,11 +22,13 @@ import {
   createNothingReturnedIssue,
 } from '@zorlen/runtime/kernel-services';
 import type { KernelIssue, ParameterDeclaration } from '@zorlen/types';
+import type { z } from 'zod';
 import { issuesOf, withKernelIssues } from './build-error.ts';
 import { thumbnailPath, type PicogkContext } from './context.ts';
 import type { PicogkHandle } from './handle.ts';
 import { kernelId } from './identity.ts';
 import { libraryVersionMismatches } from './library-versions.ts';
+import type { ReusableResults } from './reuse/transport.ts';
 import { createGlb, reportTessellation } from './scene.ts';
 import {
   analysisSchema,
@@ -120,18 +122,30 @@ export async function evaluate(
   context: PicogkContext,
 ): Promise<KernelEvaluateResult<PicogkHandle>> {
   const { signal, compute } = runtime;
-  const { session, computeTransport } = context;
+  const { session, mirror, computeTransport } = context;
+  let hasUnforeseenSources = false;
+  /** Asks again when the model has missed large files, which are copied only then. */
+  const buildWith = async (reusable: ReusableResults): Promise<z.output<typeof buildSchema>> => {
+    try {
+      return await session.request({
+        method: 'build',
+        params: { entryPath, parameters, ...reusable },
+        schema: buildSchema,
+        signal,
+      });
+    } catch (error) {
+      if (!(error instanceof PicogkWorkerError)) throw error;
+      const isMissed = (path: string) => error.message.includes(fileNameOf(path));
+      if (!(await mirror.bring(runtime.filesystem, isMissed))) throw error;
+      hasUnforeseenSources = true;
+      return buildWith(reusable);
+    }
+  };
   const build = async () => {
     const mirrored = await sync(runtime, context);
     const { authoredFiles, libraries, ...result } = await computeTransport.reuse(
       { compute, signal },
-      (reusable) =>
-        session.request({
-          method: 'build',
-          params: { entryPath, parameters, ...reusable },
-          schema: buildSchema,
-          signal,
-        }),
+      buildWith,
     );
     const issues: KernelIssue[] = [];
     const mesh = await session.readArtifact(result);
@@ -146,6 +160,7 @@ export async function evaluate(
       glb,
       tessellation: reportTessellation(result),
       ...(files.length > 0 && { authoredFiles: files }),
+      ...(hasUnforeseenSources && { hasUnforeseenSources }),
     };
     const versionIssues = await findOtherVersions(entryPath, mirrored, libraries, runtime);
     return { handle, exports: exportsOf(handle), issues: [...issues, ...versionIssues] };
