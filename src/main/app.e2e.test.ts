@@ -73,9 +73,9 @@ test('a model of a chosen folder follows its file and its slider, and is there a
   // What saves it may start slowly, and a quit doesn't wait for ever.
   await expect.poll(() => existsSync(saved)).toBe(true);
   await slideTo(60, 'change');
-  await first.quit(); // at once: what was chosen is kept all the same
+  process.kill(first.pid, 'SIGTERM'); // at once: what was chosen is kept all the same
 
-  const second = await startApp(home);
+  const second = await startApp(home); // it waits for the end of the first
   onTestFinished(second.quit);
   await second.until(`${partsShown}?.endsWith('60 by 4')`);
   await second.press('[role=menu]', 'Parameters'); // a small window has them behind the model

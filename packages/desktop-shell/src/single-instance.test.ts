@@ -35,6 +35,31 @@ test('of simultaneous starts one goes on and gets the arguments of the others, a
   }
 });
 
+test('whoever starts it while it ends gets in then, or hands over the arguments if it stays', async () => {
+  const first = start('early');
+  await told(first, 'first');
+  for (const name of ['stays', 'ends']) {
+    first.process.kill('SIGUSR2');
+    await told(first, 'ending');
+    first.lines.length = 0;
+    const late = start(name);
+    await told(late, 'Qiv is just ending. It opens again after that.');
+    await told(first, 'refused');
+    if (name === 'stays') {
+      first.process.kill('SIGUSR2');
+      await told(first, 'stays');
+      await told(late, 'hello stays');
+    } else {
+      first.process.kill('SIGKILL');
+      await told(late, 'first');
+    }
+  }
+});
+
+function told({ lines }: ReturnType<typeof start>, line: string): Promise<void> {
+  return eventually(() => assert.ok(lines.includes(line), lines.join()));
+}
+
 function start(name: string) {
   const process = spawn(globalThis.process.execPath, [program, folder, name], {
     env: { ...globalThis.process.env, TMPDIR: parent },

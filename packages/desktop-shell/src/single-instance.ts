@@ -11,13 +11,15 @@ import {
 import { dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as delay } from 'node:timers/promises';
+import { CodedError } from '@zorlen/core';
 import { dialSocket, listenOnSocket, newSocketAddress } from './ports/process-sockets.ts';
 import { makeSocketFolder, sweepSocketFolders } from './ports/socket-folder.ts';
 import { encodeFrame } from './wire/frames.ts';
 import type { LinkReceiver } from './wire/links.ts';
 
-const PATIENCE_MILLISECONDS = 10_000; // the other start may be just beginning or ending
-const RETRY_MILLISECONDS = 30;
+const PATIENCE_MILLISECONDS = 10_000; // the other start may be just beginning
+const ENDING_MILLISECONDS = 120_000; // it saves first, and may ask the person
+const RETRY_MILLISECONDS = 50;
 const MAX_FOLDER_BYTES = 90; // a socket's path has 100
 
 let lock: DatabaseSync | undefined; // the system releases it when this process ends, however it ends
@@ -27,12 +29,16 @@ export type Instance =
   /** The answer is what the first instance has to say to the arguments, if anything. */
   | { readonly isFirst: false; readonly answer: string | undefined };
 
-/** Takes the arguments of another start, and may answer with a text for the person there. */
-export type OnSecondStart = (args: string[]) => Promise<string | undefined>;
+/**
+ * Takes the arguments of another start, and may answer with a text for the person there. `false` leaves them to that start,
+ * since this process is ending.
+ */
+export type OnSecondStart = (args: string[]) => Promise<string | false | undefined>;
 
 /**
- * Makes this process the only one that works with the folder. When there is one already, that one gets the arguments.
- * Rejects with the system's error where the folder can't be written.
+ * Makes this process the only one that works with the folder. When there is one already, that one gets the arguments; when
+ * it is ending, this one takes its place then. Rejects with the system's error where the folder can't be written, and with
+ * the code `ENOANSWER` when the other process hangs.
  */
 export async function singleInstance(
   folder: string,
@@ -44,7 +50,8 @@ export async function singleInstance(
   const lockFile = join(folder, 'instance-lock');
   closeSync(openSync(lockFile, 'a')); // a lock on a file that can't be written would hold nobody off
   const addressFile = join(folder, 'instance-address');
-  const end = Date.now() + PATIENCE_MILLISECONDS;
+  let end = Date.now() + PATIENCE_MILLISECONDS;
+  let isEnding = false;
   while (Date.now() < end) {
     lock = tryToLock(lockFile);
     if (lock) {
@@ -53,10 +60,15 @@ export async function singleInstance(
       return { isFirst: true };
     }
     const answer = await handOver(addressFile, args);
-    if (answer) return { isFirst: false, answer: answer.text };
+    if (typeof answer === 'object') return { isFirst: false, answer: answer.text };
+    if (answer === 'ending' && !isEnding) {
+      isEnding = true;
+      end = Date.now() + ENDING_MILLISECONDS;
+      console.log('Qiv is just ending. It opens again after that.');
+    }
     await delay(RETRY_MILLISECONDS);
   }
-  throw new Error('Qiv is running already, but it does not answer.');
+  throw new CodedError('ENOANSWER', 'Qiv is running already, but it does not answer.');
 }
 
 function closeToOthers(folder: string): void {
@@ -95,8 +107,8 @@ async function listenForOthers(
     if (!('args' in hello)) return;
     const link = linkTo({ receive() {}, closed() {} });
     link.send(encodeFrame('taken'));
-    const answer = (text?: string) => {
-      link.send(encodeFrame(text));
+    const answer = (text?: string | false) => {
+      if (text !== false) link.send(encodeFrame(text));
       link.end();
     };
     onSecond(hello.args).then(answer, () => answer());
@@ -106,33 +118,33 @@ async function listenForOthers(
   writeFileSync(addressFile, address);
 }
 
-/** Returns nothing unless the running process has taken the arguments. */
-async function handOver(
-  addressFile: string,
-  args: string[],
-): Promise<{ readonly text: string | undefined } | undefined> {
+type Answer = { readonly text: string | undefined } | 'ending' | 'none';
+
+/** Gives the arguments to the running process. It is ending when it hangs up without an answer. */
+async function handOver(addressFile: string, args: string[]): Promise<Answer> {
   const address = readAddress(addressFile);
-  if (!address) return undefined;
+  if (!address) return 'none';
   const taken = Promise.withResolvers<boolean>();
-  const answer = Promise.withResolvers<string | undefined>();
+  const answer = Promise.withResolvers<Answer>();
   let messages = 0;
   const receiver: LinkReceiver = {
     receive({ data }) {
       messages += 1;
       if (messages === 1) taken.resolve(true);
-      else answer.resolve(data as string | undefined);
+      else answer.resolve({ text: data as string | undefined });
     },
     closed() {
       taken.resolve(false);
-      answer.resolve(undefined);
+      answer.resolve('ending');
     },
   };
   const link = await dialSocket(address, { args }, receiver).catch(() => undefined);
-  if (!link) return undefined;
+  if (!link) return 'none';
+  const patience = <T>(otherwise: T) => delay(PATIENCE_MILLISECONDS, otherwise, { ref: false });
   try {
-    if (!(await taken.promise)) return undefined;
-    const patience = delay(PATIENCE_MILLISECONDS, undefined, { ref: false });
-    return { text: await Promise.race([answer.promise, patience]) };
+    if (!(await Promise.race([taken.promise, patience(false)]))) return 'none';
+    // While it starts, it answers late, and has the arguments.
+    return await Promise.race([answer.promise, patience({ text: undefined })]);
   } finally {
     link.end();
   }

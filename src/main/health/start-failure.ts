@@ -109,6 +109,12 @@ function explain(errno: string | undefined): { message: string; advice: string }
       advice: 'Free some space on the disk Qiv keeps its data on, then restart Qiv.',
     };
   }
+  if (errno === 'ENOANSWER') {
+    return {
+      message: 'Qiv is running already, but it does not answer.',
+      advice: 'End it, or restart your computer. Then start Qiv again.',
+    };
+  }
   return {
     message: 'Qiv couldn’t start.',
     advice:

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { waitAtMost } from '@zorlen/core';
+import type { MessageBox } from '@zorlen/desktop-shell';
 import { writeBootstrap } from '@zorlen/page-channels';
 import type { BootstrapArgument } from '@zorlen/page-channels';
 import type { LaunchEnd } from '../health/launch-record.ts';
@@ -37,11 +38,18 @@ export interface ConnectedWindow {
   /** Ends the application once its work is saved. */
   quit(): void;
   isQuitting(): boolean;
-  /** Starts the application again with these arguments if it ends. */
-  startAgain(args: readonly string[]): void;
 }
 
 const CLOSE_MILLISECONDS = 3000; // a browser that hangs is ended after it
+
+const browserLost: MessageBox = {
+  type: 'error',
+  title: 'Qiv',
+  message: 'The browser that shows Qiv failed three times within five minutes, so Qiv ends.',
+  detail:
+    'Your work is saved, except perhaps for what you typed last. Start Qiv again. If this keeps happening, update your browser.',
+  buttons: ['OK'],
+};
 
 /** The window, the ways out of it and the end of the application need each other. */
 export function connectMainWindow(
@@ -51,7 +59,6 @@ export function connectMainWindow(
   { recoveryPage, onStay }: MainWindowSurroundings,
 ): ConnectedWindow {
   const { dialogs, system } = shell;
-  let nextStart: readonly string[] | undefined;
   const terminated = Promise.withResolvers<true>();
   let isTerminated = false;
   const shutdown = createShutdown({
@@ -65,7 +72,6 @@ export function connectMainWindow(
     isTerminated: () => isTerminated,
     endUtilities: () => hosts.end(),
     onStay() {
-      nextStart = undefined;
       // The person may have closed it to quit.
       mainWindow.ensure().then(onStay, (error: unknown) => {
         log.log('error', 'main.window-failed', error);
@@ -75,7 +81,7 @@ export function connectMainWindow(
   const { prepareToQuit } = shutdown;
 
   const askWhetherToQuit = async (losses: readonly string[]) => {
-    const choice = await dialogs.message({
+    const question = dialogs.message({
       type: 'question',
       title: 'Qiv',
       message: 'Quit Qiv now?',
@@ -84,23 +90,35 @@ export function connectMainWindow(
       default: 1,
       cancel: 1,
     });
+    const choice = await question.catch((error: unknown) => {
+      log.log('error', 'main.quit-question-failed', error); // its browser may have ended
+      return 1;
+    });
     return choice === 0;
   };
 
   let ending: Promise<void> | undefined;
-  const end = async (ended: LaunchEnd) => {
+  const end = async (ended: LaunchEnd, code: number) => {
     health.end(ended);
     await waitAtMost(CLOSE_MILLISECONDS, mainWindow.close());
-    await shell.close(); // takes long when the browser is slow, and a person may start the application meanwhile
+    await shell.close();
     await log.flush();
-    if (nextStart) system.relaunch(nextStart);
-    exit(0);
+    exit(code);
   };
-  const quit = (ended: LaunchEnd = 'clean') => {
-    ending ??= end(ended);
+  const quit = (ended: LaunchEnd = 'clean', code = 0) => {
+    ending ??= end(ended, code);
   };
   const askToQuit = async (reason: string, ended?: LaunchEnd) => {
     if (await prepareToQuit('quit', reason)) quit(ended);
+  };
+  const endWithoutBrowser = async () => {
+    log.log('error', 'main.browser-given-up');
+    if (!(await prepareToQuit('quit', 'browser-lost'))) return;
+    console.error(`${browserLost.message} ${browserLost.detail}`);
+    await dialogs.message(browserLost).catch((error: unknown) => {
+      log.log('error', 'main.browser-lost-dialog-failed', error);
+    });
+    quit('clean', 1);
   };
   onSignal((signal) => {
     isTerminated = true;
@@ -137,6 +155,7 @@ export function connectMainWindow(
     openRecovery: recovery.openRecovery,
     onLoaded: () => health.advance('home-ready'),
     onClose: () => void askToQuit('window-closed', 'user-closed-window'),
+    onLost: () => void endWithoutBrowser(),
   });
   return {
     mainWindow,
@@ -145,8 +164,5 @@ export function connectMainWindow(
     prepareToInstall: shutdown.prepareToInstall,
     quit: () => quit(),
     isQuitting: () => shutdown.isQuitting,
-    startAgain(args) {
-      nextStart = args;
-    },
   };
 }

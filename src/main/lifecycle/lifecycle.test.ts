@@ -100,6 +100,7 @@ describe('the main window', () => {
       openRecovery: async (trigger) => void events.push(trigger),
       onLoaded: () => {},
       onClose: () => void events.push('close'),
+      onLost: () => {},
     });
     window = (await main.ensure()) as MemoryWindow;
   });
@@ -154,28 +155,38 @@ describe('the main window', () => {
   });
 });
 
-test('an application that is started while it ends starts again', async () => {
+test('an application whose browser fails time and again is saved, says so and ends with a failure', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'qiv-main-'));
   const events: unknown[] = [];
-  const shell = createMemoryShell({ system: { relaunch: (args) => events.push(args) } });
-  let end = (_signal: string) => {};
+  const note = (event: unknown) => void events.push(event);
+  const shell = createMemoryShell({
+    dialogs: {
+      async message({ message }) {
+        note(message.includes('failed three times') ? 'told' : message);
+        throw new Error('This browser fails, too.');
+      },
+    },
+  });
   const app = {
     settings: { userData: folder, headless: true },
     shell,
     log: { log() {}, async flush() {} },
-    health: { end() {} },
-    onSignal: (handler: typeof end) => (end = handler),
-    exit: () => events.push('exit'),
+    health: { advance() {}, end() {} },
+    onSignal() {},
+    exit: note,
   } as unknown as Foundation;
   const services = {
     askStreaming: async () => [],
     askTerminalSessions: async () => 0,
     askWorkingChats: async () => [],
-    quiesce: async () => ({ status: 'no-utility' }),
+    async quiesce() {
+      note('saved');
+      return { status: 'quiesced' };
+    },
   };
-  const hosts = { services, end: async () => {} } as unknown as Hosts;
+  const hosts = { services, end: async () => note('hosts ended') } as unknown as Hosts;
   const bootstrap = { env: {}, homeRoot: folder, firstRun: false, runtimeKernelIds: [] };
-  const { startAgain } = connectMainWindow(
+  const { mainWindow } = connectMainWindow(
     app,
     hosts,
     { preload: '', bootstrap },
@@ -189,12 +200,12 @@ test('an application that is started while it ends starts again', async () => {
     },
   );
 
-  const close = shell.close;
-  shell.close = async () => {
-    startAgain(['bracket.ts']);
-    await close();
-  };
-  end('SIGTERM');
-  await eventually(() => assert.deepEqual(events, [['bracket.ts'], 'exit']));
+  for (let loss = 0; loss < 3; loss += 1) {
+    const window = (await mainWindow.ensure()) as MemoryWindow;
+    assert.deepEqual(events, []);
+    window.lose();
+  }
+  await eventually(() => assert.deepEqual(events, ['saved', 'hosts ended', 'told', 1]));
+  await mainWindow.close();
   rmSync(folder, { recursive: true });
 });

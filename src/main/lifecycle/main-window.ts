@@ -17,6 +17,8 @@ export interface MainWindowOptions extends PageRecoveryOptions {
   onLoaded(): void;
   /** The person closed the window, or wants to while its page still holds something. */
   onClose(): void;
+  /** The browser has ended by faults so often that the window doesn't come back. */
+  onLost(): void;
 }
 
 export interface MainWindow {
@@ -55,8 +57,9 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
       opened = undefined;
       loaded.delete(window);
       stateWritten = writeState(window);
-      if (isLost && !options.isQuitting() && isWorthReopening()) void reopen(window.route);
-      else onClose();
+      if (!isLost || options.isQuitting()) onClose();
+      else if (isWorthReopening()) void reopen(window.route);
+      else options.onLost();
     });
     return window;
   };

@@ -252,7 +252,7 @@ async function openMainWindow(
     },
     onStay: () => outside.openHeldLink(),
   });
-  const { mainWindow, recovery, isQuitting, startAgain } = connected;
+  const { mainWindow, recovery, isQuitting } = connected;
   const updater = connectUpdater(app, connected);
   const imports = createImports(hosts);
   const outside = createOutsideRequests({
@@ -293,25 +293,21 @@ async function openMainWindow(
 
   void hosts.program.changed.then(() => updater.tellOutdated(filesChanged));
   app.onSecondLaunch(async ({ args, isOtherProgram }) => {
+    if (isQuitting()) return false;
     outside.receive(args);
-    if (isQuitting()) {
-      if (isOtherProgram) return olderEnds; // which would start itself again
-      startAgain(args);
-      return undefined;
-    }
     if (watchdog.pastShellDeadline()) void recovery.openRecovery('second-instance');
     if (args.includes('--safe-mode')) void offerSafeModeRestart();
     const isOutdated = isOtherProgram || !(await hosts.program.isUnchanged());
     if (isOutdated) updater.tellOutdated(olderRuns);
     const warning = isOutdated ? olderRuns : undefined;
-    try {
-      const link = await mainWindow.show();
-      const state = warning ?? 'Qiv is running already.';
-      return link ? `${state} This link opens it again, once: ${link}` : warning;
-    } catch (error) {
-      log.log('warn', 'main.focus-failed', error);
-      return warning;
-    }
+    if (isQuitting()) return false;
+    const link = await mainWindow.show().catch((error: unknown) => {
+      if (!isQuitting()) log.log('warn', 'main.focus-failed', error);
+      return undefined;
+    });
+    if (isQuitting()) return false; // the person has closed the window meanwhile
+    const state = warning ?? 'Qiv is running already.';
+    return link ? `${state} This link opens it again, once: ${link}` : warning;
   });
   outside.receive(app.args); // first, since the window may open at what they ask for
   const window = await mainWindow.ensure();
@@ -330,7 +326,6 @@ async function copyDiagnosticsOf(
 }
 
 const filesChanged = 'Qiv’s files have changed. Quit it and start it again.';
-const olderEnds = 'An older Qiv is just ending. Start again in a moment.';
 const olderRuns = 'An older Qiv is still running. Quit it, then start again.';
 
 interface Imports {

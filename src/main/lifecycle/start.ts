@@ -50,8 +50,8 @@ export interface SecondLaunch {
   readonly isOtherProgram: boolean;
 }
 
-/** The handler may return a text for whoever started the application there. */
-type SecondLaunchHandler = (launch: SecondLaunch) => Promise<string | undefined>;
+/** The handler may return a text for whoever started the application there, or `false` when this one is ending. */
+type SecondLaunchHandler = (launch: SecondLaunch) => Promise<string | false | undefined>;
 type SignalHandler = (signal: string) => void;
 
 const programSwitch = '--program=';
@@ -64,13 +64,14 @@ export async function bootstrapDesktopApp(
   args: readonly string[],
 ): Promise<void> {
   const { userData } = settings;
-  const secondLaunch = Promise.withResolvers<SecondLaunchHandler>();
+  const canTakeLaunches = Promise.withResolvers<void>();
+  let takeLaunch: SecondLaunchHandler = async () => undefined;
   let bootstrapStep = 'open-data-folder';
   let foundation: ReturnType<typeof layFoundation> | undefined;
   try {
     const instance = await singleInstance(userData, [...args, ownProgram], async (others) => {
-      const handler = await secondLaunch.promise;
-      return handler({
+      await canTakeLaunches.promise;
+      return takeLaunch({
         args: others.filter((arg) => !arg.startsWith(programSwitch)),
         isOtherProgram: !others.includes(ownProgram),
       });
@@ -110,7 +111,10 @@ export async function bootstrapDesktopApp(
       atStep: (name) => {
         bootstrapStep = name;
       },
-      onSecondLaunch: secondLaunch.resolve,
+      onSecondLaunch(handler) {
+        takeLaunch = handler;
+        canTakeLaunches.resolve();
+      },
       onSignal: listenToSignals(() => {
         health.end('clean');
         process.exit(0); // all that it started ends with it
@@ -166,6 +170,7 @@ async function openUnlessClosed(app: Foundation): Promise<void> {
   } catch (error) {
     if (!(error instanceof WindowClosedError)) throw error;
     app.health.end('user-closed-window');
+    app.onSecondLaunch(async () => false);
     app.exit(0);
   }
 }

@@ -61,6 +61,11 @@ export class MemoryWindow extends WindowPage {
     this.pageGone({ reason });
   }
 
+  /** The browser ends by a fault. */
+  lose(): void {
+    this.windowClosed(true);
+  }
+
   /** The person clicks on the window's cross. */
   closeByPerson(): void {
     if (this.#isHeld) this.emit('closing');
