@@ -14,11 +14,13 @@ import { decodeText } from '../merge/text.ts';
 import { mergeRevisionTrees, type MergeOptions } from '../merge/trees.ts';
 import type { Captures } from './captures.ts';
 import type { Fences } from './fences.ts';
+import { isLeftOut, type LeftOutOptions } from './left-out.ts';
 import { placeOf } from './places.ts';
 import type { Recording } from './recording.ts';
 
 export interface AgentStepsOptions {
-  readonly port: Pick<RevisionPort, 'listTree' | 'listWorktrees' | 'readContents' | 'readTree'>;
+  readonly port: LeftOutOptions['port'] &
+    Pick<RevisionPort, 'listTree' | 'listWorktrees' | 'readContents' | 'readTree'>;
   readonly captures: Captures;
   readonly recording: Recording;
   readonly withFence: Fences;
@@ -249,7 +251,9 @@ export function createAgentSteps(options: AgentStepsOptions) {
       work.taken = typed;
       const saved = await filesOf(head);
       let tree = saved;
-      for (const edit of typed) tree = await withTyped(tree, edit);
+      for (const edit of typed) {
+        if (!(await isLeftOut(options, files, edit.path))) tree = await withTyped(tree, edit);
+      }
       if (seen) tree = await changedBeside(seen.left ?? saved, tree, files);
       if (replaced.length > 0) {
         tree = tree.with(new Map(replaced.map((path) => [path, files.item(path)])));

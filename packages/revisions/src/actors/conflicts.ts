@@ -19,6 +19,7 @@ import type { ConflictEntry } from '../workflows/facts.ts';
 import { headHereOrInBackup } from './backup-branches.ts';
 import type { Captures } from './captures.ts';
 import type { Fences } from './fences.ts';
+import { isLeftOut } from './left-out.ts';
 import type { Operations } from './operations.ts';
 import { placeOf } from './places.ts';
 import { provenanceOf, type RevisionIdentity } from './provenance.ts';
@@ -26,10 +27,13 @@ import { provenanceOf, type RevisionIdentity } from './provenance.ts';
 export interface ConflictsOptions {
   readonly port: Pick<
     RevisionPort,
+    | 'attributesBeside'
     | 'conflicts'
     | 'describe'
     | 'diff'
     | 'divergence'
+    | 'ignoreContext'
+    | 'ignoreRulesFor'
     | 'listRefs'
     | 'listRemotes'
     | 'listTree'
@@ -298,6 +302,10 @@ export function createConflicts(options: ConflictsOptions) {
       }
       return withFence(place.id, async () => {
         const now = await captures.capture(place);
+        if (await isLeftOut({ port, captures }, now, path)) {
+          const message = `${path} is left out of the history, where both texts would be kept. Choose one of them.`;
+          throw new RevisionPortError('UNSUPPORTED_OPERATION', message);
+        }
         const theirs = (await withContentsAt(port, now, [path])).get(path);
         const sides = {
           ...(base !== null && { base: Buffer.from(base) }),

@@ -335,6 +335,37 @@ test.each(oddities)(
   },
 );
 
+test('what the person types into files that stay out is in no revision, also beside an agent', async () => {
+  const project = await openWorkedProject(undefined, {
+    '.gitignore': '/.qiv/chats\n.env*\n*.key\n',
+    '.gitattributes': 'secret* filter=crypt\n',
+    'a.scad': 'cube(1);\n',
+    '.env': 'password 0\n',
+    '.qiv/chats/c/events.jsonl': '',
+  });
+  const { ask, folder, git, revisions, save, write } = project;
+  await save();
+  const port = revisions.turns.placement({ open: () => undefined, leave: () => undefined });
+  const key = { chatId: 'c', turnId: 't', runId: 'r', attempt: 1 };
+  await port.admit({ requestId: 'a', key });
+  const paths = ['.env', 'new.key', 'gone.key', 'secret.txt', 'secret-gone.txt'];
+  for (const path of [...paths, 'a.scad', 'gone.scad']) {
+    const text = paths.includes(path) ? `password of ${path}\n` : 'cube(2);\n';
+    write(path, text);
+    await ask({ type: 'typed', path, before: null, after: text });
+    if (path.includes('gone')) rmSync(join(folder, path)); // by a command of the agent
+  }
+  await save();
+  await port.complete({ requestId: 'c', key, cut: true });
+  expect(git('log', '--format=', '--name-only', '--', '*.scad')).toContain('gone.scad');
+  expect(git('show', 'HEAD:a.scad')).toBe('cube(2);');
+  for (const path of paths) {
+    const edit = { type: 'recordEditorConflict', path, base: 'before', mine: 'password' } as const;
+    await expect(ask(edit)).rejects.toThrow('left out of the history');
+  }
+  expect(git('cat-file', '--batch-all-objects', '--batch')).not.toContain('password');
+});
+
 test('saves go on after a branch was renamed, and where Git has cleaned up what was checked out', async () => {
   const project = await openWorkedProject(undefined, { 'a.scad': 'cube(1);' });
   const { git, write, save, folder } = project;
