@@ -5,6 +5,8 @@ import { UnitTable } from './units.ts';
 
 /** What the text of a file tells of a solid, or of an open shell, at one of its places in an assembly. */
 export interface BodyLook {
+  /** The number of the instance, which all copies have in common. */
+  readonly item: number;
   readonly isSolid: boolean;
   /** In the order in which OpenCascade reads them. */
   readonly faces: readonly FaceLook[];
@@ -195,7 +197,7 @@ class BodyFinder {
         return { name: this.#textOf(face, 0), color, hasOwnColor: own !== undefined };
       });
     });
-    this.#found.push({ isSolid, faces, parts });
+    this.#found.push({ item, isSolid, faces, parts });
   }
 
   #facesOf(shell: Value): number[] {

@@ -108,7 +108,7 @@ export function parseStep(source: string): StepText {
 }
 
 /** Names may hold what looks like the start of a comment. */
-function withoutComments(text: string): string {
+export function withoutComments(text: string): string {
   if (!text.includes('/*')) return text;
   return text.replaceAll(/'[^']*'|\/\*[^]*?\*\//g, (found) => (found[0] === "'" ? found : ''));
 }

@@ -9,13 +9,8 @@ import type { BrepFormat } from '../formats.ts';
 import { createBrepScene, type BrepSceneOptions } from './brep-scene.ts';
 import { isWholeWithoutFaces } from './empty-files.ts';
 import { withLooksOf } from './iges-looks.ts';
-import {
-  loadOcctBackend,
-  type MeshSettings,
-  type OcctBackend,
-  type OcctModel,
-} from './load-occt-backend.ts';
-import { withLooksOfText } from './step-looks.ts';
+import { loadOcctBackend, type MeshSettings, type ReadModel } from './load-occt-backend.ts';
+import { readStep } from './read-step.ts';
 
 export interface BrepLoaderOptions extends ImportLoaderOptions {
   readonly format: BrepFormat;
@@ -27,10 +22,10 @@ export interface BrepLoaderOptions extends ImportLoaderOptions {
 }
 
 const readers = {
-  step: 'ReadStepFile',
-  iges: 'ReadIgesFile',
-  brep: 'ReadBrepFile',
-} as const satisfies Record<BrepFormat, keyof OcctBackend>;
+  step: readStep,
+  iges: (backend, bytes, settings) => backend.ReadIgesFile(bytes, settings),
+  brep: (backend, bytes, settings) => backend.ReadBrepFile(bytes, settings),
+} satisfies Record<BrepFormat, typeof readStep>;
 
 /** The mesher gives up on some faces, and doesn't tell. */
 export interface MeshedFaces {
@@ -38,8 +33,6 @@ export interface MeshedFaces {
   /** Those without triangles. */
   readonly missing: number;
 }
-
-type ReadModel = Extract<OcctModel, { success: true }>;
 
 const NOTHING: ReadModel = {
   success: true,
@@ -60,12 +53,11 @@ export class BrepLoader extends ImportLoader<ReadModel, BrepLoaderOptions> {
   ): Promise<ReadModel> {
     const { bytes } = this.findPrimaryFile(files);
     const backend = await loadOcctBackend(compiledImporter);
-    const model = backend[readers[format]](bytes, mesh);
+    const model = readers[format](backend, bytes, mesh);
     if (!model.success) {
       if (format === 'step' && isWholeWithoutFaces(bytes)) return NOTHING;
       throw new Error(`The file is damaged, or no ${format.toUpperCase()} file.`);
     }
-    if (format === 'step') return withLooksOfText(model, bytes);
     if (format !== 'iges' || model.meshes.length === 0) return model;
     // Faces that were read one by one are meshed one by one, with gaps between them.
     this.solids = solids ?? new TextEncoder().encode(await convertIgesToBrep(bytes));

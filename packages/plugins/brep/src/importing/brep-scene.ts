@@ -25,6 +25,7 @@ import {
   type UsedNames,
   type VertexTransformOptions,
 } from '@zorlen/gltf';
+import { placeMesh, type EdgeLines, type FaceMesh } from '@zorlen/gltf/shape-scene';
 import { usableNameOf } from '@zorlen/opencascade/step-text';
 import { kernelId } from '../identity.ts';
 import { findFaceBorders } from './face-borders.ts';
@@ -52,7 +53,13 @@ export function createBrepScene(
     );
     return [{ name, shape }];
   });
-  const described = parts.map((part, index) => describePart(part, index, usedIds, options));
+  const known: KnownMeshes = new Map();
+  const described = parts.map(({ name, shape }, index) => {
+    const mesh = known.getOrInsertComputed(shape.index, () => drawMesh(shape, options));
+    const { placement } = shape;
+    const placed = placement ? placeMesh(mesh, { placement }) : mesh;
+    return describePart({ name, shape, mesh: placed }, index, usedIds, options);
+  });
   const scene = { nodes: described.map(({ node }) => node) };
   if (!options.includeTopology || described.length === 0) return scene;
   const components = described.map(({ component }) => component);
@@ -73,30 +80,64 @@ function partsBelow({ name, meshes, children }: OcctNode, titleAbove?: string): 
   ];
 }
 
+/** What the copies of a part have in common. */
+interface DrawnMesh {
+  readonly faces: FaceMesh;
+  readonly edges: EdgeLines;
+  readonly isClosed: boolean;
+}
+
+type KnownMeshes = Map<OcctMesh['index'], DrawnMesh>;
+
+function drawMesh(shape: OcctMesh, { includeEdges }: BrepSceneOptions): DrawnMesh {
+  const { attributes, index, brep_faces: faces } = shape;
+  const vertices = Float32Array.from(attributes.position.array);
+  const triangles = Uint32Array.from(index.array);
+  const faceGroups = faces.map(({ first, last }, faceId) => ({
+    start: first * 3,
+    count: (last - first + 1) * 3,
+    faceId,
+  }));
+  return {
+    faces: {
+      vertices,
+      normals: Float32Array.from(attributes.normal?.array ?? []),
+      triangles,
+      faceGroups,
+    },
+    edges: includeEdges
+      ? findFaceBorders(vertices, triangles, facesOfTriangles(shape))
+      : { lines: new Float32Array(), edgeGroups: [] },
+    isClosed: isClosedTriangleMesh([{ positions: vertices, indices: triangles }]),
+  };
+}
+
+interface DrawnPart {
+  readonly name: string;
+  readonly shape: OcctMesh;
+  /** In the part's place. */
+  readonly mesh: DrawnMesh;
+}
+
 function describePart(
-  { name, shape }: { readonly name: string; readonly shape: OcctMesh },
+  { name, shape, mesh }: DrawnPart,
   nodeIndex: number,
   usedIds: UsedNames,
-  { includeEdges, includeTopology, ...axes }: BrepSceneOptions,
+  { includeTopology, ...axes }: BrepSceneOptions,
 ): { readonly node: GlbSceneNode; readonly component: CadTopologyComponent } {
   const id = uniqueComponentId(
     formatNamedComponentId(name, nodeIndex) ?? formatComponentId(nodeIndex),
     usedIds,
   );
-  const faceGroups = shape.brep_faces.map(({ first, last }, faceId) => ({
-    start: first * 3,
-    count: (last - first + 1) * 3,
-    faceId,
-  }));
-  const surface = surfaceOf(shape, axes);
-  const { lines, edgeGroups } = includeEdges
-    ? findFaceBorders(surface.positions, surface.indices!, facesOfTriangles(shape))
-    : { lines: new Float32Array(), edgeGroups: [] };
+  const {
+    faces: { faceGroups },
+    edges: { lines, edgeGroups },
+  } = mesh;
   const selector = formatNodeSelector(nodeIndex);
   const tag = includeTopology ? { qivComponentId: id } : {};
   const primitives: GlbScenePrimitive[] = [
     {
-      ...surface,
+      ...surfaceOf(shape, mesh, axes),
       ...(includeTopology && {
         extras: {
           ...tag,
@@ -116,7 +157,12 @@ function describePart(
       edgeGroups,
       qivEdgeGroupUnit: edgeGroupUnit,
     };
-    primitives.push({ mode: LINES, positions: lines, material: createLineMaterial(), extras });
+    primitives.push({
+      mode: LINES,
+      positions: transformVertexArray(lines, axes),
+      material: createLineMaterial(),
+      extras,
+    });
   }
   return {
     node: {
@@ -141,19 +187,18 @@ function describePart(
 }
 
 function surfaceOf(
-  { attributes, index, color, brep_faces: faces }: OcctMesh,
+  { color, brep_faces: faces }: OcctMesh,
+  { faces: { vertices, normals, triangles: indices }, isClosed }: DrawnMesh,
   axes: VertexTransformOptions,
 ): GlbScenePrimitive {
-  const positions = transformVertexArray(attributes.position.array, axes);
-  const indices = Uint32Array.from(index.array);
-  const isClosed = isClosedTriangleMesh([{ positions, indices }]);
+  const positions = transformVertexArray(vertices, axes);
   const hasColoredFaces = faces.some((face) => face.color);
   const own: LinearColor | undefined = color && [...color, 1];
   return {
     mode: TRIANGLES,
     positions,
     indices,
-    ...(attributes.normal && { normals: transformNormalArray(attributes.normal.array, axes) }),
+    ...(normals.length > 0 && { normals: transformNormalArray(normals, axes) }),
     ...(hasColoredFaces && { colors: colorsOfVertices(positions.length, indices, faces, own) }),
     material: createSurfaceMaterial({ color: hasColoredFaces ? [1, 1, 1, 1] : own, isClosed }),
   };

@@ -1,6 +1,5 @@
-import type { OcctMesh, OcctModel } from './load-occt-backend.ts';
+import type { OcctMesh, ReadModel } from './load-occt-backend.ts';
 
-type ReadModel = Extract<OcctModel, { success: true }>;
 type Face = OcctMesh['brep_faces'][number];
 type Point = readonly [x: number, y: number, z: number];
 

@@ -22,6 +22,8 @@ export type OcctModel =
   | { readonly success: false }
   | { readonly success: true; readonly root: OcctNode; readonly meshes: readonly OcctMesh[] };
 
+export type ReadModel = Extract<OcctModel, { success: true }>;
+
 export interface OcctNode {
   readonly name: string;
   /** The places of its meshes in the model's list. */
@@ -45,7 +47,15 @@ export interface OcctMesh {
     readonly normal?: { readonly array: readonly number[] };
   };
   readonly index: { readonly array: readonly number[] };
+  /** Four rows, if the places are those of the part by itself. Copies of a part have the same arrays. */
+  readonly placement?: readonly number[];
 }
+
+/** Their places in the model's list, in the order of the file. */
+export const meshesBelow = ({ meshes, children }: OcctNode): number[] => [
+  ...meshes,
+  ...children.flatMap(meshesBelow),
+];
 
 export const occtWasmUrl = import.meta.resolve('occt-import-js/dist/occt-import-js.wasm');
 

@@ -5,18 +5,23 @@ import {
   readBodyLooks,
   usableNameOf,
   type BodyLook,
-  type FaceLook,
+  type StepColor,
+  type StepText,
 } from '@zorlen/opencascade/step-text';
-import type { OcctMesh, OcctModel, OcctNode } from './load-occt-backend.ts';
+import { meshesBelow, type OcctMesh, type ReadModel } from './load-occt-backend.ts';
 
-type ReadModel = Extract<OcctModel, { success: true }>;
+export interface ReadText {
+  readonly text: string;
+  readonly file: StepText;
+  /** In the order of the importer. */
+  readonly looks: readonly BodyLook[];
+}
 
 /**
  * Gives parts the names and colours that a STEP file tells of them. The importer takes an assembly within another one for
  * one shape, of which its solids have the name, and no colours.
  */
-export function withLooksOfText(model: ReadModel, bytes: Uint8Array): ReadModel {
-  const looks = looksOf(bytes);
+export function withLooksOfText(model: ReadModel, looks: readonly BodyLook[]): ReadModel {
   const order = meshesBelow(model.root);
   if (looks.length !== order.length) return model;
   const meshes = [...model.meshes];
@@ -26,23 +31,24 @@ export function withLooksOfText(model: ReadModel, bytes: Uint8Array): ReadModel 
   return { ...model, meshes };
 }
 
-/** In the order of the importer, which tells the solids of each component before its open shells. */
-function looksOf(bytes: Uint8Array): BodyLook[] {
+/** Reads the text of a file, as far as it can be read: the importer forgives more. */
+export function readText(bytes: Uint8Array): ReadText | undefined {
   try {
-    const looks = readBodyLooks(parseStep(decodeStep(bytes)));
-    const components = Map.groupBy(looks, ({ parts }) => parts.at(-2)?.path[0] ?? parts[0]);
-    return [...components.values()].flatMap((bodies) =>
-      bodies.toSorted((one, other) => Number(other.isSolid) - Number(one.isSolid)),
-    );
+    const text = decodeStep(bytes);
+    const file = parseStep(text);
+    return { text, file, looks: inOrderOfImporter(readBodyLooks(file)) };
   } catch {
-    return []; // the importer forgives more, and the shapes can be shown without
+    return undefined;
   }
 }
 
-const meshesBelow = ({ meshes, children }: OcctNode): number[] => [
-  ...meshes,
-  ...children.flatMap(meshesBelow),
-];
+/** The importer tells the solids of each component before its open shells. */
+function inOrderOfImporter(looks: readonly BodyLook[]): BodyLook[] {
+  const components = Map.groupBy(looks, ({ parts }) => parts.at(-2)?.path[0] ?? parts[0]);
+  return [...components.values()].flatMap((bodies) =>
+    bodies.toSorted((one, other) => Number(other.isSolid) - Number(one.isSolid)),
+  );
+}
 
 function dress(mesh: OcctMesh, { parts, faces }: BodyLook): OcctMesh {
   if (faces.length !== mesh.brep_faces.length) return mesh;
@@ -54,7 +60,7 @@ function dress(mesh: OcctMesh, { parts, faces }: BodyLook): OcctMesh {
   if (mesh.brep_faces.some(({ color }) => color)) return { ...mesh, name };
   // In assemblies, the importer tells the colour of a whole part at most.
   const told = faces.map((face) =>
-    mesh.color && !face.hasOwnColor ? undefined : linearColorOf(face),
+    mesh.color && !face.hasOwnColor ? undefined : linearColorOf(face.color),
   );
   const [color] = told;
   const isPlain = told.every((other) => String(other) === String(color));
@@ -63,7 +69,7 @@ function dress(mesh: OcctMesh, { parts, faces }: BodyLook): OcctMesh {
   return { ...mesh, name, brep_faces: colored };
 }
 
-function linearColorOf({ color }: FaceLook): OcctMesh['color'] {
+export function linearColorOf(color: StepColor | undefined): OcctMesh['color'] {
   if (!color) return undefined;
   const [red, green, blue] = color;
   return [srgbToLinear(red), srgbToLinear(green), srgbToLinear(blue)];

@@ -1,0 +1,129 @@
+import {
+  ComponentPlaces,
+  itemAt,
+  itemsOf,
+  StepColors,
+  type BodyLook,
+  type StepText,
+} from '@zorlen/opencascade/step-text';
+import type { MeshSettings, OcctBackend, OcctMesh, ReadModel } from './load-occt-backend.ts';
+import { StepExcerpts, type Box } from './step-excerpts.ts';
+import { linearColorOf, type ReadText } from './step-looks.ts';
+
+interface Copy extends Pick<OcctMesh, 'color' | 'placement'> {
+  readonly body: number;
+  readonly placement: readonly number[];
+}
+
+/**
+ * Reads an assembly whose bodies are mostly copies of each other. Each is read and meshed once, and placed by the text:
+ * the importer makes a mesh for each copy, and looks for the colour of each of its faces among all components. Gives
+ * nothing where there are few copies, or where the text doesn't tell plainly what the file has.
+ */
+export function readStepCopies(
+  backend: OcctBackend,
+  { file, text, looks }: ReadText,
+  settings: MeshSettings,
+): ReadModel | undefined {
+  if (!areMostlyCopies(looks) || !isPlainAssembly(file, looks)) return undefined;
+  const places = new ComponentPlaces(file);
+  const colors = new StepColors(file);
+  const copies = looks.flatMap(({ item: body, parts }): Copy[] => {
+    const { path } = parts[0]!;
+    const placement = places.at(path);
+    // The importer knows the colours of single copies only directly below the whole.
+    const color = linearColorOf(colors.get(body, path.length === 1 ? path : []));
+    return placement ? [{ body, placement, ...(color && { color }) }] : [];
+  });
+  if (copies.length !== looks.length) return undefined;
+  const excerpts = new StepExcerpts(file, text);
+  const originals = readBodies(
+    backend,
+    excerpts.write([...new Set(copies.map(({ body }) => body))]),
+    {
+      ...settings,
+      linearDeflectionType: 'absolute_value',
+      linearDeflection: deflectionFor(copies, excerpts, settings),
+    },
+  );
+  const meshes = copies.flatMap(({ body, ...copy }, index): OcctMesh[] => {
+    const original = originals.get(body);
+    const isWhole = original?.brep_faces.length === looks[index]!.faces.length;
+    return isWhole ? [{ ...original, ...copy, name: '' }] : [];
+  });
+  if (meshes.length !== looks.length) return undefined;
+  return { success: true, root: { name: '', meshes: [...meshes.keys()], children: [] }, meshes };
+}
+
+/** Whether the text tells all shapes of the file, as parts of one assembly. */
+function isPlainAssembly(file: StepText, looks: readonly BodyLook[]): boolean {
+  const bodies = new Set(looks.map(({ item }) => item));
+  const wholes = new Set(looks.map(({ parts }) => parts.at(-1)));
+  const hasOthers =
+    file.ofType('MAPPED_ITEM').length > 0 ||
+    file.complex.values().some((parts) => parts.has('SOLID_MODEL')) ||
+    file.ofType('GEOMETRIC_SET').some((id) => {
+      const elements = itemsOf(itemAt(file.get(id)[1], 1));
+      return elements.some((element) => file.typeOf(element).includes('SURFACE'));
+    });
+  return wholes.size === 1 && bodies.size === file.ofType(...BODIES).length && !hasOthers;
+}
+
+const BODIES = [
+  'MANIFOLD_SOLID_BREP',
+  'FACETED_BREP',
+  'BREP_WITH_VOIDS',
+  'SHELL_BASED_SURFACE_MODEL',
+  'FACE_BASED_SURFACE_MODEL',
+  'TESSELLATED_SOLID',
+  'TESSELLATED_SHELL',
+];
+
+function areMostlyCopies(looks: readonly BodyLook[]): boolean {
+  const facesOf = (bodies: Iterable<BodyLook>) =>
+    [...bodies].reduce((sum, { faces }) => sum + faces.length, 0);
+  const originals = new Map(looks.map((look) => [look.item, look]));
+  return facesOf(originals.values()) * 2 <= facesOf(looks);
+}
+
+function readBodies(
+  backend: OcctBackend,
+  bytes: Uint8Array,
+  settings: MeshSettings,
+): ReadonlyMap<number, OcctMesh> {
+  const model = backend.ReadStepFile(bytes, settings);
+  if (!model.success) return new Map();
+  const found = model.root.children.flatMap(({ name, meshes }) =>
+    meshes.length === 1 ? [[Number(name), model.meshes[meshes[0]!]!] as const] : [],
+  );
+  return new Map(found);
+}
+
+/** What the importer takes for the whole assembly: it goes by the average side of the box around it. */
+function deflectionFor(
+  copies: readonly Copy[],
+  excerpts: StepExcerpts,
+  { linearDeflectionType, linearDeflection }: MeshSettings,
+): number {
+  if (linearDeflectionType === 'absolute_value') return linearDeflection;
+  const boxes = new Map<number, Box>();
+  const sides = [0, 1, 2].map((axis) => {
+    let [least, most] = [Infinity, -Infinity];
+    for (const { body, placement } of copies) {
+      const { min, max } = boxes.getOrInsertComputed(body, () => excerpts.boxOf(body));
+      const row = placement.slice(axis * 4, axis * 4 + 3);
+      const shift = placement[axis * 4 + 3]!;
+      const ends = row.map((part, at) => [part * min[at]!, part * max[at]!]);
+      least = Math.min(
+        least,
+        ends.reduce((sum, pair) => sum + Math.min(...pair), shift),
+      );
+      most = Math.max(
+        most,
+        ends.reduce((sum, pair) => sum + Math.max(...pair), shift),
+      );
+    }
+    return most - least;
+  });
+  return (linearDeflection * (sides[0]! + sides[1]! + sides[2]!)) / 3;
+}
