@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { basename, join } from 'node:path';
-import { after, Topic } from '@zorlen/core';
+import { Topic } from '@zorlen/core';
 import type { ProjectDecisions } from '@zorlen/types';
 import type { TypedEdit } from '../actors/agent-steps.ts';
 import { previewMerge } from '../actors/branches.ts';
@@ -152,9 +152,6 @@ export interface ProjectRevisions {
   close(): Promise<void>;
 }
 
-/** Long enough for a thought between two edits. */
-const defaultQuietMilliseconds = 5000;
-
 /** Git looks by itself whether there is enough to pack. */
 const savesBetweenTidying = 100;
 
@@ -222,11 +219,6 @@ export async function openProjectRevisions(
       case 'checkoutStatusChanged':
         largeFiles.look(fact.checkoutId);
         tellOfIgnored(fact.checkoutId);
-        idleSaves.hear(fact);
-        // Nobody tells once the program is done that keeps a file to itself.
-        if (fact.status === 'clean' && actors.captures.hasUnread(fact.checkoutId)) {
-          idleSaves.retry(fact.checkoutId);
-        }
         return undefined;
       case 'remoteConnected':
         largeFiles.retry();
@@ -267,9 +259,11 @@ export async function openProjectRevisions(
   const saveCheckout = createSaveCheckout(project);
   const shownCheckoutId = () => project.state.selectedCheckoutId ?? liveCheckoutId;
   const idleSaves = createIdleSaves({
-    quietMilliseconds: options.quietMilliseconds ?? defaultQuietMilliseconds,
+    project,
+    captures: actors.captures,
+    saveCheckout,
+    quietMilliseconds: options.quietMilliseconds,
     longestMilliseconds: options.longestMilliseconds,
-    save: (checkoutId) => void saveCheckout(checkoutId, 'idle'),
   });
   const shownStatus = (status = selectRevisionStatus(project.state)): RevisionStatus =>
     withRoutes({
@@ -320,7 +314,6 @@ export async function openProjectRevisions(
   );
   await watches.keep(project.state.checkouts);
 
-  let stopSavingTyped = () => {};
   const turns = createTurnSessions({
     project,
     port,
@@ -413,9 +406,7 @@ export async function openProjectRevisions(
     },
     noteTyped({ path, before, after: text }) {
       actors.agentSteps.typed(liveCheckoutId, { path, before, after: text });
-      stopSavingTyped();
-      const milliseconds = options.quietMilliseconds ?? defaultQuietMilliseconds;
-      stopSavingTyped = after(milliseconds, () => void saveCheckout(liveCheckoutId, 'hidden'));
+      idleSaves.typed();
     },
     adoptLargeFiles() {
       actors.adoption.ask(shownCheckoutId());
@@ -438,7 +429,6 @@ export async function openProjectRevisions(
     },
     async close() {
       idleSaves.stop();
-      stopSavingTyped();
       turns.close();
       stopTidying();
       branchFolders.close();
@@ -461,7 +451,6 @@ export async function openProjectRevisions(
         folders.closeAll(),
         marks.release(),
       ]);
-      idleSaves.stop();
       const failed = answers.find((answer) => answer.status === 'failed');
       if (failed) throw new Error(failed.reason);
     },
