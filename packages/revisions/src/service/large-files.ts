@@ -1,4 +1,4 @@
-import { after, fileNameOf } from '@zorlen/core';
+import { after, fileNameOf, Topic } from '@zorlen/core';
 import { mayBePlaceholderSize, placeholdersAmong } from '@zorlen/filesystem';
 import { parseProjectManifestBytes, projectManifestPath } from '@zorlen/project';
 import type { FileSystemProvider } from '@zorlen/types';
@@ -19,11 +19,14 @@ import { attributesFileName, type AttributesFiles } from '../large-objects/attri
 import { createLargeObjectFill, type LargeObjectFill } from '../large-objects/fill.ts';
 import { placeholdersIn, type PlaceholderWriter } from '../large-objects/placeholders.ts';
 import { attributesIn } from '../large-objects/policy.ts';
+import type { RunningProject } from '../workflows/run-project.ts';
 import { wordsOfLargeFiles } from '../workflows/sync-failures.ts';
 
 export interface LargeFilesOptions {
+  readonly project: Pick<RunningProject, 'facts'>;
   readonly port: Pick<
     RevisionPort,
+    | 'agreeToLargeObjectsFrom'
     | 'describe'
     | 'fetchLargeObjectsByOid'
     | 'listTree'
@@ -41,8 +44,6 @@ export interface LargeFilesOptions {
   readonly filesOf: (place: CheckoutPlace) => FileSystemProvider;
   readonly writerOf: (place: CheckoutPlace) => PlaceholderWriter;
   readonly warn: (message: string, error: unknown) => void;
-  /** Called when pages are to hear how far the files are. */
-  readonly changed: () => void;
 }
 
 /** What the history itself has of files that belong beside it. */
@@ -72,12 +73,13 @@ export function createLargeFiles(options: LargeFilesOptions) {
   const lastFound = new WeakMap<ImmutableRevisionTree, ReturnType<typeof placeholdersIn>>();
   let isClosed = false;
   let isTelling = false;
+  const progress = new Topic<void>({ name: 'progress of large files' });
   const changed = () => {
     if (isTelling || isClosed) return;
     isTelling = true;
     after(tellingMilliseconds, () => {
       isTelling = false;
-      if (!isClosed) options.changed();
+      if (!isClosed) progress.emit();
     });
   };
 
@@ -188,20 +190,28 @@ export function createLargeFiles(options: LargeFilesOptions) {
     });
   };
 
+  const lookAgain = (checkoutId: string) => {
+    const before = looks.get(checkoutId);
+    const looking = async () => {
+      await before;
+      if (!isClosed) await look(checkoutId);
+    };
+    const failed = 'The large files of this project could not be looked through.';
+    looks.set(
+      checkoutId,
+      looking().catch((error: unknown) => warn(failed, error)),
+    );
+  };
+  const retry = () => fills.values().forEach(({ fill }) => fill.retry());
+
+  const stopListening = options.project.facts.subscribe((fact) => {
+    if (fact.type === 'checkoutStatusChanged') lookAgain(fact.checkoutId);
+    if (fact.type === 'remoteConnected') retry();
+  });
+
   return {
-    /** Looks again which files lack their bytes. */
-    look(checkoutId: string): void {
-      const before = looks.get(checkoutId);
-      const looking = async () => {
-        await before;
-        if (!isClosed) await look(checkoutId);
-      };
-      const failed = 'The large files of this project could not be looked through.';
-      looks.set(
-        checkoutId,
-        looking().catch((error: unknown) => warn(failed, error)),
-      );
-    },
+    /** Emits when `statusOf` may tell something else. */
+    progress,
 
     /** Somebody waits for these files. */
     hurry(root: string, paths: readonly string[]): void {
@@ -211,20 +221,24 @@ export function createLargeFiles(options: LargeFilesOptions) {
         ?.fill.hurry(paths);
     },
 
-    /** Asks again for what failed. */
-    retry: () => fills.values().forEach(({ fill }) => fill.retry()),
+    /** Asks again for what is still to come, from now on also the remote with this address. */
+    async fetch(from?: string): Promise<void> {
+      if (from !== undefined) await port.agreeToLargeObjectsFrom(from);
+      retry();
+    },
 
     statusOf(checkoutId = ''): Pick<RevisionStatus, 'largeFiles' | 'largeFilesInHistory'> {
-      const progress = fills.get(checkoutId)?.fill.progress;
+      const largeFiles = fills.get(checkoutId)?.fill.progress;
       const count = historic.get(checkoutId)?.count ?? 0;
       return {
-        ...(progress && { largeFiles: progress }),
+        ...(largeFiles && { largeFiles }),
         ...(count > 0 && { largeFilesInHistory: count }),
       };
     },
 
     async close(): Promise<void> {
       isClosed = true;
+      stopListening();
       await Promise.all(looks.values());
       await Promise.all(fills.values().map(({ fill }) => fill.close()));
     },

@@ -217,12 +217,8 @@ export async function openProjectRevisions(
   const hear = (fact: EmittedFact) => {
     switch (fact.type) {
       case 'checkoutStatusChanged':
-        largeFiles.look(fact.checkoutId);
         tellOfIgnored(fact.checkoutId);
         return undefined;
-      case 'remoteConnected':
-        largeFiles.retry();
-        return frames.emit({ kind: 'event', value: { ...fact } });
       case 'revisionMinted':
         syncAttempts.saved();
         return tidy();
@@ -273,10 +269,8 @@ export async function openProjectRevisions(
       ...actors.stayingFiles.statusOf(status.checkoutId),
       ...(cloud.isAvailable() && { cloud: true }),
     });
-  const largeFiles = createLargeFiles({
-    ...actors,
-    changed: () => frames.emit({ kind: 'status', value: shownStatus() }),
-  });
+  const largeFiles = createLargeFiles({ ...actors, project });
+  largeFiles.progress.subscribe(() => frames.emit({ kind: 'status', value: shownStatus() }));
   actors.conflicts.keptEdits.subscribe(() => project.send({ type: 'conflictsChanged' }));
   project.facts.subscribe(hear);
   project.statuses.subscribe((status) =>
@@ -375,10 +369,7 @@ export async function openProjectRevisions(
       project.send({ type: 'switch', requestId, branch });
     },
     hurryLargeFiles: largeFiles.hurry,
-    async fetchLargeFiles(from) {
-      if (from !== undefined) await port.agreeToLargeObjectsFrom(from);
-      largeFiles.retry();
-    },
+    fetchLargeFiles: largeFiles.fetch,
     previewMerge: (branch) =>
       previewMerge(actors, branch, selectRevisionStatus(project.state).headRevisionId),
     lastChange: async () => lastChangeOf(actors, await placeOf(port, shownCheckoutId())),
