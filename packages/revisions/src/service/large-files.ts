@@ -62,6 +62,8 @@ interface FilesOfFolder {
 /** Thousands of small files may arrive within a second. */
 const tellingMilliseconds = 200;
 
+export type LargeFiles = ReturnType<typeof createLargeFiles>;
+
 /** Brings the bytes of large files that the checkouts of a project lack. */
 export function createLargeFiles(options: LargeFilesOptions) {
   const { port, captures, earlierFiles, treeWrites, withFence } = options;

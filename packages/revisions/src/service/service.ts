@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { basename, join } from 'node:path';
-import { Topic } from '@zorlen/core';
+import type { Topic } from '@zorlen/core';
 import type { ProjectDecisions } from '@zorlen/types';
 import type { TypedEdit } from '../actors/agent-steps.ts';
 import { previewMerge } from '../actors/branches.ts';
@@ -39,7 +39,8 @@ import {
   type TurnSessions,
 } from '../placement/sessions.ts';
 import type { CheckoutStatusChanged } from '../workflows/facts.ts';
-import type { EmittedFact, ProjectEvent } from '../workflows/project-state.ts';
+import type { ProjectEvent } from '../workflows/project-state.ts';
+import { shownCheckoutIdOf } from '../workflows/project-selection.ts';
 import { selectRevisionStatus } from '../workflows/project-status.ts';
 import { askToRemoveCheckout, type CheckoutRemoval } from '../workflows/remove-checkout.ts';
 import { runProject, type RunningProject } from '../workflows/run-project.ts';
@@ -56,7 +57,7 @@ import { createIdleSaves } from './idle-saves.ts';
 import { assertReady } from './readiness.ts';
 import { createSaveCheckout } from './saves.ts';
 import { createSignIn } from './sign-in.ts';
-import { withRoutes } from './status.ts';
+import { createPageView } from './page-view.ts';
 
 export interface ProjectRevisionsOptions {
   /** The project folder. */
@@ -203,7 +204,6 @@ export async function openProjectRevisions(
     warn('The runs that hold files could not be looked through.', error),
   );
 
-  const frames = new Topic<RevisionChannelFrame>({ name: 'revision frames' });
   let savesToTidy = savesBetweenTidying;
   const tidy = () => {
     savesToTidy -= 1;
@@ -214,38 +214,6 @@ export async function openProjectRevisions(
       warn('The history could not be packed.', error);
     });
   };
-  const hear = (fact: EmittedFact) => {
-    switch (fact.type) {
-      case 'checkoutStatusChanged':
-        tellOfIgnored(fact.checkoutId);
-        return undefined;
-      case 'revisionMinted':
-        syncAttempts.saved();
-        return tidy();
-      case 'nothingToSave':
-      case 'casLost':
-      case 'cutFailed':
-      case 'cutCancelled':
-        return undefined; // whoever asked for the save hears it
-      case 'turnPlaced':
-      case 'turnRefused':
-      case 'turnCutRefused':
-      case 'turnSettled':
-      case 'turnRetired':
-      case 'acknowledgeRefused':
-        return undefined; // these are for the placement of turns
-      default:
-        frames.emit({ kind: 'event', value: { ...fact } });
-    }
-  };
-  let toldOfIgnored = '{}';
-  const tellOfIgnored = (checkoutId: string) => {
-    const now = JSON.stringify(actors.stayingFiles.statusOf(checkoutId));
-    if (now === toldOfIgnored || checkoutId !== shownCheckoutId()) return;
-    toldOfIgnored = now;
-    frames.emit({ kind: 'status', value: shownStatus() });
-  };
-
   const project = runProject(
     projectId,
     createProjectEffects(actors),
@@ -253,7 +221,7 @@ export async function openProjectRevisions(
   );
   const stopMoves = followMoves(project, cloud, port, projectId);
   const saveCheckout = createSaveCheckout(project);
-  const shownCheckoutId = () => project.state.selectedCheckoutId ?? liveCheckoutId;
+  const shownCheckoutId = () => shownCheckoutIdOf(project.state);
   const idleSaves = createIdleSaves({
     project,
     captures: actors.captures,
@@ -261,21 +229,14 @@ export async function openProjectRevisions(
     quietMilliseconds: options.quietMilliseconds,
     longestMilliseconds: options.longestMilliseconds,
   });
-  const shownStatus = (status = selectRevisionStatus(project.state)): RevisionStatus =>
-    withRoutes({
-      ...status,
-      ...largeFiles.statusOf(status.checkoutId),
-      ...actors.captures.unsavedIn(status.checkoutId),
-      ...actors.stayingFiles.statusOf(status.checkoutId),
-      ...(cloud.isAvailable() && { cloud: true }),
-    });
   const largeFiles = createLargeFiles({ ...actors, project });
-  largeFiles.progress.subscribe(() => frames.emit({ kind: 'status', value: shownStatus() }));
+  const pages = createPageView({ ...actors, project, largeFiles });
   actors.conflicts.keptEdits.subscribe(() => project.send({ type: 'conflictsChanged' }));
-  project.facts.subscribe(hear);
-  project.statuses.subscribe((status) =>
-    frames.emit({ kind: 'status', value: shownStatus(status) }),
-  );
+  project.facts.subscribe((fact) => {
+    if (fact.type !== 'revisionMinted') return;
+    syncAttempts.saved();
+    tidy();
+  });
   const generations = new Map<string, number>();
   const watches = createCheckoutWatches({
     filesOf: actors.filesOf,
@@ -286,8 +247,7 @@ export async function openProjectRevisions(
       generations.set(checkoutId, generation);
       project.send({ type: 'changed', checkoutId, generation, ...(paths && { paths }) });
       idleSaves.changed(checkoutId);
-      const value = { type: 'checkout.changed', checkoutId, ...(paths && { paths }) };
-      frames.emit({ kind: 'event', value });
+      pages.tell({ type: 'checkout.changed', checkoutId, ...(paths && { paths }) });
     },
     warn,
   });
@@ -363,8 +323,7 @@ export async function openProjectRevisions(
       if (folder && problem !== undefined) {
         // The window shows the project folder alone, and the branch's files are in the other one.
         const reason = `${branch} is open in ${folder.root}. ${problem}`;
-        const value = { type: 'switchRefused', requestId, branch, reason };
-        return frames.emit({ kind: 'event', value });
+        return pages.tell({ type: 'switchRefused', requestId, branch, reason });
       }
       project.send({ type: 'switch', requestId, branch });
     },
@@ -377,16 +336,16 @@ export async function openProjectRevisions(
       const actor = await actors.identity.resolve({ trigger: 'save' });
       await port.tag({ revisionId, name, number, note, actor });
       project.send({ type: 'sync', event: { type: 'recordsChanged' } });
-      frames.emit({ kind: 'event', value: { type: 'versionsChanged' } });
+      pages.tell({ type: 'versionsChanged' });
     },
     signIn: (request) => signIn.tryAndKeep(port, request),
     push: (repositoryUrl) => pushExplicitly(project, repositoryUrl),
     cloudProjects: async () => ((await hasNoWork(port)) ? cloud.listProjects() : []),
     takeNotices: () => notices.splice(0),
-    frames,
+    frames: pages.frames,
     send: project.send,
     get status() {
-      return shownStatus();
+      return pages.status;
     },
     get live() {
       return project.state.reports.get(liveCheckoutId);
@@ -414,7 +373,7 @@ export async function openProjectRevisions(
         await actors.stayingFiles.decide(checkoutId, stay, paths);
         actors.captures.lookAgain(checkoutId);
         const answer = await saveCheckout(checkoutId, 'save');
-        frames.emit({ kind: 'status', value: shownStatus() });
+        pages.tellStatus();
         return answer;
       },
     },

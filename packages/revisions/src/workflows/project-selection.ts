@@ -1,5 +1,6 @@
 // Which checkout the person looks at.
 
+import { liveCheckoutId } from '../git/checkouts.ts';
 import type { CheckoutRecord } from './facts.ts';
 import { heldByAgent } from './project-cuts.ts';
 import { emit, send, stay, type ProjectDecision, type ProjectState } from './project-state.ts';
@@ -10,6 +11,13 @@ export function viewOf(state: ProjectState, checkout: CheckoutRecord): CheckoutR
   if (!report) return checkout;
   const { branch, headRevisionId, headTreeId } = report;
   return { ...checkout, branch, headRevisionId, headTreeId };
+}
+
+/** Until the checkouts are known, the person looks at the project folder. */
+export function shownCheckoutIdOf({
+  selectedCheckoutId = liveCheckoutId,
+}: Pick<ProjectState, 'selectedCheckoutId'>): string {
+  return selectedCheckoutId;
 }
 
 export function selectedViewOf(state: ProjectState): CheckoutRecord | undefined {
