@@ -49,7 +49,8 @@ import { followMoves, lastPush, pushExplicitly } from './backup.ts';
 import { withFailureReports, type EngineFailure } from './engine-failures.ts';
 import { createSyncAttempts, type SyncAttempt } from './sync-attempts.ts';
 import { createBranchFolders } from './branch-folders.ts';
-import { createCheckoutWatches } from './checkout-watches.ts';
+import { tidyAfterSaves } from './tidying.ts';
+import { watchCheckouts } from './checkout-watches.ts';
 import { openChildren } from './children.ts';
 import { createLargeFiles } from './large-files.ts';
 import { createRevisionFolders } from './revision-folders.ts';
@@ -153,9 +154,6 @@ export interface ProjectRevisions {
   close(): Promise<void>;
 }
 
-/** Git looks by itself whether there is enough to pack. */
-const savesBetweenTidying = 100;
-
 /** Keeps a project saved while it is edited. Fails where the folder's repository can't keep revisions. */
 export async function openProjectRevisions(
   options: ProjectRevisionsOptions,
@@ -204,16 +202,6 @@ export async function openProjectRevisions(
     warn('The runs that hold files could not be looked through.', error),
   );
 
-  let savesToTidy = savesBetweenTidying;
-  const tidy = () => {
-    savesToTidy -= 1;
-    if (savesToTidy > 0) return;
-    savesToTidy = savesBetweenTidying;
-    port.tidyStore().catch((error: unknown) => {
-      actors.operations.lookAgain();
-      warn('The history could not be packed.', error);
-    });
-  };
   const project = runProject(
     projectId,
     createProjectEffects(actors),
@@ -233,24 +221,9 @@ export async function openProjectRevisions(
   const pages = createPageView({ ...actors, project, largeFiles });
   actors.conflicts.keptEdits.subscribe(() => project.send({ type: 'conflictsChanged' }));
   project.facts.subscribe((fact) => {
-    if (fact.type !== 'revisionMinted') return;
-    syncAttempts.saved();
-    tidy();
+    if (fact.type === 'revisionMinted') syncAttempts.saved();
   });
-  const generations = new Map<string, number>();
-  const watches = createCheckoutWatches({
-    filesOf: actors.filesOf,
-    changed(checkoutId, reported) {
-      const paths = reported?.filter((path) => !actors.captures.isIgnored(checkoutId, path));
-      if (paths?.length === 0) return;
-      const generation = (generations.get(checkoutId) ?? 0) + 1;
-      generations.set(checkoutId, generation);
-      project.send({ type: 'changed', checkoutId, generation, ...(paths && { paths }) });
-      idleSaves.changed(checkoutId);
-      pages.tell({ type: 'checkout.changed', checkoutId, ...(paths && { paths }) });
-    },
-    warn,
-  });
+  tidyAfterSaves({ ...actors, project });
   await checkoutsOf(project).catch(async (error: unknown) => {
     stopMoves();
     project.stop();
@@ -263,10 +236,14 @@ export async function openProjectRevisions(
     return askToRemoveCheckout(project, removal);
   };
   const stopTidying = putFoldersAway(project, (checkoutId) => void removeCheckout({ checkoutId }));
-  const stopKeepingWatches = project.statuses.subscribe(
-    () => void watches.keep(project.state.checkouts),
-  );
-  await watches.keep(project.state.checkouts);
+  const endWatches = await watchCheckouts({
+    ...actors,
+    project,
+    changed(change) {
+      idleSaves.changed(change.checkoutId);
+      pages.tell({ type: 'checkout.changed', ...change });
+    },
+  });
 
   const turns = createTurnSessions({
     project,
@@ -382,8 +359,7 @@ export async function openProjectRevisions(
       turns.close();
       stopTidying();
       branchFolders.close();
-      stopKeepingWatches(); // the last saves change the status, too
-      await watches.endAll();
+      await endWatches();
       await largeFiles.close();
       const places = await port.listWorktrees().catch(() => undefined);
       const answers = await Promise.all(
