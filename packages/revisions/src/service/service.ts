@@ -4,29 +4,18 @@ import { basename, join } from 'node:path';
 import type { Topic } from '@zorlen/core';
 import type { ProjectDecisions } from '@zorlen/types';
 import type { TypedEdit } from '../actors/agent-steps.ts';
-import { previewMerge } from '../actors/branches.ts';
-import { bringBranch } from '../actors/backup-branches.ts';
 import { createChatSharing } from '../actors/chat-sharing.ts';
 import type { Conflicts } from '../actors/conflicts.ts';
 import { takeRunMark } from '../actors/run-marks.ts';
 import { mintStart, noteStart } from '../actors/start-revision.ts';
 import { hasNoWork } from '../actors/yielding.ts';
 import { createProjectEffects } from '../actors/lines.ts';
-import { placeOf } from '../actors/places.ts';
-import { lastChangeOf } from '../actors/undo.ts';
-import type {
-  CloudProject,
-  MergePreview,
-  RevisionRequest,
-  SaveAnswer,
-  SignInAnswer,
-} from '../channel/requests.ts';
+import type { CloudProject, RevisionRequest, SignInAnswer } from '../channel/requests.ts';
 import { createCloudService, type CloudAccount } from '../cloud/service.ts';
 import type { RevisionChannelFrame, RevisionEvent, RevisionStatus } from '../channel/status.ts';
 import type { RevisionPort, VersionTagRequest } from '../contract/port.ts';
-import type { RevisionHistoryView, RevisionRow } from '../contract/history.ts';
-import type { CutTrigger } from '../contract/provenance.ts';
-import { checkoutIdOfBranch, liveCheckoutId } from '../git/checkouts.ts';
+import type { RevisionHistoryView } from '../contract/history.ts';
+import { liveCheckoutId } from '../git/checkouts.ts';
 import { repositoryAround } from '../git/files.ts';
 import type { HostPasswords } from '../git/passwords.ts';
 import { createNativeGitRevisionPort } from '../git/port.ts';
@@ -40,9 +29,7 @@ import {
 } from '../placement/sessions.ts';
 import type { CheckoutStatusChanged } from '../workflows/facts.ts';
 import type { ProjectEvent } from '../workflows/project-state.ts';
-import { shownCheckoutIdOf } from '../workflows/project-selection.ts';
-import { selectRevisionStatus } from '../workflows/project-status.ts';
-import { askToRemoveCheckout, type CheckoutRemoval } from '../workflows/remove-checkout.ts';
+import { type CheckoutRemoval } from '../workflows/remove-checkout.ts';
 import { runProject, type RunningProject } from '../workflows/run-project.ts';
 import { createRevisionActors, type CheckoutFiles } from './actors.ts';
 import { followMoves, lastPush, pushExplicitly } from './backup.ts';
@@ -57,6 +44,8 @@ import { createRevisionFolders } from './revision-folders.ts';
 import { createIdleSaves } from './idle-saves.ts';
 import { assertReady } from './readiness.ts';
 import { createSaveCheckout } from './saves.ts';
+import { createBranchCheckouts } from './branch-checkouts.ts';
+import { createShownCheckout, type ShownCheckout } from './shown-checkout.ts';
 import { createSignIn } from './sign-in.ts';
 import { createPageView } from './page-view.ts';
 
@@ -91,7 +80,7 @@ export interface ProjectRevisionsOptions {
   readonly longestMilliseconds?: number;
 }
 
-export interface ProjectRevisions {
+export interface ProjectRevisions extends ShownCheckout {
   readonly port: RevisionPort;
   readonly history: RevisionHistoryView;
   readonly runChats: Pick<RunChats, 'addTo'>;
@@ -106,27 +95,12 @@ export interface ProjectRevisions {
   hurryLargeFiles(root: string, paths: readonly string[]): void;
   /** Asks again for large files that are still to come, from now on also the remote with this address. */
   fetchLargeFiles(from?: string): Promise<void>;
-  /** Saves, and keeps the large files that the history itself has beside it from now on. */
-  adoptLargeFiles(): Promise<SaveAnswer>;
-  /** What the person decides about files that rules leave out. Both save. */
-  readonly ignoredFiles: {
-    /** Takes files in that only stay out as before. */
-    save(paths: readonly string[]): Promise<SaveAnswer>;
-    /** Says whether files stay in the history that rules name, or all that were asked about. */
-    decide(stay: boolean, paths?: readonly string[]): Promise<SaveAnswer>;
-  };
   /** The folder that the branch gets when an agent works on it. */
   checkoutIdOf(branch: string): Promise<string>;
   /** Saves the files of a branch, and puts its folder away. Returns why that can't be done, if so. */
   removeCheckout(removal: CheckoutRemoval): Promise<string | undefined>;
-  /** Removes the lock that another program has left on the repository then. */
-  removeLock(since: number): Promise<void>;
   /** The files of the project folder become those of the branch. */
   switchTo(request: { readonly requestId: string; readonly branch: string }): Promise<void>;
-  /** What merging the branch into the one that the person looks at would change. */
-  previewMerge(branch: string): Promise<MergePreview>;
-  /** What an undo would take back where the person looks. */
-  lastChange(): Promise<RevisionRow | undefined>;
   readonly status: RevisionStatus;
   /** What the project folder has told of itself. */
   readonly live: CheckoutStatusChanged | undefined;
@@ -141,8 +115,6 @@ export interface ProjectRevisions {
   ): Promise<SignInAnswer>;
   /** Pushes where the person decides when. Fails with what they can do. */
   push(repositoryUrl: string): Promise<void>;
-  /** Saves what the person looks at. The file at the path is about to be replaced, and is saved whoever has written it. */
-  save(trigger?: CutTrigger, path?: string): Promise<SaveAnswer>;
   /** Tells what the person has typed while an agent works in the project folder. It is saved as theirs. */
   noteTyped(edit: TypedEdit): void;
   send(event: ProjectEvent): void;
@@ -209,7 +181,6 @@ export async function openProjectRevisions(
   );
   const stopMoves = followMoves(project, cloud, port, projectId);
   const saveCheckout = createSaveCheckout(project);
-  const shownCheckoutId = () => shownCheckoutIdOf(project.state);
   const idleSaves = createIdleSaves({
     project,
     captures: actors.captures,
@@ -230,12 +201,7 @@ export async function openProjectRevisions(
     await marks.release(); // it may be tried again
     throw error;
   });
-  const removeCheckout: ProjectRevisions['removeCheckout'] = async (removal) => {
-    const isThere = (await port.listWorktrees()).some(({ id }) => id === removal.checkoutId);
-    if (isThere) await saveCheckout(removal.checkoutId, 'close');
-    return askToRemoveCheckout(project, removal);
-  };
-  const stopTidying = putFoldersAway(project, (checkoutId) => void removeCheckout({ checkoutId }));
+  const branchCheckouts = createBranchCheckouts({ ...actors, project, saveCheckout, pages });
   const endWatches = await watchCheckouts({
     ...actors,
     project,
@@ -273,6 +239,7 @@ export async function openProjectRevisions(
     revisionFolders: folders,
   });
   return {
+    ...createShownCheckout({ ...actors, project, pages, saveCheckout }),
     port,
     history: createHistoryView({ port, ...actors.conflicts }),
     runChats: actors.runChats,
@@ -280,35 +247,11 @@ export async function openProjectRevisions(
     openBranch: branchFolders.open,
     conflicts: actors.conflicts,
     turns,
-    async checkoutIdOf(branch) {
-      // Whoever chooses a branch for a chat wants it here, also one that was deleted here before.
-      await bringBranch(port, actors.operations, branch);
-      const { objectFormat } = await port.describe();
-      return checkoutIdOfBranch(objectFormat, branch);
-    },
-    removeCheckout,
-    async removeLock(since) {
-      const checkout = project.state.checkouts.find(({ id }) => id === shownCheckoutId());
-      const isLinked = checkout?.kind === 'linked';
-      await port.removeIndexLock(since, isLinked ? checkout.root : undefined);
-    },
-    async switchTo({ requestId, branch }) {
-      const folder = project.state.checkouts.find(
-        (one) => one.kind === 'linked' && one.branch === branch && one.leaseRunIds.length === 0,
-      );
-      const problem = folder && (await removeCheckout({ checkoutId: folder.id }));
-      if (folder && problem !== undefined) {
-        // The window shows the project folder alone, and the branch's files are in the other one.
-        const reason = `${branch} is open in ${folder.root}. ${problem}`;
-        return pages.tell({ type: 'switchRefused', requestId, branch, reason });
-      }
-      project.send({ type: 'switch', requestId, branch });
-    },
+    checkoutIdOf: branchCheckouts.idOf,
+    removeCheckout: branchCheckouts.remove,
+    switchTo: branchCheckouts.switchTo,
     hurryLargeFiles: largeFiles.hurry,
     fetchLargeFiles: largeFiles.fetch,
-    previewMerge: (branch) =>
-      previewMerge(actors, branch, selectRevisionStatus(project.state).headRevisionId),
-    lastChange: async () => lastChangeOf(actors, await placeOf(port, shownCheckoutId())),
     async nameVersion({ revisionId, name, number, note }) {
       const actor = await actors.identity.resolve({ trigger: 'save' });
       await port.tag({ revisionId, name, number, note, actor });
@@ -327,37 +270,14 @@ export async function openProjectRevisions(
     get live() {
       return project.state.reports.get(liveCheckoutId);
     },
-    save(trigger = 'save', path) {
-      if (path !== undefined) actors.agentSteps.beforeReplacing(shownCheckoutId(), path);
-      return saveCheckout(shownCheckoutId(), trigger);
-    },
     noteTyped({ path, before, after: text }) {
       actors.agentSteps.typed(liveCheckoutId, { path, before, after: text });
       idleSaves.typed();
     },
-    adoptLargeFiles() {
-      actors.adoption.ask(shownCheckoutId());
-      return saveCheckout(shownCheckoutId(), 'save');
-    },
-    ignoredFiles: {
-      async save(paths) {
-        const checkoutId = shownCheckoutId();
-        await actors.stayingFiles.letIn(await placeOf(port, checkoutId), paths);
-        return saveCheckout(checkoutId, 'save');
-      },
-      async decide(stay, paths) {
-        const checkoutId = shownCheckoutId();
-        await actors.stayingFiles.decide(checkoutId, stay, paths);
-        actors.captures.lookAgain(checkoutId);
-        const answer = await saveCheckout(checkoutId, 'save');
-        pages.tellStatus();
-        return answer;
-      },
-    },
     async close() {
       idleSaves.stop();
       turns.close();
-      stopTidying();
+      branchCheckouts.stop();
       branchFolders.close();
       await endWatches();
       await largeFiles.close();
@@ -387,22 +307,6 @@ function tellOfRepositoryAround(folder: string): RevisionEvent {
   const name = basename(folder);
   const message = `This folder lies in your repository “${name}”, which stays as it is. Qiv keeps the history of this project in a repository of its own. Where the folder is new in “${name}”, “git add” takes it as a link there, and clones have it empty. To avoid that, open “${name}” itself.`;
   return { type: 'toast.ownRepository', message };
-}
-
-/**
- * The folder of a branch is there for the agents that work in it. Without them, the person reaches the branch from the
- * project folder.
- */
-function putFoldersAway(project: RunningProject, remove: (checkoutId: string) => void): () => void {
-  const inUse = new Set(project.state.checkouts.map(({ id }) => id));
-  const look = () => {
-    for (const { id, kind, leaseRunIds } of project.state.checkouts) {
-      if (leaseRunIds.length > 0) inUse.add(id);
-      else if (kind === 'linked' && inUse.delete(id)) remove(id);
-    }
-  };
-  look(); // at what an earlier host has left
-  return project.statuses.subscribe(look);
 }
 
 /** Nothing can be saved before the checkouts are known. */
