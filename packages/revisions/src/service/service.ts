@@ -1,24 +1,26 @@
 import { existsSync } from 'node:fs';
 import { hostname } from 'node:os';
-import { basename, join } from 'node:path';
+import { join } from 'node:path';
 import type { Topic } from '@zorlen/core';
 import type { ProjectDecisions } from '@zorlen/types';
 import type { TypedEdit } from '../actors/agent-steps.ts';
 import { createChatSharing } from '../actors/chat-sharing.ts';
 import type { Conflicts } from '../actors/conflicts.ts';
-import { takeRunMark } from '../actors/run-marks.ts';
-import { mintStart, noteStart } from '../actors/start-revision.ts';
-import { hasNoWork } from '../actors/yielding.ts';
 import { createProjectEffects } from '../actors/lines.ts';
-import type { CloudProject, RevisionRequest, SignInAnswer } from '../channel/requests.ts';
-import { createCloudService, type CloudAccount } from '../cloud/service.ts';
+import { takeRunMark } from '../actors/run-marks.ts';
+import { hasNoWork } from '../actors/yielding.ts';
+import type {
+  CloudProject,
+  RevisionRequest,
+  SaveAnswer,
+  SignInAnswer,
+} from '../channel/requests.ts';
 import type { RevisionChannelFrame, RevisionEvent, RevisionStatus } from '../channel/status.ts';
-import type { RevisionPort, VersionTagRequest } from '../contract/port.ts';
+import type { CloudAccount } from '../cloud/service.ts';
 import type { RevisionHistoryView } from '../contract/history.ts';
+import type { RevisionPort, VersionTagRequest } from '../contract/port.ts';
 import { liveCheckoutId } from '../git/checkouts.ts';
-import { repositoryAround } from '../git/files.ts';
 import type { HostPasswords } from '../git/passwords.ts';
-import { createNativeGitRevisionPort } from '../git/port.ts';
 import type { RunChats } from '../history/run-chats.ts';
 import { createHistoryView } from '../history/view.ts';
 import { createIntents } from '../placement/intents.ts';
@@ -29,25 +31,26 @@ import {
 } from '../placement/sessions.ts';
 import type { CheckoutStatusChanged } from '../workflows/facts.ts';
 import type { ProjectEvent } from '../workflows/project-state.ts';
-import { type CheckoutRemoval } from '../workflows/remove-checkout.ts';
+import type { CheckoutRemoval } from '../workflows/remove-checkout.ts';
 import { runProject, type RunningProject } from '../workflows/run-project.ts';
 import { createRevisionActors, type CheckoutFiles } from './actors.ts';
 import { followMoves, lastPush, pushExplicitly } from './backup.ts';
-import { withFailureReports, type EngineFailure } from './engine-failures.ts';
-import { createSyncAttempts, type SyncAttempt } from './sync-attempts.ts';
+import { beginHistory } from './begin-history.ts';
+import { createBranchCheckouts } from './branch-checkouts.ts';
 import { createBranchFolders } from './branch-folders.ts';
-import { tidyAfterSaves } from './tidying.ts';
 import { watchCheckouts } from './checkout-watches.ts';
 import { openChildren } from './children.ts';
-import { createLargeFiles } from './large-files.ts';
-import { createRevisionFolders } from './revision-folders.ts';
+import type { EngineFailure } from './engine-failures.ts';
 import { createIdleSaves } from './idle-saves.ts';
-import { assertReady } from './readiness.ts';
-import { createSaveCheckout } from './saves.ts';
-import { createBranchCheckouts } from './branch-checkouts.ts';
-import { createShownCheckout, type ShownCheckout } from './shown-checkout.ts';
-import { createSignIn } from './sign-in.ts';
+import { createLargeFiles } from './large-files.ts';
+import { openRepository } from './open-repository.ts';
 import { createPageView } from './page-view.ts';
+import { assertReady } from './readiness.ts';
+import { createRevisionFolders } from './revision-folders.ts';
+import { createSaveCheckout, type SaveCheckout } from './saves.ts';
+import { createShownCheckout, type ShownCheckout } from './shown-checkout.ts';
+import { createSyncAttempts, type SyncAttempt } from './sync-attempts.ts';
+import { tidyAfterSaves } from './tidying.ts';
 
 export interface ProjectRevisionsOptions {
   /** The project folder. */
@@ -130,77 +133,51 @@ export interface ProjectRevisions extends ShownCheckout {
 export async function openProjectRevisions(
   options: ProjectRevisionsOptions,
 ): Promise<ProjectRevisions> {
-  const { workspaceRoot, projectId, openFolder, warn } = options;
-  const { computer = hostname().replace(/\.local$/, '') } = options;
+  const { workspaceRoot, projectId, warn } = options;
   await assertReady(workspaceRoot);
   // Beside the project, so that no checkout lies in another.
-  const directory = join(workspaceRoot, '..', '.qiv', 'checkouts', projectId);
-  const cloud = createCloudService(options.cloudAccount ?? (() => undefined));
-  const signIn = createSignIn(options.passwords, cloud.authorizationFor);
-  const git = createNativeGitRevisionPort({
-    repositoryPath: workspaceRoot,
-    checkouts: { projectId, directory },
-    authorizationFor: signIn.authorizationFor,
-    decisions: options.decisions,
-    relayFolder: options.relayFolder,
-  });
-  const port = withFailureReports(
-    git,
-    (failure) => options.engineFailed?.(failure),
-    () => assertReady(workspaceRoot),
-  );
-  const syncAttempts = createSyncAttempts((attempt) => options.syncAttempted?.(attempt));
-  const hasHistory = existsSync(join(workspaceRoot, '.git'));
+  const checkoutsDirectory = join(workspaceRoot, '..', '.qiv', 'checkouts', projectId);
+  const { port, cloud, signIn } = openRepository({ ...options, checkoutsDirectory });
+  const hasRepository = existsSync(join(workspaceRoot, '.git')); // before anything of ours lies there
   const actors = await createRevisionActors({
-    forgetPassword: signIn.forget,
-    workspaceRoot,
-    projectId,
+    ...options,
     port,
-    openFolder,
     cloud,
-    computer,
-    warn,
+    forgetPassword: signIn.forget,
+    computer: options.computer ?? hostname().replace(/\.local$/, ''),
   });
   const files = actors.writerOf({ root: workspaceRoot });
-  if (!hasHistory) await noteStart(files);
-  await port.initStore();
-  const around = hasHistory ? undefined : await repositoryAround(workspaceRoot);
-  const notices = around === undefined ? [] : [tellOfRepositoryAround(around)];
-  await actors.stayingFiles.begin();
-  await mintStart({ ...actors, files });
-  const { leases, recordOf } = actors;
-  const marks = await takeRunMark(recordOf('marks'));
-  await retireLeasesWithoutChat(workspaceRoot, leases, marks).catch((error: unknown) =>
+  const notices = await beginHistory({ ...actors, files, hasRepository });
+  const marks = await takeRunMark(actors.recordOf('marks'));
+  await retireLeasesWithoutChat(workspaceRoot, actors.leases, marks).catch((error: unknown) =>
     warn('The runs that hold files could not be looked through.', error),
   );
 
+  const syncAttempts = createSyncAttempts(options.syncAttempted);
   const project = runProject(
     projectId,
     createProjectEffects(actors),
     openChildren({ ...actors, syncAttempts }, marks),
   );
-  const stopMoves = followMoves(project, cloud, port, projectId);
-  const saveCheckout = createSaveCheckout(project);
-  const idleSaves = createIdleSaves({
-    project,
-    captures: actors.captures,
-    saveCheckout,
-    quietMilliseconds: options.quietMilliseconds,
-    longestMilliseconds: options.longestMilliseconds,
-  });
-  const largeFiles = createLargeFiles({ ...actors, project });
-  const pages = createPageView({ ...actors, project, largeFiles });
+  // Whoever listens does so before the machines have anything to tell.
   actors.conflicts.keptEdits.subscribe(() => project.send({ type: 'conflictsChanged' }));
   project.facts.subscribe((fact) => {
     if (fact.type === 'revisionMinted') syncAttempts.saved();
   });
   tidyAfterSaves({ ...actors, project });
-  await checkoutsOf(project).catch(async (error: unknown) => {
+  const stopMoves = followMoves(project, cloud, port, projectId);
+  const saveCheckout = createSaveCheckout(project);
+  const idleSaves = createIdleSaves({ ...options, ...actors, project, saveCheckout });
+  const largeFiles = createLargeFiles({ ...actors, project });
+  const pages = createPageView({ ...actors, project, largeFiles });
+
+  await untilCheckoutsAreKnown(project).catch(async (error: unknown) => {
     stopMoves();
     project.stop();
     await marks.release(); // it may be tried again
     throw error;
   });
+
   const branchCheckouts = createBranchCheckouts({ ...actors, project, saveCheckout, pages });
   const endWatches = await watchCheckouts({
     ...actors,
@@ -212,38 +189,27 @@ export async function openProjectRevisions(
   });
 
   const turns = createTurnSessions({
+    ...actors,
     project,
-    port,
-    projectId,
-    leases,
     marks,
+    checkoutsDirectory,
     placeIntent: createIntents({ ...actors, project, files }),
-    agentSteps: actors.agentSteps,
     saveBeside: (checkoutId) => saveCheckout(checkoutId, 'hidden'),
     sharing: createChatSharing(actors),
-    checkoutsDirectory: directory,
-    warn,
   });
-  const folders = createRevisionFolders({
-    port,
-    recording: actors.recording,
-    workspaceRoot,
-    directory: join(directory, '.earlier'), // no branch can be called so
-    admitFolder: options.admitFolder,
-    foldersAdmitted: options.foldersAdmitted,
-  });
-  const branchFolders = createBranchFolders({
+  const revisionFolders = createRevisionFolders({
     ...options,
-    port,
-    project,
-    revisionFolders: folders,
+    ...actors,
+    directory: join(checkoutsDirectory, '.earlier'), // no branch can be called so
   });
+  const branchFolders = createBranchFolders({ ...options, port, project, revisionFolders });
+
   return {
     ...createShownCheckout({ ...actors, project, pages, saveCheckout }),
     port,
     history: createHistoryView({ port, ...actors.conflicts }),
     runChats: actors.runChats,
-    openRevision: folders.open,
+    openRevision: revisionFolders.open,
     openBranch: branchFolders.open,
     conflicts: actors.conflicts,
     turns,
@@ -270,8 +236,8 @@ export async function openProjectRevisions(
     get live() {
       return project.state.reports.get(liveCheckoutId);
     },
-    noteTyped({ path, before, after: text }) {
-      actors.agentSteps.typed(liveCheckoutId, { path, before, after: text });
+    noteTyped({ path, before, after }) {
+      actors.agentSteps.typed(liveCheckoutId, { path, before, after });
       idleSaves.typed();
     },
     async close() {
@@ -281,12 +247,7 @@ export async function openProjectRevisions(
       branchFolders.close();
       await endWatches();
       await largeFiles.close();
-      const places = await port.listWorktrees().catch(() => undefined);
-      const answers = await Promise.all(
-        project.state.checkouts
-          .filter(({ id }) => !places || places.some((place) => place.id === id)) // others were deleted
-          .map(({ id }) => saveCheckout(id, 'close')),
-      );
+      const answers = await saveAll(project, port, saveCheckout);
       stopMoves();
       await lastPush(project);
       actors.transfers.stop();
@@ -294,7 +255,7 @@ export async function openProjectRevisions(
       await Promise.all([
         actors.operations.settled(),
         actors.comparisons.close(),
-        folders.closeAll(),
+        revisionFolders.closeAll(),
         marks.release(),
       ]);
       const failed = answers.find((answer) => answer.status === 'failed');
@@ -303,14 +264,19 @@ export async function openProjectRevisions(
   };
 }
 
-function tellOfRepositoryAround(folder: string): RevisionEvent {
-  const name = basename(folder);
-  const message = `This folder lies in your repository “${name}”, which stays as it is. Qiv keeps the history of this project in a repository of its own. Where the folder is new in “${name}”, “git add” takes it as a link there, and clones have it empty. To avoid that, open “${name}” itself.`;
-  return { type: 'toast.ownRepository', message };
+async function saveAll(
+  project: RunningProject,
+  port: RevisionPort,
+  saveCheckout: SaveCheckout,
+): Promise<SaveAnswer[]> {
+  const places = await port.listWorktrees().catch(() => undefined);
+  const wasDeleted = (checkoutId: string) => places?.every(({ id }) => id !== checkoutId);
+  const left = project.state.checkouts.filter(({ id }) => !wasDeleted(id));
+  return Promise.all(left.map(({ id }) => saveCheckout(id, 'close')));
 }
 
 /** Nothing can be saved before the checkouts are known. */
-async function checkoutsOf(project: RunningProject): Promise<void> {
+async function untilCheckoutsAreKnown(project: RunningProject): Promise<void> {
   const waiting = new AbortController();
   const known = project.statuses.first(
     ({ registrySettled }) => registrySettled || undefined,

@@ -20,7 +20,7 @@ export interface SyncAttempt {
 
 export type SyncAttempts = ReturnType<typeof createSyncAttempts>;
 
-export function createSyncAttempts(report: (attempt: SyncAttempt) => void) {
+export function createSyncAttempts(report: (attempt: SyncAttempt) => void = () => {}) {
   let savedAt: number | undefined;
   let owed: PushedRefs['owed'] | undefined; // absent until it was looked
   let lastPull: SyncAttempt['outcome'] | undefined;
