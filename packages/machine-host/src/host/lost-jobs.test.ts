@@ -78,14 +78,35 @@ for (const [providerId, state] of [
   ['test.feeder', 'started'],
 ] as const) {
   test(`a job of ${providerId} ends where Qiv and the power fail while it is ${state}`, async () => {
-    const { bench, storeRoot, opened, machineId } = await openWithMachine(providerId);
-    await opened.close();
-    const host = spawn(process.execPath, [program, storeRoot, state]);
-    const [[, signal], told] = await Promise.all([once(host, 'exit'), text(host.stderr)]);
-    assert.equal(signal, 'SIGKILL', told);
-    await bench.losePower();
+    const { machineId, reopen } = await loseHostAndPower(providerId, state);
     playClock();
-    const page = (await open(storeRoot)).connect();
+    const page = await reopen();
     await expectToBeFree(page, machineId);
   });
+}
+
+for (const [providerId, outcome] of [
+  ['test.bench', 'unknown'],
+  ['test.feeder', 'interrupted'],
+] as const) {
+  test(`a job that ${providerId} has shown ends as soon as the machine is back without it`, async () => {
+    const { reopen } = await loseHostAndPower(providerId, 'shown');
+    playClock(); // it stands still
+    const page = await reopen();
+    await eventually(async () => {
+      const [job] = await page.listJobs({});
+      assert.equal(job!.run?.outcome, outcome);
+    });
+  });
+}
+
+/** Ends the host while a job is so far, and then switches the machine off and on. */
+async function loseHostAndPower(providerId: 'test.bench' | 'test.feeder', state: string) {
+  const { bench, storeRoot, opened, machineId } = await openWithMachine(providerId);
+  await opened.close();
+  const host = spawn(process.execPath, [program, storeRoot, state]);
+  const [[, signal], told] = await Promise.all([once(host, 'exit'), text(host.stderr)]);
+  assert.equal(signal, 'SIGKILL', told);
+  await bench.losePower();
+  return { machineId, reopen: async () => (await open(storeRoot)).connect() };
 }

@@ -105,7 +105,10 @@ export function observeJobRun(
   if (!isItsRun || job.run?.outcome === 'interrupted') return undefined;
   const outcome = outcomeOf(run);
   const isKnown =
-    job.state === 'started' && job.run?.runId === run.runId && job.run.outcome === outcome;
+    job.state === 'started' &&
+    job.run?.runId === run.runId &&
+    job.run.outcome === outcome &&
+    wasShown(job.run);
   if (isKnown) return undefined;
   const { runId, endedAt, progress } = run;
   return {
@@ -114,7 +117,7 @@ export function observeJobRun(
   };
 }
 
-const RUN_SHOWS_WITHIN = 60_000; // milliseconds
+const RUN_SHOWS_WITHIN = 60_000; // milliseconds from its start
 
 /** A run that ended while nobody was connected, and that the machine has forgotten, as after it was switched off. */
 export function endForgottenRun(
@@ -131,9 +134,12 @@ export function endForgottenRun(
     (status === 'ready' || status === 'alarm') &&
     // It may have reported so just once since then, and rest in silence.
     Date.parse(snapshot.observedAt) > Date.parse(updatedAt) &&
-    Date.parse(now) - Date.parse(updatedAt) > RUN_SHOWS_WITHIN;
+    (wasShown(run) || Date.parse(now) - Date.parse(updatedAt) > RUN_SHOWS_WITHIN);
   return isForgotten ? { run: { ...run, outcome: 'unknown' } } : undefined;
 }
+
+/** Only the machine itself tells how far it is. */
+const wasShown = ({ progress }: NonNullable<MachineJob['run']>) => progress !== undefined;
 
 function outcomeOf(run: MachineRun): NonNullable<MachineJob['run']>['outcome'] {
   const { state } = run;
