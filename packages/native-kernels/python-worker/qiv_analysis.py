@@ -1,9 +1,12 @@
 """Reads what a model depends on and which parameters it has, without running it."""
 
 import ast
+import collections
+import functools
 import importlib.machinery
 import math
 import os
+import re
 import sys
 
 from qiv_protocol import ReportedError
@@ -12,6 +15,7 @@ SOURCE_FOLDERS = ("", "src")
 """Where modules are looked for, beside the model's own folder."""
 
 _SCHEMA_DIALECT = "https://json-structure.org/meta/extended/v0/#"
+_NAME_END = re.compile(r"[^/*?{}]*(\.\w+)$")
 _TYPES = {bool: "boolean", int: "integer", float: "number", str: "string"}
 
 
@@ -98,12 +102,28 @@ class _Sources:
         self.follow(path)
         return True
 
+    @functools.cached_property
+    def _files_by_extension(self):
+        """Without the scripts, which are known from the imports."""
+        found = collections.defaultdict(list)
+        for folder, _, names in os.walk(self._workspace):
+            for name in names:
+                extension = os.path.splitext(name)[1]
+                if extension != ".py":
+                    found[extension].append(os.path.relpath(os.path.join(folder, name), self._workspace))
+        return found
+
     def _find_file(self, text, script):
         """Libraries open files by themselves, which nobody sees: texts that name one count as dependencies.
 
-        They are meant from where the model runs, or from the script that has them.
+        They are meant from where the model runs, or from the script that has them. A text may also be the end of a name
+        that the model puts together, as in f"{part}.step": then all files count whose names end so.
         """
-        if not 0 < len(text) < 256 or "\0" in text or "\n" in text or os.path.isabs(text):
+        if not 0 < len(text) < 256 or "\0" in text or "\n" in text:
+            return
+        if end := _NAME_END.search(text):
+            self.resolved.update(path for path in self._files_by_extension[end[1]] if path.endswith(end[0]))
+        if os.path.isabs(text):
             return
         for folder in {self._folder, os.path.dirname(script)}:
             path = os.path.normpath(os.path.join(folder, text))

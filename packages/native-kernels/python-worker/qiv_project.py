@@ -92,6 +92,8 @@ class Project:
         message = self.name_files(f"{name}: {error}" if str(error) else name)
         if isinstance(error, ModuleNotFoundError) and error.name:
             message += f". To use it, put the folder of the package '{error.name.split('.')[0]}' into the project."
+        if isinstance(error, EOFError) and "reading a line" in message:
+            message += ". Nobody is asked while a model runs. Make it a parameter of main()."
         issue = {"message": message, "code": name, "type": "runtime", "severity": "error", "stackFrames": frames[::-1]}
         if last:
             issue["location"] = {"fileName": last["fileName"], "startLineNumber": last["lineNumber"], "startColumn": 1}

@@ -106,10 +106,10 @@ result = [raw, *(import_stl(path) for path in scans.glob("*.stl"))]
 `,
     });
     const log = vi.spyOn(console, 'log').mockImplementation(() => undefined);
+    // It is built again when they change, and they change what names its build.
+    const resolved = ['scans.py', 'scans/knob.stl', 'scans/notes.txt'];
+    expect(await kernel.resolve('scans.py')).toMatchObject({ resolved });
     expect(await kernel.evaluate('scans.py')).toMatchObject({ partNames: ['Shape', 'Shape'] });
-    expect(await kernel.resolve('scans.py')).toMatchObject({
-      resolved: ['scans.py', 'scans/knob.stl', 'scans/notes.txt'],
-    });
     await kernel.runtime.filesystem.writeFile('scans/notes.txt', `${blank}other`);
     Object.assign(kernel.runtime, { operationId: 2 });
     await kernel.evaluate('scans.py');
@@ -160,6 +160,11 @@ result = [raw, *(import_stl(path) for path in scans.glob("*.stl"))]
       { message: expect.stringMatching(/directory: 'none.txt'$/) },
     ],
     ['width = 7', { message: expect.stringContaining('neither a function main()') }],
+    [
+      'from build123d import *\nfrom ocp_vscode import show\nshow(Box(1, 1, 1) - Box(2, 2, 2))',
+      { message: 'What the model shows is empty.' },
+    ],
+    ['width = input()', { message: expect.stringContaining('a parameter of main()') }],
   ] as const;
 
   test('that is wrong tells where', async () => {

@@ -69,6 +69,13 @@ def is_shape(value):
     return isinstance(value, TopoDS_Shape) or (isinstance(value, build123d.Shape) and bool(value))
 
 
+def has_solid(shape):
+    if isinstance(shape, (list, tuple)):
+        return any(has_solid(each) for each in shape)
+    shape = _result_of(shape)
+    return len((build123d.Shape.cast(shape) if isinstance(shape, TopoDS_Shape) else shape).solids()) > 0
+
+
 def is_picked(shape):
     """Whether a shape was only chosen from another one, as the edges for a fillet are."""
     if isinstance(shape, (list, tuple)):

@@ -98,17 +98,23 @@ class Model:
 
 
 def _model_of(outcome):
-    """What a script shows is its model, or else its result, or the last shape that it has named."""
+    """What a script shows is its model, or else its result, or the last solid or other shape that it has named."""
     if outcome.has_main and not (viewer.shown and isinstance(outcome.returned, (int, str, type(None)))):
         return outcome.returned
     if viewer.shown:
         return viewer.shown
     if "result" in outcome.named:
         return outcome.named["result"]
-    for name, value in reversed(outcome.named.items()):
-        if shapes.is_shape(value) and not shapes.is_picked(value):
-            return value if getattr(value, "label", None) else {name: value}
-    message = "The model has neither a function main() that returns its shapes, nor does it show or name any."
+    named = [name for name, value in outcome.named.items() if shapes.is_shape(value) and not shapes.is_picked(value)]
+    if named:  # those after the last solid are often the lines of its drawing
+        name = next((name for name in reversed(named) if shapes.has_solid(outcome.named[name])), named[-1])
+        value = outcome.named[name]
+        return value if getattr(value, "label", None) else {name: value}
+    message = (
+        "What the model shows is empty."
+        if viewer.is_used
+        else "The model has neither a function main() that returns its shapes, nor does it show or name any."
+    )
     raise ReportedError([{"message": message, "code": "NO_RESULT", "type": "validation", "severity": "error"}])
 
 

@@ -16,6 +16,7 @@ __all__ = [
 ]
 
 shown = []
+is_used = False
 
 
 def show(*objects, names=None, colors=None, alphas=None, **_):
@@ -51,6 +52,8 @@ def show_clear():
 
 def _keep(one, name, color=None, alpha=None):
     """Copies now, since the model may go on with it."""
+    global is_used
+    is_used = True
     shown.extend(_shapes.copies_to_show(one, name, color, alpha))
 
 
