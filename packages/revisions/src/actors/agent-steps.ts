@@ -14,6 +14,7 @@ import { decodeText } from '../merge/text.ts';
 import { mergeRevisionTrees, type MergeOptions } from '../merge/trees.ts';
 import type { Captures } from './captures.ts';
 import type { Fences } from './fences.ts';
+import type { KeptTyping } from './kept-typing.ts';
 import { isLeftOut, type LeftOutOptions } from './left-out.ts';
 import { placeOf } from './places.ts';
 import type { Recording } from './recording.ts';
@@ -24,6 +25,7 @@ export interface AgentStepsOptions {
   readonly captures: Captures;
   readonly recording: Recording;
   readonly withFence: Fences;
+  readonly keptTyping: KeptTyping;
   readonly mergeOptions: MergeOptions;
 }
 
@@ -91,7 +93,7 @@ export type SaveBeside = (checkoutId: string) => Promise<unknown>;
 export type AgentSteps = ReturnType<typeof createAgentSteps>;
 
 export function createAgentSteps(options: AgentStepsOptions) {
-  const { port, captures, recording, withFence, mergeOptions } = options;
+  const { port, captures, recording, withFence, keptTyping, mergeOptions } = options;
   /** By checkouts. */
   const works = new Map<string, Work>();
   const inOrder = createKeyedQueue();
@@ -192,14 +194,44 @@ export function createAgentSteps(options: AgentStepsOptions) {
       }
     });
 
+  const setTyped = async (work: Work, typed: readonly TypedEdit[]): Promise<void> => {
+    if (work.typed.length === 0 && typed.length === 0) return;
+    work.typed = typed;
+    await keptTyping.keep(typed);
+  };
+
+  const forgetTyped = (work: Work, typed: readonly TypedEdit[]): Promise<void> =>
+    setTyped(
+      work,
+      work.typed.filter((edit) => !typed.includes(edit)),
+    );
+
   return {
+    /** An earlier process may have been killed while an agent worked. */
+    async resume(): Promise<void> {
+      const typed = await keptTyping.read();
+      if (typed.length > 0) works.set(liveCheckoutId, { ...newWork(true), typed });
+    },
+
     /** An agent begins to work in the checkout, whose files are those of its head. An outside agent tells of no steps. */
-    begin(checkoutId: string, isOutside = false): void {
+    async begin(checkoutId: string, isOutside = false): Promise<void> {
+      const before = works.get(checkoutId);
       works.set(checkoutId, newWork(isOutside));
+      if (before) await setTyped(before, []);
+    },
+
+    /** An outside agent joins others in the checkout. */
+    joinOutside(checkoutId: string): void {
+      const { typed = [] } = works.get(checkoutId) ?? {};
+      works.set(checkoutId, { ...newWork(true), typed });
     },
 
     /** All agents have left the checkout. */
-    forget: (checkoutId: string): void => void works.delete(checkoutId),
+    async forget(checkoutId: string): Promise<void> {
+      const work = works.get(checkoutId);
+      works.delete(checkoutId);
+      if (work) await setTyped(work, []);
+    },
 
     /** Begins a step, and returns what ends it. What the person has changed by then is saved first. */
     async step(checkoutId: string, save: SaveBeside, step?: FileStep): Promise<EndStep> {
@@ -211,11 +243,12 @@ export function createAgentSteps(options: AgentStepsOptions) {
 
     /** The person has typed something in the window while an agent works. */
     typed(checkoutId: string, edit: TypedEdit): void {
+      if (captures.isIgnored(checkoutId, edit.path)) return;
       const work = works.getOrInsertComputed(checkoutId, () => newWork(true));
       const last = work.typed.findLast(({ path }) => path === edit.path);
       const isNext = last?.after === edit.before && !work.taken.includes(last);
       const before = isNext ? work.typed.filter((one) => one !== last) : work.typed;
-      work.typed = [...before, isNext ? { ...edit, before: last.before } : edit];
+      void setTyped(work, [...before, isNext ? { ...edit, before: last.before } : edit]);
     },
 
     /** Whether something that was typed isn't saved yet. It may not stand in the files any more. */
@@ -260,29 +293,25 @@ export function createAgentSteps(options: AgentStepsOptions) {
         work.replaced = [];
       }
       if (changesBetween(saved, tree).size > 0) return { tree, typed };
-      forgetTyped(work, typed);
+      await forgetTyped(work, typed);
       return undefined;
     },
 
     /** What the person had changed is saved. The files are those that were looked at. */
-    saved(
+    async saved(
       checkoutId: string,
       seen: SeenSteps | undefined,
       {
         files,
         typed,
       }: { readonly files: ImmutableRevisionTree; readonly typed: readonly TypedEdit[] },
-    ): void {
+    ): Promise<void> {
       const work = works.get(checkoutId);
       if (!work) return;
-      forgetTyped(work, typed);
       if (seen?.work === work && isStill(seen)) work.left = files;
+      await forgetTyped(work, typed);
     },
   };
-}
-
-function forgetTyped(work: Work, typed: readonly TypedEdit[]): void {
-  work.typed = work.typed.filter((edit) => !typed.includes(edit));
 }
 
 /** Whether nothing has happened since the files were looked at. */

@@ -159,7 +159,8 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
       const busy = await operationAt(before);
       if (busy) return { treeId: '', cutId: '', waitFor: busy };
       // A project that is opened and closed again needn't be read for that.
-      const known = options.adoption.isAsked(checkoutId)
+      const isNeeded = options.adoption.isAsked(checkoutId) || agentSteps.hasTyped(checkoutId);
+      const known = isNeeded
         ? undefined
         : await options.comparisons.recorded(checkoutId).catch(() => undefined);
       if (known !== undefined && known === (await headOf(before)).treeId) {
@@ -264,9 +265,12 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
       const cut = latest?.revisionId === revisionId ? latest : undefined;
       if (status !== 'updated') return { status };
       if (!cut?.isPart) options.captures.headSaved(checkoutId, revisionId);
-      if (cut) agentSteps.saved(checkoutId, cut.seen, { files: cut.recorded, typed: cut.typed });
       options.comparisons.keepSoon(checkoutId);
       void recordMoves(branch, [expectedHead, cut?.personsRevisionId, revisionId]);
+      if (cut) {
+        const { seen, recorded: files, typed } = cut;
+        await agentSteps.saved(checkoutId, seen, { files, typed });
+      }
       return { status };
     },
 

@@ -12,7 +12,7 @@ export interface TurnEffectsOptions {
   readonly port: Pick<RevisionPort, 'listWorktrees' | 'gitOperation' | 'readRevision' | 'log'>;
   readonly leases: Leases;
   readonly withFence: Fences;
-  readonly agentSteps: Pick<AgentSteps, 'begin' | 'forget'>;
+  readonly agentSteps: Pick<AgentSteps, 'begin' | 'forget' | 'joinOutside'>;
   /** Names this host as the owner of the leases that it writes. */
   readonly runMark: string;
 }
@@ -41,7 +41,8 @@ export function createTurnEffects(options: TurnEffectsOptions): TurnEffects {
         const isShared = (await leases.readLeases()).some(
           (lease) => lease.checkoutId === id && lease.runId !== key.runId,
         );
-        if (isOutside || !isShared) agentSteps.begin(id, isOutside);
+        if (!isShared) await agentSteps.begin(id, isOutside);
+        else if (isOutside) agentSteps.joinOutside(id);
         await leases.writeLease({
           ...key,
           checkoutId: id,
@@ -92,7 +93,7 @@ export function createTurnEffects(options: TurnEffectsOptions): TurnEffects {
       await leases.retireLease(key);
       const ended = before.find(({ runId }) => runId === key.runId)?.checkoutId;
       const isFree = !before.some((one) => one.checkoutId === ended && one.runId !== key.runId);
-      if (ended !== undefined && isFree) agentSteps.forget(ended);
+      if (ended !== undefined && isFree) await agentSteps.forget(ended);
     },
   };
 }

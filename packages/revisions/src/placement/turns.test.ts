@@ -1,10 +1,18 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { NodeFsProvider } from '@zorlen/filesystem';
 import type { FileSystemProvider, SettlementFact, TurnKey } from '@zorlen/types';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { createRepository, temporaryFolder } from '../fixtures/git-folder.ts';
+import { createRepository, gitIn, temporaryFolder } from '../fixtures/git-folder.ts';
 import { openHistory } from '../fixtures/open-history.ts';
 import { readHistory } from '../history/listings.ts';
 import type { ProjectRevisions } from '../service/service.ts';
@@ -25,8 +33,8 @@ function createProject() {
   return { folder, git, write, titles: () => git('log', '--format=%s').split('\n') };
 }
 
-async function open(folder: string) {
-  const revisions = await openHistory(folder);
+async function open(folder: string, quietMilliseconds?: number) {
+  const revisions = await openHistory(folder, quietMilliseconds);
   return { revisions, ...placeTurns(revisions) };
 }
 
@@ -310,6 +318,39 @@ test('after its host was killed, a turn is saved once, with its title', async ()
   expect(titles()).toEqual(['Make it thicker', 'By hand']);
   expect(await third.admit(next)).toMatchObject({ checkoutId: 'live' });
   await third.revisions.close();
+});
+
+test.each([
+  ['goes on from there', lines.replace('1', 'one').replace('9', 'mine')],
+  ['has overwritten it', lines.replace('1', 'one')],
+  ['has put the file back', lines],
+])('what the person typed just before a kill is theirs where the agent %s', async (_what, made) => {
+  const { folder, git, write } = createProject();
+  write('part', lines);
+  git('commit', '--quiet', '--all', '--message=Lines');
+  const first = await open(folder, 1_000_000);
+  const key = keyOf('r1');
+  await first.admit(key);
+  await first.revisions.turns.executions.hold({ key, executionId: 'x' });
+  first.revisions.noteTyped({ path: 'part', before: lines, after: lines.replace('9', 'mine') });
+  write('part', made);
+  await eventually(() =>
+    expect(readFileSync(join(folder, '.git/qiv/typed.json'), 'utf8')).toContain('mine'),
+  );
+  const left = join(temporaryFolder(), 'project'); // as a kill would leave it now
+  cpSync(folder, left, { recursive: true });
+  await first.revisions.close();
+
+  const second = await open(left);
+  await second.revisions.turns.executions.release({ key, executionId: 'x' });
+  await second.port.complete({ requestId: 'c', key, cut: true });
+  await second.port.acknowledge({ requestId: 'd', key });
+  await second.revisions.close();
+  const there = gitIn(left);
+  expect(there('log', '--format=%s')).toBe('Make it thicker\npart\nLines\nBy hand');
+  expect(there('show', 'HEAD~:part')).toBe(lines.replace('9', 'mine').trimEnd());
+  expect(there('show', 'HEAD:part')).toBe(made.trimEnd());
+  expect(readFileSync(join(left, '.git/qiv/typed.json'), 'utf8').trim()).toBe('[]');
 });
 
 test('a second program hears when the one that holds files has ended, or has saved them', async () => {

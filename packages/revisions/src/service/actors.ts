@@ -14,6 +14,7 @@ import { createEarlierFiles } from '../actors/earlier-files.ts';
 import { createExports } from '../actors/exports.ts';
 import { createFilteredFiles } from '../actors/filtered-files.ts';
 import { createFences } from '../actors/fences.ts';
+import { openKeptTyping } from '../actors/kept-typing.ts';
 import { createLeases } from '../actors/leases.ts';
 import { createRunChats } from '../history/run-chats.ts';
 import { createOperations } from '../actors/operations.ts';
@@ -112,6 +113,9 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
   const shared = { port, identity, recording, captures, earlierFiles, leases, withFence };
   const conflicts = createConflicts({ ...shared, operations, mergeOptions });
   const files = writerOf({ root: workspaceRoot });
+  const keptTyping = openKeptTyping(recordOf('typed.json'));
+  const agentSteps = createAgentSteps({ ...shared, keptTyping, mergeOptions });
+  await agentSteps.resume();
   return {
     ...shared,
     runChats,
@@ -120,7 +124,7 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
     computer,
     cloud,
     ...(options.forgetPassword && { forgetPassword: options.forgetPassword }),
-    agentSteps: createAgentSteps({ ...shared, mergeOptions }),
+    agentSteps,
     adoption: createAdoption(port),
     transfers: createTransfers(),
     chats: createChats({ port, files, identity, operations, warn }),
