@@ -1,13 +1,11 @@
 import type { ContentBlock } from '@agentclientprotocol/sdk';
-import { materializeAttachments, type OpenImageConverter } from '@zorlen/agent-host';
-import {
-  type ApprovalResolution,
-  type OutsideAgentConfiguration,
-  type Turn,
-  type TurnDriver,
-  type TurnEngine,
-  type TurnReport,
-  type UserMessage,
+import type { OpenImageConverter } from '@zorlen/agent-host';
+import type {
+  OutsideAgentConfiguration,
+  Turn,
+  TurnDriver,
+  TurnEngine,
+  TurnReport,
 } from '@zorlen/agent-host/contract';
 import type { QuestionsStore, SkillMetadata, SystemSkillBundle } from '@zorlen/chat';
 import {
@@ -21,6 +19,7 @@ import {
 import type { ProjectDecisions } from '@zorlen/types';
 import type { AcpAdapter } from './agents/adapters.ts';
 import type { Configuration } from './agents/options.ts';
+import { createAttachedFiles } from './attached-files.ts';
 import type { FrameTap } from './connection/adapter-process.ts';
 import type { FailureAction } from './dialects/dialect.ts';
 import { createAcpMediaStore } from './media.ts';
@@ -29,9 +28,9 @@ import { SettingsAgreements, type WorkingAgent } from './project-settings/agreem
 import type { PermissionPrompt, PermissionResolution } from './projection/tool-calls.ts';
 import { handoffBlocks, instructionBlocks, promptBlocksOf, type PromptedTurn } from './prompt.ts';
 import type { SessionFiles } from './requests/text-files.ts';
-import { lastRecordOf } from './session/last-record.ts';
-import type { AcpSessionRecord } from './session/record.ts';
+import { RunningTurn } from './running-turn.ts';
 import type { LentTurn, TurnOutcome } from './session/actor.ts';
+import { recordTurn } from './session/record-turn.ts';
 import { openAcpSession } from './session/session.ts';
 import { createCallbackLogic, qivMcpServerName, type TurnSeams } from './session/turn-callback.ts';
 import { publishSystemSkills } from './skills.ts';
@@ -100,7 +99,7 @@ export function createAcpExternalAgentPort(options: ExternalAgentPortOptions): E
   const agreements = new SettingsAgreements(options.decisions);
   /** How each session was agreed to work with the project's settings. */
   const openedWith = new Map<string, string>();
-  const warned = new Set<string>();
+  const withAttachedFiles = createAttachedFiles();
 
   const publishSkills = async (signal: AbortSignal): Promise<string[]> => {
     const bundles = (await options.systemSkillBundles?.()) ?? [];
@@ -140,85 +139,45 @@ export function createAcpExternalAgentPort(options: ExternalAgentPortOptions): E
     throw new CodedError('EXTERNAL_AGENT_UNAVAILABLE', message);
   }
 
-  /** The turn's message with the files that it names. */
-  async function materializedTurn(turn: Turn): Promise<UserMessage> {
-    const { key, chat, message } = turn;
-    const { messages, absent, malformed } = await materializeAttachments(
-      [message],
-      (path) => chat.readAttachment(path),
-      (_, { data, mediaType, filename }, { path }) => {
-        const uri = `attachment:///${encodeURIComponent(filename ?? path)}`;
-        return { type: 'resource', resource: { uri, mimeType: mediaType, blob: data } };
+  async function promptedTurnOf(
+    turn: Turn,
+    transcript: PromptedTurn['transcript'],
+    cwd: string,
+  ): Promise<PromptedTurn> {
+    const { agent } = turn.configuration as OutsideAgentConfiguration;
+    return {
+      agentId: agent.agentId,
+      message: await withAttachedFiles(turn),
+      transcript,
+      clientContext: {
+        skills: (await options.skillsIn?.(cwd)) ?? [],
+        ...(agent['clientContext'] as PromptedTurn['clientContext']),
       },
-    );
-    for (const path of absent) {
-      const place = `${key.chatId}/${path}`;
-      if (warned.has(place)) continue;
-      warned.add(place);
-      console.warn(
-        `Chat ${key.chatId}: attachment ${path} is not available on this host; the agent will not see it.`,
-      );
-    }
-    if (malformed > 0) {
-      console.warn(
-        `Chat ${key.chatId}: ${malformed} malformed attachment row(s) omitted; the agent will not see them.`,
-      );
-    }
-    const [materialized] = messages;
-    return materialized?.role === 'user' ? materialized : message;
+      snapshot: agent.snapshot as JsonObject | undefined,
+    };
   }
 
   async function run(turn: Turn, driver: RunningTurn): Promise<TurnOutcome> {
-    const { key, chat, placement } = turn;
-    const { chatId, runId, attempt } = key;
-    const agentId = agentIdOf(turn);
+    const { chat, placement } = turn;
+    const { chatId, runId, attempt } = turn.key;
+    const { agent } = turn.configuration as OutsideAgentConfiguration;
+    const { agentId } = agent;
     const { signal } = driver;
     const requestId = `${runId}:${attempt}`;
-    const { agent } = turn.configuration as OutsideAgentConfiguration;
     const cwd = placement?.root ?? workspaceRoot;
 
-    const transcript = await chat.history();
-    const record = lastRecordOf(transcript, agentId, deviceId);
-    let latest = record;
-    const storeMedia = createAcpMediaStore(workspaceRoot, chatId, options.openImageConverter);
-    const append = async (bodies: Parameters<typeof chat.append>[0]) =>
-      chat.append(await storeMedia(bodies));
-    const marked = (session: Partial<AcpSessionRecord>): UserMessage => ({
-      ...turn.message,
-      metadata: {
-        ...turn.message.metadata,
-        qivInternal: { ...session, kind: 'external-agent', agentId, deviceId },
-      },
-    });
-    const { id } = turn.message;
-    const remember = (session: AcpSessionRecord) => {
-      latest = session;
-      return chat.append([
-        { type: 'message.envelope-replaced', messageId: id, replacement: marked(session) },
-      ]);
-    };
-    const isKnown = transcript.some((message) => message.id === id);
-    await chat.append([
-      isKnown
-        ? { type: 'message.envelope-replaced', messageId: id, replacement: marked(record ?? {}) }
-        : { type: 'message.appended', message: marked({}) },
-    ]);
-
-    const ask = ({ prompt, payload }: PermissionPrompt): Promise<PermissionResolution> => {
-      const interruptId = createId();
-      const answer = driver.expect(interruptId);
-      const request = { prompt, payload, agentId };
-      turn.report({ type: 'approvalRequested', interruptId, request });
-      return answer;
-    };
+    const sessions = await recordTurn(turn, { agentId, deviceId });
+    const { transcript, record } = sessions;
     await options.programsReady;
+    const ask = ({ prompt, payload }: PermissionPrompt) => driver.ask({ prompt, payload, agentId });
     const working: WorkingAgent = { adapter: agentNamed(agentId), cwd, chatId };
     const agreement = await agreements.reach(working, ask, signal);
     const { obeysProject } = agreement;
+
     let hasGranted = false;
-    let isOpening = false;
+    const storeMedia = createAcpMediaStore(workspaceRoot, chatId, options.openImageConverter);
     const seams: TurnSeams = {
-      append,
+      append: async (bodies) => chat.append(await storeMedia(bodies)),
       signal,
       publishLive: (event) => turn.publishLive({ ...event, chatId, runId }),
       async approve(request) {
@@ -226,12 +185,13 @@ export function createAcpExternalAgentPort(options: ExternalAgentPortOptions): E
         hasGranted ||= isGrant(request, resolution);
         return resolution;
       },
-      remember,
+      remember: sessions.remember,
       questions: { chatId, store: options.questions },
       files: options.filesOf(cwd),
       useTools: (token) => mcp!.activate({ token, runId, chatId, signal }),
     };
     const capability = await mcp?.mint({ runId, chatId });
+    let isOpening = false;
     const lend: LentTurn = {
       requestId,
       agentId,
@@ -250,22 +210,14 @@ export function createAcpExternalAgentPort(options: ExternalAgentPortOptions): E
         const instructions =
           isOpening && !obeysProject ? await instructionBlocks(working, agreement) : [];
         if (isContinued && wasPrompted && !first) return [...goOn, ...instructions];
-        const prompted: PromptedTurn = {
-          agentId,
-          message: await materializedTurn(turn),
-          transcript,
-          clientContext: {
-            skills: (await options.skillsIn?.(cwd)) ?? [],
-            ...(agent['clientContext'] as PromptedTurn['clientContext']),
-          },
-          snapshot: agent.snapshot as JsonObject | undefined,
-        };
+        const prompted = await promptedTurnOf(turn, transcript, cwd);
         const blocks = promptBlocksOf(prompted, first, handoffBlocks(prompted, sessionId));
         if (blocks) return [...(isContinued ? perhapsBegun : []), ...blocks, ...instructions];
         throw new CodedError('EXTERNAL_AGENT_CONTENT_UNSUPPORTED', 'This message is empty.');
       },
     };
     signal.throwIfAborted();
+
     const session = `${chatId}:${agentId}`;
     // A session that is open all the same is used up, knows only what the person has taken back, or obeys what has
     // changed.
@@ -281,7 +233,7 @@ export function createAcpExternalAgentPort(options: ExternalAgentPortOptions): E
       requestId,
       at: now(),
     });
-    if (latest && needsNewSession(outcome)) await remember({ ...latest, acpSessionId: '' });
+    if (needsNewSession(outcome)) await sessions.giveUp();
     if (hasGranted) {
       // When that fails, the person is asked again.
       const renewed = await agreements.renew(agreement, working).catch(() => agreement);
@@ -303,7 +255,7 @@ export function createAcpExternalAgentPort(options: ExternalAgentPortOptions): E
       return {};
     },
     start(turn): TurnDriver {
-      const driver = new RunningTurn(pool);
+      const driver = new RunningTurn(pool, turn.report, createId);
       run(turn, driver).then(
         (outcome) => turn.report(reportOf(outcome, driver.signal.aborted)),
         (error: unknown) => turn.report(reportOf(failed(error), driver.signal.aborted)),
@@ -313,53 +265,6 @@ export function createAcpExternalAgentPort(options: ExternalAgentPortOptions): E
     closeChat,
     close: () => pool.close(),
   };
-}
-
-/** The part of a turn that the agent host talks to. */
-class RunningTurn implements TurnDriver {
-  /** Known once the pool has the turn. */
-  requestId: string | undefined;
-  readonly #pool: SessionPool;
-  readonly #ended = new AbortController();
-  readonly #answers = new Map<string, (resolution: PermissionResolution) => void>();
-
-  constructor(pool: SessionPool) {
-    this.#pool = pool;
-  }
-
-  get signal(): AbortSignal {
-    return this.#ended.signal;
-  }
-
-  /** The person's answer to a question. When the turn is stopped first, they have given none. */
-  expect(interruptId: string): Promise<PermissionResolution> {
-    if (this.signal.aborted) return Promise.resolve({ interruptId, outcome: 'cancelled' });
-    const { promise, resolve } = Promise.withResolvers<PermissionResolution>();
-    this.#answers.set(interruptId, resolve);
-    return promise;
-  }
-
-  decide({ interruptId, outcome, optionId }: ApprovalResolution): void {
-    const chosen = optionId === undefined ? {} : { optionId };
-    this.#answers.get(interruptId)?.({ interruptId, outcome, ...chosen });
-    this.#answers.delete(interruptId);
-  }
-
-  /** Does nothing: the agent host refuses to steer outside agents. */
-  steer(): void {}
-
-  abort(): void {
-    this.#ended.abort();
-    for (const [interruptId, answer] of this.#answers) {
-      answer({ interruptId, outcome: 'cancelled' });
-    }
-    this.#answers.clear();
-    if (this.requestId !== undefined) this.#pool.cancel(this.requestId);
-  }
-
-  kill(): void {
-    if (this.requestId !== undefined) this.#pool.kill(this.requestId);
-  }
 }
 
 const goOn: readonly ContentBlock[] = [
@@ -382,10 +287,6 @@ function isGrant(
   const offered = Array.isArray(options) ? options.filter(isPlainRecord) : [];
   const chosen = offered.find((option) => option.optionId === optionId);
   return outcome === 'approved' && chosen?.kind === 'allow_always';
-}
-
-function agentIdOf({ configuration }: Turn): string {
-  return (configuration as OutsideAgentConfiguration).agent.agentId;
 }
 
 /** Whether the agent can't go on in its session, as when the chat has become too long for it. */
