@@ -235,4 +235,4 @@ test('each claim tells right from wrong models, by what each kernel writes', asy
     return [paths[file], assertions.map(({ report }, at) => `${report!.status}: ${lines[at]}`)];
   });
   expect(Object.fromEntries(found)).toEqual(expected);
-});
+}, 300_000); // builds and measures some thirty models
