@@ -15,7 +15,7 @@ SOURCE_FOLDERS = ("", "src")
 """Where modules are looked for, beside the model's own folder."""
 
 _SCHEMA_DIALECT = "https://json-structure.org/meta/extended/v0/#"
-_NAME_END = re.compile(r"[^/*?{}]*(\.\w+)$")
+_NAME_END = re.compile(r"[^/*?{}]*\.(\w+)$")
 _TYPES = {bool: "boolean", int: "integer", float: "number", str: "string"}
 
 
@@ -23,6 +23,7 @@ def analyze(workspace, entry_path, observed, schema_id):
     """Answers the files of the project that the model is made from, those it looked for in vain, and its parameters."""
     sources = _Sources(workspace, entry_path)
     tree = sources.follow(entry_path)
+    sources.find_unnamed()
     for path in observed:
         sources.note(path)
     return {
@@ -39,6 +40,8 @@ class _Sources:
         self._workspace = workspace
         self._folder = os.path.dirname(entry_path)
         self._roots = list(dict.fromkeys([self._folder, *SOURCE_FOLDERS]))
+        self._imported_kinds = set()
+        self._named_kinds = set()
 
     def follow(self, path):
         self.resolved.add(path)
@@ -51,7 +54,16 @@ class _Sources:
                 self._find_origin(node, path)
             elif isinstance(node, ast.Constant) and isinstance(node.value, str):
                 self._find_file(node.value, path)
+            elif isinstance(node, ast.Call):
+                function = getattr(node.func, "id", None) or getattr(node.func, "attr", "")
+                if function.startswith("import_"):
+                    self._imported_kinds.add(function.removeprefix("import_"))
         return tree
+
+    def find_unnamed(self):
+        """Where a model imports files of a kind that no text names, such as "step", their names may be anywhere."""
+        for kind in self._imported_kinds - self._named_kinds:
+            self.resolved.update(self._files_by_kind[kind])
 
     def note(self, path):
         if path.endswith("/"):
@@ -103,14 +115,14 @@ class _Sources:
         return True
 
     @functools.cached_property
-    def _files_by_extension(self):
-        """Without the scripts, which are known from the imports."""
+    def _files_by_kind(self):
+        """By their lower-case extensions, and without the scripts, which are known from the imports."""
         found = collections.defaultdict(list)
         for folder, _, names in os.walk(self._workspace):
             for name in names:
-                extension = os.path.splitext(name)[1]
-                if extension != ".py":
-                    found[extension].append(os.path.relpath(os.path.join(folder, name), self._workspace))
+                kind = os.path.splitext(name)[1][1:].lower()
+                if kind != "py":
+                    found[kind].append(os.path.relpath(os.path.join(folder, name), self._workspace))
         return found
 
     def _find_file(self, text, script):
@@ -122,7 +134,9 @@ class _Sources:
         if not 0 < len(text) < 256 or "\0" in text or "\n" in text:
             return
         if end := _NAME_END.search(text):
-            self.resolved.update(path for path in self._files_by_extension[end[1]] if path.endswith(end[0]))
+            kind = end[1].lower()
+            self._named_kinds.add(kind)
+            self.resolved.update(path for path in self._files_by_kind[kind] if path.endswith(end[0]))
         if os.path.isabs(text):
             return
         for folder in {self._folder, os.path.dirname(script)}:

@@ -79,12 +79,22 @@ describe.runIf(canUseLibrary)('a Python model', () => {
       'reading.py':
         'from build123d import *\nfrom pathlib import Path\nresult = import_stl("kno" + "b.stl"), Box(float(open("siz" + "e.txt").read()), 1, 1)\nlist(Path("data").glob("*"))',
       'data/one.txt': '1',
+      'scans/lid.step': '',
+      'ends.py': 'part = "lid"\nimport_step(f"scans/{part}.step")',
+      'elsewhere.py': 'for name in open("size.txt"): import_stl(name)',
       ...project,
     });
     await kernel.evaluate('reading.py');
     await kernel.evaluate('plate.build123d.py');
     expect(await kernel.resolve('reading.py')).toMatchObject({
       resolved: ['data/one.txt', 'knob.stl', 'reading.py', 'size.txt'],
+    });
+    // Also of those that it only names in part, or by what it reads.
+    expect(await kernel.resolve('ends.py')).toMatchObject({
+      resolved: ['ends.py', 'scans/lid.step'],
+    });
+    expect(await kernel.resolve('elsewhere.py')).toMatchObject({
+      resolved: ['elsewhere.py', 'knob.stl', 'size.txt'],
     });
   });
 
