@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { retryWhileHeldOpen } from './held-open.ts';
+import { retryWhileHeldOpen, retryWhileHeldOpenSync } from './held-open.ts';
 
 test('tries again what Windows refuses for moments, and nothing else', async () => {
   const failing = (...codes: readonly string[]) => {
@@ -13,4 +13,12 @@ test('tries again what Windows refuses for moments, and nothing else', async () 
   expect(held).toHaveBeenCalledTimes(4);
   await expect(retryWhileHeldOpen('win32', failing('ENOENT'))).rejects.toThrow('ENOENT');
   await expect(retryWhileHeldOpen('linux', failing('EPERM'))).rejects.toThrow('EPERM');
+
+  const inOrder = vi
+    .fn(() => undefined)
+    .mockImplementationOnce(() => {
+      throw Object.assign(new Error('EPERM'), { code: 'EPERM' });
+    });
+  retryWhileHeldOpenSync('win32', inOrder);
+  expect(inOrder).toHaveBeenCalledTimes(2);
 });

@@ -12,14 +12,26 @@ export async function retryWhileHeldOpen(
     try {
       return await change();
     } catch (error) {
-      if (pause === undefined || platform !== 'win32' || !isOfHeldFile(error)) throw error;
+      if (pause === undefined || !isOfHeldFile(platform, error)) throw error;
       await new Promise((resolve) => setTimeout(resolve, pause));
+    }
+  }
+}
+
+/** For records that have to be on disk before the next line runs. The thread stands still meanwhile. */
+export function retryWhileHeldOpenSync(platform: string, change: () => void): void {
+  for (const pause of [...pauses, undefined]) {
+    try {
+      return change();
+    } catch (error) {
+      if (pause === undefined || !isOfHeldFile(platform, error)) throw error;
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, pause);
     }
   }
 }
 
 const pauses = [10, 20, 50, 100, 200, 400]; // milliseconds
 
-function isOfHeldFile(error: unknown): boolean {
-  return ['EACCES', 'EBUSY', 'EPERM'].includes(codeOf(error) ?? '');
+function isOfHeldFile(platform: string, error: unknown): boolean {
+  return platform === 'win32' && ['EACCES', 'EBUSY', 'EPERM'].includes(codeOf(error) ?? '');
 }

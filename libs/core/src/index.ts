@@ -33,7 +33,7 @@ export {
   VirtualPathError,
 } from './rooted-path.ts';
 export { KeptLast, keptLastOf } from './kept-last.ts';
-export { retryWhileHeldOpen } from './held-open.ts';
+export { retryWhileHeldOpen, retryWhileHeldOpenSync } from './held-open.ts';
 export { retryAfterHeader } from './retry-after.ts';
 export { SingleFlight } from './single-flight.ts';
 export {

@@ -1,8 +1,8 @@
-import { existsSync, mkdirSync, readFileSync, renameSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { codeOf } from '@zorlen/core';
 import { liesWithin, realPathOf } from '@zorlen/filesystem/location';
-import { replaceFileSync } from '../replace-file.ts';
+import { renameOverSync, replaceFileSync } from '../replace-file.ts';
 
 /** The folders that a person chose to work in. Each covers everything below it. */
 export interface ProjectRootRegistry {
@@ -100,7 +100,7 @@ class RootStore {
     const time = new Date().toISOString().replaceAll(/[:.]/g, '-');
     const name = `${basename(this.#path, '.json')}.corrupt-${time}.json`;
     const quarantined = join(dirname(this.#path), name);
-    renameSync(this.#path, quarantined);
+    renameOverSync(this.#path, quarantined);
     this.#isUnread = false;
     this.#onQuarantine?.(quarantined);
   }

@@ -1,4 +1,4 @@
-import { lstatSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { lstatSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import type { StoredPages } from '@zorlen/desktop-shell';
 import type { DiagnosticsLog } from '@zorlen/diagnostics-log';
@@ -6,6 +6,7 @@ import type { ResettableStore } from '@zorlen/page-channels';
 import { storeResetSignal } from '../diagnostics/desktop-signals.ts';
 import { errnoOf } from '../diagnostics/errno.ts';
 import type { DesktopSignal } from '../diagnostics/error-reporting.ts';
+import { renameOverSync } from '../replace-file.ts';
 import { pendingResetsFile, readPendingResets, recoveryDirectory } from './pending-resets.ts';
 
 export interface PendingResetsOptions {
@@ -52,7 +53,7 @@ function resetStore(store: ResettableStore, options: PendingResetsOptions): Stor
     for (const { source, name } of items) {
       const target = join(quarantine, name);
       mkdirSync(dirname(target), { recursive: true });
-      renameSync(source, target);
+      renameOverSync(source, target);
     }
     if (items.length === 0) return { store, outcome: 'absent' };
     if (store === 'window-layout') writeFileSync(join(userData, windowState), '{}');

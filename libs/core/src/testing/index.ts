@@ -1,5 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 
+export { playScanner } from './scanner.ts';
+
 /** Returns whole numbers below the end, the same in each run with the seed. */
 export function createRandom(seed: number): (end: number) => number {
   let state = seed;

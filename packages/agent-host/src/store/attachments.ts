@@ -1,7 +1,14 @@
-import { link, readFile, rename, rm, stat } from 'node:fs/promises';
+import { link, readFile, rm, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { CodedError, codeOf, randomUuid, sameBytes, sha256Hex } from '@zorlen/core';
-import { createSynced, syncFolder } from '@zorlen/filesystem/atomic-write';
+import {
+  CodedError,
+  codeOf,
+  randomUuid,
+  retryWhileHeldOpen,
+  sameBytes,
+  sha256Hex,
+} from '@zorlen/core';
+import { createSynced, renameOver, syncFolder } from '@zorlen/filesystem/atomic-write';
 import { isAttachmentPath, isJpegPath } from '../contract/attachments.ts';
 import { findInChat, makeRoomInChat } from './chat-folder.ts';
 import { lacksHardLinks } from './hard-links.ts';
@@ -39,7 +46,7 @@ async function publishAttachment(target: string, bytes: Uint8Array): Promise<voi
     await place(sibling, target, bytes);
     await syncFolder(dirname(target));
   } finally {
-    await rm(sibling, { force: true });
+    await retryWhileHeldOpen(process.platform, () => rm(sibling, { force: true }));
   }
 }
 
@@ -49,7 +56,7 @@ async function place(sibling: string, target: string, bytes: Uint8Array): Promis
   } catch (error) {
     if (codeOf(error) !== 'EEXIST' && !lacksHardLinks(error)) throw error;
     if (await isPublished(target, bytes)) return;
-    await rename(sibling, target);
+    await renameOver(sibling, target);
   }
 }
 

@@ -14,7 +14,7 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { sha256Hex } from '@zorlen/core';
-import { eventually } from '@zorlen/core/testing';
+import { eventually, playScanner } from '@zorlen/core/testing';
 import { NodeFsProvider } from '@zorlen/filesystem';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { jpegPathOf } from '../contract/attachments.ts';
@@ -158,6 +158,7 @@ test('stores a file of a message once, under the name of its bytes', async () =>
   await writeFile(join(folder, path), 'damaged');
   await expect(attachments.write('c1', path, bytes)).rejects.toThrow('left as it is');
   expect(await readdir(join(folder, 'attachments'))).toHaveLength(1);
+  onTestFinished(playScanner());
   await attachments.write('c1', jpegPathOf(path), Buffer.from('its JPEG'));
   expect(Buffer.from(await attachments.read('c1', jpegPathOf(path))).toString()).toBe('its JPEG');
   for (const outside of ['../c2/events.jsonl', 'attachments/../chat.json', 'events.jsonl']) {

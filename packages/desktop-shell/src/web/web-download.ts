@@ -1,4 +1,5 @@
 import { copyFile, rename, rm } from 'node:fs/promises';
+import { retryWhileHeldOpen } from '@zorlen/core';
 import type { WebDownload } from '../contract.ts';
 import type { Fields } from '../browser/browser-pipe.ts';
 import { TypedEmitter } from '../emitter.ts';
@@ -47,7 +48,10 @@ export class BrowserDownload extends TypedEmitter<{ progress: [] }> implements W
   async #moveToTarget(): Promise<void> {
     const target = await this.#target.promise;
     try {
-      await rename(this.#path, target).catch(() => copyFile(this.#path, target)); // another disk
+      const move = () => rename(this.#path, target);
+      await retryWhileHeldOpen(process.platform, move).catch(
+        () => copyFile(this.#path, target), // another disk
+      );
       this.#end('completed');
     } catch {
       this.#end('interrupted');

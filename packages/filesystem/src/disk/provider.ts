@@ -1,4 +1,3 @@
-import { unlink } from 'node:fs/promises';
 import { assertRootedPath } from '@zorlen/core';
 import type {
   BatchEntry,
@@ -46,6 +45,7 @@ import { readSmallFilesInside, searchSmallFilesInside } from './reads/small-file
 import { entryExists, lstatEntry, readFileMode, statEntry, writeFileMode } from './reads/stat.ts';
 import { RootFolder } from './root-folder.ts';
 import { Watches } from './watches/watches.ts';
+import { removeFile } from './writes/atomic-write.ts';
 import { applyPhase } from './writes/batch.ts';
 import { offerCheckedOperations } from './writes/checked.ts';
 import { makeFolder, moveEntry } from './writes/entries.ts';
@@ -188,7 +188,7 @@ export class NodeFsProvider implements FileSystemProvider {
   }
 
   unlink(path: string): Promise<void> {
-    return this.#root.change(path, (entry) => unlink(entry));
+    return this.#root.change(path, removeFile);
   }
 
   async rename(from: string, to: string): Promise<void> {

@@ -1,6 +1,7 @@
-import { mkdir, rename, rm } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { randomUuid } from '@zorlen/core';
+import { renameOver } from '@zorlen/filesystem/atomic-write';
 import { OfflineMiss } from '../acquisition/acquire.ts';
 import { PreparationError, type DependencyFile } from '../contract.ts';
 import { readReceipt, type StoredReceipt } from '../store/closures.ts';
@@ -103,7 +104,7 @@ async function mendClosure(
       signal.throwIfAborted();
       await remove(path);
       await mkdir(dirname(placeOf(root, path)), { recursive: true });
-      await rename(placeOf(aside, path), placeOf(root, path));
+      await renameOver(placeOf(aside, path), placeOf(root, path));
     }
   }
 

@@ -1,7 +1,7 @@
-import { access, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { access, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { randomUuid } from '@zorlen/core';
-import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
+import { renameOver, writeFileAtomic } from '@zorlen/filesystem/atomic-write';
 import { integrityToHex } from '@zorlen/verified-download/integrity';
 import type { StoreLayout } from './layout.ts';
 
@@ -31,7 +31,7 @@ export async function publishBlob(
   const temporary = join(staging, `blob-${key}-${randomUuid()}`);
   try {
     await writeFile(temporary, bytes, { mode: 0o644, flag: 'wx' });
-    await rename(temporary, target);
+    await renameOver(temporary, target);
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => undefined);
     if (!(await exists(target))) throw error; // otherwise somebody else has published the same

@@ -1,7 +1,7 @@
-import { mkdir, open, rename, rm } from 'node:fs/promises';
+import { mkdir, open, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { codeOf, isNotFoundError, isPlainRecord, randomUuid } from '@zorlen/core';
-import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
+import { renameOver, writeFileAtomic } from '@zorlen/filesystem/atomic-write';
 import type { ClosureReceipt, LaunchView } from '../contract.ts';
 import { closureKeyOf } from './integrity.ts';
 import { readJson, renderJson } from './json-file.ts';
@@ -93,7 +93,7 @@ export async function sealClosure(
 /** Answers the error when something may lie at the target already. */
 async function renameFolder(from: string, to: string): Promise<unknown> {
   try {
-    await rename(from, to);
+    await renameOver(from, to);
     return undefined;
   } catch (error) {
     if (['EEXIST', 'ENOTEMPTY', 'EPERM'].includes(codeOf(error) ?? '')) return error;
@@ -116,7 +116,7 @@ export async function retireClosure(layout: StoreLayout, key: string): Promise<v
 /** Moves a closure to a folder that is yet to be deleted, and answers the folder. */
 export async function discardClosure(layout: StoreLayout, key: string): Promise<string> {
   const trash = await createStaging(layout, `gc-${randomUuid()}`);
-  await rename(join(layout.closures, key), join(trash, key)).catch((error: unknown) => {
+  await renameOver(join(layout.closures, key), join(trash, key)).catch((error: unknown) => {
     if (!isNotFoundError(error)) throw error;
   });
   return trash;

@@ -1,9 +1,9 @@
 // The files that keep what the person has allowed: JSON with a version, which only this process writes.
 
-import { mkdir, readFile, rename } from 'node:fs/promises';
+import { mkdir, readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { CodedError, codeOf, isPlainRecord } from '@zorlen/core';
-import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
+import { renameOver, writeFileAtomic } from '@zorlen/filesystem/atomic-write';
 
 /** A newer version's file stays in place and fails the change. An unreadable one is kept beside the new one. */
 export async function replaceStore(
@@ -40,5 +40,5 @@ async function makeRoom(path: string, ownVersion: number): Promise<void> {
     const message = `A newer version of Qiv wrote ${path}. Update Qiv to change permissions.`;
     throw new CodedError('NEWER_RECORD', message);
   }
-  await rename(path, `${path}.unreadable-${Date.now()}`);
+  await renameOver(path, `${path}.unreadable-${Date.now()}`);
 }

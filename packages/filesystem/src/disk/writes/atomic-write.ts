@@ -48,6 +48,10 @@ export function renameOver(from: string, to: string): Promise<void> {
   return retryWhileHeldOpen(process.platform, () => rename(from, to));
 }
 
+export function removeFile(path: string): Promise<void> {
+  return retryWhileHeldOpen(process.platform, () => unlink(path));
+}
+
 /**
  * Changes an entry at once after a check that may take its time: what an editor saved between the two would be lost.
  * The check runs again when the entry was changed meanwhile.
@@ -101,12 +105,12 @@ export async function removeOldName(from: string, to: string, linked: Stats): Pr
     await renameOver(from, aside);
   } catch (error) {
     if (isNotFoundError(error)) return; // somebody else has removed it
-    if (isSameEntry(await lstat(to), linked)) await unlink(to);
+    if (isSameEntry(await lstat(to), linked)) await removeFile(to);
     throw error;
   }
   const wasSaved = !isSameEntry(await lstat(aside), linked);
   if (wasSaved) await renameOver(aside, to); // does nothing when both are names of one file
-  await ifAny(unlink(aside));
+  await ifAny(removeFile(aside));
 }
 
 /** Makes the name of a file that was just put in place, or its removal, survive a power cut. */

@@ -8,7 +8,7 @@ import { foldPath } from '../../changes/phase-admission.ts';
 import { ifAny, refusal } from '../../errors.ts';
 import { isSameEntry } from '../identity.ts';
 import type { RootFolder } from '../root-folder.ts';
-import { placeIfFree, removeOldName, renameOver } from './atomic-write.ts';
+import { placeIfFree, removeFile, removeOldName, renameOver } from './atomic-write.ts';
 import { createFolder, ensureFolder, removeFolder } from './folders.ts';
 import { potentiallyApplied } from './outcomes.ts';
 import { removeTree } from './remove-tree.ts';
@@ -69,7 +69,7 @@ export function deleteEntry(
 ): Promise<EntryChange> {
   return root.change(path, async (entry, folder) => {
     const found = kindOf(await lstat(entry), kind, path);
-    if (found === 'file') await unlink(entry);
+    if (found === 'file') await removeFile(entry);
     else if (!recursive) await removeFolder(entry);
     else {
       await removeTree(entry, folder.isPinned).catch((error: unknown) => {

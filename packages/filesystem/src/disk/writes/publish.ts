@@ -13,7 +13,7 @@ import { ifAny, refusal, withCheckedWriteApplicationState } from '../../errors.t
 import { isSameEntry } from '../identity.ts';
 import { permissionsOf } from '../reads/stat.ts';
 import type { HeldEntry, RootFolder } from '../root-folder.ts';
-import { changeOnceChecked, placeIfFree } from './atomic-write.ts';
+import { changeOnceChecked, placeIfFree, removeFile } from './atomic-write.ts';
 import type { Fill, Filled } from './fill.ts';
 import { failedReceipt, mayBeApplied, notVerified, potentiallyApplied } from './outcomes.ts';
 import { sweepTemporarySiblings, temporarySiblingOf } from './siblings.ts';
@@ -187,7 +187,7 @@ async function putInPlace(
       await retryWhileHeldOpen(process.platform, replace);
     } else {
       await admit();
-      if (await placeIfFree(temporary, target, path)) await unlink(temporary);
+      if (await placeIfFree(temporary, target, path)) await removeFile(temporary);
     }
   } catch (error) {
     // On a network drive, a rename can succeed and its answer be lost.

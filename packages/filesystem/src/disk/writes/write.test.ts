@@ -16,6 +16,7 @@ import promises, {
 import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { playScanner } from '@zorlen/core/testing';
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { fill, temporaryFolder, textOf } from '../../fixtures/folders.ts';
 import { qivPathPolicy } from '../../policy.ts';
@@ -297,6 +298,22 @@ test('makes and moves files on a disk without links, and replaces none', async (
   }
   expect(outcomes).toEqual(['applied', 'applied', 'applied', 'failed']);
   expect(await readdir(folder)).toEqual(['b', 'c']);
+});
+
+test('a virus scanner delays changes on Windows, and refuses none', async () => {
+  onTestFinished(playScanner());
+  for (const entry of [
+    { op: 'write', path: 'new', data: Buffer.from('old'), create: true },
+    { op: 'write', path: 'new', data: Buffer.from('text') },
+    { op: 'move', from: 'new', to: 'moved' },
+    { op: 'write', path: 'gone', data: new Uint8Array() },
+    { op: 'delete', path: 'gone' },
+  ] as const) {
+    expect(await files.applyBatch([entry])).toMatchObject([{ outcome: 'applied' }]);
+  }
+  await writeFileAtomic(join(folder, 'own'), 'record');
+  expect(await readdir(folder)).toEqual(['moved', 'own']);
+  expect(await textOf(join(folder, 'moved'))).toBe('text');
 });
 
 test('moves a file to another letter case where both are one name', async () => {
