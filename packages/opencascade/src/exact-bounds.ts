@@ -1,5 +1,6 @@
 import type { Bounds } from '@zorlen/gltf';
 import type { Bnd_Box, TopoDS_Shape } from 'replicad-opencascadejs';
+import { exploreShapes } from './explore-shapes.ts';
 import type { OpenCascadeInstance } from './instance.ts';
 
 const NOTICEABLE_MILLIMETRES = 1e-3; // sizes are shown to a hundredth
@@ -22,11 +23,35 @@ export function exactBoundsOf(
   let isLarger = false;
   for (const part of roundPartsOf(oc, shape)) {
     if (!reachesBeyond(bounds, roughBoundsOf(oc, part))) continue;
-    using box = new oc.Bnd_Box();
-    oc.BRepBndLib.AddOptimal(part, box, false, false);
-    isLarger = widen(bounds, read(box)) || isLarger;
+    isLarger = widen(bounds, optimalBoundsOf(oc, part)) || isLarger;
   }
   return isLarger ? bounds : undefined;
+}
+
+/** Far below what anybody can tell apart, and above what OpenCascade adds to rough boxes. */
+const SAME_PLACE_MILLIMETRES = 1e-6;
+
+/**
+ * The true box of a shape that has no mesh. OpenCascade takes a thousand times as long for a ring as for a plane, and
+ * assemblies have thousands of rounded edges, so only those are measured that may reach beyond the rest.
+ */
+export function trueBoundsOf(oc: OpenCascadeInstance, shape: TopoDS_Shape): Bounds {
+  const bounds = boundsOf([]);
+  for (const face of exploreShapes(oc, shape, 'TopAbs_FACE')) {
+    if (quickSurfaces.has(surfaceTypeOf(oc, face))) widen(bounds, optimalBoundsOf(oc, face));
+  }
+  for (const [kind, owner] of [
+    ['TopAbs_FACE', 'TopAbs_SHAPE'],
+    ['TopAbs_EDGE', 'TopAbs_FACE'],
+    ['TopAbs_VERTEX', 'TopAbs_EDGE'],
+  ] as const) {
+    for (const part of exploreShapes(oc, shape, kind, owner)) {
+      if (reachesBeyond(bounds, roughBoundsOf(oc, part), SAME_PLACE_MILLIMETRES)) {
+        widen(bounds, optimalBoundsOf(oc, part));
+      }
+    }
+  }
+  return bounds;
 }
 
 /** The edges and faces that reach further than their meshes. */
@@ -42,16 +67,26 @@ function* roundPartsOf(oc: OpenCascadeInstance, shape: TopoDS_Shape): Generator<
   using faces = new oc.TopExp_Explorer(shape, 'TopAbs_FACE');
   for (; faces.More(); faces.Next()) {
     using current = faces.Current();
-    using face = oc.TopoDS.Face(current);
-    using surface = new oc.BRepAdaptor_Surface(face, false);
-    if (bulgingSurfaces.has(surface.GetType())) yield face;
+    if (bulgingSurfaces.has(surfaceTypeOf(oc, current))) yield current;
   }
+}
+
+function surfaceTypeOf(oc: OpenCascadeInstance, shape: TopoDS_Shape): string {
+  using face = oc.TopoDS.Face(shape);
+  using surface = new oc.BRepAdaptor_Surface(face, false);
+  return surface.GetType();
 }
 
 const roundCurves: ReadonlySet<string> = new Set(['GeomAbs_Circle', 'GeomAbs_Ellipse']);
 const bulgingSurfaces: ReadonlySet<string> = new Set([
   'GeomAbs_Sphere',
   'GeomAbs_SurfaceOfRevolution',
+]);
+
+const quickSurfaces: ReadonlySet<string> = new Set([
+  'GeomAbs_Plane',
+  'GeomAbs_Cylinder',
+  'GeomAbs_Cone',
 ]);
 
 function boundsOf(vertices: ArrayLike<number>): Bounds {
@@ -72,6 +107,12 @@ function roughBoundsOf(oc: OpenCascadeInstance, shape: TopoDS_Shape): Bounds {
   return read(box);
 }
 
+function optimalBoundsOf(oc: OpenCascadeInstance, shape: TopoDS_Shape): Bounds {
+  using box = new oc.Bnd_Box();
+  oc.BRepBndLib.AddOptimal(shape, box, false, false);
+  return read(box);
+}
+
 function read(box: Bnd_Box): Bounds {
   if (box.IsVoid()) return boundsOf([]);
   return {
@@ -80,11 +121,10 @@ function read(box: Bnd_Box): Bounds {
   };
 }
 
-function reachesBeyond(bounds: Bounds, other: Bounds): boolean {
+function reachesBeyond(bounds: Bounds, other: Bounds, least = NOTICEABLE_MILLIMETRES): boolean {
   return [0, 1, 2].some(
     (axis) =>
-      other.min[axis]! < bounds.min[axis]! - NOTICEABLE_MILLIMETRES ||
-      other.max[axis]! > bounds.max[axis]! + NOTICEABLE_MILLIMETRES,
+      other.min[axis]! < bounds.min[axis]! - least || other.max[axis]! > bounds.max[axis]! + least,
   );
 }
 

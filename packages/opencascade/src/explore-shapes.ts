@@ -1,13 +1,14 @@
 import type { TopAbs_ShapeEnum, TopoDS_Shape } from 'replicad-opencascadejs';
 import type { OpenCascadeInstance } from './instance.ts';
 
-/** Each part is only lent. */
+/** Each part is only lent. Those that belong to an owner can be left out. */
 export function* exploreShapes(
   oc: OpenCascadeInstance,
   shape: TopoDS_Shape,
   kind: TopAbs_ShapeEnum,
+  owner: TopAbs_ShapeEnum = 'TopAbs_SHAPE',
 ): Generator<TopoDS_Shape> {
-  using explorer = new oc.TopExp_Explorer(shape, kind);
+  using explorer = new oc.TopExp_Explorer(shape, kind, owner);
   for (; explorer.More(); explorer.Next()) {
     using part = explorer.Current();
     yield part;

@@ -27,7 +27,7 @@ export {
   type OcctBuildRequest,
 } from './choose-build.ts';
 export { describeOcctModel, type DescribingKernel } from './describe-model.ts';
-export { exactBoundsOf } from './exact-bounds.ts';
+export { exactBoundsOf, trueBoundsOf } from './exact-bounds.ts';
 export { listDistinctFaces } from './distinct-faces.ts';
 export { describeOcException } from './failure-messages.ts';
 export {

@@ -1,4 +1,9 @@
-import { withScratchFile, type OpenCascadeInstance, type TopoDS_Shape } from '@zorlen/opencascade';
+import {
+  trueBoundsOf,
+  withScratchFile,
+  type OpenCascadeInstance,
+  type TopoDS_Shape,
+} from '@zorlen/opencascade';
 import { deletePieces, distanceBetween, piecesOf, type Piece } from './brep-pieces.ts';
 import type { Box, Evidence, Measured } from './evidence.ts';
 import {
@@ -104,15 +109,7 @@ export class BrepEvidence implements Evidence {
   }
 
   get bounds(): Measured<Box> {
-    if (!this.#bounds) {
-      using box = new this.#oc.Bnd_Box();
-      this.#oc.BRepBndLib.AddOptimal(this.#shape, box, false, false);
-      this.#bounds = {
-        min: [box.GetXMin(), box.GetYMin(), box.GetZMin()],
-        max: [box.GetXMax(), box.GetYMax(), box.GetZMax()],
-      };
-    }
-    return exact(this.#bounds);
+    return exact((this.#bounds ??= trueBoundsOf(this.#oc, this.#shape) as unknown as Box));
   }
 
   /** The distance between the models: 0 where they touch or one lies in the other. */
