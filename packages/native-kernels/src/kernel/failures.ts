@@ -1,5 +1,5 @@
 import { codeOf, messageOf } from '@zorlen/core';
-import { KernelBuildError } from '@zorlen/runtime/kernel-services';
+import { FilesWantedError, KernelBuildError } from '@zorlen/runtime/kernel-services';
 import type { KernelIssue } from '@zorlen/types';
 import { runtimeDamaged } from '../sandbox/verify-resources.ts';
 import { WorkerIssuesError, type WorkerIssue } from '../session/worker-issues.ts';
@@ -70,6 +70,7 @@ export function createKernelFailures({
         return await work();
       } catch (error) {
         signal.throwIfAborted();
+        if (error instanceof FilesWantedError) throw error; // which the kernel's host understands
         throw new KernelError(issuesOf(error, entryPath), { cause: error });
       }
     },

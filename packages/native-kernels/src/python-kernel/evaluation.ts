@@ -2,6 +2,7 @@ import type { KernelEvaluateRequest, KernelEvaluateResult, KernelRuntime } from 
 import { createNothingReturnedIssue } from '@zorlen/runtime/kernel-services';
 import type { KernelIssue } from '@zorlen/types';
 import { z } from 'zod';
+import { assertSourcesKnown } from '../kernel/found-sources.ts';
 import { pyprojectPath, pythonLibraryVersionMismatches } from '../python/library-pins.ts';
 import { analyzeModel } from './analysis.ts';
 import type { PythonKernelContext } from './context.ts';
@@ -58,8 +59,19 @@ export async function evaluateModel(
         .catch((error: unknown) => unreadable.abort(error));
     },
   });
-  const hasUnforeseenSources = await readsUnforeseen(opened, entryPath, runtime, context);
-  context.observedDependencies.set(entryPath, opened); // from now on they are foreseen
+  const { found, hasUnforeseenSources } = await findSources(opened, entryPath, runtime, context);
+  try {
+    await assertSourcesKnown({ entryPath, found }, runtime, mirror);
+  } catch (error) {
+    const params = { handleId };
+    await session.request({
+      method: 'release',
+      params,
+      schema: z.unknown(),
+      signal: runtime.signal,
+    });
+    throw error;
+  }
   return {
     handle: { ...facts, handleId, sessionGeneration: session.generation!, hasUnforeseenSources },
     issues: [
@@ -69,17 +81,24 @@ export async function evaluateModel(
   };
 }
 
-async function readsUnforeseen(
+/** Tells which of the files that a model has read nobody knew of. From now on they are foreseen. */
+async function findSources(
   opened: readonly string[],
   entryPath: string,
   runtime: KernelRuntime,
   context: PythonKernelContext,
-): Promise<boolean> {
-  if (opened.length === 0) return false;
-  const { resolved, unresolved } = await analyzeModel(entryPath, runtime, context);
-  const known = context.observedDependencies.get(entryPath) ?? []; // also folders
-  const foreseen = new Set([...resolved, ...unresolved, ...known]);
-  return opened.some((path) => !foreseen.has(path));
+) {
+  const listSources = async () => {
+    const { resolved, unresolved } = await analyzeModel(entryPath, runtime, context);
+    return [...resolved, ...unresolved];
+  };
+  const { observedDependencies } = context;
+  const before = observedDependencies.get(entryPath) ?? []; // also folders
+  const foreseen = new Set(opened.length === 0 ? [] : [...(await listSources()), ...before]);
+  observedDependencies.set(entryPath, opened);
+  const hasUnforeseenSources = opened.some((path) => !foreseen.has(path));
+  const sources = hasUnforeseenSources ? await listSources() : [];
+  return { hasUnforeseenSources, found: sources.filter((path) => !foreseen.has(path)) };
 }
 
 /** Warns of a project that wants the kernel's library, which has the kernel's name, in another version. */

@@ -41,8 +41,8 @@ test('a worker sees the files of the project as they are', async () => {
   await project.writeFile('box.py', 'none');
   await mirror.sync(files, 4);
   expect(empty().toSorted()).toEqual(['film.mp4', 'scan.step']);
-  expect(await mirror.bring(files, (path) => path === 'scan.step')).toBe(true);
-  expect(await mirror.bring(files, (path) => path === 'scan.step')).toBe(false);
+  expect(await mirror.bring(files, (path) => path === 'scan.step')).toEqual(['scan.step']);
+  expect(await mirror.bring(files, (path) => path === 'scan.step')).toEqual([]);
   await project.unlink('film.mp4');
   await mirror.bring(files, (path) => path === 'film.mp4');
   expect(seen().toSorted()).toEqual(['box.py', 'scan.step']);

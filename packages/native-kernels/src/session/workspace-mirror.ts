@@ -13,8 +13,10 @@ export interface WorkspaceMirror {
   readonly artifactPath: string;
   /** Brings the copy up to date, once for each operation, and tells which files it has. */
   sync(files: ProjectFiles, operationId: number): Promise<readonly string[]>;
-  /** Copies those of the large files that were left out, from now on with each change. Answers whether there are any. */
-  bring(files: ProjectFiles, isMissed: (path: string) => boolean): Promise<boolean>;
+  /** Has `sync` look again, also within the same operation. */
+  expire(): void;
+  /** Copies those of the large files that were left out, from now on with each change. Answers which there are. */
+  bring(files: ProjectFiles, isMissed: (path: string) => boolean): Promise<readonly string[]>;
   dispose(): Promise<void>;
 }
 
@@ -161,6 +163,9 @@ export function createWorkspaceMirror({
         throw error;
       }
     },
+    expire() {
+      latest = undefined;
+    },
     async bring(files, isMissed) {
       const missed = [...leftOut.values()].filter(({ path }) => isMissed(path));
       for (const { path } of missed) leftOut.delete(path); // who asks again has to wait for the same copy
@@ -169,7 +174,7 @@ export function createWorkspaceMirror({
         if (known.has(path)) askedFor.add(path);
         else await forget(path); // it was deleted meanwhile
       }
-      return missed.length > 0;
+      return missed.map(({ path }) => path);
     },
     dispose: () => rm(root, { recursive: true, force: true }),
   };

@@ -78,16 +78,20 @@ describe.runIf(canUseLibrary)('a Python model', () => {
       'size.txt': '2',
       'reading.py':
         'from build123d import *\nfrom pathlib import Path\nresult = import_stl("kno" + "b.stl"), Box(float(open("siz" + "e.txt").read()), 1, 1)\nlist(Path("data").glob("*"))',
-      'data/one.txt': '1',
+      'data/one.csv': '1',
       'scans/lid.step': '',
       'ends.py': 'part = "lid"\nimport_step(f"scans/{part}.step")',
       'elsewhere.py': 'for name in open("size.txt"): import_stl(name)',
       ...project,
     });
+    Object.assign(kernel.runtime, { readModelFiles: async () => new Map() });
+    // It is built again once its files are known.
+    const wanting = { wantedFiles: ['data/one.csv'] };
+    await expect(kernel.evaluate('reading.py')).rejects.toMatchObject(wanting);
     await kernel.evaluate('reading.py');
     await kernel.evaluate('plate.build123d.py');
     expect(await kernel.resolve('reading.py')).toMatchObject({
-      resolved: ['data/one.txt', 'knob.stl', 'reading.py', 'size.txt'],
+      resolved: ['data/one.csv', 'knob.stl', 'reading.py', 'size.txt'],
     });
     // Also of those that it only names in part, or by what it reads.
     expect(await kernel.resolve('ends.py')).toMatchObject({

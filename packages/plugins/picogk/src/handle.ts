@@ -7,8 +7,6 @@ export interface PicogkHandle {
   readonly tessellation?: TessellationReport;
   /** Files that the model has written itself. */
   readonly authoredFiles?: readonly AuthoredFile[];
-  /** The model has read a file that nobody knew of before, so what named its build doesn't name all that it is of. */
-  readonly hasUnforeseenSources?: boolean;
 }
 
 export interface AuthoredFile {
@@ -34,11 +32,10 @@ const snapshotSchema = z.object({
 });
 
 export function serializeHandle({
-  handle: { glb, tessellation, authoredFiles, hasUnforeseenSources },
+  handle: { glb, tessellation, authoredFiles },
 }: {
   readonly handle: PicogkHandle;
-}): NativeHandleSnapshot | undefined {
-  if (hasUnforeseenSources) return undefined;
+}): NativeHandleSnapshot {
   return {
     glb,
     ...(tessellation && { tessellation: { ...tessellation } }),

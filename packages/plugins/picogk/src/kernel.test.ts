@@ -115,10 +115,11 @@ describe.skipIf(process.platform === 'win32')('a C# model', () => {
       'b.cs': reading('none.stl'),
       'scan.stl': ' '.repeat(1024 * 1024 + 1),
     });
-    const evaluate = async () => kernel.serialize(await kernel.evaluate('a.cs'));
-    expect(await evaluate()).toBeUndefined(); // nobody knew what it is made of
+    // It is built again once they are known.
+    Object.assign(kernel.runtime, { readModelFiles: async () => new Map() });
+    await expect(kernel.evaluate('a.cs')).rejects.toMatchObject({ wantedFiles: ['scan.stl'] });
     expect((await kernel.resolve('a.cs'))!.resolved).toContain('scan.stl');
-    expect(await evaluate()).toBeDefined();
+    await expect(kernel.evaluate('a.cs')).resolves.toHaveProperty('glb');
     await expect(kernel.evaluate('b.cs')).rejects.toThrow('none.stl');
   });
 

@@ -1,5 +1,6 @@
 import { fileNameOf, isAtOrBelow, parentPathOf } from '@zorlen/core';
 import { transformGltfExportBytes } from '@zorlen/gltf';
+import { assertSourcesKnown } from '@zorlen/native-kernels';
 import { projectIdentityPath, projectManifestPath } from '@zorlen/project';
 import {
   createKernelError,
@@ -123,7 +124,7 @@ export async function evaluate(
 ): Promise<KernelEvaluateResult<PicogkHandle>> {
   const { signal, compute } = runtime;
   const { session, mirror, computeTransport } = context;
-  let hasUnforeseenSources = false;
+  const found: string[] = [];
   /** Asks again when the model has missed large files, which are copied only then. */
   const buildWith = async (reusable: ReusableResults): Promise<z.output<typeof buildSchema>> => {
     try {
@@ -136,8 +137,9 @@ export async function evaluate(
     } catch (error) {
       if (!(error instanceof PicogkWorkerError)) throw error;
       const isMissed = (path: string) => error.message.includes(fileNameOf(path));
-      if (!(await mirror.bring(runtime.filesystem, isMissed))) throw error;
-      hasUnforeseenSources = true;
+      const missed = await mirror.bring(runtime.filesystem, isMissed);
+      if (missed.length === 0) throw error;
+      found.push(...missed);
       return buildWith(reusable);
     }
   };
@@ -147,6 +149,7 @@ export async function evaluate(
       { compute, signal },
       buildWith,
     );
+    await assertSourcesKnown({ entryPath, found }, runtime, mirror);
     const issues: KernelIssue[] = [];
     const mesh = await session.readArtifact(result);
     const glb = createGlb(mesh, result, (found) => issues.push(...found));
@@ -160,7 +163,6 @@ export async function evaluate(
       glb,
       tessellation: reportTessellation(result),
       ...(files.length > 0 && { authoredFiles: files }),
-      ...(hasUnforeseenSources && { hasUnforeseenSources }),
     };
     const versionIssues = await findOtherVersions(entryPath, mirrored, libraries, runtime);
     return { handle, exports: exportsOf(handle), issues: [...issues, ...versionIssues] };
