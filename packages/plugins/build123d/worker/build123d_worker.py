@@ -26,6 +26,8 @@ from qiv_project import Project
 from qiv_protocol import ReportedError, serve
 
 SCHEMA_ID = "urn:zorlen:build123d:parameters"
+_PLAIN = (int, float, str, type(None))
+"""What a model may have computed besides its shapes, such as their volume."""
 
 
 class Model:
@@ -99,11 +101,11 @@ class Model:
 
 def _model_of(outcome):
     """What a script shows is its model, or else its result, or the last solid or other shape that it has named."""
-    if outcome.has_main and not (viewer.shown and isinstance(outcome.returned, (int, str, type(None)))):
+    if outcome.has_main and not (viewer.shown and isinstance(outcome.returned, _PLAIN)):
         return outcome.returned
     if viewer.shown:
         return viewer.shown
-    if "result" in outcome.named:
+    if not isinstance(outcome.named.get("result"), _PLAIN):
         return outcome.named["result"]
     named = [name for name, value in outcome.named.items() if shapes.is_shape(value) and not shapes.is_picked(value)]
     if named:  # those after the last solid are often the lines of its drawing
