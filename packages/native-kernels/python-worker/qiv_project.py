@@ -122,8 +122,11 @@ class Project:
         if path and not flags & os.O_TRUNC:
             self._bring(path)
         is_read = not flags & (os.O_WRONLY | os.O_RDWR)
-        if path and is_read and not path.endswith((".py", ".pyc")):  # those are known from the imports
-            self._opened.add(path)
+        if path and is_read and not path.endswith((".py", ".pyc")) and not self._has_written(path):
+            self._opened.add(path)  # scripts are known from the imports
+
+    def _has_written(self, path):
+        return os.path.exists(os.path.join(self._copy, path)) and not os.path.exists(os.path.join(self.workspace, path))
 
     def _bring(self, path):
         """Has the kernel copy a large file, which it does only when a model reads it."""

@@ -39,7 +39,7 @@ export {
 } from './dotnet/session.ts';
 export { createDotnetWorkspaceMirror } from './dotnet/workspace-mirror.ts';
 export { createKernelFailures } from './kernel/failures.ts';
-export { assertSourcesKnown } from './kernel/found-sources.ts';
+export { knowSources } from './kernel/found-sources.ts';
 export {
   dotnetKernelOptionsSchema,
   pythonKernelOptionsSchema,

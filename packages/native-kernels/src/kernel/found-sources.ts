@@ -7,17 +7,18 @@ const mostFoundSources = 100;
 
 /**
  * Has a model built once more when it has read files that nobody knew of: otherwise it would neither follow them, nor
- * would what is kept of this build be told from one of other files.
+ * would what is kept of this build be told from one of other files. Answers false where there are too many of them.
  */
-export async function assertSourcesKnown(
+export async function knowSources(
   { entryPath, found }: { readonly entryPath: string; readonly found: readonly string[] },
   runtime: Pick<KernelRuntime, 'readModelFiles'>,
   mirror: Pick<WorkspaceMirror, 'expire'>,
-): Promise<void> {
-  if (found.length === 0) return;
+): Promise<boolean> {
+  if (found.length === 0) return true;
   const known = await runtime.readModelFiles(entryPath);
   const news = found.filter((path) => !known.has(path));
-  if (news.length === 0 || known.size + news.length > mostFoundSources) return;
+  if (news.length === 0) return true;
+  if (known.size + news.length > mostFoundSources) return false;
   mirror.expire(); // they may have changed meanwhile
   throw new FilesWantedError(news);
 }

@@ -2,7 +2,7 @@ import type { KernelEvaluateRequest, KernelEvaluateResult, KernelRuntime } from 
 import { createNothingReturnedIssue } from '@zorlen/runtime/kernel-services';
 import type { KernelIssue } from '@zorlen/types';
 import { z } from 'zod';
-import { assertSourcesKnown } from '../kernel/found-sources.ts';
+import { knowSources } from '../kernel/found-sources.ts';
 import { pyprojectPath, pythonLibraryVersionMismatches } from '../python/library-pins.ts';
 import { analyzeModel } from './analysis.ts';
 import type { PythonKernelContext } from './context.ts';
@@ -24,7 +24,7 @@ export interface PythonModelHandle extends PythonModelFacts {
   readonly handleId: string;
   /** The number of that worker. */
   readonly sessionGeneration: number;
-  /** The model has read a file that nobody knew of before, so what named its build doesn't name all that it is of. */
+  /** The model has listed a folder that nobody knew of before, so what named its build doesn't name all that it is of. */
   readonly hasUnforeseenSources?: boolean;
 }
 
@@ -59,9 +59,10 @@ export async function evaluateModel(
         .catch((error: unknown) => unreadable.abort(error));
     },
   });
-  const { found, hasUnforeseenSources } = await findSources(opened, entryPath, runtime, context);
+  const { found, folders } = await findSources(opened, entryPath, runtime, context);
+  let areSourcesKnown: boolean;
   try {
-    await assertSourcesKnown({ entryPath, found }, runtime, mirror);
+    areSourcesKnown = await knowSources({ entryPath, found }, runtime, mirror);
   } catch (error) {
     const params = { handleId };
     await session.request({
@@ -72,6 +73,7 @@ export async function evaluateModel(
     });
     throw error;
   }
+  const hasUnforeseenSources = folders.length > 0 || !areSourcesKnown;
   return {
     handle: { ...facts, handleId, sessionGeneration: session.generation!, hasUnforeseenSources },
     issues: [
@@ -81,7 +83,7 @@ export async function evaluateModel(
   };
 }
 
-/** Tells which of the files that a model has read nobody knew of. From now on they are foreseen. */
+/** Tells which of the files and folders that a model has read nobody knew of. From now on they are foreseen. */
 async function findSources(
   opened: readonly string[],
   entryPath: string,
@@ -96,9 +98,12 @@ async function findSources(
   const before = observedDependencies.get(entryPath) ?? []; // also folders
   const foreseen = new Set(opened.length === 0 ? [] : [...(await listSources()), ...before]);
   observedDependencies.set(entryPath, opened);
-  const hasUnforeseenSources = opened.some((path) => !foreseen.has(path));
-  const sources = hasUnforeseenSources ? await listSources() : [];
-  return { hasUnforeseenSources, found: sources.filter((path) => !foreseen.has(path)) };
+  const unforeseen = opened.filter((path) => !foreseen.has(path));
+  const sources = unforeseen.length > 0 ? await listSources() : [];
+  return {
+    found: sources.filter((path) => !foreseen.has(path)),
+    folders: unforeseen.filter((path) => path.endsWith('/')),
+  };
 }
 
 /** Warns of a project that wants the kernel's library, which has the kernel's name, in another version. */

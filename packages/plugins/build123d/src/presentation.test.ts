@@ -62,8 +62,8 @@ from build123d import Circle, Rectangle, extrude
 ribs = Rectangle(14, 0.5) + Rectangle(0.5, 14) + Circle(2.755) - Circle(2.75)
 result = extrude(ribs, 1)`,
   'measured.py':
-    'from build123d import Box\nresult = Box(*map(float, open("si" + "ze.txt").read().split()))',
-  'size.txt': '1 2 3',
+    'from build123d import Box\nfrom os import listdir\nresult = Box(1, 2, len(listdir("sizes")))',
+  'sizes/one': '1',
 };
 
 test('another version of the library is another kernel, which shows no pictures of the last one', () => {
@@ -117,7 +117,7 @@ describe.runIf(canUseLibrary)('a Python model', () => {
     }
   });
 
-  test('that reads a file of which nobody knew is kept only when it is known', async () => {
+  test('that lists a folder of which nobody knew is kept only when it is known', async () => {
     expect(await kernel.serialize(await kernel.evaluate('measured.py'))).toBeUndefined();
     expect(await kernel.serialize(await kernel.evaluate('measured.py'))).toBeDefined();
   });

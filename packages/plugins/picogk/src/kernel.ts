@@ -1,6 +1,6 @@
 import { fileNameOf, isAtOrBelow, parentPathOf } from '@zorlen/core';
 import { transformGltfExportBytes } from '@zorlen/gltf';
-import { assertSourcesKnown } from '@zorlen/native-kernels';
+import { knowSources } from '@zorlen/native-kernels';
 import { projectIdentityPath, projectManifestPath } from '@zorlen/project';
 import {
   createKernelError,
@@ -149,7 +149,7 @@ export async function evaluate(
       { compute, signal },
       buildWith,
     );
-    await assertSourcesKnown({ entryPath, found }, runtime, mirror);
+    await knowSources({ entryPath, found }, runtime, mirror);
     const issues: KernelIssue[] = [];
     const mesh = await session.readArtifact(result);
     const glb = createGlb(mesh, result, (found) => issues.push(...found));
