@@ -40,47 +40,58 @@ const evaluationSchema = modelFactsSchema.extend({
 const wantedFileSchema = z.object({ type: z.literal('wanted'), path: z.string() });
 
 export async function evaluateModel(
-  { entryPath, parameters }: KernelEvaluateRequest,
+  request: KernelEvaluateRequest,
   runtime: KernelRuntime,
   context: PythonKernelContext,
 ): Promise<KernelEvaluateResult<PythonModelHandle>> {
-  const { session, kernelId, mirror } = context;
-  const unreadable = new AbortController();
-  const { handleId, opened, partCount, version, ...facts } = await session.request({
-    method: 'evaluate',
-    params: { entryPath, parameters },
-    schema: evaluationSchema,
-    signal: AbortSignal.any([runtime.signal, unreadable.signal]),
-    events(event) {
-      const wanted = wantedFileSchema.safeParse(event).data;
-      if (!wanted) return;
-      mirror
-        .bring(runtime.filesystem, (path) => path === wanted.path)
-        .catch((error: unknown) => unreadable.abort(error));
-    },
-  });
+  const { session, kernelId } = context;
+  const { entryPath } = request;
+  const { opened, partCount, version, ...model } = await runModel(request, runtime, context);
+  const handle = { ...model, sessionGeneration: session.generation! };
   const { found, folders } = await findSources(opened, entryPath, runtime, context);
-  let areSourcesKnown: boolean;
-  try {
-    areSourcesKnown = await knowSources({ entryPath, found }, runtime, mirror);
-  } catch (error) {
-    const params = { handleId };
-    await session.request({
-      method: 'release',
-      params,
-      schema: z.unknown(),
-      signal: runtime.signal,
-    });
-    throw error;
-  }
-  const hasUnforeseenSources = folders.length > 0 || !areSourcesKnown;
+  const areSourcesKnown = await knowSources({ entryPath, found }, runtime, context.mirror).catch(
+    async (error: unknown) => {
+      await releaseModel(handle, runtime, context);
+      throw error;
+    },
+  );
   return {
-    handle: { ...facts, handleId, sessionGeneration: session.generation!, hasUnforeseenSources },
+    handle: { ...handle, hasUnforeseenSources: folders.length > 0 || !areSourcesKnown },
     issues: [
       ...(partCount === 0 ? [createNothingReturnedIssue(kernelId)] : []),
       ...(version === null ? [] : await findOtherVersions(version, kernelId, runtime)),
     ],
   };
+}
+
+export async function releaseModel(
+  { handleId }: Pick<PythonModelHandle, 'handleId'>,
+  { signal }: KernelRuntime,
+  { session }: PythonKernelContext,
+): Promise<void> {
+  await session.request({ method: 'release', params: { handleId }, schema: z.unknown(), signal });
+}
+
+/** Gives it the large files that it reads. */
+async function runModel(
+  { entryPath, parameters }: KernelEvaluateRequest,
+  { filesystem, signal }: KernelRuntime,
+  { session, mirror }: PythonKernelContext,
+) {
+  const unreadable = new AbortController();
+  return session.request({
+    method: 'evaluate',
+    params: { entryPath, parameters },
+    schema: evaluationSchema,
+    signal: AbortSignal.any([signal, unreadable.signal]),
+    events(event) {
+      const wanted = wantedFileSchema.safeParse(event).data;
+      if (!wanted) return;
+      mirror
+        .bring(filesystem, (path) => path === wanted.path)
+        .catch((error: unknown) => unreadable.abort(error));
+    },
+  });
 }
 
 /** Tells which of the files and folders that a model has read nobody knew of. From now on they are foreseen. */

@@ -1,13 +1,17 @@
 import { createKernelError, createKernelSuccess, type KernelOperations } from '@zorlen/runtime';
 import type { KernelIssue } from '@zorlen/types';
-import { z } from 'zod';
 import type { NativeDeployment } from '../contract.ts';
 import { createKernelFailures, type KernelFailuresOptions } from '../kernel/failures.ts';
 import type { PythonKernelOptions } from '../kernel/options.ts';
 import type { PythonWorkerOptions, PythonWorkerRecord } from '../python/worker-options.ts';
 import { analyzeModel } from './analysis.ts';
 import { createContext, isLive, syncProject, type PythonKernelContext } from './context.ts';
-import { evaluateModel, type PythonModelFacts, type PythonModelHandle } from './evaluation.ts';
+import {
+  evaluateModel,
+  releaseModel,
+  type PythonModelFacts,
+  type PythonModelHandle,
+} from './evaluation.ts';
 import { exportModel, renderModel, type PythonMeshForm } from './presentation.ts';
 import { keepModel, restoreModel } from './snapshot.ts';
 
@@ -99,10 +103,8 @@ export function definePythonKernel({
 
     isHandleValid: ({ handle }, _runtime, context) => isLive(handle, context),
 
-    async disposeHandle({ handle }, { signal }, context) {
-      if (!isLive(handle, context)) return;
-      const params = { handleId: handle.handleId };
-      await context.session.request({ method: 'release', params, schema: z.unknown(), signal });
+    async disposeHandle({ handle }, runtime, context) {
+      if (isLive(handle, context)) await releaseModel(handle, runtime, context);
     },
 
     async onDispose({ session, mirror }) {
