@@ -17,6 +17,8 @@ from qiv_analysis import SOURCE_FOLDERS, has_main, parse_source, statements_of
 from qiv_protocol import tell
 
 _MODEL_NAME = "__qiv_model__"
+_FOREIGN_LETTER = re.compile(r"[\\\x00-\x1f\x7f]")
+"""No file of a project has one in its path, but models name fonts of Windows."""
 _NAMED_FILES = 3
 _LOOK_SECONDS = 0.01
 _LOOKS_PER_REQUEST = 100
@@ -122,8 +124,10 @@ class Project:
         if path and not flags & os.O_TRUNC:
             self._bring(path)
         is_read = not flags & (os.O_WRONLY | os.O_RDWR)
-        if path and is_read and not path.endswith((".py", ".pyc")) and not self._has_written(path):
-            self._opened.add(path)  # scripts are known from the imports
+        if not path or not is_read or _FOREIGN_LETTER.search(path) or self._has_written(path):
+            return
+        if not path.endswith((".py", ".pyc")):  # those are known from the imports
+            self._opened.add(path)
 
     def _has_written(self, path):
         return os.path.exists(os.path.join(self._copy, path)) and not os.path.exists(os.path.join(self.workspace, path))

@@ -24,7 +24,7 @@ export interface PythonModelHandle extends PythonModelFacts {
   readonly handleId: string;
   /** The number of that worker. */
   readonly sessionGeneration: number;
-  /** The model has listed a folder that nobody knew of before, so what named its build doesn't name all that it is of. */
+  /** The model has listed or missed what nobody knew of before, so what named its build doesn't name all that it is of. */
   readonly hasUnforeseenSources?: boolean;
 }
 
@@ -48,7 +48,7 @@ export async function evaluateModel(
   const { entryPath } = request;
   const { opened, partCount, version, ...model } = await runModel(request, runtime, context);
   const handle = { ...model, sessionGeneration: session.generation! };
-  const { found, folders } = await findSources(opened, entryPath, runtime, context);
+  const { found, others } = await findSources(opened, entryPath, runtime, context);
   const areSourcesKnown = await knowSources({ entryPath, found }, runtime, context.mirror).catch(
     async (error: unknown) => {
       await releaseModel(handle, runtime, context);
@@ -56,7 +56,7 @@ export async function evaluateModel(
     },
   );
   return {
-    handle: { ...handle, hasUnforeseenSources: folders.length > 0 || !areSourcesKnown },
+    handle: { ...handle, hasUnforeseenSources: others.length > 0 || !areSourcesKnown },
     issues: [
       ...(partCount === 0 ? [createNothingReturnedIssue(kernelId)] : []),
       ...(version === null ? [] : await findOtherVersions(version, kernelId, runtime)),
@@ -94,27 +94,28 @@ async function runModel(
   });
 }
 
-/** Tells which of the files and folders that a model has read nobody knew of. From now on they are foreseen. */
+/** Tells what a model has read of which nobody knew. From now on it is foreseen. */
 async function findSources(
   opened: readonly string[],
   entryPath: string,
   runtime: KernelRuntime,
   context: PythonKernelContext,
 ) {
-  const listSources = async () => {
-    const { resolved, unresolved } = await analyzeModel(entryPath, runtime, context);
-    return [...resolved, ...unresolved];
-  };
   const { observedDependencies } = context;
-  const before = observedDependencies.get(entryPath) ?? []; // also folders
-  const foreseen = new Set(opened.length === 0 ? [] : [...(await listSources()), ...before]);
+  const known = observedDependencies.get(entryPath) ?? [];
+  const foreseen = new Set(known);
+  if (opened.length > 0) {
+    const { resolved, unresolved } = await analyzeModel(entryPath, runtime, context);
+    for (const path of [...resolved, ...unresolved]) foreseen.add(path);
+  }
   observedDependencies.set(entryPath, opened);
   const unforeseen = opened.filter((path) => !foreseen.has(path));
-  const sources = unforeseen.length > 0 ? await listSources() : [];
-  return {
-    found: sources.filter((path) => !foreseen.has(path)),
-    folders: unforeseen.filter((path) => path.endsWith('/')),
-  };
+  if (unforeseen.length === 0) return { found: [], others: [] };
+  const { resolved } = await analyzeModel(entryPath, runtime, context);
+  const found = resolved.filter((path) => !foreseen.has(path));
+  /** Folders, where files may come, and files that aren't there. */
+  const others = unforeseen.filter((path) => !found.includes(path));
+  return { found, others };
 }
 
 /** Warns of a project that wants the kernel's library, which has the kernel's name, in another version. */

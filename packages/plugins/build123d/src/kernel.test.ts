@@ -77,7 +77,7 @@ describe.runIf(canUseLibrary)('a Python model', () => {
       'knob.stl': knob,
       'size.txt': '2',
       'reading.py':
-        'from build123d import *\nfrom pathlib import Path\nresult = import_stl("kno" + "b.stl"), Box(float(open("siz" + "e.txt").read()), 1, 1)\nlist(Path("data").glob("*"))',
+        'from build123d import *\nfrom pathlib import Path\nresult = import_stl("kno" + "b.stl"), Box(float(open("siz" + "e.txt").read()), 1, 1)\nlist(Path("data").glob("*"))\nText("Q", 9, font_path=r"C:\\q.ttf")',
       'data/one.csv': '1',
       'scans/lid.step': '',
       'ends.py': 'part = "lid"\nimport_step(f"scans/{part}.step")',
@@ -92,6 +92,7 @@ describe.runIf(canUseLibrary)('a Python model', () => {
     await kernel.evaluate('plate.build123d.py');
     expect(await kernel.resolve('reading.py')).toMatchObject({
       resolved: ['data/one.csv', 'knob.stl', 'reading.py', 'size.txt'],
+      unresolved: ['pyproject.toml'],
     });
     // Also of those that it only names in part, or by what it reads.
     expect(await kernel.resolve('ends.py')).toMatchObject({

@@ -123,10 +123,10 @@ def _model_of(outcome):
 def _announce_reads():
     """OpenCascade opens files by itself. Nobody would know that a model is made of them, or that one isn't there."""
     for name in ("import_brep", "import_step", "import_stl"):
-        announcing = _announcing(getattr(build123d, name))
+        announcing = _announcing(getattr(build123d, name), fails=True)
         setattr(build123d, name, announcing)
         setattr(build123d.importers, name, announcing)
-    build123d.Mesher.read = _announcing(build123d.Mesher.read)
+    build123d.Mesher.read = _announcing(build123d.Mesher.read, fails=True)
     build123d.FontManager.check_font = _announcing(build123d.FontManager.check_font)
     for reader in (IGESControl_Reader, STEPCAFControl_Reader, STEPControl_Reader):
         reader.ReadFile = _announcing(reader.ReadFile)
@@ -134,15 +134,18 @@ def _announce_reads():
         setattr(reader, name, staticmethod(_announcing(getattr(reader, name))))
 
 
-def _announcing(read):
-    """The first text or path among the arguments is that of the file."""
+def _announcing(read, fails=False):
+    """The first text or path among the arguments is that of the file. Some models reckon with its absence."""
 
     @functools.wraps(read)
     def announce_and_read(*arguments, **named):
-        for each in (*arguments, *named.values()):
-            if isinstance(each, (str, bytes, os.PathLike)):
-                open(os.fsdecode(each), "rb").close()
-                break
+        path = next((each for each in (*arguments, *named.values()) if isinstance(each, (str, bytes, os.PathLike))), None)
+        try:
+            if path is not None:
+                open(os.fsdecode(path), "rb").close()
+        except OSError:
+            if fails:
+                raise
         return read(*arguments, **named)
 
     return announce_and_read
