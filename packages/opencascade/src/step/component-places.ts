@@ -60,7 +60,8 @@ export class ComponentPlaces {
     const isTurned = !isStandard && (this.#has(parent, first) || this.#has(child, second));
     const target = this.#frameOf(isTurned ? first : second, parent);
     const source = this.#frameOf(isTurned ? second : first, child);
-    return target && source && productOf(target, inverseOf(source));
+    // OpenCascade's order, which matters where the component's own frame is turned: all readers have to agree.
+    return target && source && productOf(inverseOf(source), target);
   }
 
   #has(representation: number, item: Value): boolean {
