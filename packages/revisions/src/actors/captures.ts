@@ -1,33 +1,32 @@
-import { fileNameOf, parentPathOf } from '@zorlen/core';
 import { qivPathPolicy } from '@zorlen/filesystem';
-import type { FileMode, FileSystemProvider } from '@zorlen/types';
+import type { FileSystemProvider } from '@zorlen/types';
 import { captureFolder, type Capture } from '../capture/capture.ts';
-import { withoutSaved } from '../capture/holding.ts';
-import type { UnsavedFiles, UnsavedReason } from '../channel/status.ts';
 import { changesSince } from '../capture/changes.ts';
-import { noteReading, readingOf } from '../capture/readings.ts';
+import { withoutSaved } from '../capture/holding.ts';
+import { coverOf, coversPath, isIgnoreRules } from '../capture/ignored-paths.ts';
 import {
   ChangeSetMismatchError,
   type FolderDigests,
   type ListedEntry,
   type ListingOptions,
 } from '../capture/listing.ts';
+import type { UnsavedFiles, UnsavedReason } from '../channel/status.ts';
 import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
-import {
-  isFile,
-  isKept,
-  isLink,
-  type ImmutableRevisionTree,
-  type KeptEntry,
-  type RevisionLink,
-  type TreeItem,
-} from '../contract/tree.ts';
+import type { ImmutableRevisionTree, KeptEntry, RevisionLink } from '../contract/tree.ts';
 import { attributesIn } from '../large-objects/policy.ts';
-import { isSameItem, sameContent } from '../merge/compare.ts';
-import { readPartly } from '../merge/deferred.ts';
+import {
+  modesIn,
+  pathsFor,
+  withFiltered,
+  withModes,
+  withOthers,
+  withUnreadable,
+} from './as-in-head.ts';
 import type { FilteredFiles } from './filtered-files.ts';
+import { ignoredAmongFresh, mostAskedPaths } from './fresh-files.ts';
+import type { OwnRepositories } from './own-repositories.ts';
+import { rootOf } from './places.ts';
 import type { Recording } from './recording.ts';
-import { inOwnRepositories, type OwnRepositories } from './own-repositories.ts';
 import type { IgnoredLook, StayingFiles } from './staying-files.ts';
 
 /** What is known of a checkout since its last capture. */
@@ -63,8 +62,21 @@ export interface CapturesOptions {
   readonly filesOf: (place: CheckoutPlace) => FileSystemProvider;
 }
 
-/** For more paths, as after the install of a package, one look at the whole folder is faster. */
-const mostAskedPaths = 500;
+/** What is known as a capture begins. */
+interface CaptureStart {
+  readonly place: CheckoutPlace;
+  readonly memo: CaptureMemo | undefined;
+  /** The same, unless the head or the ignore rules are others by now. */
+  readonly current: CaptureMemo | undefined;
+  /** Stands for the ignore rules. */
+  readonly context: string;
+  /** What the head has besides files. */
+  readonly others: ReadonlyMap<string, RevisionLink | KeptEntry>;
+  readonly submodules: readonly string[];
+  readonly signal: AbortSignal | undefined;
+  /** New ignore files that an earlier try has found already. */
+  readonly earlierRules: ReadonlySet<string> | undefined;
+}
 
 export type Captures = ReturnType<typeof createCaptures>;
 
@@ -77,13 +89,149 @@ export function createCaptures(options: CapturesOptions) {
   /** Known also where no file had to be read since the start. */
   const ignoredIn = new Map<string, ReadonlySet<string>>();
 
-  /** What the head has besides files. */
-  const othersOf = async (head: string | undefined, memo: CaptureMemo | undefined) => {
-    const known =
-      memo && memo.head === head
-        ? memo.tree
-        : head && (await port.readTree(head, { files: false }));
-    return new Map(known ? known.others() : []);
+  const startWith = async (
+    place: CheckoutPlace,
+    signal: AbortSignal | undefined,
+    earlierRules: ReadonlySet<string> | undefined,
+  ): Promise<CaptureStart> => {
+    const { baseRevisionId: head } = place;
+    const context = await port.ignoreContext(rootOf(place));
+    const memo = memos.get(place.id);
+    const isSameHead = memo !== undefined && memo.head === head;
+    const known = isSameHead ? memo.tree : head && (await port.readTree(head, { files: false }));
+    const others = new Map(known ? known.others() : []);
+    const submodules = [...others].flatMap(([path, { mode }]) =>
+      mode === '160000' ? `${path}/` : [],
+    );
+    const current = isSameHead && memo.context === context ? memo : undefined;
+    return { place, memo, current, context, others, submodules, signal, earlierRules };
+  };
+
+  const listingWithout = (
+    { place, signal }: CaptureStart,
+    ignored: ReadonlySet<string>,
+  ): ListingOptions => {
+    const isIgnored = coverOf(ignored);
+    return {
+      exclude: (path) => !qivPathPolicy.classify(path).versioned || isIgnored(path),
+      isSubmodule: (folder) => port.isSubmodule(folder, rootOf(place)),
+      signal,
+    };
+  };
+
+  /** Captures these paths over the last capture, or the whole folder, and notes what was found. */
+  const take = async (
+    start: CaptureStart,
+    { found, odd, look, askedAt }: LeftOut,
+    paths?: readonly string[],
+    knownFolders = start.memo?.folders,
+  ): Promise<ImmutableRevisionTree> => {
+    const { place, memo, context, others, submodules, earlierRules } = start;
+    const { baseRevisionId: head } = place;
+    const leaving = stayingFiles.leavingFrom(place.id);
+    const ignored = new Set([...found, ...odd, ...submodules, ...leaving]);
+    const {
+      lacksLinks = false,
+      lacksModes = false,
+      objectFormat: format,
+      ignoreCase = false,
+    } = await port.describe();
+    const filtered = await filteredFiles.open(place);
+    const ignoredLate = new Set<string>();
+    const isOtherHead = memo?.head !== head;
+    const modes = lacksModes && isOtherHead ? await modesIn(port, head) : undefined;
+    const captured = await captureFolder(filesOf(place), {
+      filterFor: filtered.filterFor,
+      async beforeReading(files) {
+        assertRulesHold(files, askedAt, earlierRules);
+        const fresh = files.flatMap(({ path }) => (memo?.tree.has(path) ? [] : path));
+        for (const path of await ignoredAmongFresh(port, place, fresh)) ignoredLate.add(path);
+        return ignoredLate;
+      },
+      ...(lacksModes && {
+        inheritedMode: (path) => (modes ? modes.get(path) : memo?.tree.mode(path)),
+      }),
+      ...listingWithout(start, ignored),
+      previous: memo
+        ? ownRepositories.lyingIn(place.id, memo.tree)
+        : await ownRepositories.readBefore(place.id, beginnings.get(place.id)),
+      previouslyUnsaved: memo?.unsaved,
+      changedPaths: paths,
+      largeFiles: recording.largeFilesOver(head, place.id),
+      texts: recording.textsOver(head),
+      contents: {
+        format,
+        ignoreCase,
+        // Later on, what is read is new to the store.
+        storeLargeObject: port.storeLargeObject,
+        take: () => port.takeContents({ present: memo ? undefined : head }),
+      },
+    });
+
+    const files = modes ? withModes(captured.tree, modes) : captured.tree;
+    const present = withOthers(files, others, lacksLinks);
+    const whole = await ownRepositories.asInHead(place.id, head, present);
+    const readable = await withUnreadable(port, { ...captured, tree: whole }, odd, head);
+    const isFiltered = filtered.filterFor(attributesIn(readable));
+    const tree = isFiltered ? await withFiltered(port, readable, isFiltered, head) : readable;
+
+    filtered.close(pathsFor(captured.unsaved, 'filter'));
+    if (look) await stayingFiles.note(place, look, tree);
+    await stayingFiles.noteFurther(place, [...ignoredLate]);
+    for (const path of ignoredLate) ignored.add(path);
+    for (const folder of captured.submodules) ignored.add(`${folder}/`);
+    const unsaved = new Map(captured.unsaved);
+    for (const path of odd) unsaved.set(path, 'rules');
+    const folders =
+      paths && knownFolders
+        ? foldersAfter(knownFolders, captured.folders, paths)
+        : captured.folders;
+    const rules = look?.context ?? context;
+    beginnings.delete(place.id);
+    memos.set(place.id, { ...captured, tree, unsaved, folders, ignored, context: rules, head });
+    ignoredIn.set(place.id, ignored);
+    return tree;
+  };
+
+  /** Looks at these paths alone. Gives nothing where that doesn't do. */
+  const captureChanged = async (
+    start: CaptureStart,
+    changedPaths: readonly string[],
+  ): Promise<ImmutableRevisionTree | undefined> => {
+    const { place, current } = start;
+    if (!current || changedPaths.some(isIgnoreRules)) return undefined;
+    const fresh = changedPaths.filter((path) => !current.tree.has(path)); // only these can be ignored
+    if (fresh.length > mostAskedPaths) return undefined;
+    const { paths, odd } =
+      fresh.length > 0 ? await port.ignoredPaths(rootOf(place), fresh) : { paths: [], odd: [] };
+    const knownOdd = pathsFor(current.unsaved, 'rules');
+    if (odd.some((path) => !knownOdd.includes(path))) return undefined;
+    await stayingFiles.noteFurther(place, paths);
+    const leftOut = { found: [...current.ignored, ...paths], odd: knownOdd };
+    const unread = pathsFor(current.unsaved, 'unreadable', 'size', 'filter');
+    return unlessMismatched(take(start, leftOut, [...changedPaths, ...unread]));
+  };
+
+  /** Looks at the whole folder: at what the disk tells of its files if that does, and else at each of them. */
+  const captureAll = async (
+    start: CaptureStart,
+    canCompare: boolean,
+  ): Promise<ImmutableRevisionTree> => {
+    const { place, current, submodules } = start;
+    const compared = canCompare && current?.unsaved.size === 0 ? current : undefined;
+    const askedAt = Date.now();
+    const [look, changes] = await Promise.all([
+      stayingFiles.look(place),
+      compared && changesSince(filesOf(place), compared, listingWithout(start, compared.ignored)),
+    ]);
+    const leftOut = { found: look.paths, odd: look.odd, look, askedAt };
+    if (compared && changes && look.odd.length === 0) {
+      const ignored = [...look.paths, ...submodules];
+      const paths = [...changes.paths, ...differentlyIgnored(compared, ignored)];
+      const tree = await unlessMismatched(take(start, leftOut, paths, changes.folders));
+      if (tree) return tree;
+    }
+    return take(start, leftOut);
   };
 
   const captures = {
@@ -95,149 +243,11 @@ export function createCaptures(options: CapturesOptions) {
       earlierRules?: ReadonlySet<string>,
     ): Promise<ImmutableRevisionTree> {
       const changedPaths = reported?.includes('') ? undefined : reported;
-      const root = place.kind === 'live' ? undefined : place.root;
-      const head = place.baseRevisionId;
-      const context = await port.ignoreContext(root);
-      const memo = memos.get(place.id);
-      const others = await othersOf(head, memo);
-      const submodules = [...others].flatMap(([path, { mode }]) =>
-        mode === '160000' ? `${path}/` : [],
-      );
-      const listingWithout = (ignored: ReadonlySet<string>): ListingOptions => {
-        const isIgnored = coverOf(ignored);
-        return {
-          exclude: (path) => !qivPathPolicy.classify(path).versioned || isIgnored(path),
-          isSubmodule: (folder) => port.isSubmodule(folder, root),
-          signal,
-        };
-      };
-      /** Where somebody has just cloned a library, Git doesn't tell which of its files the rules leave out. */
-      const ignoredInOwn = async (files: readonly ListedEntry[]): Promise<readonly string[]> => {
-        const fresh = files.flatMap(({ path }) => (memo?.tree.has(path) ? [] : path));
-        const paths = [...inOwnRepositories(place.root, fresh)];
-        if (paths.length === 0) return paths;
-        const ignored = await port.ignoredInRepositories(root, paths);
-        if (ignored.length === 0 || head === undefined) return ignored;
-        const saved = new Set(
-          (await port.listTree(head, { paths: ignored })).map((file) => file.path),
-        );
-        return ignored.filter((path) => !saved.has(path));
-      };
-      /** What has come since Git was asked for all ignored files: a key that was written just then would be saved. */
-      const ignoredSince = async (files: readonly ListedEntry[]): Promise<readonly string[]> => {
-        const fresh = files.flatMap(({ path }) => (memo?.tree.has(path) ? [] : path));
-        if (fresh.length === 0) return [];
-        const { paths } = await port.ignoredPaths(
-          root,
-          fresh.length <= mostAskedPaths ? fresh : undefined,
-        );
-        const isIgnored = coverOf(new Set(paths));
-        return fresh.filter(isIgnored);
-      };
-      const take = async (
-        { found, odd, look, askedAt }: LeftOut,
-        paths?: readonly string[],
-        knownFolders = memo?.folders,
-      ) => {
-        const leaving = stayingFiles.leavingFrom(place.id);
-        const ignored = new Set([...found, ...odd, ...submodules, ...leaving]);
-        const {
-          lacksLinks = false,
-          lacksModes = false,
-          objectFormat: format,
-          ignoreCase = false,
-        } = await port.describe();
-        const filtered = await filteredFiles.open(place);
-        const ignoredLate = new Set<string>();
-        const isOtherHead = memo?.head !== head;
-        const modes = lacksModes && isOtherHead ? await modesIn(port, head) : undefined;
-        const captured = await captureFolder(filesOf(place), {
-          filterFor: filtered.filterFor,
-          async beforeReading(files) {
-            assertRulesHold(files, askedAt, earlierRules);
-            const late = await Promise.all([ignoredSince(files), ignoredInOwn(files)]);
-            for (const path of late.flat()) ignoredLate.add(path);
-            return ignoredLate;
-          },
-          ...(lacksModes && {
-            inheritedMode: (path) => (modes ? modes.get(path) : memo?.tree.mode(path)),
-          }),
-          ...listingWithout(ignored),
-          previous: memo
-            ? ownRepositories.lyingIn(place.id, memo.tree)
-            : await ownRepositories.readBefore(place.id, beginnings.get(place.id)),
-          previouslyUnsaved: memo?.unsaved,
-          changedPaths: paths,
-          largeFiles: recording.largeFilesOver(head, place.id),
-          texts: recording.textsOver(head),
-          contents: {
-            format,
-            ignoreCase,
-            // Later on, what is read is new to the store.
-            storeLargeObject: port.storeLargeObject,
-            take: () => port.takeContents({ present: memo ? undefined : head }),
-          },
-        });
-        const folders =
-          paths && knownFolders
-            ? foldersAfter(knownFolders, captured.folders, paths)
-            : captured.folders;
-        const files = modes ? withModes(captured.tree, modes) : captured.tree;
-        const present = withOthers(files, others, lacksLinks);
-        const whole = await ownRepositories.asInHead(place.id, head, present);
-        const readable = await withUnreadable(port, { ...captured, tree: whole }, odd, head);
-        const isFiltered = filtered.filterFor(attributesIn(readable));
-        const tree = isFiltered ? await withFiltered(port, readable, isFiltered, head) : readable;
-        filtered.close(pathsFor(captured.unsaved, 'filter'));
-        const unsaved = new Map(captured.unsaved);
-        for (const path of odd) unsaved.set(path, 'rules');
-        if (look) await stayingFiles.note(place, look, tree);
-        await stayingFiles.noteFurther(place, [...ignoredLate]);
-        for (const path of ignoredLate) ignored.add(path);
-        for (const folder of captured.submodules) ignored.add(`${folder}/`);
-        beginnings.delete(place.id);
-        const rules = look?.context ?? context;
-        memos.set(place.id, { ...captured, tree, unsaved, folders, ignored, context: rules, head });
-        ignoredIn.set(place.id, ignored);
-        return tree;
-      };
-
-      const isSameRules = memo && memo.context === context && memo.head === head;
-      // Only new files can be ignored ones.
-      const fresh = changedPaths?.filter((path) => !memo?.tree.has(path)) ?? [];
-      const isSmall = changedPaths && fresh.length <= mostAskedPaths;
-      if (isSameRules && isSmall && !changedPaths.some(isIgnoreRules)) {
-        const { paths, odd } =
-          fresh.length > 0 ? await port.ignoredPaths(root, fresh) : { paths: [], odd: [] };
-        const knownOdd = pathsFor(memo.unsaved, 'rules');
-        const unread = pathsFor(memo.unsaved, 'unreadable', 'size', 'filter');
-        try {
-          if (odd.some((path) => !knownOdd.includes(path))) throw new ChangeSetMismatchError();
-          await stayingFiles.noteFurther(place, paths);
-          const leftOut = { found: [...memo.ignored, ...paths], odd: knownOdd };
-          return await take(leftOut, [...changedPaths, ...unread]);
-        } catch (error) {
-          if (!(error instanceof ChangeSetMismatchError)) throw error;
-        }
-      }
-      const canCompare = isSameRules && !changedPaths && memo.unsaved.size === 0;
-      const askedAt = Date.now();
-      const [look, changes] = await Promise.all([
-        stayingFiles.look(place),
-        canCompare ? changesSince(filesOf(place), memo, listingWithout(memo.ignored)) : undefined,
-      ]);
-      const leftOut = { found: look.paths, odd: look.odd, look, askedAt };
-      if (memo && changes && look.odd.length === 0) {
-        const ignored = [...look.paths, ...submodules];
-        const paths = [...changes.paths, ...differentlyIgnored(memo, ignored)];
-        try {
-          return await take(leftOut, paths, changes.folders);
-        } catch (error) {
-          if (!(error instanceof ChangeSetMismatchError)) throw error;
-        }
-      }
+      const start = await startWith(place, signal, earlierRules);
+      const tree = changedPaths && (await captureChanged(start, changedPaths));
+      if (tree) return tree;
       try {
-        return await take(leftOut);
+        return await captureAll(start, changedPaths === undefined);
       } catch (error) {
         if (!(error instanceof NewRulesError)) throw error;
         return captures.capture(place, reported, signal, error.rules);
@@ -312,6 +322,18 @@ export function createCaptures(options: CapturesOptions) {
   return captures;
 }
 
+/** Gives nothing where more has changed than was told, so that only a look at all files helps. */
+async function unlessMismatched(
+  capture: Promise<ImmutableRevisionTree>,
+): Promise<ImmutableRevisionTree | undefined> {
+  try {
+    return await capture;
+  } catch (error) {
+    if (!(error instanceof ChangeSetMismatchError)) throw error;
+    return undefined;
+  }
+}
+
 /** Somebody has written an ignore file since Git was asked, and maybe also what that leaves out, such as a key. */
 class NewRulesError extends ChangeSetMismatchError {
   /** The ignore files as they were found then. */
@@ -352,13 +374,6 @@ interface LeftOut {
   readonly askedAt?: number;
 }
 
-function pathsFor(
-  unsaved: ReadonlyMap<string, UnsavedReason>,
-  ...reasons: readonly UnsavedReason[]
-): string[] {
-  return [...unsaved].flatMap(([path, reason]) => (reasons.includes(reason) ? path : []));
-}
-
 /**
  * What is known of all folders after some paths were captured again. Nobody has looked at the other files beside these, and an
  * earlier digest would hide that a file which was captured just now is gone again.
@@ -384,115 +399,4 @@ function differentlyIgnored({ tree, ignored }: CaptureMemo, now: readonly string
     ...Array.from(ignored.difference(others), pathOf),
     ...Array.from(others.difference(ignored), pathOf).filter(isSaved),
   ];
-}
-
-/**
- * The captured tree with what the person's own Git keeps in the head. So it is with links where the disk can't hold them: a
- * file with the target as its text stands there, or nothing.
- */
-function withOthers(
-  tree: ImmutableRevisionTree,
-  others: ReadonlyMap<string, RevisionLink | KeptEntry>,
-  lacksLinks: boolean,
-): ImmutableRevisionTree {
-  const changes = new Map<string, TreeItem | undefined>();
-  for (const [path, other] of tree.others()) {
-    if (isKept(other) && !others.has(path)) changes.set(path, undefined);
-  }
-  for (const [path, other] of others) {
-    const now = tree.item(path);
-    const isText = isFile(now) && isLink(other) && sameContent(now, other);
-    const isFree = now === undefined && tree.entries(path).next().done === true;
-    const isHeadsLink = lacksLinks && isLink(other) && (isText || isFree);
-    if ((isKept(other) && !isFile(now)) || isHeadsLink) changes.set(path, other);
-  }
-  const real = [...changes].filter(([path, item]) => !isSameItem(tree.item(path), item));
-  return real.length > 0 ? tree.with(new Map(real)) : tree;
-}
-
-async function modesIn(
-  port: Pick<RevisionPort, 'listTree'>,
-  head: string | undefined,
-): Promise<ReadonlyMap<string, FileMode>> {
-  const files = head === undefined ? [] : await port.listTree(head);
-  return new Map(files.map(({ path, mode }) => [path, mode]));
-}
-
-/** The same files with these modes. Those that weren't read again have the modes of an earlier head. */
-function withModes(
-  tree: ImmutableRevisionTree,
-  modes: ReadonlyMap<string, FileMode>,
-): ImmutableRevisionTree {
-  const changes = new Map<string, TreeItem>();
-  for (const { path, mode: before } of tree.entries()) {
-    const mode = modes.get(path) ?? '100644';
-    if (mode === before) continue;
-    const record = Object.freeze({ ...tree.file(path)!, mode });
-    const reading = readingOf(tree.file(path)!);
-    if (reading) noteReading(record, reading);
-    changes.set(path, record);
-  }
-  return changes.size > 0 ? tree.with(changes) : tree;
-}
-
-/** The captured tree with files of the head in place of those that couldn't be read, and at these paths. */
-async function withUnreadable(
-  port: Pick<RevisionPort, 'listTree' | 'readRevision' | 'readTree'>,
-  { tree, unsaved }: Capture,
-  paths: readonly string[],
-  head: string | undefined,
-): Promise<ImmutableRevisionTree> {
-  const missing = pathsFor(unsaved, 'unreadable', 'size').filter(
-    (path) => tree.entries(path).next().done === true,
-  );
-  const kept = [...missing, ...paths];
-  if (kept.length === 0 || head === undefined) return tree;
-  const recorded = await readPartly(port, head);
-  const pathsAt = (path: string) => [
-    ...Array.from(recorded?.entries(path) ?? [], (file) => file.path),
-    ...Array.from(recorded?.others(path) ?? [], ([other]) => other),
-  ];
-  const items = kept.flatMap(pathsAt).map((path) => [path, recorded!.item(path)!] as const);
-  return items.length > 0 ? tree.with(new Map(items)) : tree;
-}
-
-/** The captured tree with what the head has of the files that only the person's own Git saves. */
-async function withFiltered(
-  port: Pick<RevisionPort, 'listTree'>,
-  tree: ImmutableRevisionTree,
-  isFiltered: (path: string) => boolean,
-  head: string | undefined,
-): Promise<ImmutableRevisionTree> {
-  const recorded = head === undefined ? [] : await port.listTree(head);
-  const kept = recorded.filter(({ path }) => isFiltered(path));
-  return tree.with(new Map(kept.map(({ path, mode, oid }) => [path, { mode, oid }])));
-}
-
-export function isIgnoreRules(path: string): boolean {
-  return fileNameOf(path).toLowerCase() === '.gitignore';
-}
-
-/** Whether the path or a folder above it is listed. */
-export function coversPath(ignored: ReadonlySet<string>, path: string): boolean {
-  if (ignored.size === 0) return false;
-  if (ignored.has(path)) return true;
-  for (let folder = path; folder !== ''; folder = parentPathOf(folder)) {
-    if (ignored.has(`${folder}/`)) return true;
-  }
-  return false;
-}
-
-/** The same for many paths. Each folder is looked up once, and not for all that it has. */
-function coverOf(ignored: ReadonlySet<string>): (path: string) => boolean {
-  const folders = new Map([['', false]]);
-  const isFolderIgnored = (folder: string): boolean => {
-    const known = folders.get(folder);
-    if (known !== undefined) return known;
-    const isIgnored = ignored.has(`${folder}/`) || isFolderIgnored(parentPathOf(folder));
-    folders.set(folder, isIgnored);
-    return isIgnored;
-  };
-  return (path) =>
-    ignored.size > 0 &&
-    (ignored.has(path) || ignored.has(`${path}/`) || isFolderIgnored(parentPathOf(path)));
 }

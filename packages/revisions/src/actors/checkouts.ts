@@ -13,7 +13,7 @@ import { createHandles } from './handles.ts';
 import type { Fences } from './fences.ts';
 import type { Leases } from './leases.ts';
 import type { Operations } from './operations.ts';
-import { placeOf } from './places.ts';
+import { placeOf, rootOf } from './places.ts';
 import { provenanceOf, type RevisionIdentity } from './provenance.ts';
 import type { Recordable, Recording } from './recording.ts';
 import { rowOnLine } from './rows.ts';
@@ -73,10 +73,8 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
   /** What was written last of each checkout, until its branch has it. */
   const written = new Map<string, WrittenCut>();
 
-  const operationAt = ({ kind, root }: CheckoutPlace) =>
-    port.gitOperation(kind === 'live' ? undefined : root);
-  const indexMarkAt = ({ kind, root }: CheckoutPlace) =>
-    port.indexMark(kind === 'live' ? undefined : root);
+  const operationAt = (place: CheckoutPlace) => port.gitOperation(rootOf(place));
+  const indexMarkAt = (place: CheckoutPlace) => port.indexMark(rootOf(place));
 
   /** The files, and the branch that they belong to. Never while somebody replaces them. */
   const capture = ({ checkoutId, changedPaths }: CaptureRequest, signal: AbortSignal) =>

@@ -4,6 +4,7 @@ import { after, codeOf, mapInLanes, sha256Hex } from '@zorlen/core';
 import { qivPathPolicy } from '@zorlen/filesystem';
 import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
 import type { FileSystemProvider } from '@zorlen/types';
+import { coversPath, isIgnoreRules } from '../capture/ignored-paths.ts';
 import { readingOf } from '../capture/readings.ts';
 import { createListing, emptyIfMissing } from '../capture/listing.ts';
 import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
@@ -17,9 +18,9 @@ import {
   type ComparedFile,
   type FileNow,
 } from '../records/compare.ts';
-import { coversPath, isIgnoreRules, type Captures } from './captures.ts';
+import type { Captures } from './captures.ts';
 import type { FilteredFiles } from './filtered-files.ts';
-import { placeOf } from './places.ts';
+import { placeOf, rootOf } from './places.ts';
 import type { Recording } from './recording.ts';
 import type { StayingFiles } from './staying-files.ts';
 import { unchangedFiles } from './unchanged-files.ts';
@@ -117,7 +118,7 @@ export function createComparisons(options: ComparisonsOptions) {
       const record = text === undefined ? undefined : await parseCompareRecord(text);
       if (!record) return undefined;
       const place = await placeOf(port, checkoutId);
-      const context = await port.ignoreContext(place.kind === 'live' ? undefined : place.root);
+      const context = await port.ignoreContext(rootOf(place));
       const isSameCheckout =
         record.head === place.baseRevisionId &&
         record.ignores === (await ignoresOf(place, context, record.ignored)) &&

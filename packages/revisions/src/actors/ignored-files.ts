@@ -2,6 +2,7 @@
 
 import { parentPathOf } from '@zorlen/core';
 import { projectIdentityPath } from '@zorlen/project';
+import { isIgnoreRules } from '../capture/ignored-paths.ts';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { ObjectFormat, RevisionPort } from '../contract/port.ts';
 import {
@@ -16,7 +17,7 @@ import { attributesIn } from '../large-objects/policy.ts';
 import { itemAt, type CheckoutFolder } from '../materialize/materialize.ts';
 import { isSameItem } from '../merge/compare.ts';
 import { blobOid } from '../objects/blob-ids.ts';
-import { isIgnoreRules, type Captures } from './captures.ts';
+import type { Captures } from './captures.ts';
 import type { SavedCheckout } from './tree-writes.ts';
 
 type Changes = ReadonlyMap<string, TreeItem | undefined>;

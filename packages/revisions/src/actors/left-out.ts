@@ -1,12 +1,13 @@
 // What a person types can reach the history without a capture, which knows the files that are to stay out of it.
 
 import { qivPathPolicy } from '@zorlen/filesystem';
+import { isIgnoreRules } from '../capture/ignored-paths.ts';
 import type { RevisionPort } from '../contract/port.ts';
 import { isFile, type ImmutableRevisionTree } from '../contract/tree.ts';
 import { liveCheckoutId } from '../git/checkouts.ts';
 import { foreignFilters } from '../large-objects/foreign-filters.ts';
 import { attributesIn } from '../large-objects/policy.ts';
-import { isIgnoreRules, type Captures } from './captures.ts';
+import type { Captures } from './captures.ts';
 
 export interface LeftOutOptions {
   readonly port: Pick<

@@ -10,6 +10,11 @@ export async function placeOf(
   throw new RevisionPortError('CHECKOUT_CONFLICT', `No checkout is registered as ${checkoutId}.`);
 }
 
+/** How Git's commands are told the checkout: the project folder goes without saying. */
+export function rootOf({ kind, root }: CheckoutPlace): string | undefined {
+  return kind === 'live' ? undefined : root;
+}
+
 /** The files there would no longer be those of the branch, and the next commit would take its changes back. */
 export async function assertNotOpenElsewhere(
   port: Pick<RevisionPort, 'personsFolderOf'>,

@@ -1,10 +1,10 @@
 import { CodedError, parentPathOf } from '@zorlen/core';
+import { isIgnoreRules } from '../capture/ignored-paths.ts';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
 import type { ImmutableRevisionTree } from '../contract/tree.ts';
 import { readPartly } from '../merge/deferred.ts';
 import type { MovedCheckout, RestoreEffects } from '../workflows/effects.ts';
-import { isIgnoreRules } from './captures.ts';
 import { createHandles } from './handles.ts';
 import type { Operations } from './operations.ts';
 import { placeOf } from './places.ts';

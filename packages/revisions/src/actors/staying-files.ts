@@ -11,12 +11,13 @@ import { isAtOrBelow, parentPathOf, sameBytes } from '@zorlen/core';
 import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
 import type { FileSystemProvider } from '@zorlen/types';
 import { ruleForPath, rulesFromTop, ruleWithExceptions } from '../capture/ignore-lines.ts';
+import { coversPath, isIgnoreRules } from '../capture/ignored-paths.ts';
 import type { IgnoredFilesStatus } from '../channel/status.ts';
 import type { CheckoutPlace, IgnoredPaths, IgnoreRule, RevisionPort } from '../contract/port.ts';
 import type { ImmutableRevisionTree } from '../contract/tree.ts';
 import { formatIgnoredRecord, parseIgnoredRecord } from '../records/ignored-record.ts';
-import { coversPath, isIgnoreRules } from './captures.ts';
 import { makeRepositoryFolder } from '../records/repository-folder.ts';
+import { rootOf } from './places.ts';
 
 export interface StayingFilesOptions {
   readonly port: Pick<
@@ -312,10 +313,6 @@ function areSameRules(one: Known, other: Known): boolean {
       return others !== undefined && sameBytes(rules, others);
     })
   );
-}
-
-function rootOf({ kind, root }: CheckoutPlace): string | undefined {
-  return kind === 'live' ? undefined : root;
 }
 
 function ignoreFilesIn(tree: ImmutableRevisionTree | undefined): IgnoreFiles {

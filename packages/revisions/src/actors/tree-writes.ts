@@ -31,7 +31,7 @@ import type { Conflicts } from './conflicts.ts';
 import type { EarlierFiles } from './earlier-files.ts';
 import type { Fences, HeldFence } from './fences.ts';
 import type { Leases } from './leases.ts';
-import { assertNotOpenElsewhere, placeOf } from './places.ts';
+import { assertNotOpenElsewhere, placeOf, rootOf } from './places.ts';
 import { ignoredAmong, type BroughtFiles } from './ignored-files.ts';
 import { inOwnRepositories, type OwnRepositories } from './own-repositories.ts';
 import { provenanceOf, type RevisionIdentity } from './provenance.ts';
@@ -157,7 +157,7 @@ export function createTreeWrites(options: TreeWritesOptions) {
   };
 
   const savedFilesOf = async (place: CheckoutPlace, what: string): Promise<SavedCheckout> => {
-    const waitFor = await port.gitOperation(place.kind === 'live' ? undefined : place.root);
+    const waitFor = await port.gitOperation(rootOf(place));
     if (waitFor) throw underWay(waitFor.kind);
     const head = place.baseRevisionId;
     const tree = await captures.capture(place);
@@ -171,8 +171,7 @@ export function createTreeWrites(options: TreeWritesOptions) {
     return { place, tree, treeId };
   };
 
-  const operationAt = ({ kind, root }: CheckoutPlace) =>
-    port.gitOperation(kind === 'live' ? undefined : root);
+  const operationAt = (place: CheckoutPlace) => port.gitOperation(rootOf(place));
 
   /** In a terminal, Git may have taken the folder to another revision while its files were being replaced. */
   const filesAfterGit = async (
@@ -292,7 +291,7 @@ export function createTreeWrites(options: TreeWritesOptions) {
           const files = Array.from(kept.entries()).filter(({ onDisk }) => onDisk);
           const names = files.map(({ path }) => path);
           // A "git commit --all" would take the new versions back.
-          await port.noteEarlierFiles(place.kind === 'live' ? undefined : place.root, names);
+          await port.noteEarlierFiles(rootOf(place), names);
           // Nothing else tells that the bytes of these files are awaited.
           await captures.capture(await placeOf(port, checkoutId));
         }

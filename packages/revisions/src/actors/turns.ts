@@ -6,7 +6,7 @@ import type { TurnEffects } from '../workflows/effects.ts';
 import type { AgentSteps } from './agent-steps.ts';
 import type { Fences } from './fences.ts';
 import type { Leases } from './leases.ts';
-import { placeOf } from './places.ts';
+import { placeOf, rootOf } from './places.ts';
 
 export interface TurnEffectsOptions {
   readonly port: Pick<RevisionPort, 'listWorktrees' | 'gitOperation' | 'readRevision' | 'log'>;
@@ -35,8 +35,9 @@ export function createTurnEffects(options: TurnEffectsOptions): TurnEffects {
       };
       // Whoever replaces the files of a checkout has this fence too, and looks for leases.
       return withFence((await find()).id, async () => {
-        const { id, kind, root, branch, baseRevisionId } = await find();
-        const operation = await port.gitOperation(kind === 'live' ? undefined : root);
+        const place = await find();
+        const { id, branch, baseRevisionId } = place;
+        const operation = await port.gitOperation(rootOf(place));
         if (operation && operation.kind !== 'locked') throw underWay(operation);
         const isShared = (await leases.readLeases()).some(
           (lease) => lease.checkoutId === id && lease.runId !== key.runId,

@@ -9,7 +9,7 @@ import type { EarlierFiles } from '../actors/earlier-files.ts';
 import type { Fences } from '../actors/fences.ts';
 import { otherComputerWith } from '../actors/file-origins.ts';
 import type { Operations } from '../actors/operations.ts';
-import { placeOf } from '../actors/places.ts';
+import { placeOf, rootOf } from '../actors/places.ts';
 import type { TreeWrites } from '../actors/tree-writes.ts';
 import type { RevisionStatus } from '../channel/status.ts';
 import { NoLargeObjectsError, RevisionPortError } from '../contract/errors.ts';
@@ -120,7 +120,7 @@ export function createLargeFiles(options: LargeFilesOptions) {
         async filled(placeholders) {
           await earlierFiles.arrived(checkoutId, new Set(placeholders.keys()));
           await port.noteFilledFiles(
-            place.kind === 'live' ? undefined : root,
+            rootOf(place),
             new Map(Array.from(placeholders, ([path, { content }]) => [path, content])),
           );
         },
