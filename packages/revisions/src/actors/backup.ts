@@ -1,38 +1,27 @@
 // Gives the backup of a project what it lacks, and takes what other devices have put there.
 
-import { codeOf, messageOf } from '@zorlen/core';
+import { codeOf } from '@zorlen/core';
 import type { RewrittenBranch } from '../channel/status.ts';
 import { FilesBusyError } from '../contract/errors.ts';
-import type {
-  FetchedRef,
-  NamedHead,
-  PushReport,
-  RefPushOutcome,
-  RevisionPort,
-} from '../contract/port.ts';
-import { isStorageRefusal } from '../git/refusals.ts';
+import type { FetchedRef, NamedHead, RevisionPort } from '../contract/port.ts';
 import { branchOfRef } from '../git/refs.ts';
-import { hostOf, isHostLocalRef, remoteTrackingRef } from '../git/transport-values.ts';
 import { isReservedBranchName } from '../history/branches.ts';
-import { numberOfVersionTag, versionTagName } from '../history/versions.ts';
-import type { ControlRecord } from '../records/control-record.ts';
-import { opsRefName, opsRefs } from '../records/operation-log.ts';
-import type { SyncQueue, SyncQueueEntry } from '../records/sync-queue.ts';
-import type { MovedCheckout, PushedRefs, SyncEffects } from '../workflows/effects.ts';
-import type { LargeFilesLeft } from '../workflows/sync-failures.ts';
+import { opsRefs } from '../records/operation-log.ts';
+import type { MovedCheckout, SyncEffects } from '../workflows/effects.ts';
 import type { createMerge } from './branches.ts';
 import { chatRefs, type Chats } from './chats.ts';
 import type { Conflicts } from './conflicts.ts';
-import { createPushesAround, wordsOfDeclined } from './declined-branches.ts';
 import { exportsRef, type Exports } from './exports.ts';
 import { reasonOf } from './failures.ts';
 import type { Operations } from './operations.ts';
+import { createOwedPushes, type OwedPushesOptions } from './owed-pushes.ts';
+import { isAuthored } from './owed-refs.ts';
 import { createRewrites, type Judgement, type RewritesOptions } from './rewrites.ts';
 import type { Transfers } from './transfers.ts';
 import { changedMeanwhile, treeFrom, type TreeWrites } from './tree-writes.ts';
 import { replacedRefs } from './yielding.ts';
 
-export interface BackupOptions {
+export interface BackupOptions extends Pick<OwedPushesOptions, 'computer' | 'queue'> {
   readonly port: Pick<
     RevisionPort,
     | 'fetch'
@@ -63,17 +52,12 @@ export interface BackupOptions {
   readonly chats: Chats;
   readonly exports: Exports;
   readonly transfers: Transfers;
-  /** What this computer is called. */
-  readonly computer: string;
-  /** What is still owed, for the next start. */
-  readonly queue: ControlRecord<SyncQueue>;
   readonly warn: (message: string, error: unknown) => void;
 }
 
 export function createBackupEffects(options: BackupOptions): SyncEffects {
   const { port, merge, conflicts, operations, chats, exports, transfers } = options;
-  const { computer, queue, treeWrites, warn } = options;
-  const pushAround = createPushesAround(port);
+  const { treeWrites, warn } = options;
   const rewrites = createRewrites(options);
   /** By branch, what is to take the place of which revision, as somebody has agreed on another computer. */
   const replacements = new Map<string, { readonly from: string; readonly to: string }>();
@@ -98,35 +82,6 @@ export function createBackupEffects(options: BackupOptions): SyncEffects {
     copy !== branch.head &&
     (await port.mergeBase(branch.head, copy)) !== copy;
 
-  /** Our refs that the remote has otherwise or not at all. */
-  const owedTo = async (remote: string, withRecords: boolean): Promise<OwedRefs> => {
-    const all = await port.listRefs('refs/');
-    const heads = new Map(all.map(({ name, head }) => [name, head]));
-    const { current } = await operations.devices();
-    const owed = all.flatMap((ref) => {
-      const expected = heads.get(remoteTrackingRef(remote, ref.name));
-      return expected === ref.head || isHostLocalRef(ref.name) ? [] : [{ ...ref, expected }];
-    });
-    // Other programs call their tags alike, and each has to be read to know.
-    const isNumbered = owed.some(({ name }) => name.startsWith('refs/tags/') && isAuthored(name));
-    const versions = (isNumbered ? await port.listTags() : []).map(
-      ({ number }) => `refs/tags/${versionTagName(number)}`,
-    );
-    const isOurs = ({ name }: NamedHead) => {
-      const branch = branchOfRef(name);
-      if (branch === undefined) return versions.includes(name);
-      return !isReservedBranchName(branch) || branch.startsWith(`conflicts/${current}/`);
-    };
-    const isRecord = ({ name }: NamedHead) =>
-      name.startsWith(`${chatRefs}/`) || name === exportsRef || name === opsRefName(current);
-    return { authored: owed.filter(isOurs), records: withRecords ? owed.filter(isRecord) : [] };
-  };
-
-  const placeNameOf = async (name: string): Promise<string> => {
-    const remote = (await port.listRemotes()).find((one) => one.name === name);
-    return remote ? hostOf(remote) : name;
-  };
-
   const isOnlyFollowed = async (name: string): Promise<boolean> =>
     (await port.listRemotes()).find((one) => one.name === name)?.fetchOnly === true;
 
@@ -150,15 +105,6 @@ export function createBackupEffects(options: BackupOptions): SyncEffects {
       },
     });
     return { status: 'merged', revisionId, treeId } as const;
-  };
-
-  /** Several versions of a file are one to a person. */
-  const namesOf = async (
-    name: string,
-    files: PushReport['largeFilesLeft'],
-  ): Promise<LargeFilesLeft> => {
-    const paths = [...new Set(files.map(({ path }) => path))].toSorted();
-    return { remote: await placeNameOf(name), paths, computer };
   };
 
   return {
@@ -273,139 +219,6 @@ export function createBackupEffects(options: BackupOptions): SyncEffects {
         return { hasFailed };
       }),
 
-    async pushOwed({ remote, repositoryUrl, withRecords, left, isAsked }, signal) {
-      await operations.settled(); // so that what the log tells of a save travels with it
-      const isShared = withRecords && (await chats.areShared());
-      if (isShared) await chats.recordAll();
-      if (withRecords && (await exports.areShared())) {
-        const copy = await port.readRef(remoteTrackingRef(remote, exportsRef));
-        await exports
-          .record(copy)
-          .catch((error: unknown) => warn('Generated exports could not be recorded.', error));
-      }
-      const { authored, records } = await owedTo(remote, withRecords);
-      const isLeft = ({ name }: NamedHead) => left.includes(branchOfRef(name) ?? '');
-      const waiting = authored
-        .filter(isLeft)
-        .map((ref) => ({ ...ref, reason: 'It waits for your decision.' }));
-      const rejected: OwedRef[] = [...waiting];
-      let hasMoved = false;
-      let refusal: PushedRefs['refusal'];
-      let hasRecordsLeft = false;
-      const declined: { readonly name: string; readonly reason: string }[] = [];
-      // Each save adds a line to the log, and a push of its own would double the way. It can go along where the remote is
-      // known to take it: some refuse everything for one ref that they don't know.
-      const goesAlong = ({ name, expected }: (typeof records)[number]) =>
-        name.startsWith(opsRefs) && expected !== undefined;
-      const first = [...authored.filter((ref) => !isLeft(ref)), ...records.filter(goesAlong)];
-      let largeFilesLeft: PushReport['largeFilesLeft'] = [];
-      for (const group of [first, records.filter((ref) => !goesAlong(ref))]) {
-        if (group.length === 0 && group !== first) continue; // there may be large files that are owed
-        if (refusal) {
-          const { reason } = refusal;
-          rejected.push(...group.map((ref) => ({ ...ref, reason })));
-          continue;
-        }
-        try {
-          const refs = group.map(({ name, expected }) => ({
-            name,
-            expected,
-            replaces: rewrites.mayReplace(branchOfRef(name) ?? '', expected),
-          }));
-          const pushed = await transfers.run(signal, (signal) =>
-            pushAround({
-              remote,
-              refs,
-              repositoryUrl,
-              isAsked,
-              signal,
-            }),
-          );
-          ({ largeFilesLeft } = pushed);
-          await rewrites.note(remote, pushed.refs.flatMap(branchThere));
-          for (const outcome of pushed.refs) {
-            if (outcome.status !== 'rejected') continue;
-            const ref = group.find(({ name }) => name === outcome.name)!;
-            const isLost = outcome.reason === 'leaseLost';
-            // Only this device writes there. If it isn't as it left it, it goes on under another name.
-            if (isLost && ref.name.startsWith(opsRefs)) await operations.retire(ref.name);
-            hasMoved ||= isLost;
-            const { reason } = outcome;
-            rejected.push({ ...ref, reason: isLost ? changedThere : reason });
-            // Some hosts take branches only. Then the project is backed up all the same.
-            if (!isAuthored(ref.name)) hasRecordsLeft = true;
-            else if (outcome.isDeclined) declined.push(outcome);
-            else if (!isLost) refusal ??= { reason, code: codeOfRejection(reason) };
-          }
-        } catch (error) {
-          const reason = messageOf(error);
-          refusal = { reason, code: codeOf(error), error };
-          rejected.push(...group.map((ref) => ({ ...ref, reason })));
-        }
-      }
-      const entries = await keepOwed(queue, remote, rejected);
-      const owed = entries.filter(({ ref }) => isAuthored(ref));
-      return {
-        owed,
-        hasMoved,
-        hasRecordsLeft,
-        ...(declined.length > 0 && {
-          declined: wordsOfDeclined(await placeNameOf(remote), declined),
-        }),
-        ...(largeFilesLeft.length > 0 && { largeFilesLeft: await namesOf(remote, largeFilesLeft) }),
-        ...(refusal && { refusal }),
-      };
-    },
+    pushOwed: createOwedPushes({ ...options, rewrites }),
   };
-}
-
-function branchThere(outcome: RefPushOutcome): NamedHead[] {
-  const name = branchOfRef(outcome.name);
-  return outcome.status === 'rejected' || name === undefined ? [] : [{ name, head: outcome.head }];
-}
-
-function codeOfRejection(reason: string): string {
-  return isStorageRefusal(reason) ? 'REMOTE_TOO_LARGE' : 'REMOTE_REJECTED';
-}
-
-const changedThere = 'Another device has changed it meanwhile.';
-
-interface OwedRef extends NamedHead {
-  readonly expected?: string | undefined;
-  readonly reason: string;
-}
-
-interface OwedRefs {
-  readonly authored: readonly Omit<OwedRef, 'reason'>[];
-  readonly records: readonly Omit<OwedRef, 'reason'>[];
-}
-
-/** What people have written: branches and versions. */
-function isAuthored(name: string): boolean {
-  const tag = /^refs\/tags\/(.+)$/.exec(name)?.[1];
-  return tag === undefined ? name.startsWith('refs/heads/') : numberOfVersionTag(tag) !== undefined;
-}
-
-/** Notes what the remote still lacks. What it lacked before keeps its time. */
-async function keepOwed(
-  queue: ControlRecord<SyncQueue>,
-  remote: string,
-  rejected: readonly OwedRef[],
-): Promise<SyncQueueEntry[]> {
-  const { entries } = await queue.read();
-  const owed = rejected.map(({ name, head, expected, reason }): SyncQueueEntry => {
-    const known = entries.find((entry) => entry.ref === name && entry.remote === remote);
-    return {
-      ref: name,
-      remote,
-      head,
-      ...(expected !== undefined && { expected }),
-      reason,
-      recordedAt: known?.recordedAt ?? Date.now(),
-    };
-  });
-  const others = entries.filter((entry) => entry.remote !== remote);
-  const next = { version: 1, entries: [...others, ...owed] } as const;
-  if (JSON.stringify(next.entries) !== JSON.stringify(entries)) await queue.write(next);
-  return owed;
 }

@@ -24,6 +24,8 @@ export type Judgement =
   | 'replaceHere'
   | RewrittenBranch;
 
+export type Rewrites = ReturnType<typeof createRewrites>;
+
 export function createRewrites({ port, operations, backedUp }: RewritesOptions) {
   /** By branch, what the person has agreed to take out of the backup. Who starts anew is asked again. */
   const allowed = new Map<string, string>();
