@@ -55,9 +55,10 @@ export function readStepCopies(
   return { success: true, root: { name: '', meshes: [...meshes.keys()], children: [] }, meshes };
 }
 
-/** Whether the text tells all shapes of the file, as parts of one assembly. */
+/** Whether the text tells all shapes of the file, each once for its place, as parts of one assembly. */
 function isPlainAssembly(file: StepText, looks: readonly BodyLook[]): boolean {
   const bodies = new Set(looks.map(({ item }) => item));
+  const placed = new Set(looks.map(({ item, parts }) => [item, ...parts[0]!.path].join()));
   const wholes = new Set(looks.map(({ parts }) => parts.at(-1)));
   const hasOthers =
     file.ofType('MAPPED_ITEM').length > 0 ||
@@ -66,7 +67,12 @@ function isPlainAssembly(file: StepText, looks: readonly BodyLook[]): boolean {
       const elements = itemsOf(itemAt(file.get(id)[1], 1));
       return elements.some((element) => file.typeOf(element).includes('SURFACE'));
     });
-  return wholes.size === 1 && bodies.size === file.ofType(...BODIES).length && !hasOthers;
+  return (
+    wholes.size === 1 &&
+    placed.size === looks.length &&
+    bodies.size === file.ofType(...BODIES).length &&
+    !hasOthers
+  );
 }
 
 const BODIES = [
