@@ -3,8 +3,11 @@ import { tabGroupsOf } from '@zorlen/workbench';
 import type { OpenModel } from '../model/open-model.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 
-/** What the person has before them, for an agent that is told "make it thicker". */
-export function snapshotOf(workspace: Workspace): ProjectSnapshot {
+/**
+ * What the person has before them, for an agent that is told "make it thicker". What is selected in a file that they keep out
+ * of the history, such as a key that they have just pasted, is for nobody else: chats go to the model and to the backup.
+ */
+export async function snapshotOf(workspace: Workspace): Promise<ProjectSnapshot> {
   const { value: viewer } = workspace.viewer;
   const path = openPathIn(workspace);
   const selection = path === undefined ? undefined : workspace.texts.get(path)?.readSelection?.();
@@ -12,10 +15,9 @@ export function snapshotOf(workspace: Workspace): ProjectSnapshot {
   const view = viewer?.look.value?.shown.value?.picture.title;
   const { name: branch } = workspace.history.status.value?.line ?? {};
   const problem = model && problemOf(model);
-  return {
+  const seen: ProjectSnapshot = {
     ...(branch !== undefined && { branch }),
     ...(path !== undefined && { openFile: path }),
-    ...(selection && { selection }),
     ...(model && {
       shownModel: {
         path: model.path,
@@ -25,6 +27,8 @@ export function snapshotOf(workspace: Workspace): ProjectSnapshot {
       },
     }),
   };
+  const isForAgent = selection && !(await workspace.history.isLeftOut(path!));
+  return isForAgent ? { ...seen, selection } : seen;
 }
 
 /** Why the person sees no picture of the model, an old one, or only a part of it. */

@@ -42,14 +42,18 @@ export class ChatState {
   });
   /** The branch that the agent works on, if it isn't the one of the project folder. */
   readonly branch = signal<string | undefined>(undefined);
-  readonly #look: () => ProjectSnapshot;
+  readonly #look: () => Promise<ProjectSnapshot>;
   readonly #drafts = new Map<string, string>();
   readonly #files = new Map<string, readonly GivenFile[]>();
   #isPrepared = false;
   #modeAnswer: Promise<string | undefined> | undefined;
 
   /** `look` tells what the person has before them. */
-  constructor(chats: ProjectChats, scope: Scope, look: () => ProjectSnapshot = () => ({})) {
+  constructor(
+    chats: ProjectChats,
+    scope: Scope,
+    look = async (): Promise<ProjectSnapshot> => ({}),
+  ) {
     this.chats = chats;
     this.#look = look;
     this.open = new OpenChats(chats, scope);
@@ -106,7 +110,9 @@ export class ChatState {
     this.files.value = [];
     this.problem.value = undefined;
     this.isSending.value = chat.run.value.name !== 'working';
-    const problem = await chat.say(text, answerer, files, this.#look()).catch(reasonOf);
+    const problem = await this.#look()
+      .then((seen) => chat.say(text, answerer, files, seen))
+      .catch(reasonOf);
     this.isSending.value = false;
     if (problem) this.#giveBack(chat, text, files, problem);
     else if (isFirst) {

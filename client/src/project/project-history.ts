@@ -39,6 +39,12 @@ const times = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyl
 /** The person waits for it, and their own text is still to be written. */
 const KEEP_MILLISECONDS = 5000;
 
+/** Their message to the agent waits for it. */
+const LOOK_MILLISECONDS = 2000;
+
+const after = <Value>(milliseconds: number, value: Value): Promise<Value> =>
+  new Promise((resolve) => setTimeout(resolve, milliseconds, value));
+
 /** Longer texts would be sent with each pause of the person. */
 const MAX_TYPED_CHARACTERS = 1_000_000;
 
@@ -88,7 +94,14 @@ export class ProjectHistory {
   /** Saves what others have written into a file that is about to be replaced, as far as that can be done soon. */
   async keepSaved(path: string): Promise<void> {
     const saved = this.ask({ type: 'save', path }).catch(() => undefined);
-    await Promise.race([saved, new Promise((resolve) => setTimeout(resolve, KEEP_MILLISECONDS))]);
+    await Promise.race([saved, after(KEEP_MILLISECONDS, undefined)]);
+  }
+
+  /** Whether the person keeps the file out of the history, as with a key. What can't be found out in time may be one. */
+  isLeftOut(path: string): Promise<boolean> {
+    // Without a history, no rule holds.
+    const answer = this.ask({ type: 'isLeftOut', path }).catch(() => false);
+    return Promise.race([answer, after(LOOK_MILLISECONDS, true)]);
   }
 
   /** Tells what the person has typed while an agent works in the same files. Otherwise it would pass for the agent's. */

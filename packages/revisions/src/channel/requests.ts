@@ -46,6 +46,8 @@ export const revisionRequestSchema = z.discriminatedUnion('type', [
   request('saveIgnored', { paths: z.array(path).min(1).max(MAX_PATHS) }),
   // Whether files stay in the history that ignore rules name. Without paths, all of `ignoredFiles.saved`.
   request('decideIgnored', { paths: z.array(path).max(MAX_PATHS).optional(), stay: z.boolean() }),
+  // Whether the person keeps the file out of the history, as with a key. Then nobody sends it anywhere by themselves.
+  request('isLeftOut', { path }),
   // With paths, only these files come back, and all others stay as they are.
   request('restore', { revisionId, paths: z.array(path).min(1).max(MAX_PATHS).optional() }),
   request('undoRestore', {}),
@@ -146,6 +148,7 @@ export interface RevisionAnswers {
   readonly adoptLargeFiles: SaveAnswer;
   readonly saveIgnored: SaveAnswer;
   readonly decideIgnored: SaveAnswer;
+  readonly isLeftOut: boolean;
   readonly signIn: SignInAnswer;
   readonly lastChange: RevisionRow | undefined;
   readonly place: RevisionPlace;

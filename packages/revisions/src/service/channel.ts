@@ -87,6 +87,8 @@ async function answer(revisions: ProjectRevisions, request: RevisionRequest): Pr
       return revisions.ignoredFiles.save(request.paths);
     case 'decideIgnored':
       return revisions.ignoredFiles.decide(request.stay, request.paths);
+    case 'isLeftOut':
+      return revisions.isLeftOut(request.path);
     case 'nameVersion':
       return revisions.nameVersion(request);
     case 'signIn':

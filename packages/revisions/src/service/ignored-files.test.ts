@@ -362,7 +362,10 @@ test('what the person types into files that stay out is in no revision, also bes
   for (const path of paths) {
     const edit = { type: 'recordEditorConflict', path, base: 'before', mine: 'password' } as const;
     await expect(ask(edit)).rejects.toThrow('left out of the history');
+    const isThere = existsSync(join(folder, path));
+    if (isThere) expect(await ask({ type: 'isLeftOut', path }), path).toBe(true);
   }
+  expect(await ask({ type: 'isLeftOut', path: 'a.scad' })).toBe(false);
   expect(git('cat-file', '--batch-all-objects', '--batch')).not.toContain('password');
 });
 

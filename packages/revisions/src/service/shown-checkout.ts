@@ -4,6 +4,7 @@ import { lastChangeOf } from '../actors/undo.ts';
 import type { MergePreview, SaveAnswer } from '../channel/requests.ts';
 import type { RevisionRow } from '../contract/history.ts';
 import type { CutTrigger } from '../contract/provenance.ts';
+import { liveCheckoutId } from '../git/checkouts.ts';
 import { shownCheckoutIdOf } from '../workflows/project-selection.ts';
 import { selectRevisionStatus } from '../workflows/project-status.ts';
 import type { RunningProject } from '../workflows/run-project.ts';
@@ -33,6 +34,8 @@ export interface ShownCheckout {
     /** Says whether files stay in the history that rules name, or all that were asked about. */
     decide(stay: boolean, paths?: readonly string[]): Promise<SaveAnswer>;
   };
+  /** Whether the history leaves out what lies at the path in the project folder, as it does with ignored keys. */
+  isLeftOut(path: string): Promise<boolean>;
   /** What an undo would take back. */
   lastChange(): Promise<RevisionRow | undefined>;
   /** What merging the branch into this one would change. */
@@ -68,6 +71,9 @@ export function createShownCheckout(options: ShownCheckoutOptions): ShownCheckou
         return answer;
       },
     },
+    isLeftOut: async (path) =>
+      captures.isFiltered(liveCheckoutId, path) ||
+      (await port.ignoredPaths(undefined, [path])).paths.length > 0,
     lastChange: async () => lastChangeOf(options, await placeOf(port, idNow())),
     previewMerge: (branch) =>
       previewMerge(options, branch, selectRevisionStatus(project.state).headRevisionId),
