@@ -84,14 +84,24 @@ function occurrencesOfContexts(file: StepText): ReadonlyMap<number, number> {
 
 const MAX_STYLES = 64;
 
-/** The colour that is the nearest in the chain of style instances. */
+/** Some programs also tell the colour of an item's lines, which is that of the item only where it has no other. */
 function colorOfStyles(file: StepText, styles: Value): StepColor | null {
+  return nearestColor(file, styles, ['CURVE_STYLE', 'POINT_STYLE']) ?? nearestColor(file, styles);
+}
+
+/** The colour that is the nearest in the chain of style instances. */
+function nearestColor(
+  file: StepText,
+  styles: Value,
+  skipped: readonly string[] = [],
+): StepColor | null {
   const queue = [...itemsOf(styles)];
   for (let taken = 0; taken < MAX_STYLES && queue.length > 0; taken += 1) {
     const next = queue.shift()!;
     if (Array.isArray(next)) queue.push(...(next as readonly Value[]));
     if (!(next instanceof Ref) || !file.entities.has(next.id)) continue;
     const [type, values] = file.get(next);
+    if (skipped.includes(type)) continue;
     if (type === 'COLOUR_RGB') {
       return [realOf(itemAt(values, 1)), realOf(itemAt(values, 2)), realOf(itemAt(values, 3))];
     }

@@ -6,6 +6,7 @@ import {
   parseStep,
   readBodyLooks,
   Ref,
+  StepColors,
   Typed,
   usableNameOf,
 } from './step-text.ts';
@@ -56,6 +57,22 @@ test('assemblies that hold themselves, or too much, end', () => {
   expect(() => readBodyLooks(parseStep(`DATA;${tower.join('')}`))).toThrow(
     'more than 100000 components',
   );
+});
+
+test('a solid has the colour of its faces, and that of its lines only without any other', () => {
+  const file = parseStep(`DATA;
+    #1=COLOUR_RGB('',0.8,0.7,0.6); #2=COLOUR_RGB('',0.1,0.1,0.1);
+    #3=FILL_AREA_STYLE('',(#4)); #4=FILL_AREA_STYLE_COLOUR('',#1);
+    #5=SURFACE_STYLE_USAGE(.BOTH.,#6); #6=SURFACE_SIDE_STYLE('',(#7)); #7=SURFACE_STYLE_FILL_AREA(#3);
+    #8=CURVE_STYLE('',$,$,#2);
+    #9=PRESENTATION_STYLE_ASSIGNMENT((#5,#8)); #10=PRESENTATION_STYLE_ASSIGNMENT((#8));
+    #11=STYLED_ITEM('',(#9),#20); #12=STYLED_ITEM('',(#10),#30);
+    ENDSEC;`);
+  const colors = new StepColors(file);
+  expect([colors.get(20), colors.get(30)]).toEqual([
+    [0.8, 0.7, 0.6],
+    [0.1, 0.1, 0.1],
+  ]);
 });
 
 test('names that a program has made up are none', () => {
