@@ -8,6 +8,8 @@ export interface BodyLook {
   /** The number of the instance, which all copies have in common. */
   readonly item: number;
   readonly isSolid: boolean;
+  /** Whether its product doesn't have it itself, but places it once more. */
+  readonly isMapped: boolean;
   /** In the order in which OpenCascade reads them. */
   readonly faces: readonly FaceLook[];
   /** The parts that it belongs to, the nearest first. The last one is the whole file, or one of its models. */
@@ -38,7 +40,7 @@ export interface FrameLook {
   readonly origin: readonly [x: number, y: number, z: number];
 }
 
-interface Place extends Pick<BodyLook, 'parts'> {
+interface Place extends Pick<BodyLook, 'parts' | 'isMapped'> {
   /** The products and representations that it lies in: a broken file may have some that hold themselves. */
   readonly within: readonly number[];
 }
@@ -92,7 +94,7 @@ class BodyFinder {
     const definitions = new Set([...this.#representations.keys(), ...this.#components.keys()]);
     for (const id of this.#file.entities.keys()) {
       if (!definitions.has(id) || components.has(id)) continue;
-      this.#addProduct(id, { parts: [], within: [] });
+      this.#addProduct(id, { parts: [], within: [], isMapped: false });
     }
     return this.#found;
   }
@@ -107,7 +109,11 @@ class BodyFinder {
       path: occurrence === undefined ? path : [...path, occurrence],
       occurrenceName: occurrence === undefined ? '' : this.#textOf(occurrence, 1),
     };
-    const place = { parts: [part, ...above.parts], within: [...above.within, definition] };
+    const place = {
+      ...above,
+      parts: [part, ...above.parts],
+      within: [...above.within, definition],
+    };
     for (const [id, component] of this.#components.get(definition) ?? []) {
       this.#addProduct(component, place, id);
     }
@@ -178,13 +184,13 @@ class BodyFinder {
         return;
       case 'MAPPED_ITEM': {
         const [, [, mapped]] = this.#file.get(itemAt(values, 1));
-        this.#addItems(integerOf(mapped), place);
+        this.#addItems(integerOf(mapped), { ...place, isMapped: true });
       }
     }
   }
 
   #addBody(item: number, shells: readonly Value[], isSolid: boolean, place: Place): void {
-    const { parts } = place;
+    const { parts, isMapped } = place;
     const { path } = parts[0]!;
     const faces = shells.flatMap((shell) => {
       const around = [integerOf(shell), item];
@@ -197,7 +203,7 @@ class BodyFinder {
         return { name: this.#textOf(face, 0), color, hasOwnColor: own !== undefined };
       });
     });
-    this.#found.push({ item, isSolid, faces, parts });
+    this.#found.push({ item, isSolid, isMapped, faces, parts });
   }
 
   #facesOf(shell: Value): number[] {

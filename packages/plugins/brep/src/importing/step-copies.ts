@@ -61,7 +61,7 @@ function isPlainAssembly(file: StepText, looks: readonly BodyLook[]): boolean {
   const placed = new Set(looks.map(({ item, parts }) => [item, ...parts[0]!.path].join()));
   const wholes = new Set(looks.map(({ parts }) => parts.at(-1)));
   const hasOthers =
-    file.ofType('MAPPED_ITEM').length > 0 ||
+    looks.some(({ isMapped }) => isMapped) ||
     file.complex.values().some((parts) => parts.has('SOLID_MODEL')) ||
     file.ofType('GEOMETRIC_SET').some((id) => {
       const elements = itemsOf(itemAt(file.get(id)[1], 1));
