@@ -78,6 +78,17 @@ test.for([1, 7, 20, 33])(
       const misses = faces.flat().map((value, at) => Math.abs(value - expected[at]!));
       expect(Math.max(...misses)).toBeLessThan(0.01);
     }
+
+    const bySize = {
+      ...settings,
+      linearDeflectionType: 'bounding_box_ratio',
+      linearDeflection: 1e-4,
+    } as const;
+    const [own, importer] = [
+      readStepCopies(backend, text, bySize)!,
+      backend.ReadStepFile(bytes, bySize) as ReadModel,
+    ].map(({ meshes }) => meshes.reduce((sum, { index }) => sum + index.array.length, 0));
+    expect(own! / importer!).toBeCloseTo(1, 1); // as fine for the size of the whole
   },
 );
 

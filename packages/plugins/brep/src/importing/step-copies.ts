@@ -37,13 +37,15 @@ export function readStepCopies(
   });
   if (copies.length !== looks.length) return undefined;
   const excerpts = new StepExcerpts(file, text);
+  const linearDeflection = deflectionFor(copies, excerpts, settings);
+  if (!Number.isFinite(linearDeflection)) return undefined;
   const originals = readBodies(
     backend,
     excerpts.write([...new Set(copies.map(({ body }) => body))]),
     {
       ...settings,
       linearDeflectionType: 'absolute_value',
-      linearDeflection: deflectionFor(copies, excerpts, settings),
+      linearDeflection,
     },
   );
   const meshes = copies.flatMap(({ body, ...copy }, index): OcctMesh[] => {

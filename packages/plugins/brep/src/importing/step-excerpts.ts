@@ -16,6 +16,13 @@ export interface Box {
   readonly max: readonly number[];
 }
 
+interface Circle {
+  readonly center: readonly number[];
+  readonly radius: number;
+  /** How far it goes from its centre along each axis. */
+  readonly reach: readonly number[];
+}
+
 /** Takes single bodies out of a file. */
 export class StepExcerpts {
   readonly #file: StepText;
@@ -72,7 +79,7 @@ export class StepExcerpts {
     }
   }
 
-  /** The box around a body's corners and full circles, out of which the rest hardly bulges. */
+  /** The box around a body's corners, and circles of which it has a quarter at least: the rest hardly bulges out of it. */
   boxOf(body: number): Box {
     const below = new Set<number>();
     this.#collect(body, below);
@@ -88,22 +95,29 @@ export class StepExcerpts {
     for (const id of below) {
       const [type, [, start = null, end, curve = null] = []] = this.#file.entities.get(id) ?? [];
       if (type === 'VERTEX_POINT') include(this.#numbersOf(start));
-      if (type !== 'EDGE_CURVE' || integerOf(start) !== integerOf(end)) continue;
-      const circle = this.#circleOf(curve);
-      if (circle) include(circle.center, circle.reach);
+      if (type === 'POLY_LOOP')
+        for (const corner of itemsOf(start)) include(this.#numbersOf(corner));
+      const circle = type === 'EDGE_CURVE' && this.#circleOf(curve);
+      if (!circle) continue;
+      const [from, to] = [start, end!].map((corner) =>
+        this.#numbersOf(this.#file.get(corner)[1][1]!),
+      );
+      const chord = Math.hypot(...from!.map((value, axis) => value - to![axis]!));
+      if (chord === 0 || chord > 1.4 * circle.radius) include(circle.center, circle.reach);
     }
     return { min, max };
   }
 
-  #circleOf(curve: Value): { readonly center: number[]; readonly reach: number[] } | undefined {
-    const [type, [, basis = null, radius]] = this.#file.get(curve);
+  #circleOf(curve: Value): Circle | undefined {
+    const [type, [, basis = null, size]] = this.#file.get(curve);
     if (type === 'SURFACE_CURVE' || type === 'SEAM_CURVE') return this.#circleOf(basis);
     if (type !== 'CIRCLE') return undefined;
     const [, [, center = null, axis = null]] = this.#file.get(basis);
     const normal = axis === null ? [0, 0, 1] : this.#numbersOf(axis);
     const length = Math.hypot(...normal);
-    const reach = normal.map((part) => realOf(radius) * Math.sqrt(1 - (part / length) ** 2));
-    return { center: this.#numbersOf(center), reach };
+    const radius = realOf(size);
+    const reach = normal.map((part) => radius * Math.sqrt(1 - (part / length) ** 2));
+    return { center: this.#numbersOf(center), radius, reach };
   }
 
   /** Of a point or a direction. */
