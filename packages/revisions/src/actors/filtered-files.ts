@@ -6,15 +6,19 @@
 
 import { readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { isPlainRecord } from '@zorlen/core';
+import { createKeyedQueue, isPlainRecord } from '@zorlen/core';
 import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
 import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
 import type { AttributesFiles } from '../large-objects/attributes.ts';
-import { foreignFilters } from '../large-objects/foreign-filters.ts';
+import { attributesAt, foreignFilters } from '../large-objects/foreign-filters.ts';
 import { makeRepositoryFolder } from '../records/repository-folder.ts';
+import { rootOf } from './places.ts';
 
 export interface FilteredFilesOptions {
-  readonly port: Pick<RevisionPort, 'attributesBeside' | 'describe'>;
+  readonly port: Pick<
+    RevisionPort,
+    'attributesBeside' | 'describe' | 'headsSince' | 'listTree' | 'readRevision' | 'readTree'
+  >;
   readonly recordPathOf: (checkoutId: string) => string;
 }
 
@@ -24,6 +28,8 @@ interface Known {
   /** All attributes in one text. */
   readonly attributes: string;
   readonly head?: string | undefined;
+  /** How far the list of all heads that were checked out went then. */
+  readonly position: number;
 }
 
 export type FilteredFiles = ReturnType<typeof createFilteredFiles>;
@@ -33,6 +39,39 @@ export function createFilteredFiles({ port, recordPathOf }: FilteredFilesOptions
   /** After an edit of the attributes, until it is saved: Git may just be putting other files into the folder. */
   const edited = new Map<string, Known>();
 
+  const inOrder = createKeyedQueue();
+
+  /** Git may move the branch before the next start, or this process may end at any moment. */
+  const keep = (id: string) =>
+    inOrder(id, async () => {
+      const known = await knownOf(id);
+      if (!known) return;
+      const path = recordPathOf(id);
+      await makeRepositoryFolder(dirname(path));
+      await writeFileAtomic(path, JSON.stringify({ ...known, paths: [...known.paths] }));
+    });
+
+  /** What is new beside the head's files may have come while Git had the attributes of another revision here. */
+  const filterOfEarlier = async (
+    known: Known,
+    head: string | undefined,
+    heads: readonly string[],
+  ): Promise<((path: string) => boolean) | undefined> => {
+    const between = new Set(heads).difference(new Set([known.head, head]));
+    if (known.head === head && between.size === 0) return undefined;
+    const beside = await port.attributesBeside();
+    const { ignoreCase = false } = await port.describe();
+    const all = [attributesOf(known)];
+    for (const id of [...between].slice(-MAX_HEADS_BETWEEN)) {
+      if (await port.readRevision(id)) all.push(await attributesAt(port, id)); // else it was cleaned up
+    }
+    const filters = all.flatMap((files) => foreignFilters(files, beside, ignoreCase) ?? []);
+    if (filters.length === 0) return undefined;
+    const listed = head === undefined ? [] : await port.listTree(head);
+    const saved = new Set(listed.map(({ path }) => path));
+    return (path) => !saved.has(path) && filters.some((isFiltered) => isFiltered(path));
+  };
+
   const knownOf = async (id: string): Promise<Known | undefined> => {
     if (!checkouts.has(id)) checkouts.set(id, await readRecord(recordPathOf(id)));
     return checkouts.get(id);
@@ -40,8 +79,11 @@ export function createFilteredFiles({ port, recordPathOf }: FilteredFilesOptions
 
   return {
     /** Looks which files are to be left alone, by the attributes files that are in the folder now. */
-    async open({ id, baseRevisionId: head }: CheckoutPlace) {
+    async open(place: CheckoutPlace) {
+      const { id, baseRevisionId: head } = place;
       const known = await knownOf(id);
+      const { heads, position } = await port.headsSince(known?.position ?? Infinity, rootOf(place));
+      const isEarlier = known && (await filterOfEarlier(known, head, heads));
       const beside = await port.attributesBeside();
       const { ignoreCase = false } = await port.describe();
       let attributes = known?.attributes ?? '';
@@ -51,21 +93,25 @@ export function createFilteredFiles({ port, recordPathOf }: FilteredFilesOptions
           const isFiltered = foreignFilters(files, beside, ignoreCase);
           const isEdited = known?.head === head && known?.attributes !== attributes;
           const before = isEdited ? undefined : known?.paths;
-          if (!isFiltered && !before?.size) return undefined;
-          return (path) => before?.has(path) === true || isFiltered?.(path) === true;
+          if (!isFiltered && !isEarlier && !before?.size) return undefined;
+          return (path) =>
+            before?.has(path) === true || isFiltered?.(path) === true || isEarlier?.(path) === true;
         },
 
         /** Notes what was found. */
         close(found: Iterable<string>): void {
-          const now = { paths: new Set(found), attributes, head };
+          const now = { paths: new Set(found), attributes, head, position };
           const isEdited = known?.head === head && known?.attributes !== attributes;
           if (!known || !isEdited) {
             checkouts.set(id, now);
             edited.delete(id);
-            return;
+          } else {
+            checkouts.set(id, { ...known, position, paths: known.paths.union(now.paths) });
+            edited.set(id, now);
           }
-          checkouts.set(id, { ...known, paths: known.paths.union(now.paths) });
-          edited.set(id, now);
+          const isNews =
+            !known || known.attributes !== attributes || !now.paths.isSubsetOf(known.paths);
+          if (isNews) keep(id).catch(() => undefined); // what is known from before holds as well
         },
       };
     },
@@ -77,15 +123,20 @@ export function createFilteredFiles({ port, recordPathOf }: FilteredFilesOptions
       if (known) checkouts.set(checkoutId, { ...known, head });
     },
 
-    /** Keeps what is known for the next start, since Git may move the branch meanwhile. */
-    async keep(checkoutId: string): Promise<void> {
-      const known = await knownOf(checkoutId);
-      if (!known) return;
-      const path = recordPathOf(checkoutId);
-      await makeRepositoryFolder(dirname(path));
-      await writeFileAtomic(path, JSON.stringify({ ...known, paths: [...known.paths] }));
-    },
+    /** Keeps what is known for the next start. */
+    keep,
   };
+}
+
+/** A rebase checks out many. */
+const MAX_HEADS_BETWEEN = 20;
+
+/** Those of the folder, without the ones beside it. */
+function attributesOf({ attributes }: Known): AttributesFiles {
+  const all: unknown = attributes === '' ? [] : JSON.parse(attributes);
+  const isFile = (one: unknown): one is [string, string] =>
+    Array.isArray(one) && one.length === 2 && one.every((text) => typeof text === 'string');
+  return new Map(Array.isArray(all) ? all.filter(isFile) : []);
 }
 
 async function readRecord(path: string): Promise<Known | undefined> {
@@ -93,13 +144,18 @@ async function readRecord(path: string): Promise<Known | undefined> {
     const record: unknown = JSON.parse(await readFile(path, 'utf8'));
     if (!isPlainRecord(record)) return undefined;
     const { paths, attributes, head } = record;
+    const position = record['position'] ?? Infinity; // earlier records have none
     const isText = (value: unknown) => typeof value === 'string';
     const isValid =
       Array.isArray(paths) &&
       paths.every(isText) &&
       isText(attributes) &&
+      typeof position === 'number' &&
       (head === undefined || isText(head));
-    return isValid ? ({ paths: new Set(paths), attributes, head } as Known) : undefined;
+    if (!isValid) return undefined;
+    const known = { paths: new Set(paths), attributes, head, position } as Known;
+    attributesOf(known); // fails where they are damaged
+    return known;
   } catch {
     return undefined; // there is none, or it is damaged
   }

@@ -168,6 +168,21 @@ export function createStayingFiles({ port, filesOf, recordPathOf }: StayingFiles
     return staying;
   };
 
+  /** Keeps what is known for the next start. */
+  const keep = async (checkoutId: string): Promise<void> => {
+    const { known, wanted } = await checkoutOf(checkoutId);
+    if (!known) return;
+    const { ignored, ignoreFiles, context, head, position } = known;
+    const texts = [...ignoreFiles].map(([path, rules]) => [path, Buffer.from(rules).toString()]);
+    const record = { ignored: [...ignored], context, head, position, wanted: [...wanted] };
+    const path = recordPathOf(checkoutId);
+    await makeRepositoryFolder(dirname(path));
+    await writeFileAtomic(
+      path,
+      formatIgnoredRecord({ ...record, ignoreFiles: Object.fromEntries(texts) }),
+    );
+  };
+
   return {
     /** Notes where the project folder stands. Git may move it before anybody has looked at the files. */
     async begin(): Promise<void> {
@@ -179,6 +194,7 @@ export function createStayingFiles({ port, filesOf, recordPathOf }: StayingFiles
       const ignoreFiles = await ignoreFilesOf(head);
       const context = await port.ignoreContext();
       checkout.known ??= { ignored: new Set(), ignoreFiles, context, head, position };
+      await keep(place.id).catch(() => undefined); // for a start after a kill
     },
 
     /** What is left out of the checkout now, and by which rules beside its ignore files. */
@@ -286,20 +302,7 @@ export function createStayingFiles({ port, filesOf, recordPathOf }: StayingFiles
       else checkout.leaving = checkout.leaving.union(new Set(decided));
     },
 
-    /** Keeps what is known for the next start. */
-    async keep(checkoutId: string): Promise<void> {
-      const { known, wanted } = await checkoutOf(checkoutId);
-      if (!known) return;
-      const { ignored, ignoreFiles, context, head, position } = known;
-      const texts = [...ignoreFiles].map(([path, rules]) => [path, Buffer.from(rules).toString()]);
-      const record = { ignored: [...ignored], context, head, position, wanted: [...wanted] };
-      const path = recordPathOf(checkoutId);
-      await makeRepositoryFolder(dirname(path));
-      await writeFileAtomic(
-        path,
-        formatIgnoredRecord({ ...record, ignoreFiles: Object.fromEntries(texts) }),
-      );
-    },
+    keep,
   };
 }
 

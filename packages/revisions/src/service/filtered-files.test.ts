@@ -1,7 +1,7 @@
-import { readFileSync } from 'node:fs';
+import { cpSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { createRepository } from '../fixtures/git-folder.ts';
+import { createRepository, gitIn, projectFolder } from '../fixtures/git-folder.ts';
 import { openWorkedProject } from '../fixtures/worked-project.ts';
 
 test('what a filter encrypts is saved by nobody but the person’s own Git', async () => {
@@ -65,3 +65,31 @@ test('what a filter encrypts is saved by nobody but the person’s own Git', asy
   expect(git('show', 'HEAD:secret.txt')).toBe(readFileSync(join(folder, 'secret.txt'), 'utf8'));
   expect(revisions.status.unsaved).toBeUndefined();
 });
+
+test.each(['', ' and everything ended'])(
+  'a new secret stays out where Git has taken its rules away at once%s',
+  async (isKilled) => {
+    const { folder, git } = createRepository();
+    let project = await openWorkedProject(folder, { 'a.scad': 'cube(1);' });
+    await project.save();
+    git('branch', 'plain');
+    project.write('.gitattributes', 'secret* filter=crypt\n');
+    project.write('secret.txt', 'password 1');
+    await project.save();
+    project.write('secret-new.txt', 'password 2');
+    git('checkout', '--quiet', 'plain');
+    if (isKilled) {
+      const left = projectFolder();
+      cpSync(folder, left, { recursive: true });
+      project = await openWorkedProject(left);
+    }
+    project.write('a.scad', 'cube(2);');
+    await project.save();
+    const own = gitIn(project.folder);
+    expect(own('show', 'HEAD:a.scad')).toBe('cube(2);');
+    expect(own('cat-file', '--batch-all-objects', '--batch')).not.toContain('password');
+    project.write('secretary.scad', 'cube(3);'); // here, the name means nothing
+    await project.save();
+    expect(own('show', 'HEAD:secretary.scad')).toBe('cube(3);');
+  },
+);
