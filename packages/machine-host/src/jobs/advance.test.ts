@@ -23,6 +23,7 @@ test.for([
   ['said a minute ago that it is ready', '01T08:01:02', {}, 'unknown'],
   ['has just been told to start', '01T08:00:02', {}, undefined],
   ['still shows it', '02T08:00:00', { run: { runId: 'r1' } }, undefined],
+  ['runs something', '02T08:00:00', { run: { runId: 'external-1', state: 'running' } }, undefined],
   ['is at work', '02T08:00:00', { state: { status: 'active' } }, undefined],
   ['has said nothing since', '02T08:00:00', { observedAt: '2026-01-01T07:00:00Z' }, undefined],
 ] as const)('a run of a machine that %s is %j', ([, now, reported, outcome]) => {

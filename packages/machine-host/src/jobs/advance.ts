@@ -130,6 +130,8 @@ export function endForgottenRun(
     state === 'started' &&
     run?.outcome === 'running' &&
     run.runId !== snapshot.run?.runId &&
+    // After a restart of Qiv it may run under another name, and the machine rest for a moment between two moves.
+    !isLiveRun(snapshot.run) &&
     snapshot.connection === 'connected' &&
     (status === 'ready' || status === 'alarm') &&
     // It may have reported so just once since then, and rest in silence.
