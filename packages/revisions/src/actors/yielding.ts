@@ -1,7 +1,6 @@
 // A project that nobody has begun gives way to the one that is kept where it is connected. So people get theirs on another
 // device: they open an empty folder there, and connect it.
 
-import { sameBytes } from '@zorlen/core';
 import { projectIdentityPath } from '@zorlen/project';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { NamedHead, RevisionPort } from '../contract/port.ts';
@@ -12,6 +11,7 @@ import { attributesFileName } from '../large-objects/attributes.ts';
 import {
   generatedGitattributesContent,
   generatedIgnoreContent,
+  withEmptyBlock,
 } from '../large-objects/generated-blocks.ts';
 import { isSameFile, isSameItem } from '../merge/compare.ts';
 import type { MovedCheckout } from '../workflows/effects.ts';
@@ -104,7 +104,9 @@ function isGenerated({ path, content }: TreeEntry): boolean {
   };
   if (path === projectIdentityPath) return true;
   const text = generated[path];
-  return text !== undefined && sameBytes(Buffer.from(text), content);
+  // An earlier version of the application had other lines.
+  const now = Buffer.from(content).toString();
+  return text !== undefined && withEmptyBlock(now) === withEmptyBlock(text);
 }
 
 /** The branch that a person has saved to last. Agents may have gone on elsewhere. */

@@ -33,6 +33,15 @@ const ignoreLines = [
   'ehthumbs.db',
   '[Dd]esktop.ini',
   '$RECYCLE.BIN/',
+  // What editors put beside an open file. Of a key that is ignored under its own name, they would be saved and sent.
+  '*~',
+  '.*.sw[a-p]',
+  '.*.kate-swp',
+  '[#]*[#]',
+  '.[#]*',
+  '*___jb_tmp___',
+  '*___jb_old___',
+  '.goutputstream-*',
   // Files that are being written or replaced
   '.*.????????-????-????-????-????????????.tmp',
   ...temporarySiblingIgnores,

@@ -249,6 +249,19 @@ test('ignored files that a return has brought go again with its undo, unless som
   expect(project.read('two.log')).toBe('mine');
 });
 
+test('what editors put beside an ignored key stays out as well', async () => {
+  const { git, save, write } = await openWorkedProject(undefined, { 'a.scad': 'cube(1);' });
+  write('.gitignore', 'key.txt\n.env\n');
+  const besides = ['.key.txt.swp', '.env.swo', 'key.txt~', '#key.txt#', '.key.txt.un~'];
+  for (const path of ['key.txt', '.env', ...besides]) write(path, 'password');
+  await save();
+  write('b~c.scad', 'cube(2);');
+  await save();
+  expect(git('ls-files', '*.scad').split('\n')).toEqual(['a.scad', 'b~c.scad']);
+  expect(git('status', '--porcelain')).toBe('');
+  expect(git('cat-file', '--batch-all-objects', '--batch')).not.toContain('password');
+});
+
 test('the person’s own ignore file counts, and none that a repository names', async () => {
   const settings = temporaryFolder();
   mkdirSync(join(settings, 'git'));
