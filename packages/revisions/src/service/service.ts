@@ -152,6 +152,7 @@ export async function openProjectRevisions(
   await retireLeasesWithoutChat(workspaceRoot, actors.leases, marks).catch((error: unknown) =>
     warn('The runs that hold files could not be looked through.', error),
   );
+  await actors.agentSteps.resume();
 
   const syncAttempts = createSyncAttempts(options.syncAttempted);
   const project = runProject(
@@ -269,10 +270,17 @@ async function saveAll(
   port: RevisionPort,
   saveCheckout: SaveCheckout,
 ): Promise<SaveAnswer[]> {
-  const places = await port.listWorktrees().catch(() => undefined);
-  const wasDeleted = (checkoutId: string) => places?.every(({ id }) => id !== checkoutId);
-  const left = project.state.checkouts.filter(({ id }) => !wasDeleted(id));
-  return Promise.all(left.map(({ id }) => saveCheckout(id, 'close')));
+  const findLeft = async () => {
+    const places = await port.listWorktrees().catch(() => undefined);
+    const wasDeleted = (checkoutId: string) => places?.every(({ id }) => id !== checkoutId);
+    return project.state.checkouts.filter(({ id }) => !wasDeleted(id)).map(({ id }) => id);
+  };
+  const save = async (id: string) => ({ id, answer: await saveCheckout(id, 'close') });
+  const answers = await Promise.all((await findLeft()).map(save));
+  if (answers.every(({ answer }) => answer.status !== 'failed')) return [];
+  // The folder of a branch is put away once its agents are done, with all saved.
+  const left = await findLeft();
+  return answers.flatMap(({ id, answer }) => (left.includes(id) ? answer : []));
 }
 
 /** Nothing can be saved before the checkouts are known. */
