@@ -1,7 +1,8 @@
-import { existsSync, promises, type RmOptions } from 'node:fs';
+import fs, { existsSync, promises, type RmOptions } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 
 const own = { ...promises };
+const { renameSync, unlinkSync } = fs;
 
 /**
  * Plays Windows with its virus scanner: nothing can be moved at the first try, and no file removed, since the scanner has
@@ -23,11 +24,22 @@ export function playScanner(): () => void {
     };
     Object.assign(promises, { [name]: changeLater });
   }
+  Object.assign(fs, {
+    renameSync(from: string, to: string) {
+      scan(from);
+      renameSync(from, to);
+    },
+    unlinkSync(path: string) {
+      scan(path);
+      unlinkSync(path);
+    },
+  });
   Object.defineProperty(process, 'platform', { ...platform, value: 'win32' });
   syncBuiltinESMExports();
   return () => {
     const { rename, rm, unlink } = own;
     Object.assign(promises, { rename, rm, unlink });
+    Object.assign(fs, { renameSync, unlinkSync });
     Object.defineProperty(process, 'platform', platform);
     syncBuiltinESMExports();
   };

@@ -1,8 +1,9 @@
 import { readdir, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { sha256Hex } from '@zorlen/core';
+import { playScanner } from '@zorlen/core/testing';
 import type { WritePrecondition } from '@zorlen/types';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { fill, temporaryFolder, textOf } from '../../fixtures/folders.ts';
 import { NodeFsProvider } from '../provider.ts';
 import { RootFolder } from '../root-folder.ts';
@@ -68,6 +69,17 @@ test('answers every precondition that does not hold, and changes nothing', async
   });
   expect(await textOf(folder, 'part.json')).toBe('old');
 });
+
+test('waits on Windows until a virus scanner has left the file', async () => {
+  onTestFinished(playScanner());
+  expect(await write([{ path: 'part.json', expected: bytesOf('old') }])).toMatchObject(applied);
+  const preconditions = [{ path: 'part.json', expected: bytesOf('new') }];
+  const deletion = { path: 'part.json', preconditions };
+  expect(await deleteNodeFileCheckedWithAuthority(files, deletion, current)).toMatchObject(applied);
+  expect(await readdir(folder)).toEqual(['other']);
+});
+
+const applied = { status: 'applied' };
 
 test('tells when the file holds the new bytes already', async () => {
   const preconditions = [{ path: 'part.json', expected: bytesOf('old') }];

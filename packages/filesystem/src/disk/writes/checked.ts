@@ -1,5 +1,5 @@
 import { unlinkSync } from 'node:fs';
-import { assertRootedPath, codeOf, sameBytes, sha256Hex } from '@zorlen/core';
+import { assertRootedPath, codeOf, retryWhileHeldOpen, sameBytes, sha256Hex } from '@zorlen/core';
 import type {
   CheckedConflict,
   CheckedDelete,
@@ -103,7 +103,9 @@ export function offerCheckedOperations(provider: object, target: BatchTarget): v
       if (found.get(assertRootedPath(path)) === null)
         return { status: 'unchanged', content: nothing };
       await root.change(path, async (entry, folder) => {
-        await changeOnceChecked(entry, guard, () => unlinkSync(entry));
+        await retryWhileHeldOpen(process.platform, () =>
+          changeOnceChecked(entry, guard, () => unlinkSync(entry)),
+        );
         await syncFolder(folder.reach).catch((error: unknown) => {
           throw potentiallyApplied(error);
         });
