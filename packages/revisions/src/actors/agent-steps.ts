@@ -209,7 +209,7 @@ export function createAgentSteps(options: AgentStepsOptions) {
   return {
     /** An earlier process may have been killed while an agent worked. */
     async resume(): Promise<void> {
-      const typed = await keptTyping.read();
+      const typed = await keptTyping.takeUp();
       if (typed.length > 0) works.set(liveCheckoutId, { ...newWork(true), typed });
     },
 
@@ -222,8 +222,8 @@ export function createAgentSteps(options: AgentStepsOptions) {
 
     /** An outside agent joins others in the checkout. */
     joinOutside(checkoutId: string): void {
-      const { typed = [] } = works.get(checkoutId) ?? {};
-      works.set(checkoutId, { ...newWork(true), typed });
+      const { typed = [], taken = [] } = works.get(checkoutId) ?? {};
+      works.set(checkoutId, { ...newWork(true), typed, taken });
     },
 
     /** All agents have left the checkout. */
@@ -253,6 +253,12 @@ export function createAgentSteps(options: AgentStepsOptions) {
 
     /** Whether something that was typed isn't saved yet. It may not stand in the files any more. */
     hasTyped: (checkoutId: string): boolean => (works.get(checkoutId)?.typed.length ?? 0) > 0,
+
+    /** No agent works in the checkout any more, so all that is in its files is the person's anyway. */
+    async forgetTyped(checkoutId: string): Promise<void> {
+      const work = works.get(checkoutId);
+      if (work) await setTyped(work, []);
+    },
 
     /** Has the next save take the file as it is, whoever has written it. */
     beforeReplacing(checkoutId: string, path: string): void {

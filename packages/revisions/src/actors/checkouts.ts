@@ -178,7 +178,9 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
         }
         const cutId = cuts.put(checkoutId, { ...recordable, seen });
         if (!agentSteps.hasTyped(checkoutId)) return { treeId, cutId, place };
-        return { treeId, cutId, place, hasTyped: (await leaseOn(checkoutId)) !== undefined };
+        const hasTyped = (await leaseOn(checkoutId)) !== undefined;
+        if (!hasTyped) await agentSteps.forgetTyped(checkoutId);
+        return { treeId, cutId, place, hasTyped };
       });
     },
 

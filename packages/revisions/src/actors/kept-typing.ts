@@ -1,27 +1,65 @@
 import { assertRootedPath, isPlainRecord } from '@zorlen/core';
+import type { RevisionPort } from '../contract/port.ts';
+import { ImmutableRevisionTree } from '../contract/tree.ts';
+import { liveCheckoutId } from '../git/checkouts.ts';
+import { readPartly } from '../merge/deferred.ts';
 import { openControlRecord } from '../records/control-record.ts';
 import type { TypedEdit } from './agent-steps.ts';
+import type { Captures } from './captures.ts';
+import { isLeftOut, type LeftOutOptions } from './left-out.ts';
+import { placeOf } from './places.ts';
+
+export interface KeptTypingOptions {
+  readonly path: string;
+  readonly port: LeftOutOptions['port'] &
+    Pick<RevisionPort, 'listTree' | 'listWorktrees' | 'readRevision' | 'readTree'>;
+  readonly captures: LeftOutOptions['captures'] & Pick<Captures, 'last'>;
+}
 
 /**
  * Keeps what the person has typed beside an agent until it is saved. After a kill, it would pass for the agent's, or be gone
  * where a command had overwritten it.
  */
 export interface KeptTyping {
-  /** What can't be read counts as nothing: the project opens all the same, or tells by itself why it can't. */
-  read(): Promise<readonly TypedEdit[]>;
+  /**
+   * What an earlier process has kept on the branch that is checked out now; the rest is forgotten. What can't be read counts
+   * as nothing: the project opens all the same, or tells by itself why it can't.
+   */
+  takeUp(): Promise<readonly TypedEdit[]>;
   /** Replaces what was kept. Settles once the latest edits are on the disk, or can't be written. */
   keep(edits: readonly TypedEdit[]): Promise<void>;
 }
 
-export function openKeptTyping(path: string): KeptTyping {
-  const record = openControlRecord(path, typedEditsIn);
+interface KeptEdit extends TypedEdit {
+  readonly branch?: string | undefined;
+}
+
+export function openKeptTyping(options: KeptTypingOptions): KeptTyping {
+  const { path, port, captures } = options;
+  const record = openControlRecord(path, keptEditsIn);
   let latest: readonly TypedEdit[] = [];
   let writing: Promise<void> | undefined;
+
+  /** What no revision may have, such as a key, lies in its own file alone. */
+  const keepable = async (edits: readonly TypedEdit[]): Promise<readonly KeptEdit[]> => {
+    if (edits.length === 0) return [];
+    const { branch, baseRevisionId: head } = await placeOf(port, liveCheckoutId);
+    const files =
+      captures.last(liveCheckoutId)?.tree ??
+      (head === undefined ? undefined : await readPartly(port, head)) ??
+      new ImmutableRevisionTree();
+    const kept: KeptEdit[] = [];
+    for (const edit of edits) {
+      if (!(await isLeftOut(options, files, edit.path))) kept.push({ ...edit, branch });
+    }
+    return kept;
+  };
+
   const write = async () => {
     try {
       for (let written; written !== latest;) {
         written = latest;
-        await record.write(written);
+        await record.write(await keepable(written));
       }
     } catch {
       // The files have it, too, and their next save.
@@ -29,21 +67,34 @@ export function openKeptTyping(path: string): KeptTyping {
       writing = undefined;
     }
   };
+  const keep = (edits: readonly TypedEdit[]) => {
+    latest = edits;
+    return (writing ??= write());
+  };
+
   return {
-    read: () => record.read().catch(() => []),
-    keep(edits) {
-      latest = edits;
-      return (writing ??= write());
+    keep,
+    async takeUp() {
+      try {
+        const kept = await record.read();
+        if (kept.length === 0) return [];
+        const { branch: now } = await placeOf(port, liveCheckoutId);
+        const edits = kept.flatMap(({ branch, ...edit }) => (branch === now ? edit : []));
+        if (edits.length < kept.length) await keep(edits);
+        return edits;
+      } catch {
+        return [];
+      }
     },
   };
 }
 
-function typedEditsIn(json: unknown): readonly TypedEdit[] {
-  return Array.isArray(json) && json.every(isTypedEdit) ? json : [];
+function keptEditsIn(json: unknown): readonly KeptEdit[] {
+  return Array.isArray(json) && json.every(isKeptEdit) ? json : [];
 }
 
 /** The record comes with the folder, which may be anybody's. */
-function isTypedEdit(json: unknown): json is TypedEdit {
+function isKeptEdit(json: unknown): json is KeptEdit {
   if (!isPlainRecord(json)) return false;
   const { path, before, after } = json;
   const isPath = typeof path === 'string' && path !== '' && assertRootedPath(path) === path;

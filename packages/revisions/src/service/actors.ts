@@ -113,7 +113,7 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
   const shared = { port, identity, recording, captures, earlierFiles, leases, withFence };
   const conflicts = createConflicts({ ...shared, operations, mergeOptions });
   const files = writerOf({ root: workspaceRoot });
-  const keptTyping = openKeptTyping(recordOf('typed.json'));
+  const keptTyping = openKeptTyping({ port, captures, path: recordOf('typed.json') });
   const agentSteps = createAgentSteps({ ...shared, keptTyping, mergeOptions });
   await agentSteps.resume();
   return {

@@ -152,7 +152,6 @@ export async function openProjectRevisions(
   await retireLeasesWithoutChat(workspaceRoot, actors.leases, marks).catch((error: unknown) =>
     warn('The runs that hold files could not be looked through.', error),
   );
-  await actors.agentSteps.resume();
 
   const syncAttempts = createSyncAttempts(options.syncAttempted);
   const project = runProject(
