@@ -13,7 +13,7 @@ import { O_PATH, openDescriptor, reachOf } from '../descriptors.ts';
 export async function removeTree(folder: string, isPinned: boolean): Promise<void> {
   if (isPinned) return removeHeldTree(Buffer.from(folder), LANES);
   // Windows has no sandboxed commands that could do so.
-  if (process.platform === 'win32') return rm(folder, { recursive: true });
+  if (process.platform === 'win32') return rm(folder, { recursive: true, maxRetries: 5 }); // others may read a file
   // Node.js goes by paths here, while this program checks each folder that it enters.
   await promisify(execFile)('/bin/rm', ['-rf', '--', folder]);
 }
