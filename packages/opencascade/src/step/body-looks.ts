@@ -19,8 +19,6 @@ export interface BodyLook {
 export interface FaceLook {
   readonly name: string;
   readonly color: StepColor | undefined;
-  /** Whether the face itself has the colour, and not what it belongs to. */
-  readonly hasOwnColor: boolean;
 }
 
 export interface PartLook {
@@ -195,12 +193,10 @@ class BodyFinder {
     const faces = shells.flatMap((shell) => {
       const around = [integerOf(shell), item];
       return this.#facesOf(shell).map((face) => {
-        const own = this.#colors.get(face, path);
         const color =
-          own ??
-          around.map((one) => this.#colors.get(one, path)).find(Boolean) ??
+          [face, ...around].map((one) => this.#colors.get(one, path)).find(Boolean) ??
           this.#colors.ofOccurrence(path);
-        return { name: this.#textOf(face, 0), color, hasOwnColor: own !== undefined };
+        return { name: this.#textOf(face, 0), color };
       });
     });
     this.#found.push({ item, isSolid, isMapped, faces, parts });

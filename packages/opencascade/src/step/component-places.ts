@@ -5,6 +5,9 @@ import { UnitTable } from './units.ts';
 /** Turns and shifts, in millimetres: 16 numbers row by row. */
 type Matrix = readonly number[];
 
+/** Two directions that are closer, in radians, or not told at all, don't say how something is turned. */
+const SAME_DIRECTION = 1e-6;
+
 const HOME: Matrix = [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1];
 
 /** Tells where the components of assemblies stand. */
@@ -74,7 +77,9 @@ export class ComponentPlaces {
     const { length } = this.#units.of(representation);
     const [x, y, z] = this.#tripleOf(point);
     const up = axis ? normalized(this.#tripleOf(axis)) : ([0, 0, 1] as const);
-    const back = normalized(cross(up, reference ? this.#tripleOf(reference) : [1, 0, 0]));
+    const beside = cross(up, reference ? normalized(this.#tripleOf(reference)) : [1, 0, 0]);
+    if (!(Math.hypot(...beside) > SAME_DIRECTION)) return undefined;
+    const back = normalized(beside);
     const right = cross(back, up);
     const origin = [x * length, y * length, z * length];
     const rows = [0, 1, 2].flatMap((row) => [right, back, up, origin].map((one) => one[row]!));

@@ -7,7 +7,7 @@ const content = ['includeEdges', 'includeTopology'] as const;
 const brepKernel = defineKernel({
   id: kernelId,
   extensions: brepExtensions,
-  version: '3+0.0.23', // with that of the importer
+  version: '4+0.0.23', // with that of the importer
   views: {
     model: modelView({ content }),
   },

@@ -78,6 +78,13 @@ test('parts within nested assemblies have the names, colours and places that oth
   const { files } = await kernel.export('glb', handle);
   expect(await partsOf(files[0]!.bytes)).toEqual(table);
 
+  // Copies keep their own colour where their product has another one.
+  const redPosts = decodeStep(fixture('table.step'))
+    .replace("'',(#554)", "'',(#554,#900)")
+    .replace('#554 =', "#900=STYLED_ITEM('',(#555),#383);$&");
+  const colored = await openModel('table.step', new TextEncoder().encode(redPosts));
+  expect(await partsOf((await colored.kernel.render(colored.handle)).content)).toEqual(table);
+
   const nameless = decodeStep(fixture('table.step')).replaceAll("'post'", "'NONE'");
   const other = await openModel('table.step', new TextEncoder().encode(nameless));
   const names = (await partsOf((await other.kernel.render(other.handle)).content)).map(

@@ -102,6 +102,7 @@ test('scaled copies, and parts that the text doesn’t place, are left to the im
     plain.replace(/CONTEXT_DEPENDENT_SHAPE_REPRESENTATION\([^)]*\)/, "DIRECTION('',(0.,0.,1.))"),
     plain.replace('ENDSEC;\nEND', "#9999=MANIFOLD_SOLID_BREP('',$);\n$&"),
     plain.replace(/#\d+(=SHAPE_DEFINITION_REPRESENTATION.*\n)/, '$&#9999$1'), // tells a part twice
+    plain.replaceAll(/(AXIS2_PLACEMENT_3D\('',#\d+,(#\d+)),#\d+/g, '$1,$2'), // doesn't tell how it is turned
   ];
   for (const text of changed) {
     const read = readText(new TextEncoder().encode(text))!;

@@ -2,15 +2,14 @@ import {
   ComponentPlaces,
   itemAt,
   itemsOf,
-  StepColors,
   type BodyLook,
   type StepText,
 } from '@zorlen/opencascade/step-text';
 import type { MeshSettings, OcctBackend, OcctMesh, ReadModel } from './load-occt-backend.ts';
 import { StepExcerpts, type Box } from './step-excerpts.ts';
-import { linearColorOf, type ReadText } from './step-looks.ts';
+import type { ReadText } from './step-looks.ts';
 
-interface Copy extends Pick<OcctMesh, 'color' | 'placement'> {
+interface Copy {
   readonly body: number;
   readonly placement: readonly number[];
 }
@@ -27,13 +26,9 @@ export function readStepCopies(
 ): ReadModel | undefined {
   if (!areMostlyCopies(looks) || !isPlainAssembly(file, looks)) return undefined;
   const places = new ComponentPlaces(file);
-  const colors = new StepColors(file);
   const copies = looks.flatMap(({ item: body, parts }): Copy[] => {
-    const { path } = parts[0]!;
-    const placement = places.at(path);
-    // The importer knows the colours of single copies only directly below the whole.
-    const color = linearColorOf(colors.get(body, path.length === 1 ? path : []));
-    return placement ? [{ body, placement, ...(color && { color }) }] : [];
+    const placement = places.at(parts[0]!.path);
+    return placement ? [{ body, placement }] : [];
   });
   if (copies.length !== looks.length) return undefined;
   const excerpts = new StepExcerpts(file, text);

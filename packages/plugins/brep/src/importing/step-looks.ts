@@ -58,10 +58,8 @@ function dress(mesh: OcctMesh, { parts, faces }: BodyLook): OcctMesh {
       .map(usableNameOf)
       .find(Boolean) ?? mesh.name;
   if (mesh.brep_faces.some(({ color }) => color)) return { ...mesh, name };
-  // In assemblies, the importer tells the colour of a whole part at most.
-  const told = faces.map((face) =>
-    mesh.color && !face.hasOwnColor ? undefined : linearColorOf(face.color),
-  );
+  // In assemblies, the importer tells the colour of a whole part at most, and not that of single copies further down.
+  const told = faces.map((face) => linearColorOf(face.color));
   const [color] = told;
   const isPlain = told.every((other) => String(other) === String(color));
   if (isPlain) return { ...mesh, name, ...(color && { color }) };
@@ -69,7 +67,7 @@ function dress(mesh: OcctMesh, { parts, faces }: BodyLook): OcctMesh {
   return { ...mesh, name, brep_faces: colored };
 }
 
-export function linearColorOf(color: StepColor | undefined): OcctMesh['color'] {
+function linearColorOf(color: StepColor | undefined): OcctMesh['color'] {
   if (!color) return undefined;
   const [red, green, blue] = color;
   return [srgbToLinear(red), srgbToLinear(green), srgbToLinear(blue)];
