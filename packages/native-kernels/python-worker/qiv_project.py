@@ -117,10 +117,10 @@ class Project:
             return
         if event in ("os.listdir", "os.scandir"):
             self._note_listed(arguments[0], sys._getframe(1))
-        if event != "open" or not isinstance(arguments[0], (str, os.PathLike)):
+        if event not in ("open", "os.rename") or not isinstance(arguments[0], (str, bytes, os.PathLike)):
             return
-        name, _, flags = arguments
-        path = self._path_within(os.path.abspath(os.fspath(name)))
+        flags = arguments[2] if event == "open" else os.O_RDONLY  # what gets another name is read by that one
+        path = self._path_within(os.path.abspath(os.fsdecode(arguments[0])))
         if path and not flags & os.O_TRUNC:
             self._bring(path)
         is_read = not flags & (os.O_WRONLY | os.O_RDWR)

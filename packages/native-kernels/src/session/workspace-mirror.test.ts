@@ -37,7 +37,8 @@ test('a worker sees the files of the project as they are', async () => {
   await mirror.sync(files, 3);
   expect(seen().toSorted()).toEqual(['box.py', 'film.mp4', 'scan.step']);
   expect(empty()).toEqual(['film.mp4']);
-  expect(statSync(join(workspacePath, 'film.mp4')).size).toBe(long);
+  const { size, mode } = statSync(join(workspacePath, 'film.mp4'));
+  expect([size, mode % 0o1000]).toEqual([long, 0]); // nobody reads it by mistake
   await project.writeFile('box.py', 'none');
   await mirror.sync(files, 4);
   expect(empty().toSorted()).toEqual(['film.mp4', 'scan.step']);

@@ -1,5 +1,5 @@
 import { mkdirSync, mkdtempSync, realpathSync } from 'node:fs';
-import { mkdir, rename, rm, rmdir, truncate, utimes, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, rename, rm, rmdir, truncate, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { codeOf, mapInLanes, randomUuid } from '@zorlen/core';
@@ -121,6 +121,7 @@ export function createWorkspaceMirror({
       await writeFile(coming, '');
       await truncate(coming, size); // which takes no room on the disk
       await utimes(coming, 0, 0);
+      await chmod(coming, 0); // who doesn't ask for the file is refused, and not given zeros
     });
   };
 

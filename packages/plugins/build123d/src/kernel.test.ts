@@ -108,13 +108,19 @@ describe.runIf(canUseLibrary)('a Python model', () => {
     const kernel = await start({
       'scans/knob.stl': `${knob}${blank}`,
       'scans/notes.txt': `${blank}first`,
+      'scans/bytes.csv': `${blank}named in bytes`,
+      'scans/moved.log': `${blank}moved`,
       'scans.py': `
+import os
 from pathlib import Path
 from build123d import import_stl
 from OCP.StlAPI import StlAPI
 from OCP.TopoDS import TopoDS_Shape
 scans = Path(__file__).parent / "scans"
 print(next(scans.glob("*.txt")).read_text().strip())
+print(open(os.fsencode(next(scans.glob("*.csv")))).read().strip())
+print(next(scans.glob("*.log")).replace(scans / "old.txt").read_text().strip())
+os.remove(scans / "old.txt")
 raw = TopoDS_Shape()
 StlAPI.Read_s(raw, str(next(scans.glob("*.stl"))))
 result = [raw, *(import_stl(path) for path in scans.glob("*.stl"))]
@@ -122,13 +128,18 @@ result = [raw, *(import_stl(path) for path in scans.glob("*.stl"))]
     });
     const log = vi.spyOn(console, 'log').mockImplementation(() => undefined);
     // It is built again when they change, and they change what names its build.
-    const resolved = ['scans.py', 'scans/knob.stl', 'scans/notes.txt'];
-    expect(await kernel.resolve('scans.py')).toMatchObject({ resolved });
+    const resolved = ['bytes.csv', 'knob.stl', 'moved.log', 'notes.txt'].map(
+      (name) => `scans/${name}`,
+    );
+    expect(await kernel.resolve('scans.py')).toMatchObject({
+      resolved: ['scans.py', ...resolved],
+    });
     expect(await kernel.evaluate('scans.py')).toMatchObject({ partNames: ['Shape', 'Shape'] });
     await kernel.runtime.filesystem.writeFile('scans/notes.txt', `${blank}other`);
     Object.assign(kernel.runtime, { operationId: 2 });
     await kernel.evaluate('scans.py');
-    expect(log.mock.calls).toEqual([['first'], ['other']]);
+    const others = [['named in bytes'], ['moved']];
+    expect(log.mock.calls).toEqual([['first'], ...others, ['other'], ...others]);
   });
 
   test('tells which parts a STEP file can’t hold', async () => {
