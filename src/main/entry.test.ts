@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { spawn, spawnSync } from 'node:child_process';
 import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
@@ -60,6 +60,28 @@ test('the application starts once, ends in order, and goes into safe mode after 
     assert.equal(ledger().last?.mode, mode);
     launchId = ledger().last!.launchId;
   }
+});
+
+test('an image that has waited for the end of another start begins again, as the newest that lies there', async () => {
+  const holder = join(import.meta.dirname, '../../packages/desktop-shell/src/fixtures/instance.ts');
+  const holding = join(folder, 'held');
+  const earlier = spawn(process.execPath, [holder, holding], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  onTestFinished(() => void earlier.kill('SIGKILL'));
+  await once(earlier.stdout, 'data'); // it is the first
+  earlier.kill('SIGUSR2');
+  await once(earlier.stdout, 'data'); // it is ending
+  const image = join(folder, 'Qiv.AppImage');
+  writeFileSync(image, `#!/bin/sh\necho "$@" > '${image}.args'\n`, { mode: 0o700 });
+  const late = spawn(process.execPath, [program, 'part.step'], {
+    env: { ...env(), QIV_USER_DATA: holding, QIV_HEADLESS: '1', APPIMAGE: image },
+    stdio: 'ignore',
+  });
+  await once(earlier.stdout, 'data'); // it has refused
+  earlier.kill('SIGKILL');
+  assert.deepEqual(await once(late, 'exit'), [0, null]);
+  await eventually(() => assert.equal(readFileSync(`${image}.args`, 'utf8'), 'part.step\n'));
 });
 
 test('where no window can appear, each start gives a link of its own', async () => {

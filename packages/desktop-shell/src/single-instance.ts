@@ -25,7 +25,8 @@ const MAX_FOLDER_BYTES = 90; // a socket's path has 100
 let lock: DatabaseSync | undefined; // the system releases it when this process ends, however it ends
 
 export type Instance =
-  | { readonly isFirst: true }
+  /** It may have had to wait for the end of another one, which may have been updated then. */
+  | { readonly isFirst: true; readonly hasWaited: boolean }
   /** The answer is what the first instance has to say to the arguments, if anything. */
   | { readonly isFirst: false; readonly answer: string | undefined };
 
@@ -57,7 +58,7 @@ export async function singleInstance(
     if (lock) {
       await listenForOthers(folder, addressFile, onSecond);
       sweepSocketFolders().catch(() => {}); // the next start tries again
-      return { isFirst: true };
+      return { isFirst: true, hasWaited: isEnding };
     }
     const answer = await handOver(addressFile, args);
     if (typeof answer === 'object') return { isFirst: false, answer: answer.text };

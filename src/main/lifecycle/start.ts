@@ -81,8 +81,12 @@ export async function bootstrapDesktopApp(
       return;
     }
 
-    noteProgram(userData);
     foundation = layFoundation(userData, settings);
+    if (instance.hasWaited && process.env['APPIMAGE']) {
+      foundation.shell.system.relaunch(args); // by now, a newer image may have taken the place of this one
+      return foundation.exit(0);
+    }
+    noteProgram(userData);
     applyPendingResets({
       ...foundation,
       userData,
