@@ -211,7 +211,7 @@ export interface WindowEvents {
 }
 
 export interface Dialogs {
-  /** Shows the box and answers the chosen button's index; closing the box answers `cancel`. */
+  /** Shows the box and answers the chosen button's index; closing the box answers `cancel`, as does a browser that fails. */
   message(options: MessageBox): Promise<number>;
   folder(options: { startIn?: string }): Promise<string | undefined>;
   /** Chooses a file that is there. */

@@ -81,7 +81,7 @@ export function connectMainWindow(
   const { prepareToQuit } = shutdown;
 
   const askWhetherToQuit = async (losses: readonly string[]) => {
-    const question = dialogs.message({
+    const choice = await dialogs.message({
       type: 'question',
       title: 'Qiv',
       message: 'Quit Qiv now?',
@@ -89,10 +89,6 @@ export function connectMainWindow(
       buttons: ['Quit Anyway', 'Don’t Quit'],
       default: 1,
       cancel: 1,
-    });
-    const choice = await question.catch((error: unknown) => {
-      log.log('error', 'main.quit-question-failed', error); // its browser may have ended
-      return 1;
     });
     return choice === 0;
   };
@@ -114,10 +110,7 @@ export function connectMainWindow(
   const endWithoutBrowser = async () => {
     log.log('error', 'main.browser-given-up');
     if (!(await prepareToQuit('quit', 'browser-lost'))) return;
-    console.error(`${browserLost.message} ${browserLost.detail}`);
-    await dialogs.message(browserLost).catch((error: unknown) => {
-      log.log('error', 'main.browser-lost-dialog-failed', error);
-    });
+    await dialogs.message(browserLost);
     quit('clean', 1);
   };
   onSignal((signal) => {

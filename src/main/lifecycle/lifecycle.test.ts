@@ -163,7 +163,7 @@ test('an application whose browser fails time and again is saved, says so and en
     dialogs: {
       async message({ message }) {
         note(message.includes('failed three times') ? 'told' : message);
-        throw new Error('This browser fails, too.');
+        return 0;
       },
     },
   });
