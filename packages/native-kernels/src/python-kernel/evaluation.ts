@@ -72,6 +72,9 @@ export async function releaseModel(
   await session.request({ method: 'release', params: { handleId }, schema: z.unknown(), signal });
 }
 
+/** There, a model also finds a file by capitals and accents of another form, and would wait for it forever. */
+const sameOnMac = (path: string) => path.normalize().toLowerCase();
+
 /** Gives it the large files that it reads. */
 async function runModel(
   { entryPath, parameters }: KernelEvaluateRequest,
@@ -88,7 +91,7 @@ async function runModel(
       const wanted = wantedFileSchema.safeParse(event).data;
       if (!wanted) return;
       mirror
-        .bring(filesystem, (path) => path === wanted.path)
+        .bring(filesystem, (path) => sameOnMac(path) === sameOnMac(wanted.path))
         .catch((error: unknown) => unreadable.abort(error));
     },
   });
