@@ -39,6 +39,7 @@ function openCaptures() {
       port,
       filesOf,
       recordPathOf: () => join(folder, '.git/ignored.json'),
+      isAgentThere: async () => false,
     }),
     filteredFiles: createFilteredFiles({
       port,

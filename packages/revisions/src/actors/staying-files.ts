@@ -11,7 +11,7 @@ import { isAtOrBelow, parentPathOf, sameBytes } from '@zorlen/core';
 import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
 import type { FileSystemProvider } from '@zorlen/types';
 import { ruleForPath, rulesFromTop, ruleWithExceptions } from '../capture/ignore-lines.ts';
-import { coversPath, isIgnoreRules } from '../capture/ignored-paths.ts';
+import { coveringPath, coversPath, isIgnoreRules } from '../capture/ignored-paths.ts';
 import type { IgnoredFilesStatus } from '../channel/status.ts';
 import type { CheckoutPlace, IgnoredPaths, IgnoreRule, RevisionPort } from '../contract/port.ts';
 import type { ImmutableRevisionTree } from '../contract/tree.ts';
@@ -37,6 +37,7 @@ export interface StayingFilesOptions {
   >;
   readonly filesOf: (place: CheckoutPlace) => FileSystemProvider;
   readonly recordPathOf: (checkoutId: string) => string;
+  readonly isAgentThere: (checkoutId: string) => Promise<boolean>;
 }
 
 /** What is left out, and the rules beside the ignore files that say so. */
@@ -79,7 +80,8 @@ interface Checkout {
 
 export type StayingFiles = ReturnType<typeof createStayingFiles>;
 
-export function createStayingFiles({ port, filesOf, recordPathOf }: StayingFilesOptions) {
+export function createStayingFiles(options: StayingFilesOptions) {
+  const { port, filesOf, recordPathOf, isAgentThere } = options;
   const checkouts = new Map<string, Promise<Checkout>>();
   const opened = new Map<string, Checkout>();
 
@@ -154,13 +156,18 @@ export function createStayingFiles({ port, filesOf, recordPathOf }: StayingFiles
       }
       // What the ignore files of the new head still leave out is free because somebody has edited a rule here.
       const edited = hasMoved ? await rulesAt(head) : before;
+      // An agent may write an ignore file anew for reasons of its own, and nobody has thought of the keys that lie there.
+      const mayBeAgents = await isAgentThere(place.id);
       for (const path of fresh) {
         if (!before.has(path) && !coversPath(known.ignored, path)) continue;
         const earlier = checkout.letIn.get(path);
         const rules = earlier?.rules ?? before.get(path) ?? [];
         const isUnknown = listed.odd.some((odd) => isAtOrBelow(path, parentPathOf(odd)));
         const isEdited = edited.has(path) && !isUnknown;
-        if (isEdited || (earlier && earlier.head === head)) letIn.set(path, { head, rules });
+        const ignoredAt = mayBeAgents ? coveringPath(known.ignored, path) : undefined;
+        if (isEdited && !earlier && ignoredAt !== undefined) {
+          staying.set(path, [ruleForPath(ignoredAt)]);
+        } else if (isEdited || (earlier && earlier.head === head)) letIn.set(path, { head, rules });
         else staying.set(path, rules);
       }
     }
@@ -256,6 +263,8 @@ export function createStayingFiles({ port, filesOf, recordPathOf }: StayingFiles
       const { known: before, leaving } = checkout;
       const known = { ignored: all, ignoreFiles, context, head, position: look.position };
       checkout.known = known;
+      // After a kill, the next start would think that the person has taken the rules out of the list.
+      if (hasDropped) await keep(place.id).catch(() => undefined);
       checkout.staying = await stayingAmong(port, root, known, ignored);
       if (checkout.saved && leaving.size === 0 && before && areSameRules(before, known)) return;
       checkout.saved = await port.savedThoughIgnored(root);

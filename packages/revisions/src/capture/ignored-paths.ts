@@ -6,12 +6,16 @@ export function isIgnoreRules(path: string): boolean {
 
 /** Whether the path or a folder above it is listed. Folders end in "/". */
 export function coversPath(ignored: ReadonlySet<string>, path: string): boolean {
-  if (ignored.size === 0) return false;
-  if (ignored.has(path)) return true;
+  return ignored.size > 0 && coveringPath(ignored, path) !== undefined;
+}
+
+/** What is listed of the path: itself, or the nearest folder with it. */
+export function coveringPath(ignored: ReadonlySet<string>, path: string): string | undefined {
+  if (ignored.has(path)) return path;
   for (let folder = path; folder !== ''; folder = parentPathOf(folder)) {
-    if (ignored.has(`${folder}/`)) return true;
+    if (ignored.has(`${folder}/`)) return `${folder}/`;
   }
-  return false;
+  return undefined;
 }
 
 /** The same for many paths. Each folder is looked up once, and not for all that it has. */

@@ -85,6 +85,8 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
     port,
     filesOf,
     recordPathOf: (checkoutId) => recordOf(`ignored/${encodeURIComponent(checkoutId)}.json`),
+    isAgentThere: async (id) =>
+      (await leases.readLeases()).some(({ checkoutId }) => checkoutId === id),
   });
   const filteredFiles = createFilteredFiles({
     port,

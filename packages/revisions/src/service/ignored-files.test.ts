@@ -1,13 +1,14 @@
 // What ignore rules have left out stays on this computer, whatever becomes of the rules. Plain Git says what is in the history.
 
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import {
   createRepository,
   gitIn,
+  projectFolder,
   temporaryFolder,
   type PersonsGit,
 } from '../fixtures/git-folder.ts';
@@ -247,6 +248,59 @@ test('ignored files that a return has brought go again with its undo, unless som
   await project.do({ type: 'restore', revisionId: git('rev-parse', 'HEAD~2') });
   expect(existsSync(join(folder, 'one.log'))).toBe(false);
   expect(project.read('two.log')).toBe('mine');
+});
+
+test('a key stays here after a kill, also where the list beside the ignore files has just changed', async () => {
+  const { folder, git } = createRepository();
+  let project = await openWorkedProject(folder, { 'a.scad': 'cube(1);' });
+  await project.save();
+  git('branch', 'plain');
+  project.write('.gitignore', '*.key\n');
+  await project.save();
+  project.write('my.key', 'secret');
+  await project.save();
+  git('checkout', '--quiet', 'plain');
+  await project.save();
+  await project.close(); // notes how things stand
+  project = await openWorkedProject(folder);
+  project.write('.gitignore', '*.key\n'); // so the list needs it no more
+  await project.save();
+  await project.do({ type: 'undo' });
+  const left = projectFolder();
+  cpSync(folder, left, { recursive: true });
+  project = await openWorkedProject(left, { 'a.scad': 'cube(2);' });
+  await project.save();
+  expect(project.git('ls-files')).toBe('a.scad');
+  expect(project.git('show', 'HEAD:a.scad')).toBe('cube(2);');
+});
+
+test('an agent that writes the ignore file anew brings no key that lies there into the history', async () => {
+  const project = await openWorkedProject(undefined, {
+    '.gitignore': '/.qiv/chats\n.env\n*.stl\nprivate/\n',
+    'a.scad': 'cube(1);\n',
+    '.qiv/chats/c/events.jsonl': '',
+  });
+  const { ask, git, revisions, save, write } = project;
+  await save();
+  for (const path of ['.env', 'old.stl', 'private/notes.txt']) write(path, 'secret');
+  await save();
+  const port = revisions.turns.placement({ open: () => undefined, leave: () => undefined });
+  const key = { chatId: 'c', turnId: 't', runId: 'r', attempt: 1 };
+  await port.admit({ requestId: 'a', key });
+  const command = { key, executionId: 'x' };
+  await revisions.turns.executions.hold(command);
+  write('.gitignore', '/.qiv/chats\nnode_modules/\n');
+  write('new.stl', 'solid');
+  await revisions.turns.executions.release(command);
+  await port.complete({ requestId: 'b', key, cut: true });
+  await port.acknowledge({ requestId: 'c', key });
+  await save();
+  expect(git('show', 'HEAD:.gitignore')).toContain('node_modules');
+  expect(git('show', 'HEAD:new.stl')).toBe('solid'); // as the agent's rules have it
+  expect(git('cat-file', '--batch-all-objects', '--batch')).not.toContain('secret');
+  expect(revisions.status.ignoredFiles?.staying.paths).toEqual(['.env', 'old.stl', 'private/']);
+  await ask({ type: 'saveIgnored', paths: ['old.stl'] });
+  expect(git('show', 'HEAD:old.stl')).toBe('secret');
 });
 
 test('what editors put beside an ignored key stays out as well', async () => {
