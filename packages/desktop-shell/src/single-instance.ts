@@ -38,8 +38,8 @@ export type OnSecondStart = (args: string[]) => Promise<string | false | undefin
 
 /**
  * Makes this process the only one that works with the folder. When there is one already, that one gets the arguments; when
- * it is ending, this one takes its place then. Rejects with the system's error where the folder can't be written, and with
- * the code `ENOANSWER` when the other process hangs.
+ * it is ending, this one takes its place then. Rejects with the system's error where the folder can't be written, with the
+ * code `ENOANSWER` when the other process hangs, and with `ENOTENDED` when it takes too long to end.
  */
 export async function singleInstance(
   folder: string,
@@ -69,7 +69,9 @@ export async function singleInstance(
     }
     await delay(RETRY_MILLISECONDS);
   }
-  throw new CodedError('ENOANSWER', 'Qiv is running already, but it does not answer.');
+  throw isEnding
+    ? new CodedError('ENOTENDED', 'Qiv is still ending.')
+    : new CodedError('ENOANSWER', 'Qiv is running already, but it does not answer.');
 }
 
 function closeToOthers(folder: string): void {

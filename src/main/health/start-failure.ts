@@ -115,6 +115,12 @@ function explain(errno: string | undefined): { message: string; advice: string }
       advice: 'End it, or restart your computer. Then start Qiv again.',
     };
   }
+  if (errno === 'ENOTENDED') {
+    return {
+      message: 'Qiv is still ending.',
+      advice: 'It may be waiting for your answer to a question. Start Qiv again once it has ended.',
+    };
+  }
   return {
     message: 'Qiv couldn’t start.',
     advice:

@@ -84,6 +84,7 @@ test('a failed start ends the process whatever the dialog does', async () => {
 for (const [code, message, ending] of [
   ['EROFS', 'Qiv can’t write to its data folder.', 'Step: open-stores. Error: EROFS.'],
   ['ENOSPC', 'Your disk is full.', 'Step: open-stores. Error: ENOSPC.'],
+  ['ENOTENDED', 'Qiv is still ending.', 'Step: open-stores. Error: ENOTENDED.'],
   ['ERR_MODULE_NOT_FOUND', 'Qiv couldn’t start.', 'Step: open-stores. Error: unknown.'],
 ] as const) {
   test(`a start that failed with ${code} says "${message}"`, async () => {
