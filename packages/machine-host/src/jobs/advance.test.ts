@@ -1,7 +1,7 @@
 import type { MachineDirectoryEntry, MachineJob } from '@zorlen/runtime/machines';
 import { expect, test } from 'vitest';
 import type { MachineOperation } from '../operations/operation.ts';
-import { advanceJob, endForgottenRun } from './advance.ts';
+import { advanceJob, endForgottenRun, isFollowed, observeJobRun } from './advance.ts';
 
 test.for([
   ['08:00:30', 'starting'],
@@ -40,4 +40,17 @@ test.for([
   };
   const entry = { snapshot } as unknown as MachineDirectoryEntry;
   expect(endForgottenRun(job, entry, `2026-01-${now}.000Z`)?.run?.outcome).toBe(outcome);
+});
+
+test('a forgotten run that its machine takes up again after a power cut is told as running', () => {
+  const run = { runId: 'r1', outcome: 'unknown', progress: {} };
+  const job = { machineId: 'm', state: 'started', run } as unknown as MachineJob;
+  const outcomeWhere = (state: string) => {
+    const snapshot = { run: { runId: 'r1', state, progress: {} } };
+    const entry = { machineId: 'm', snapshot } as unknown as MachineDirectoryEntry;
+    return observeJobRun(job, entry)?.run?.outcome;
+  };
+  expect(isFollowed(job)).toBe(true);
+  expect(outcomeWhere('paused')).toBe('running');
+  expect(outcomeWhere('unknown')).toBeUndefined();
 });

@@ -90,9 +90,10 @@ const reportedStates: ReadonlySet<MachineJob['state']> = new Set([
   'started',
 ]);
 
-/** Whether the machine's reports may still change the job. */
+/** Whether the machine's reports may still change the job. After a power cut, some machines take up what they had forgotten. */
 export const isFollowed = ({ state, run }: MachineJob) =>
-  reportedStates.has(state) && (run === undefined || run.outcome === 'running');
+  reportedStates.has(state) &&
+  (run === undefined || run.outcome === 'running' || run.outcome === 'unknown');
 
 /** What the machine's own report makes of a job; nothing when it tells nothing new. */
 export function observeJobRun(
