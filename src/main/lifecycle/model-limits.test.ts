@@ -252,7 +252,7 @@ test('kernels reach the few addresses that they need', async () => {
   const { url, token } = engine;
   hosts.runtime.post({ type: 'zoo-proxy-credential', url, token });
   const plate = client.open({ source: { path: 'plate.kcl' } });
-  expect(await bytesOf(plate.export('stl'))).toBeDefined();
+  expect((await bytesOf(plate.export('stl'))).length).toBeGreaterThan(84);
   expect(engine.seen.connections).toHaveLength(1);
   // This one asks for an engine that its server doesn't have.
   expect(await plate.export('brep')).toMatchObject({
@@ -274,13 +274,12 @@ test('kernels reach the few addresses that they need', async () => {
 
 test('a project without a lock file gets its packages', async () => {
   const stl = await bytesOf(client.open({ source: { path: 'unlocked.js' } }).export('stl'));
-  const corners = new Float32Array(stl!.slice(84).buffer, 12, 9); // of the first of 50 bytes each
+  const corners = new Float32Array(stl.slice(84).buffer, 12, 9); // of the first of 50 bytes each
   expect(Math.max(...corners) - Math.min(...corners)).toBe(7);
 });
 
-async function bytesOf(
-  exporting: ReturnType<RuntimeDocument['export']>,
-): Promise<Uint8Array | undefined> {
+async function bytesOf(exporting: ReturnType<RuntimeDocument['export']>): Promise<Uint8Array> {
   const exported = await exporting;
-  return exported.success ? exported.files[0]?.bytes : undefined;
+  if (!exported.success) throw new Error(exported.issues.map(({ message }) => message).join('\n'));
+  return exported.files[0]!.bytes;
 }
