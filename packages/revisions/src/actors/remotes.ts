@@ -51,6 +51,12 @@ export interface RemoteEffectsOptions extends YieldingOptions {
   readonly identity: RevisionIdentity;
 }
 
+/** Some hosts give tokens that people write in place of a name. Such an address would stand in the project's settings. */
+function hasSecret(address: string): boolean {
+  const { username = '', password = '' } = URL.parse(address) ?? {};
+  return password !== '' || /^(?:gh[a-z]|github_pat|glpat)[_-]/.test(username);
+}
+
 export function createRemoteEffects(options: RemoteEffectsOptions): RemoteEffects {
   const { port, workspaceRoot, projectId, cloud, transfers } = options;
 
@@ -66,7 +72,7 @@ export function createRemoteEffects(options: RemoteEffectsOptions): RemoteEffect
       case 'folder':
         return pathToFileURL(await prepareFolder(url, workspaceRoot)).href;
       case 'git':
-        if (URL.parse(url.trim())?.password) {
+        if (hasSecret(url.trim())) {
           const message =
             'Leave the password out of the address. Qiv asks for it where the host wants one, and keeps it safe.';
           throw new RevisionPortError('INVALID_TRANSPORT', message);

@@ -52,3 +52,15 @@ test('a host that wants a password has the project once it was given, and nobody
   await ask({ type: 'disconnect' });
   await eventually(() => expect(kept.size).toBe(0));
 });
+
+test('an address with a password or a token is refused, and kept nowhere', async () => {
+  const { ask, folder, revisions } = await openWorkedProject(undefined, { 'a.md': '1\n' });
+  for (const secret of ['ada:pass-of-ada', 'ghp_0123456789', 'github_pat_0123456789']) {
+    const url = `http://${secret}@127.0.0.1:9/plate.git`;
+    await ask({ type: 'connect', kind: 'git', url });
+    await eventually(() => expect(revisions.status.remote).toMatchObject({ refused: { url } }));
+    expect(JSON.stringify(revisions.status.remote)).toContain('out of the address');
+  }
+  const secrets = ['-e', 'pass-of-ada', '-e', '0123456789'];
+  expect(spawnSync('grep', ['-rF', ...secrets, folder]).status).toBe(1); // nothing is found
+});
