@@ -1,3 +1,4 @@
+import { computeMinMax } from '@zorlen/gltf';
 import {
   ComponentPlaces,
   itemAt,
@@ -6,7 +7,7 @@ import {
   type StepText,
 } from '@zorlen/opencascade/step-text';
 import type { MeshSettings, OcctBackend, OcctMesh, ReadModel } from './load-occt-backend.ts';
-import { StepExcerpts, type Box } from './step-excerpts.ts';
+import { writeExcerpt } from './step-excerpts.ts';
 import type { ReadText } from './step-looks.ts';
 
 interface Copy {
@@ -31,18 +32,17 @@ export function readStepCopies(
     return placement ? [{ body, placement }] : [];
   });
   if (copies.length !== looks.length) return undefined;
-  const excerpts = new StepExcerpts(file, text);
-  const linearDeflection = deflectionFor(copies, excerpts, settings);
-  if (!Number.isFinite(linearDeflection)) return undefined;
-  const originals = readBodies(
-    backend,
-    excerpts.write([...new Set(copies.map(({ body }) => body))]),
-    {
-      ...settings,
-      linearDeflectionType: 'absolute_value',
-      linearDeflection,
-    },
-  );
+  const bodies = writeExcerpt(file, text, [...new Set(copies.map(({ body }) => body))]);
+  const linearDeflection =
+    settings.linearDeflectionType === 'absolute_value'
+      ? settings.linearDeflection
+      : settings.linearDeflection * sizeOf(copies, readBodies(backend, bodies, coarse));
+  if (!(linearDeflection > 0)) return undefined;
+  const originals = readBodies(backend, bodies, {
+    ...settings,
+    linearDeflectionType: 'absolute_value',
+    linearDeflection,
+  });
   const meshes = copies.flatMap(({ body, ...copy }, index): OcctMesh[] => {
     const original = originals.get(body);
     const isWhole = original?.brep_faces.length === looks[index]!.faces.length;
@@ -102,18 +102,23 @@ function readBodies(
   return new Map(found);
 }
 
-/** What the importer takes for the whole assembly: it goes by the average side of the box around it. */
-function deflectionFor(
-  copies: readonly Copy[],
-  excerpts: StepExcerpts,
-  { linearDeflectionType, linearDeflection }: MeshSettings,
-): number {
-  if (linearDeflectionType === 'absolute_value') return linearDeflection;
-  const boxes = new Map<number, Box>();
+/** Meshes that only tell how large a body is. */
+const coarse = {
+  linearUnit: 'millimeter',
+  linearDeflectionType: 'bounding_box_ratio',
+  linearDeflection: 0.01,
+  angularDeflection: 0.5,
+} as const;
+
+/** By which the importer chooses how finely it meshes an assembly: the average side of the box around it. */
+function sizeOf(copies: readonly Copy[], originals: ReadonlyMap<number, OcctMesh>): number {
+  const boxes = new Map(
+    [...originals].map(([body, mesh]) => [body, computeMinMax(mesh.attributes.position.array)]),
+  );
   const sides = [0, 1, 2].map((axis) => {
     let [least, most] = [Infinity, -Infinity];
     for (const { body, placement } of copies) {
-      const { min, max } = boxes.getOrInsertComputed(body, () => excerpts.boxOf(body));
+      const { min, max } = boxes.get(body) ?? computeMinMax([]);
       const row = placement.slice(axis * 4, axis * 4 + 3);
       const shift = placement[axis * 4 + 3]!;
       const ends = row.map((part, at) => [part * min[at]!, part * max[at]!]);
@@ -128,5 +133,5 @@ function deflectionFor(
     }
     return most - least;
   });
-  return (linearDeflection * (sides[0]! + sides[1]! + sides[2]!)) / 3;
+  return (sides[0]! + sides[1]! + sides[2]!) / 3;
 }
