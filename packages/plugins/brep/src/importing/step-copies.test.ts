@@ -79,18 +79,39 @@ test.for([1, 7, 20, 33])(
       expect(Math.max(...misses)).toBeLessThan(0.01);
     }
 
-    const bySize = {
-      ...settings,
-      linearDeflectionType: 'bounding_box_ratio',
-      linearDeflection: 1e-4,
-    } as const;
-    const [own, importer] = [
-      readStepCopies(backend, text, bySize)!,
-      backend.ReadStepFile(bytes, bySize) as ReadModel,
-    ].map(({ meshes }) => meshes.reduce((sum, { index }) => sum + index.array.length, 0));
-    expect(own! / importer!).toBeCloseTo(1, 1); // as fine for the size of the whole
+    expect(finenessOf(bytes)).toBeCloseTo(1, 1);
   },
 );
+
+/** The triangles of copies by those that the importer makes, where they are to be as fine as the whole is large. */
+function finenessOf(bytes: Uint8Array): number {
+  const bySize = {
+    ...settings,
+    linearDeflectionType: 'bounding_box_ratio',
+    linearDeflection: 3e-4,
+  } as const;
+  const [own, importer] = [
+    readStepCopies(backend, readText(bytes)!, bySize)!,
+    backend.ReadStepFile(bytes, bySize) as ReadModel,
+  ].map(({ meshes }) => meshes.reduce((sum, { index }) => sum + index.array.length, 0));
+  return own! / importer!;
+}
+
+test('balls, which have one corner, are meshed for their own size', () => {
+  const balls = new TextDecoder()
+    .decode(writeRandomAssembly(1))
+    .replaceAll('FACETED_BREP', 'MANIFOLD_SOLID_BREP')
+    .replaceAll(/CLOSED_SHELL\('',\(.*?\)\)/g, "CLOSED_SHELL('',(#9001))")
+    .replace(
+      'ENDSEC;\nEND',
+      `#9001=ADVANCED_FACE('',(#9002),#9005,.T.);
+      #9002=FACE_BOUND('',#9003,.T.); #9003=VERTEX_LOOP('',#9004); #9004=VERTEX_POINT('',#9007);
+      #9005=SPHERICAL_SURFACE('',#9006,90.); #9006=AXIS2_PLACEMENT_3D('',#9008,$,$);
+      #9007=CARTESIAN_POINT('',(0.,0.,0.)); #9008=CARTESIAN_POINT('',(0.,0.,90.));
+      $&`,
+    );
+  expect(finenessOf(new TextEncoder().encode(balls))).toBeCloseTo(1, 1);
+});
 
 test('scaled copies, and parts that the text doesn’t place, are left to the importer', () => {
   const plain = new TextDecoder().decode(writeRandomAssembly(1));

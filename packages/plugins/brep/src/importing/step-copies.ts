@@ -1,4 +1,3 @@
-import { computeMinMax } from '@zorlen/gltf';
 import {
   ComponentPlaces,
   itemAt,
@@ -16,7 +15,7 @@ interface Copy {
 }
 
 /**
- * Reads an assembly whose bodies are mostly copies of each other. Each is read and meshed once, and placed by the text:
+ * Reads an assembly whose bodies are mostly copies of each other. Each is read and meshed by itself, and placed by the text:
  * the importer makes a mesh for each copy, and looks for the colour of each of its faces among all components. Gives
  * nothing where there are few copies, or where the text doesn't tell plainly what the file has.
  */
@@ -112,26 +111,22 @@ const coarse = {
 
 /** By which the importer chooses how finely it meshes an assembly: the average side of the box around it. */
 function sizeOf(copies: readonly Copy[], originals: ReadonlyMap<number, OcctMesh>): number {
-  const boxes = new Map(
-    [...originals].map(([body, mesh]) => [body, computeMinMax(mesh.attributes.position.array)]),
-  );
-  const sides = [0, 1, 2].map((axis) => {
-    let [least, most] = [Infinity, -Infinity];
-    for (const { body, placement } of copies) {
-      const { min, max } = boxes.get(body) ?? computeMinMax([]);
-      const row = placement.slice(axis * 4, axis * 4 + 3);
-      const shift = placement[axis * 4 + 3]!;
-      const ends = row.map((part, at) => [part * min[at]!, part * max[at]!]);
-      least = Math.min(
-        least,
-        ends.reduce((sum, pair) => sum + Math.min(...pair), shift),
-      );
-      most = Math.max(
-        most,
-        ends.reduce((sum, pair) => sum + Math.max(...pair), shift),
-      );
+  const min = [Infinity, Infinity, Infinity];
+  const max = [-Infinity, -Infinity, -Infinity];
+  for (const { body, placement } of copies) {
+    const points = originals.get(body)?.attributes.position.array ?? [];
+    for (let at = 0; at < points.length; at += 3) {
+      for (let axis = 0; axis < 3; axis += 1) {
+        const row = axis * 4;
+        const value =
+          placement[row]! * points[at]! +
+          placement[row + 1]! * points[at + 1]! +
+          placement[row + 2]! * points[at + 2]! +
+          placement[row + 3]!;
+        min[axis] = Math.min(min[axis]!, value);
+        max[axis] = Math.max(max[axis]!, value);
+      }
     }
-    return most - least;
-  });
-  return (sides[0]! + sides[1]! + sides[2]!) / 3;
+  }
+  return max.reduce((sum, most, axis) => sum + most - min[axis]!, 0) / 3;
 }
