@@ -45,7 +45,7 @@ interface Work {
   /** Those among them that a save has taken. What is typed from now on is an edit of its own. */
   taken: readonly TypedEdit[];
   /** Files that somebody is about to replace: they are saved whole. */
-  replaced: readonly string[];
+  replaced: readonly FileStep[];
 }
 
 const newWork = (isUnknown: boolean): Work => ({
@@ -64,6 +64,12 @@ export interface TypedEdit {
   /** Null where there was no file. */
   readonly before: string | null;
   readonly after: string;
+}
+
+/** What a save may count as the person's: it was written before the files were looked at. */
+export interface PersonsEdits {
+  readonly typed: readonly TypedEdit[];
+  readonly replaced: readonly FileStep[];
 }
 
 /** What was known when the files were looked at. */
@@ -263,7 +269,15 @@ export function createAgentSteps(options: AgentStepsOptions) {
     /** Has the next save take the file as it is, whoever has written it. */
     beforeReplacing(checkoutId: string, path: string): void {
       const work = works.get(checkoutId);
-      if (work) work.replaced = [...work.replaced, path];
+      if (work) work.replaced = [...work.replaced, { path }];
+    },
+
+    /** Takes what a save may count as the person's, before it looks at the files. */
+    takeEdits(checkoutId: string): PersonsEdits {
+      const work = works.get(checkoutId);
+      if (!work) return { typed: [], replaced: [] };
+      work.taken = work.typed;
+      return { typed: work.typed, replaced: work.replaced };
     },
 
     /** What is to be asked before the files are looked at. */
@@ -280,14 +294,13 @@ export function createAgentSteps(options: AgentStepsOptions) {
      */
     async personsPart(
       checkoutId: string,
+      { typed, replaced }: PersonsEdits,
       seen: SeenSteps | undefined,
       head: string | undefined,
       files: ImmutableRevisionTree,
     ): Promise<PersonsPart | undefined> {
       const work = works.get(checkoutId);
       if (!work) return undefined;
-      const { typed, replaced } = work;
-      work.taken = typed;
       const saved = await filesOf(head);
       let tree = saved;
       for (const edit of typed) {
@@ -295,8 +308,8 @@ export function createAgentSteps(options: AgentStepsOptions) {
       }
       if (seen) tree = await changedBeside(seen.left ?? saved, tree, files);
       if (replaced.length > 0) {
-        tree = tree.with(new Map(replaced.map((path) => [path, files.item(path)])));
-        work.replaced = [];
+        tree = tree.with(new Map(replaced.map(({ path }) => [path, files.item(path)])));
+        work.replaced = work.replaced.filter((one) => !replaced.includes(one));
       }
       if (changesBetween(saved, tree).size > 0) return { tree, typed };
       await forgetTyped(work, typed);

@@ -6,7 +6,13 @@ import type { ImmutableRevisionTree } from '../contract/tree.ts';
 import { attributesFileName } from '../large-objects/attributes.ts';
 import type { CaptureRequest, CheckoutEffects, CheckoutHead } from '../workflows/effects.ts';
 import type { Adoption } from './adoption.ts';
-import { isStill, type AgentSteps, type SeenSteps, type TypedEdit } from './agent-steps.ts';
+import {
+  isStill,
+  type AgentSteps,
+  type PersonsEdits,
+  type SeenSteps,
+  type TypedEdit,
+} from './agent-steps.ts';
 import type { Captures } from './captures.ts';
 import type { Comparisons } from './comparisons.ts';
 import { createHandles } from './handles.ts';
@@ -51,6 +57,12 @@ export interface CheckoutEffectsOptions {
   readonly warn: (message: string, error: unknown) => void;
 }
 
+/** The files as they are to be saved, with what was known when they were looked at. */
+interface PreparedCut extends Recordable {
+  readonly edits: PersonsEdits;
+  readonly seen: SeenSteps | undefined;
+}
+
 interface WrittenCut {
   readonly revisionId: string;
   readonly seen: SeenSteps | undefined;
@@ -69,7 +81,7 @@ const READS_AGAIN = 3;
 export function createCheckoutEffects(options: CheckoutEffectsOptions): CheckoutEffects {
   const { port, recording, leases, operations, identity, writerOf, warn } = options;
   const { agentSteps } = options;
-  const cuts = createHandles<Recordable & { readonly seen: SeenSteps | undefined }>('cut');
+  const cuts = createHandles<PreparedCut>('cut');
   /** What was written last of each checkout, until its branch has it. */
   const written = new Map<string, WrittenCut>();
 
@@ -166,6 +178,7 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
         return { treeId: known, cutId: '', nothingToSave: true, place: { branch, revisionId } };
       }
       return retryWithAllRead(request, async (wanted) => {
+        const edits = agentSteps.takeEdits(checkoutId);
         const steps = agentSteps.seen(checkoutId);
         const { tree, place, waitFor } = await capture(wanted, signal);
         const seen = steps && isStill(steps) ? steps : undefined;
@@ -176,7 +189,7 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
         if (place.revisionId === undefined && tree.size === 0) {
           return { treeId, cutId: '', nothingToSave: true, place };
         }
-        const cutId = cuts.put(checkoutId, { ...recordable, seen });
+        const cutId = cuts.put(checkoutId, { ...recordable, edits, seen });
         if (!agentSteps.hasTyped(checkoutId)) return { treeId, cutId, place };
         const hasTyped = (await leaseOn(checkoutId)) !== undefined;
         if (!hasTyped) await agentSteps.forgetTyped(checkoutId);
@@ -185,11 +198,11 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
     },
 
     async writeCut({ cutId, treeId, checkoutId, parents, ...cut }, signal) {
-      const { tree, attributesOnDisk, recorded, seen } = cuts.take(cutId);
+      const { tree, attributesOnDisk, recorded, edits, seen } = cuts.take(cutId);
       const lease = cut.turn ? undefined : await leaseOn(checkoutId);
       const isBesideAgent = lease !== undefined || cut.turn?.turnCut === 'result';
       const part = isBesideAgent
-        ? await agentSteps.personsPart(checkoutId, seen, parents[0], recorded)
+        ? await agentSteps.personsPart(checkoutId, edits, seen, parents[0], recorded)
         : undefined;
       if (lease && !part) {
         const { chatId, turnId, runId, attempt } = lease;

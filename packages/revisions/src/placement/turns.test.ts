@@ -268,6 +268,34 @@ test('what the person types while the same file is saved beside an agent is save
   await revisions.close();
 });
 
+test('what the person types just after the files were looked at is left to the next save', async () => {
+  const { folder, git, write, titles } = createProject();
+  write('part', lines);
+  git('commit', '--quiet', '--all', '--message=Lines');
+  const { revisions, port, admit, command } = await open(folder);
+  const key = keyOf('r1');
+  await admit(key);
+  await command(key, () => write('other', 'of the agent'));
+  const typed = lines.replace('9', 'mine');
+  const { indexMark } = revisions.port;
+  let marks = 0; // one is read before the files, and the next one after them
+  vi.spyOn(revisions.port, 'indexMark').mockImplementation((place) => {
+    marks += 1;
+    if (marks === 2) {
+      write('part', typed);
+      revisions.noteTyped({ path: 'part', before: lines, after: typed });
+    }
+    return indexMark(place);
+  });
+  await port.complete({ requestId: 'c', key, cut: true });
+  await port.acknowledge({ requestId: 'd', key });
+  await revisions.save();
+  expect(titles()).toEqual(['part', 'Make it thicker', 'Lines', 'By hand']);
+  expect(git('show', '--format=', '--name-only', 'HEAD~')).toBe('other');
+  expect(git('show', 'HEAD:part')).toBe(typed.trimEnd());
+  await revisions.close();
+});
+
 test('a text that the person replaces while an agent works is kept, whoever has written it', async () => {
   const { folder, git, write } = createProject();
   const { revisions, port, admit, command } = await open(folder);
