@@ -1,9 +1,11 @@
-import { readFile } from 'node:fs/promises';
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { answerAsk } from '@zorlen/chat/questions';
 import { readProcessTable } from '@zorlen/contained-processes';
 import { eventually } from '@zorlen/core/testing';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
+import { resolveAcpAdapters } from './agents/adapters.ts';
 import { openChat, playedAgent } from './fixtures/open-chat.ts';
 
 test('an agent changes a file once the person has agreed, and its steps stand in the chat', async () => {
@@ -213,4 +215,49 @@ test.each([
   expect((await readProcessTable()).some((row) => row.pid === pid && !row.zombie)).toBe(false);
   await chat.start('r2', 'Hello');
   expect(await chat.ended('r2')).toMatchObject({ state: 'completed' });
+});
+
+test('Claude gets the token for the tools, but not where others on the computer read it', async () => {
+  const home = await mkdtemp(join(tmpdir(), 'qiv-claude-'));
+  onTestFinished(() => rm(home, { recursive: true, force: true, maxRetries: 5 }));
+  const program = join(home, 'claude.mjs');
+  const told = join(home, 'told.json');
+  // The adapter is the real one. Of Claude, it takes no more than this to see how it is started.
+  const script = `#!/usr/bin/env node
+import { renameSync, writeFileSync } from 'node:fs';
+const { argv, env } = process;
+const draft = ${JSON.stringify(told)} + process.pid;
+writeFileSync(draft, JSON.stringify({ argv, env }));
+renameSync(draft, ${JSON.stringify(told)});
+`;
+  await writeFile(program, script, { mode: 0o700 });
+  const environment = { PATH: process.env['PATH'], HOME: home, CLAUDE_CONFIG_DIR: home };
+  const { agents } = resolveAcpAdapters({
+    environment,
+    resolveFrom: join(import.meta.dirname, '../adapters/package.json'),
+  });
+  const claude = { ...agents.find(({ id }) => id === 'claude')!, executablePath: program };
+  const token = 'a-token-of-one-session';
+  const chat = await openChat({
+    agents: () => [claude],
+    environment,
+    mcp: {
+      url: 'http://127.0.0.1:1/mcp',
+      mint: async () => ({ token, expiresAt: new Date(Date.now() + 1e9).toISOString() }),
+      activate: () => async () => undefined,
+    },
+  });
+  await chat.start('r1', 'Hello', { agentId: 'claude' });
+  await chat.ended('r1');
+  const { argv, env } = JSON.parse(await readFile(told, 'utf8')) as {
+    readonly argv: readonly string[];
+    readonly env: Readonly<Record<string, string>>;
+  };
+  expect(argv.join(' ')).not.toContain(token);
+  const servers = argv[argv.indexOf('--mcp-config') + 1]!;
+  // Claude itself puts the values of variables in their places.
+  const seen = servers.replaceAll(/\$\{(\w+)\}/g, (_, name: string) => env[name]!);
+  expect(JSON.parse(seen)).toMatchObject({
+    mcpServers: { qiv: { headers: { Authorization: `Bearer ${token}` } } },
+  });
 });

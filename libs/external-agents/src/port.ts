@@ -113,16 +113,17 @@ export function createAcpExternalAgentPort(options: ExternalAgentPortOptions): E
     renewalMargin: acpCapabilityRenewalMargin,
     openSession({ cwd, lend }, tell) {
       const { agentId, obeysProject, toolsToken } = lend;
+      const { adapter, shownToken } = withToolsToken(agentNamed(agentId), toolsToken);
       return openAcpSession(
         {
-          adapter: agentNamed(agentId),
+          adapter,
           cwd,
           obeysProject,
           createId,
           now,
           onFrame: options.onFrame,
           environment: options.environment,
-          mcpServers: toolsToken === undefined ? [] : qivMcpServers(mcp, toolsToken),
+          mcpServers: shownToken === undefined ? [] : qivMcpServers(mcp, shownToken),
           toolsToken,
           publishSkills,
           tell,
@@ -302,6 +303,19 @@ function configurationIn({ configuration }: OutsideAgentConfiguration['agent']):
   return Object.fromEntries(
     entries.filter(([, value]) => typeof value === 'string' || typeof value === 'boolean'),
   ) as Configuration;
+}
+
+/** Keeps the token out of the arguments of agents that look it up in their environment. */
+function withToolsToken(
+  adapter: AcpAdapter,
+  token: string | undefined,
+): { readonly adapter: AcpAdapter; readonly shownToken: string | undefined } {
+  const { toolsTokenVariable: name, variables } = adapter;
+  if (name === undefined || token === undefined) return { adapter, shownToken: token };
+  return {
+    adapter: { ...adapter, variables: { ...variables, [name]: token } },
+    shownToken: `\${${name}}`,
+  };
 }
 
 /** The application's tools as a session is given them. */

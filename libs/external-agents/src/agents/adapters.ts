@@ -51,7 +51,14 @@ export function resolveAcpAdapters(options: ResolveOptions = {}): AcpDiscovery {
   for (const profile of pins) {
     const override = overrides.get(profile.id);
     if (override !== undefined) {
-      const { args: _, cli: _cli, cliVariable: _variable, loginArgs: _login, ...rest } = profile;
+      const {
+        args: _,
+        cli: _cli,
+        cliVariable: _variable,
+        toolsTokenVariable: _token,
+        loginArgs: _login,
+        ...rest
+      } = profile;
       agents.push({ ...rest, package: 'test-override', version: '0.0.0', modulePath: override });
       continue;
     }

@@ -15,6 +15,11 @@ export interface AcpAgentProfile {
   readonly cliVariable?: string;
   /** What the adapter package is told by its environment. */
   readonly variables?: Readonly<Record<string, string>>;
+  /**
+   * The variable in which the program looks up the token for Qiv's tools. For those that get their tool servers as
+   * arguments, which everybody on the computer can read.
+   */
+  readonly toolsTokenVariable?: string;
   /** Where the program may lie outside the PATH. "~" is the home folder, "*" any entry of a folder. */
   readonly fallbackExecutables?: Readonly<Partial<Record<NodeJS.Platform, readonly string[]>>>;
   /**
@@ -93,6 +98,7 @@ export const acpAgentProfiles: readonly AcpAgentProfile[] = [
     package: '@agentclientprotocol/claude-agent-acp',
     version: '0.49.0',
     cliVariable: 'CLAUDE_CODE_EXECUTABLE',
+    toolsTokenVariable: 'QIV_TOOLS_TOKEN',
     fallbackExecutables: {
       darwin: ['~/.local/bin/claude', '~/.claude/local/claude', '/opt/homebrew/bin/claude'],
       linux: ['~/.local/bin/claude', '~/.claude/local/claude'],
