@@ -3,7 +3,13 @@ import { join } from 'node:path';
 import { codeOf, createKeyedQueue, setOwn } from '@zorlen/core';
 import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
 import { z } from 'zod';
-import { checkedFacts, checkedName, type SecretFacts, type SecretVault } from './vault.ts';
+import {
+  checkedFacts,
+  checkedName,
+  SecretVaultError,
+  type SecretFacts,
+  type SecretVault,
+} from './vault.ts';
 
 const entry = z.strictObject({
   secret: z.string(),
@@ -34,7 +40,7 @@ export function createFileSecretVault(directory: string): SecretVault {
       if (codeOf(error) === 'ENOENT') return {};
       throw error;
     }
-    const file = vaultFile.parse(JSON.parse(content));
+    const file = readVaultFile(content, path);
     if ('entries' in file) return file.entries;
     const entries: Entries = {};
     for (const [name, secret] of Object.entries(file.secrets)) setOwn(entries, name, { secret });
@@ -75,4 +81,13 @@ export function createFileSecretVault(directory: string): SecretVault {
         return true;
       }),
   };
+}
+
+function readVaultFile(content: string, path: string): z.infer<typeof vaultFile> {
+  try {
+    return vaultFile.parse(JSON.parse(content));
+  } catch {
+    // The reason isn't told, since it quotes the place in the text: failures are shown, and written to the log.
+    throw new SecretVaultError('unavailable', `The file with Qiv’s secrets is damaged: ${path}`);
+  }
 }

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { inspect } from 'node:util';
 import { test } from 'vitest';
 import { createFileSecretVault } from './file-vault.ts';
 import { openMachineHostIdentity } from './identity.ts';
@@ -35,10 +36,22 @@ test('a file of an earlier version keeps all its secrets, and only its owner rea
   assert.equal(await store.resolve('vault:new'), 'second');
   undoSecond();
   await assert.rejects(store.resolve('vault:new'), /MACHINE_SECRET_UNKNOWN/);
+});
 
-  writeFileSync(path, '{');
-  await assert.rejects(vault.write('f', 'f', description));
-  assert.equal(readFileSync(path, 'utf8'), '{');
+test('a damaged file stays as it is, and what it keeps isn’t in the failure', async () => {
+  const folder = temporaryFolder();
+  const path = join(folder, 'secrets.json');
+  const damaged = '{"v": 2, "entries": {"a": {"secret": x91827364}}}';
+  writeFileSync(path, damaged);
+  const vault = createFileSecretVault(folder);
+  for (const attempt of [vault.read('a'), vault.write('f', 'f', description)]) {
+    await assert.rejects(attempt, (error) => {
+      assert.match(inspect(error), /SECRET_VAULT_UNAVAILABLE/);
+      assert.doesNotMatch(inspect(error, { depth: 9 }), /91827364/);
+      return true;
+    });
+  }
+  assert.equal(readFileSync(path, 'utf8'), damaged);
 });
 
 test('the keychain’s tool is told a secret, but no argument holds it', async () => {
