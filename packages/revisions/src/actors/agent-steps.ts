@@ -42,8 +42,8 @@ interface Work {
   isUnknown: boolean;
   /** What was typed since the last save, in its order. A step may have overwritten it. */
   typed: readonly TypedEdit[];
-  /** Those among them that a save has taken. What is typed from now on is an edit of its own. */
-  taken: readonly TypedEdit[];
+  /** A save looks at the files. Of each edit that is typed meanwhile, it has to tell whether it stood in them. */
+  isLookedAt: boolean;
   /** Files that somebody is about to replace: they are saved whole. */
   replaced: readonly FileStep[];
 }
@@ -54,7 +54,7 @@ const newWork = (isUnknown: boolean): Work => ({
   count: 0,
   isUnknown,
   typed: [],
-  taken: [],
+  isLookedAt: false,
   replaced: [],
 });
 
@@ -145,11 +145,26 @@ export function createAgentSteps(options: AgentStepsOptions) {
 
   const withTyped = async (
     tree: ImmutableRevisionTree,
-    { path, before, after }: TypedEdit,
+    edit: TypedEdit,
   ): Promise<ImmutableRevisionTree> => {
+    const texts = await textsWith(tree, edit);
+    return texts ? withText(tree, edit.path, texts.edited) : tree;
+  };
+
+  /** Whether the edit stood in the files already. */
+  const isIn = async (files: ImmutableRevisionTree, edit: TypedEdit): Promise<boolean> => {
+    const texts = await textsWith(files, edit);
+    return texts?.edited === texts?.ours;
+  };
+
+  /** The text in the tree, and the same with the edit. Nothing where there is another kind of file. */
+  const textsWith = async (
+    tree: ImmutableRevisionTree,
+    { path, before, after }: TypedEdit,
+  ): Promise<{ readonly ours: string; readonly edited: string } | undefined> => {
     const file = (await withContentsAt(port, tree, [path])).file(path);
     const ours = file ? decodeText(file.content) : '';
-    if (ours === undefined) return tree;
+    if (ours === undefined) return undefined;
     // The window knows neither the line ends nor the mark at the beginning.
     const formed = (typed: string) =>
       (ours.startsWith(mark) ? mark : '') +
@@ -157,7 +172,23 @@ export function createAgentSteps(options: AgentStepsOptions) {
     const theirs = formed(after);
     // An agent may have made the file, which is of no use without its other lines.
     const text = file ? withEditApart({ base: formed(before ?? ''), ours, theirs }) : theirs;
-    return withText(tree, path, text ?? theirs);
+    return { ours, edited: text ?? theirs };
+  };
+
+  /** The edits that were known before the files were looked at, and those since that stand in them: one hears of each late. */
+  const typedBy = async (
+    work: Work,
+    before: readonly TypedEdit[],
+    files: ImmutableRevisionTree,
+  ): Promise<readonly TypedEdit[]> => {
+    const typed = [...before];
+    const later = new Set<string>();
+    for (const edit of work.typed) {
+      if (before.includes(edit) || later.has(edit.path)) continue;
+      if (await isIn(files, edit)) typed.push(edit);
+      else later.add(edit.path);
+    }
+    return typed;
   };
 
   const leftBy = async (checkoutId: string, work: Work): Promise<ImmutableRevisionTree> =>
@@ -228,8 +259,8 @@ export function createAgentSteps(options: AgentStepsOptions) {
 
     /** An outside agent joins others in the checkout. */
     joinOutside(checkoutId: string): void {
-      const { typed = [], taken = [] } = works.get(checkoutId) ?? {};
-      works.set(checkoutId, { ...newWork(true), typed, taken });
+      const { typed = [], isLookedAt = false } = works.get(checkoutId) ?? {};
+      works.set(checkoutId, { ...newWork(true), typed, isLookedAt });
     },
 
     /** All agents have left the checkout. */
@@ -252,7 +283,7 @@ export function createAgentSteps(options: AgentStepsOptions) {
       if (captures.isIgnored(checkoutId, edit.path)) return;
       const work = works.getOrInsertComputed(checkoutId, () => newWork(true));
       const last = work.typed.findLast(({ path }) => path === edit.path);
-      const isNext = last?.after === edit.before && !work.taken.includes(last);
+      const isNext = last?.after === edit.before && !work.isLookedAt;
       const before = isNext ? work.typed.filter((one) => one !== last) : work.typed;
       void setTyped(work, [...before, isNext ? { ...edit, before: last.before } : edit]);
     },
@@ -272,11 +303,11 @@ export function createAgentSteps(options: AgentStepsOptions) {
       if (work) work.replaced = [...work.replaced, { path }];
     },
 
-    /** Takes what a save may count as the person's, before it looks at the files. */
-    takeEdits(checkoutId: string): PersonsEdits {
+    /** Tells a save what it may count as the person's, before it looks at the files. */
+    editsBefore(checkoutId: string): PersonsEdits {
       const work = works.get(checkoutId);
       if (!work) return { typed: [], replaced: [] };
-      work.taken = work.typed;
+      work.isLookedAt = true;
       return { typed: work.typed, replaced: work.replaced };
     },
 
@@ -294,13 +325,14 @@ export function createAgentSteps(options: AgentStepsOptions) {
      */
     async personsPart(
       checkoutId: string,
-      { typed, replaced }: PersonsEdits,
+      { typed: before, replaced }: PersonsEdits,
       seen: SeenSteps | undefined,
       head: string | undefined,
       files: ImmutableRevisionTree,
     ): Promise<PersonsPart | undefined> {
       const work = works.get(checkoutId);
       if (!work) return undefined;
+      const typed = await typedBy(work, before, files);
       const saved = await filesOf(head);
       let tree = saved;
       for (const edit of typed) {
@@ -312,6 +344,7 @@ export function createAgentSteps(options: AgentStepsOptions) {
         work.replaced = work.replaced.filter((one) => !replaced.includes(one));
       }
       if (changesBetween(saved, tree).size > 0) return { tree, typed };
+      work.isLookedAt = false;
       await forgetTyped(work, typed);
       return undefined;
     },
@@ -328,6 +361,7 @@ export function createAgentSteps(options: AgentStepsOptions) {
       const work = works.get(checkoutId);
       if (!work) return;
       if (seen?.work === work && isStill(seen)) work.left = files;
+      work.isLookedAt = false;
       await forgetTyped(work, typed);
     },
   };

@@ -178,7 +178,7 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
         return { treeId: known, cutId: '', nothingToSave: true, place: { branch, revisionId } };
       }
       return retryWithAllRead(request, async (wanted) => {
-        const edits = agentSteps.takeEdits(checkoutId);
+        const edits = agentSteps.editsBefore(checkoutId);
         const steps = agentSteps.seen(checkoutId);
         const { tree, place, waitFor } = await capture(wanted, signal);
         const seen = steps && isStill(steps) ? steps : undefined;

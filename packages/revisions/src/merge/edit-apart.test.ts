@@ -10,6 +10,7 @@ test.each<[what: string, base: string, ours: string, theirs: string, text: strin
   ['in place of one that ours has otherwise', 'A b', 'a b', 'X b', 'X b'],
   ['where ours has added a line, too', 'a A b', 'a X b', 'a A Y b', 'a X Y b'],
   ['that ours has already', 'a b', 'a X b', 'a X b', 'a X b'],
+  ['above a line that both have added', 'a b', 'a X b', 'a Y X b', 'a Y X b'],
   ['that takes a line out', 'a A b c', 'a b c', 'a A c', 'a c'],
 ])('puts an edit %s', (_what, base, ours, theirs, text) => {
   const sides = { base: textOf(base), ours: textOf(ours), theirs: textOf(theirs) };

@@ -33,5 +33,9 @@ function joined(base: readonly string[], { start, end, ours, theirs: edit }: Hun
   const removed = new Set(edit.flatMap((hunk) => base.slice(hunk.start, hunk.end)));
   const kept = applyHunks(base, ours, range).filter((line) => !removed.has(line));
   const added = edit.flatMap(({ replacement }) => replacement);
+  if (kept.every((line) => edited.includes(line))) {
+    const isLeft = (line: string) => kept.includes(line) || added.includes(line);
+    return { ...range, replacement: edited.filter(isLeft) }; // their order is the later one
+  }
   return { ...range, replacement: [...kept, ...added.filter((line) => !kept.includes(line))] };
 }

@@ -1,3 +1,10 @@
 // What pages can load: merging texts line by line.
-export { diffHunks, hunksOverlap, isSameHunk, splitLines } from './lines.ts';
+export {
+  applyHunks,
+  diffHunks,
+  hunksOverlap,
+  isSameHunk,
+  splitLines,
+  type LineHunk,
+} from './lines.ts';
 export { mergeText, type TextSides } from './text.ts';

@@ -268,7 +268,10 @@ test('what the person types while the same file is saved beside an agent is save
   await revisions.close();
 });
 
-test('what the person types just after the files were looked at is left to the next save', async () => {
+test.each([
+  ['just after the files were looked at', 2, ['part', 'Make it thicker']],
+  ['just before the files are looked at', 1, ['Make it thicker', 'part']],
+])('what the person types %s stays apart from the agent’s', async (_what, typedAt, saved) => {
   const { folder, git, write, titles } = createProject();
   write('part', lines);
   git('commit', '--quiet', '--all', '--message=Lines');
@@ -281,17 +284,16 @@ test('what the person types just after the files were looked at is left to the n
   let marks = 0; // one is read before the files, and the next one after them
   vi.spyOn(revisions.port, 'indexMark').mockImplementation((place) => {
     marks += 1;
-    if (marks === 2) {
-      write('part', typed);
-      revisions.noteTyped({ path: 'part', before: lines, after: typed });
-    }
+    if (marks === typedAt) write('part', typed);
+    if (marks === 2) revisions.noteTyped({ path: 'part', before: lines, after: typed });
     return indexMark(place);
   });
   await port.complete({ requestId: 'c', key, cut: true });
   await port.acknowledge({ requestId: 'd', key });
   await revisions.save();
-  expect(titles()).toEqual(['part', 'Make it thicker', 'Lines', 'By hand']);
-  expect(git('show', '--format=', '--name-only', 'HEAD~')).toBe('other');
+  expect(titles()).toEqual([...saved, 'Lines', 'By hand']);
+  const agents = titles().indexOf('Make it thicker');
+  expect(git('show', '--format=', '--name-only', `HEAD~${agents}`)).toBe('other');
   expect(git('show', 'HEAD:part')).toBe(typed.trimEnd());
   await revisions.close();
 });
