@@ -170,7 +170,7 @@ export class Windows {
   async #offerLink({ route, preload, arguments: args }: WindowOptions): Promise<WindowPage> {
     const server = await this.#startServer();
     const page = new LinkWindow(this.#pages, route, (page) =>
-      server.admit(page, { preload, arguments: args }),
+      server.admit(page, { preload, arguments: args }, platform.hasDisplay()),
     );
     this.#keep(page);
     const address = page.newLink();

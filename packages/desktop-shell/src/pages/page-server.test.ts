@@ -1,10 +1,12 @@
 import assert from 'node:assert/strict';
+import { execFile } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, request } from 'node:http';
 import type { IncomingMessage, OutgoingHttpHeaders } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
+import { promisify } from 'node:util';
 import { afterAll, beforeAll, onTestFinished, test, vi } from 'vitest';
 import { PortRegistry } from '../ports/registry.ts';
 import { LinkWindow } from './link-window.ts';
@@ -12,6 +14,7 @@ import { PageChannels } from './page-channels.ts';
 import { PageServer } from './page-server.ts';
 import type { Boot } from './protocol.ts';
 
+const run = promisify(execFile);
 const folder = mkdtempSync(join(tmpdir(), 'qiv-test-'));
 const document = join(folder, 'index.html');
 const script = join(folder, 'main.js');
@@ -72,6 +75,32 @@ test('a key from an address works once, and the next one opens one connection a 
   await page.close();
   assert.equal((await boot(key)).statusCode, 403);
 });
+
+// Only the administrator can start a program for somebody else.
+test.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
+  'a key from a command line is of no use to other users of this computer',
+  async () => {
+    const surroundings = { registry: new PortRegistry(), channels: new PageChannels() };
+    const page = new LinkWindow(surroundings, '/', () => '');
+    onTestFinished(() => page.close());
+    const [, key] = server.admit(page, { arguments: [] }, true).split('#~k=');
+    const program = `
+      process.setuid(Number(process.argv[1]));
+      const headers = { host: '${host}', 'x-qiv-key': '${key}' };
+      const options = { port: ${port}, host: '127.0.0.1', path: '/~shell/boot', method: 'POST', headers };
+      require('node:http').request(options, ({ statusCode }) => {
+        console.log(statusCode);
+        process.exit();
+      }).end();
+    `;
+    const askAs = async (user: number) => {
+      const { stdout } = await run(process.execPath, ['-e', program, String(user)]);
+      return Number(stdout);
+    };
+    assert.equal(await askAs(65_534), 403);
+    assert.equal(await askAs(0), 200); // it still works for who it is meant
+  },
+);
 
 for (const [caller, method, path, headers, status] of [
   [

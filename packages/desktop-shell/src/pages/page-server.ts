@@ -4,6 +4,7 @@ import type { PageFiles } from '../contract.ts';
 import { linkWebSocket } from '../wire/web-socket-link.ts';
 import { acceptWebSocket, refuse, ticketsOf } from '../wire/web-socket-server.ts';
 import type { Upgrade } from '../wire/web-socket-server.ts';
+import { isOfAnotherUser } from './other-users.ts';
 import { listenOnSavedPort, pageOrigin } from './page-listeners.ts';
 import type { PageListeners } from './page-listeners.ts';
 import { buildPageScript } from './page-script.ts';
@@ -21,6 +22,7 @@ interface AdmittedWindow extends PageStart {
   page: WindowPage;
   key: string;
   keyWasShown: boolean; // in an address, so it works once
+  isOnCommandLine: boolean; // that address, where every user of this computer can read it
   document: string; // the ticket of the newest document
 }
 
@@ -76,11 +78,15 @@ export class PageServer {
     }
   }
 
-  /** Lets a window's page in, also by one more key. Gives the address with it. */
-  admit(page: WindowPage, start: PageStart): string {
+  /**
+   * Lets a window's page in, also by one more key. Gives the address with it. On a command line, it is only for programs of
+   * this user.
+   */
+  admit(page: WindowPage, start: PageStart, isOnCommandLine = false): string {
     if (start.preload) this.#addressOfPreload(start.preload);
     const key = newSecret();
-    this.#windows.set(key, { ...start, page, key, keyWasShown: true, document: newSecret() });
+    const shown = { key, keyWasShown: true, isOnCommandLine };
+    this.#windows.set(key, { ...start, ...shown, page, document: newSecret() });
     page.once('closed', () => {
       for (const [key, window] of this.#windows) {
         if (window.page === page) this.#windows.delete(key);
@@ -137,7 +143,9 @@ export class PageServer {
   /** Swaps a window's key for a new one, and gives its next document what it needs. */
   #boot(request: IncomingMessage, response: ServerResponse): void {
     const window = this.#windows.get(String(request.headers['x-qiv-key']));
-    if (request.method !== 'POST' || !window) {
+    const isTheirs =
+      window?.keyWasShown && window.isOnCommandLine && isOfAnotherUser(request.socket);
+    if (request.method !== 'POST' || !window || isTheirs) {
       response.writeHead(403).end();
       return;
     }
