@@ -76,11 +76,20 @@ export async function loadUserPresets({ dataDir }: BambuStudioInstallation): Pro
         if (!values) continue;
         const { name: own } = values;
         const name = typeof own === 'string' ? own : file.slice(0, -'.json'.length);
-        if (!maps[kind].has(name)) maps[kind].set(name, values);
+        if (!maps[kind].has(name)) maps[kind].set(name, withoutAccess(values));
       }
     }
   }
   return maps;
+}
+
+/**
+ * A printer's preset may say how the person's own print server is reached, with its key and password. The slicer needs
+ * none of that, and would write all settings into the print program, which goes to others.
+ */
+function withoutAccess(values: JsonObject): JsonObject {
+  const kept = Object.entries(values).filter(([setting]) => !/^print_?host/.test(setting));
+  return Object.fromEntries(kept);
 }
 
 function emptyMaps(): Readonly<Record<PresetKind, Map<string, JsonObject>>> {

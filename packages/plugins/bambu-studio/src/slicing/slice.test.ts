@@ -1,6 +1,7 @@
-import { existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { strFromU8, unzipSync } from 'fflate';
 import { afterAll, assert, describe, expect, test } from 'vitest';
 import { readBambuContainer, readBambuContainerProducer } from '../container/index.ts';
 import { installStandIn } from '../testing/index.ts';
@@ -52,6 +53,27 @@ describe('slicing with Bambu Studio', () => {
       name: 'Bambu Studio',
       version: '02.00.00.95',
     });
+  });
+
+  test('tells nobody how the person’s own print server is reached', async () => {
+    const dataDir = join(folder, 'data');
+    const machines = join(dataDir, 'user', '1234', 'machine');
+    mkdirSync(machines, { recursive: true });
+    const access = {
+      print_host: 'printers.home',
+      printhost_apikey: 'a-key',
+      printhost_password: 'a-password',
+    };
+    const own = { inherits: selection.printer, machine_start_gcode: 'G28 ; mine', ...access };
+    writeFileSync(join(machines, 'Mine.json'), JSON.stringify(own));
+    const { archive } = await slice({
+      install: { ...install, dataDir },
+      selection: { ...selection, printer: 'Mine' },
+    });
+    const members = Object.values(unzipSync(archive)).map((member) => strFromU8(member));
+    const text = members.join('\n');
+    assert.include(text, 'G28 ; mine');
+    for (const secret of Object.values(access)) assert.notInclude(text, secret);
   });
 
   test('moves a model of several colours clear of its prime tower', async () => {

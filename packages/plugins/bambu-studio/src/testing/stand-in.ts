@@ -34,7 +34,10 @@ if (values.help) {
 }
 
 function slice(): void {
-  const process = readPreset(values['load-settings'].split(';')[1]!);
+  const [machine, process] = values['load-settings'].split(';').map(readPreset) as [
+    JsonObject,
+    JsonObject,
+  ];
   const filaments = values['load-filaments'].split(';').map(readPreset);
   switch (process['stand_in']) {
     case 'hang':
@@ -49,7 +52,7 @@ function slice(): void {
   }
   const parts = positionals.map((path) => new Uint8Array(readFileSync(path)));
   const rects = placeParts(parts, process['stand_in'] === 'center');
-  writeFileSync(values['export-3mf'], pack(rects, process, filaments));
+  writeFileSync(values['export-3mf'], pack(rects, { ...machine, ...process }, filaments));
 }
 
 function placeParts(parts: readonly Uint8Array[], centers: boolean): PlateRect[] {
@@ -62,7 +65,7 @@ function placeParts(parts: readonly Uint8Array[], centers: boolean): PlateRect[]
 
 function pack(
   rects: readonly PlateRect[],
-  process: JsonObject,
+  settings: JsonObject,
   filaments: readonly JsonObject[],
 ): Uint8Array {
   const colors = filaments.map((filament) => String(filament['filament_colour'] ?? '#FFFFFF'));
@@ -81,8 +84,8 @@ function pack(
     '; HEADER_BLOCK_END',
     '; CONFIG_BLOCK_START',
     `; filament_colour = ${colors.join(';')}`,
-    `; curr_bed_type = ${String(process['curr_bed_type'])}`,
-    `; wall_loops = ${String(process['wall_loops'])}`,
+    `; curr_bed_type = ${String(settings['curr_bed_type'])}`,
+    `; wall_loops = ${String(settings['wall_loops'])}`,
     '; CONFIG_BLOCK_END',
     'M104 S220',
     'M83',
@@ -93,7 +96,7 @@ function pack(
     '; FEATURE: Outer wall',
     ...lines,
   ];
-  const [towerX, towerY] = ['wipe_tower_x', 'wipe_tower_y'].map((key) => Number(process[key]));
+  const [towerX, towerY] = ['wipe_tower_x', 'wipe_tower_y'].map((key) => Number(settings[key]));
   const tower = [towerX!, towerY!, towerX! + TOWER_SIZE, towerY! + TOWER_SIZE];
   return writeBambuContainer({
     gcode: new TextEncoder().encode(`${program.join('\n')}\n`),
@@ -106,7 +109,7 @@ function pack(
       usedGrams: 3,
     })),
     plate: {
-      bed_type: String(process['curr_bed_type']),
+      bed_type: String(settings['curr_bed_type']),
       bbox_objects: [
         ...rects.map(({ minX, minY, maxX, maxY }, index) => ({
           name: `part ${index}`,
@@ -115,6 +118,6 @@ function pack(
         ...(colors.length > 1 ? [{ name: 'wipe_tower', bbox: tower }] : []),
       ],
     },
-    settings: process,
+    settings,
   });
 }
