@@ -12,7 +12,11 @@ export async function npmRegistryAddress(
       timeout: patienceMilliseconds,
       shell: process.platform === 'win32', // npm is a script there
     });
-    return new URL(stdout.trim()).href;
+    const address = new URL(stdout.trim());
+    // Old versions of npm tell a password, too. No request takes one in its address, and failures would quote it.
+    address.username = '';
+    address.password = '';
+    return address.href;
   } catch {
     return undefined;
   }
