@@ -20,7 +20,6 @@ interface ConflictProps {
 /** Shows both texts, of which the person takes one or makes a third. */
 export function Conflict({ file, theirs, onKeepBoth }: ConflictProps) {
   const place = useRef<HTMLDivElement>(null);
-  const view = useRef<MergeView>(undefined);
   useEffect(() => {
     const breaks = keepingLineBreaks(theirs.text + file.text);
     const common = [theme, lineNumbers(), EditorView.lineWrapping, ...breaks];
@@ -34,16 +33,19 @@ export function Conflict({ file, theirs, onKeepBoth }: ConflictProps) {
       revertControls: 'a-to-b',
       collapseUnchanged: { margin: 3, minSize: 6 },
     });
-    view.current = merge;
-    return () => merge.destroy();
+    // The other program may save again while the person types here. The next key must find that in the text.
+    const unfollow = file.state.subscribe((state) => {
+      if (state.name !== 'conflict' || !state.isCompared || !state.theirs) return;
+      const { a, b } = merge;
+      const { text: mine } = file; // the first change makes the file read the second text
+      a.dispatch({ changes: changesBetween(a.state.doc.toString(), state.theirs.text) });
+      b.dispatch({ changes: changesBetween(b.state.doc.toString(), mine) });
+    });
+    return () => {
+      unfollow();
+      merge.destroy();
+    };
   }, [file]);
-  useEffect(() => {
-    // The other program may save again while the person types here.
-    const { a, b } = view.current!;
-    const { text: mine } = file; // the first change makes the file read the second text
-    a.dispatch({ changes: changesBetween(a.state.doc.toString(), theirs.text) });
-    b.dispatch({ changes: changesBetween(b.state.doc.toString(), mine) });
-  }, [theirs]);
   return (
     <section class="conflict" aria-label="Two texts of this file">
       <p>

@@ -1,9 +1,11 @@
 import {
+  applyHunks,
   diffHunks,
   hunksOverlap,
   isSameHunk,
   mergeText,
   splitLines,
+  type LineHunk,
   type TextSides,
 } from '@zorlen/revisions/merge';
 
@@ -20,11 +22,23 @@ export function mergeEdits(texts: TextSides): MergedEdits {
   return { lines: merge.reason === 'overlap' ? linesInQuestion(shorter) : [] };
 }
 
-/** The same, but the person's lines stand where both changed them. */
-export function mergeAroundMine(texts: TextSides): string {
-  const [shorter, tail] = withoutTail(texts);
-  const merge = mergeText(shorter, 'ours');
-  return merge.status === 'merged' ? merge.text + tail : texts.ours;
+/**
+ * The same, but the person's lines stand where both changed them. The base gets what only the other program has changed, so
+ * that the rest is still the person's.
+ */
+export function mergeAroundMine({ base, ours, theirs }: TextSides): Omit<TextSides, 'theirs'> {
+  const [shorter, tail] = withoutTail({ base, ours, theirs });
+  const lines = splitLines(shorter.base);
+  const mine = diffHunks(lines, splitLines(shorter.ours));
+  const others = mine && diffHunks(lines, splitLines(shorter.theirs));
+  if (!others) return { base, ours };
+  const isFree = (hunk: LineHunk) =>
+    !mine.some((one) => isSameHunk(one, hunk) || hunksOverlap(one, hunk));
+  const free = others.filter(isFree);
+  return {
+    base: applyHunks(lines, free).join('') + tail,
+    ours: applyHunks(lines, [...mine, ...free]).join('') + tail,
+  };
 }
 
 export interface TextChange {

@@ -48,7 +48,8 @@ export interface TextConflict {
 
 const PAUSE_MILLISECONDS = 150; // between two keys; then it is saved, and the model follows at once
 const RETRY_MILLISECONDS = 2000; // the disk may have room again, or the drive be back
-const REPLACE_MILLISECONDS = 500; // some programs delete a file and then write it anew
+const NO_FILE = '0'.repeat(64); // the digest of a text that was never on the disk
+const REPLACE_MILLISECONDS = 500; // some programs delete or empty a file and then write it anew
 
 /** A text that is edited while other programs may save the same file. What they have saved is never overwritten. */
 export class TextFile {
@@ -67,6 +68,8 @@ export class TextFile {
   /** The digests of what was sent to the disk since then. Its answer may have been lost with the connection. */
   readonly #sent = new Set<string>();
   #readEdit: (() => string) | undefined;
+  /** The conflict that the person ends with their own text. What others save meanwhile is no part of what they have given up. */
+  #decided: TextConflict | undefined;
   #pause: ReturnType<typeof setTimeout> | undefined;
   #isClosed = false;
 
@@ -120,10 +123,8 @@ export class TextFile {
     const { value: state } = this.state;
     if (state.name !== 'conflict' || !state.theirs) return;
     if (isCompared) {
-      const { text: ours, baseText } = this;
-      const text = mergeAroundMine({ base: baseText ?? '', ours, theirs: state.theirs.text });
-      this.#readEdit = () => text;
-      this.loaded.value = { text };
+      this.#takeAroundMine(state.theirs);
+      this.loaded.value = { text: this.text };
     }
     this.state.value = { ...state, isCompared };
     this.#saveSoon();
@@ -133,12 +134,16 @@ export class TextFile {
   async keepMine(): Promise<boolean> {
     const { value: state } = this.state;
     if (state.name !== 'conflict') return false;
-    if (state.theirs) await this.#store.keepSaved?.(this.path);
-    const { value: now } = this.state;
-    if (now.name === 'conflict') {
-      // What somebody has saved since is no part of what the person has seen and given up, unless they compare the texts.
-      this.#base = (now.isCompared ? now : state).theirs;
-      this.state.value = { name: 'edited' };
+    this.#decided = state;
+    try {
+      if (state.theirs) await this.#store.keepSaved?.(this.path);
+      if (this.state.value === state) {
+        this.#beginFrom(state.theirs);
+        this.state.value = { name: 'edited' };
+      }
+    } finally {
+      this.#decided = undefined;
+      void this.#inTurn(() => this.#look());
     }
     return this.save();
   }
@@ -166,6 +171,7 @@ export class TextFile {
       const { name } = this.state.value;
       if (!this.#readEdit) await this.#crashCopy.remove();
       else if (name === 'conflict' || name === 'failed') await this.#crashCopy.renew();
+      else await this.#crashCopy.renewIfThere();
     });
   }
 
@@ -212,8 +218,7 @@ export class TextFile {
       const result = await this.#store.write({ path, data, preconditions: [expectation] });
       if (result.status === 'conflict') return await this.#writeAfterOthers();
       const { baseText } = this;
-      this.#base = { text, form, sha256 };
-      this.#sent.clear();
+      this.#beginFrom({ text, form, sha256 });
       this.#store.typed?.(path, baseText, text);
       this.#settle(readEdit, text);
     } catch (error) {
@@ -238,29 +243,29 @@ export class TextFile {
 
   /** Brings the edit together with what is on the disk now, or leaves the choice to the person. */
   #compareWith(theirs: DiskText | undefined): void {
+    if (this.#decided && this.#decided === this.state.value) return; // it is looked at afterwards
     const { text: mine, isCompared } = this;
     if (theirs && this.#sent.has(theirs.sha256)) {
       this.#store.typed?.(this.path, this.baseText, theirs.text);
-      this.#base = theirs;
-      this.#sent.clear();
+      this.#beginFrom(theirs);
     }
-    if (theirs && theirs.sha256 === this.#base?.sha256) {
+    if (isCompared && theirs && theirs.text !== mine) return this.#compareAnew(theirs);
+    if (theirs?.sha256 === this.#base?.sha256) {
       // The other program has only put the file in place anew.
       if (this.state.value.name !== 'failed') this.state.value = { name: 'edited' };
       return this.#saveSoon();
     }
     if (theirs?.text === mine) {
-      this.#base = theirs;
+      this.#beginFrom(theirs);
       this.#readEdit = undefined;
       this.state.value = { name: 'saved' };
       return;
     }
-    if (isCompared && theirs) return this.#compareAnew(theirs);
     const merge = theirs
       ? mergeEdits({ base: this.baseText ?? '', ours: mine, theirs: theirs.text })
       : { lines: [] };
     if ('text' in merge) {
-      this.#base = theirs;
+      this.#beginFrom(theirs);
       this.#readEdit = () => merge.text;
       this.loaded.value = merge;
       this.state.value = { name: 'edited' };
@@ -275,10 +280,23 @@ export class TextFile {
   #compareAnew(theirs: DiskText): void {
     const { value: state } = this.state;
     if (state.name !== 'conflict' || state.theirs?.sha256 === theirs.sha256) return;
-    const base = state.theirs?.text ?? '';
-    const text = mergeAroundMine({ base, ours: this.text, theirs: theirs.text });
-    this.#readEdit = () => text;
+    this.#takeAroundMine(theirs);
     this.state.value = { ...state, theirs };
+  }
+
+  /** Puts what only the other program has changed into the text, and into what the edit began from: it is no part of the edit. */
+  #takeAroundMine(theirs: DiskText): void {
+    const { text: mine, baseText } = this;
+    const sides = { base: baseText ?? '', ours: mine, theirs: theirs.text };
+    const { base, ours } = mergeAroundMine(sides);
+    this.#readEdit = () => ours;
+    this.#beginFrom({ form: theirs.form, text: base, sha256: NO_FILE });
+  }
+
+  #beginFrom(base: DiskText | undefined): void {
+    this.#base = base;
+    // A text that was sent before may come back to the disk. Then it lacks what others had changed since.
+    this.#sent.clear();
   }
 
   /** The person may have typed on while the text was written. */
@@ -290,11 +308,11 @@ export class TextFile {
 
   #show(found: FoundText): void {
     if (found && 'text' in found) {
-      this.#base = found;
+      this.#beginFrom(found);
       this.loaded.value = found;
       this.state.value = { name: 'saved' };
     } else {
-      this.#base = undefined;
+      this.#beginFrom(undefined);
       this.loaded.value = undefined;
       const problem = found?.problem ?? 'This file isn’t there any more.';
       this.state.value = { name: 'closed', problem };
@@ -308,7 +326,8 @@ export class TextFile {
 
   async #find(): Promise<FoundText> {
     const found = await findText(this.path, this.#store);
-    if (found || !this.#base) return found;
+    const isEmptied = found && 'text' in found && found.text === '' && this.baseText !== '';
+    if (!this.#base || (found && !isEmptied)) return found;
     await new Promise((resolve) => setTimeout(resolve, REPLACE_MILLISECONDS));
     return findText(this.path, this.#store);
   }
