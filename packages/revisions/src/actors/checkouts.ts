@@ -153,13 +153,13 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
     return commitId;
   };
 
-  /** Each revision of the way can be undone by itself. */
-  const recordMoves = async (
+  /** Each revision of the way can be undone by itself. Both are noted at once, or an end in between would wait for the first alone. */
+  const recordMoves = (
     branch: string,
     [from, between, to]: readonly [string | undefined, string | undefined, string],
   ) => {
-    if (between !== undefined) await operations.recordOperation(branch, from, between);
-    await operations.recordOperation(branch, between ?? from, to);
+    if (between !== undefined) void operations.recordOperation(branch, from, between);
+    void operations.recordOperation(branch, between ?? from, to);
   };
 
   return {
@@ -279,7 +279,7 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
       if (status !== 'updated') return { status };
       if (!cut?.isPart) options.captures.headSaved(checkoutId, revisionId);
       options.comparisons.keepSoon(checkoutId);
-      void recordMoves(branch, [expectedHead, cut?.personsRevisionId, revisionId]);
+      recordMoves(branch, [expectedHead, cut?.personsRevisionId, revisionId]);
       if (cut) {
         const { seen, recorded: files, typed } = cut;
         await agentSteps.saved(checkoutId, seen, { files, typed });
