@@ -1,21 +1,14 @@
 import { hash } from 'node:crypto';
-import { mkdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { readFileSync, realpathSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { eventually } from '@zorlen/core/testing';
 import { FileLock } from '@zorlen/filesystem/file-lock';
-import { startModelServer, thickerPlate } from '@zorlen/model-server';
+import { thickerPlate } from '@zorlen/model-server';
 import { expect, onTestFinished, test } from 'vitest';
-import { createHomeFolder, partsShown, startApp } from './fixtures/driven-app.ts';
+import { prepareModel, send } from './fixtures/chat-in-app.ts';
+import { partsShown, startApp } from './fixtures/driven-app.ts';
 
 test('a person asks for a thicker plate, and sees it get thicker', async () => {
-  const server = await startModelServer([thickerPlate]);
-  onTestFinished(server.close);
-  const home = createHomeFolder();
-  onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
-  const folder = join(home, 'project');
-  for (const path of [folder, join(home, 'data')]) mkdirSync(path);
-  const model = { modelId: 'played', providerKind: 'anthropic', contextWindow: 100_000 };
-  writeFileSync(join(home, 'data', 'models.json'), JSON.stringify([model]));
+  const { server, home, folder, env } = await prepareModel([thickerPlate]);
   const plate = join(folder, 'plate.jscad.js');
   writeFileSync(
     plate,
@@ -26,23 +19,11 @@ test('a person asks for a thicker plate, and sees it get thicker', async () => {
   );
 
   // Everything that is saved on the way needs a lock, and here it is the one of Windows.
-  const env = { QIV_MODEL_GATEWAY: server.url, QIV_MODEL_KEY: 'secret', QIV_FILE_LOCK: 'database' };
-  const app = await startApp(home, { folder, env });
+  const app = await startApp(home, { folder, env: { ...env, QIV_FILE_LOCK: 'database' } });
   onTestFinished(app.quit);
   await app.openModel('plate.jscad.js');
   await app.until(`${partsShown}?.endsWith(' 5 mm')`);
-  await app.until(`{
-    const entry = [...document.querySelectorAll('button')].find((one) => one.textContent === 'Chat');
-    entry?.click();
-    entry !== undefined;
-  }`);
-  await app.until(`{
-    const field = document.querySelector('#chat textarea');
-    field.value = 'make the plate 5 mm thicker';
-    field.dispatchEvent(new Event('input', { bubbles: true }));
-    !document.querySelector('#chat [type=submit]').disabled;
-  }`);
-  await app.click('#chat [type=submit]');
+  await send(app, 'make the plate 5 mm thicker');
 
   await app.until(`${partsShown}?.endsWith(' 10 mm')`);
   await app.until(`document.querySelector('#chat').innerText.includes('is 10 mm thick now')`);

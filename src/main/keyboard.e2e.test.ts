@@ -1,10 +1,9 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { eventually } from '@zorlen/core/testing';
-import { startModelServer } from '@zorlen/model-server';
 import { expect, onTestFinished, test } from 'vitest';
 import { findBarriers } from './fixtures/barriers.ts';
-import { createHomeFolder, partsShown, startApp } from './fixtures/driven-app.ts';
+import { prepareModel } from './fixtures/chat-in-app.ts';
+import { partsShown, startApp } from './fixtures/driven-app.ts';
 import { takeKeyboard } from './fixtures/keyboard.ts';
 
 const plate = `const { cuboid } = require('@jscad/modeling').primitives;
@@ -26,7 +25,7 @@ const dialogs = [
 ] as const;
 
 test('whoever has no mouse or hears the window builds a model, exports it, returns to an earlier point, answers the agent and adds a machine', async () => {
-  const server = await startModelServer([
+  const { home, folder, env } = await prepareModel([
     ({ messages }) => {
       const answers = messages.filter(({ role }) => role === 'tool');
       const command = { command: 'echo by the agent', reason: 'To try.', domains: ['example.com'] };
@@ -36,15 +35,7 @@ test('whoever has no mouse or hears the window builds a model, exports it, retur
       return { text: `You say: ${answers[1]!.text}` };
     },
   ]);
-  onTestFinished(server.close);
-  const home = createHomeFolder();
-  onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
-  const folder = join(home, 'project');
-  for (const path of [folder, join(home, 'data')]) mkdirSync(path);
-  const model = { modelId: 'played', providerKind: 'anthropic', contextWindow: 100_000 };
-  writeFileSync(join(home, 'data', 'models.json'), JSON.stringify([model]));
   writeFileSync(join(folder, 'plate.jscad.js'), plate);
-  const env = { QIV_MODEL_GATEWAY: server.url, QIV_MODEL_KEY: 'secret' };
   const app = await startApp(home, { folder, env });
   onTestFinished(app.quit);
   await app.until(partsShown);

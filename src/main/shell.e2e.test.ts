@@ -1,9 +1,9 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
-import { startModelServer } from '@zorlen/model-server';
 import { expect, onTestFinished, test } from 'vitest';
-import { createHomeFolder, startApp } from './fixtures/driven-app.ts';
+import { prepareModel, send } from './fixtures/chat-in-app.ts';
+import { startApp } from './fixtures/driven-app.ts';
 
 test('a person allows the agent a host for the whole chat, and types a command in the terminal', async () => {
   const outside = { domains: ['example.com'] };
@@ -12,7 +12,7 @@ test('a person allows the agent a host for the whole chat, and types a command i
     { command: 'echo by the agent > made.txt', ...outside },
     { command: 'echo again >> made.txt', ...outside },
   ];
-  const server = await startModelServer([
+  const { home, folder, env } = await prepareModel([
     ({ messages }) => {
       const done = messages.filter(
         ({ role, text }) => role === 'tool' && text.includes('"exitCode":0'),
@@ -23,41 +23,24 @@ test('a person allows the agent a host for the whole chat, and types a command i
       return { calls: [{ name: 'shell', input: { ...next, reason: 'To read the notes.' } }] };
     },
   ]);
-  onTestFinished(server.close);
-  const home = createHomeFolder();
-  onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
-  const folder = join(home, 'project');
-  for (const path of [folder, join(home, 'data')]) mkdirSync(path);
-  const model = { modelId: 'played', providerKind: 'anthropic', contextWindow: 100_000 };
-  writeFileSync(join(home, 'data', 'models.json'), JSON.stringify([model]));
   writeFileSync(join(folder, 'notes.md'), 'Drill it first.');
-  const env = { QIV_MODEL_GATEWAY: server.url, QIV_MODEL_KEY: 'secret' };
   const app = await startApp(home, { folder, env });
   onTestFinished(app.quit);
-  const openPanel = (name: string) =>
-    app.until(`{
-      const entry = [...document.querySelectorAll('button')].find((one) => one.textContent === '${name}');
-      entry?.click();
-      entry !== undefined;
-    }`);
   await app.click('#open-folder');
   await app.until(`document.querySelector('#files [title="notes.md"]')`);
 
-  await openPanel('Chat');
-  await app.until(`{
-    const field = document.querySelector('#chat textarea');
-    field.value = 'What do the notes say?';
-    field.dispatchEvent(new Event('input', { bubbles: true }));
-    !document.querySelector('#chat [type=submit]').disabled;
-  }`);
-  await app.click('#chat [type=submit]');
+  await send(app, 'What do the notes say?');
   await app.until(`/^May reach\\s+example.com\\s+Command\\s+echo by/.test(
     document.querySelector('#chat .ask dl')?.innerText)`);
   await app.click('#chat .ask footer button:nth-child(2)'); // "Allow in this chat"
   await app.until(`/It says: .*Drill it first/.test(document.querySelector('#chat').innerText)`);
   expect(readFileSync(join(folder, 'made.txt'), 'utf8')).toBe('by the agent\nagain\n');
 
-  await openPanel('Terminal');
+  await app.until(`{
+    const entry = [...document.querySelectorAll('button')].find((one) => one.textContent === 'Terminal');
+    entry?.click();
+    entry !== undefined;
+  }`);
   const shown = `document.querySelector('#terminal .xterm-rows')?.innerText`;
   await app.until(`/^project [#$]/.test(${shown})`);
   await app.inPage(`{
