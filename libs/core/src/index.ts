@@ -1,6 +1,6 @@
 export { onAbort, untilAborted } from './aborts.ts';
 export { assertBoundedJson, cloneBoundedJson, type BoundedJsonLimits } from './bounded-json.ts';
-export { concatBytes, sameBytes } from './bytes.ts';
+export { asBuffer, concatBytes, sameBytes } from './bytes.ts';
 export { canonicalJson } from './canonical-json.ts';
 export {
   contentDigestOf,

@@ -1,7 +1,7 @@
 import { PlatformIO } from '@gltf-transform/core';
 import { fileNameOfUri } from '@zorlen/gltf';
 import { prepareGltfIo } from '@zorlen/gltf/extensions';
-import { asBuffer } from '@zorlen/runtime/kernel-services';
+import { asBuffer } from '@zorlen/core';
 
 type Files = ReadonlyMap<string, Uint8Array>;
 

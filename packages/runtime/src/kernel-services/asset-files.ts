@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises';
-import { asBuffer } from './export-files.ts';
+import { asBuffer } from '@zorlen/core';
 
 const integrityByUrl = new Map<string, string>();
 

@@ -1,5 +1,6 @@
+import { asBuffer } from '@zorlen/core';
 import { expect, test } from 'vitest';
-import { asBuffer, createExportFile, lookupMimeType, nonemptyExportFiles } from './export-files.ts';
+import { createExportFile, lookupMimeType, nonemptyExportFiles } from './export-files.ts';
 
 test('export files have the media type of their extension and memory of their own', () => {
   const memory = new Uint8Array([1, 2, 3, 4]);

@@ -1,4 +1,4 @@
-import { getOwn } from '@zorlen/core';
+import { asBuffer, getOwn } from '@zorlen/core';
 import type { ExportFile } from '../contracts/results.ts';
 
 const mimeTypes: Readonly<Record<string, string>> = {
@@ -49,14 +49,6 @@ export function lookupMimeType(extension: string): string {
 
 export function createExportFile(extension: string, name: string, bytes: Uint8Array): ExportFile {
   return { name, bytes: asBuffer(bytes), mimeType: lookupMimeType(extension) };
-}
-
-/** Bytes with memory of their own, which can be moved to another process. Only a part of other memory is copied. */
-export function asBuffer(bytes: Uint8Array): Uint8Array<ArrayBuffer> {
-  const { buffer, byteOffset, byteLength } = bytes;
-  return buffer instanceof ArrayBuffer && byteLength === buffer.byteLength
-    ? new Uint8Array(buffer, byteOffset, byteLength)
-    : new Uint8Array(bytes);
 }
 
 /** What an export answers has at least one file. */

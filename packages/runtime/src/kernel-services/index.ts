@@ -27,7 +27,7 @@ export {
   loadWasmBinary,
   registerAssetIntegrity,
 } from './asset-files.ts';
-export { asBuffer, createExportFile, lookupMimeType, nonemptyExportFiles } from './export-files.ts';
+export { createExportFile, lookupMimeType, nonemptyExportFiles } from './export-files.ts';
 export {
   forgoThreads,
   setHostThreadStarter,

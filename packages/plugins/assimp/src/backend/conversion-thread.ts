@@ -1,4 +1,4 @@
-// Converts one model, and ends.
+// Converts one model, and ends. Each conversion loads all that this imports, so it keeps to what it needs.
 import { parentPort, workerData } from 'node:worker_threads';
 import { messageOf } from '@zorlen/core';
 import { AssimpError, type AssimpFailureCode, type ResolveFile } from './contract.ts';

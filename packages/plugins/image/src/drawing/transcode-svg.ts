@@ -6,7 +6,7 @@ import {
   type TranscodeResult,
   type TranscoderImplementation,
 } from '@zorlen/runtime';
-import { asBuffer } from '@zorlen/runtime/kernel-services';
+import { asBuffer } from '@zorlen/core';
 import { assertPicture, encodePicture, type PictureFormat } from '../encode-picture.ts';
 import type { RasterCodecs } from '../raster/codecs.ts';
 import { RenderError, renderFailure } from '../render-error.ts';

@@ -1,6 +1,5 @@
 import { parentPort, type Transferable } from 'node:worker_threads';
-import { messageOf } from '@zorlen/core';
-import { asBuffer } from '@zorlen/runtime/kernel-services';
+import { asBuffer, messageOf } from '@zorlen/core';
 import type { Sharp } from 'sharp';
 import type { RasterImage } from './raster-image.ts';
 

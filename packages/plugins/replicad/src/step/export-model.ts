@@ -1,7 +1,7 @@
 import { createEmptyShapeIssue, writeStep, type StepSolid } from '@zorlen/opencascade';
 import type { StepExportOptions } from '@zorlen/opencascade/step-options';
 import type { KernelExportRequest, KernelExportResult, KernelRuntime } from '@zorlen/runtime';
-import { asBuffer } from '@zorlen/runtime/kernel-services';
+import { asBuffer } from '@zorlen/core';
 import type { ReplicadContext } from '../context.ts';
 import type { ReplicadHandle } from '../handle.ts';
 import { kernelId } from '../identity.ts';
