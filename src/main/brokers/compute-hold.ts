@@ -1,9 +1,10 @@
-import { Worker, type MessagePort } from 'node:worker_threads';
+import type { MessagePort } from 'node:worker_threads';
 import { computeStoreWorkspace, connectSqliteComputeStoreWorker } from '@zorlen/compute-store';
 import type { ComputeStoreConnection } from '@zorlen/compute-store';
 import { waitAtMost } from '@zorlen/core';
 import type { Shell, ShellPort } from '@zorlen/desktop-shell';
 import type { DiagnosticsLog } from '@zorlen/diagnostics-log';
+import { startThread } from '@zorlen/filesystem/start-thread';
 
 export interface ComputeStoresOptions {
   readonly shell: Pick<Shell, 'createChannel' | 'inviteWorker'>;
@@ -87,7 +88,7 @@ export class ComputeStores {
     const { shell, workerEntry, directory, watchProgram, log } = this.#options;
     const { port, workerData, dismiss } = shell.inviteWorker();
     const argv = watchProgram ? [directory, 'watched'] : [directory];
-    const worker = new Worker(workerEntry, { workerData, argv, execArgv: [] });
+    const worker = startThread(workerEntry, { workerData, argv, execArgv: [] });
     const program = watchProgram?.();
     if (program) worker.postMessage(program, [program]);
     worker.on('error', (error) => log.log('error', 'compute.worker', error));

@@ -21,10 +21,7 @@ beforeAll(async () => {
   ({ origin } = await registerAppProtocol({
     shell,
     clientRoot,
-    contentSecurityPolicy: contentSecurityPolicy(
-      ['https://api.example'],
-      'https://packages.example',
-    ),
+    contentSecurityPolicy: contentSecurityPolicy(['https://api.example']),
     jsProfiling: true,
   }));
 });
@@ -65,7 +62,7 @@ test('every file comes with the isolation headers and the policy', async () => {
     assert.equal(headers['cross-origin-resource-policy'], 'same-origin');
     assert.match(
       String(headers['content-security-policy']),
-      /^default-src 'none'; .* https:\/\/packages\.example http:\/\/127\.0\.0\.1:\* .* https:\/\/api\.example; worker-src .*; frame-ancestors 'none'$/,
+      /^default-src 'none'; .* https:\/\/registry\.npmjs\.org http:\/\/127\.0\.0\.1:\* .* https:\/\/api\.example; worker-src .*; frame-ancestors 'none'$/,
     );
     assert.equal(headers['content-type'], type);
     assert.equal(headers['document-policy'], documentPolicy);

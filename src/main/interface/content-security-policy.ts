@@ -1,14 +1,8 @@
-/**
- * What the interface pages may load, run and reach. `connectOrigins` are the maker's services that
- * pages call by themselves; without a registry they can't read the packages that models import.
- */
-export function contentSecurityPolicy(
-  connectOrigins: readonly string[],
-  registryOrigin?: string,
-): string {
+/** What the interface pages may load, run and reach. `connectOrigins` are the maker's services that pages call by themselves. */
+export function contentSecurityPolicy(connectOrigins: readonly string[]): string {
   const reached = [
     'https://api.github.com',
-    ...(registryOrigin === undefined ? [] : [registryOrigin]),
+    'https://registry.npmjs.org',
     // Utilities listen here for the pages' ports, and a host that a link names may run here too.
     'http://127.0.0.1:*',
     'ws://127.0.0.1:*',

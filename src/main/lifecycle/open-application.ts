@@ -22,7 +22,6 @@ import { ensureHomeProject } from '../home-project.ts';
 import { registerAppProtocol } from '../interface/app-protocol.ts';
 import type { BuiltInterface } from '../interface/build-interface.ts';
 import { contentSecurityPolicy } from '../interface/content-security-policy.ts';
-import { packageRegistryOrigin } from '../interface/package-registry.ts';
 import { keepSplash, showSplash } from '../interface/splash.ts';
 import { installQivHeaderInjection } from '../interface/request-headers.ts';
 import { openModelProvider } from '../model-provider.ts';
@@ -209,15 +208,11 @@ async function servePages(
     clientHeader: `desktop/${version}`,
     ready: signIn.ready,
   });
-  const [built, registryOrigin] = await Promise.all([
-    interfaceBuilt,
-    packageRegistryOrigin(),
-    browserStarted,
-  ]);
+  const [built] = await Promise.all([interfaceBuilt, browserStarted]);
   await registerAppProtocol({
     shell,
     clientRoot: built.clientRoot,
-    contentSecurityPolicy: contentSecurityPolicy(apiOrigins, registryOrigin),
+    contentSecurityPolicy: contentSecurityPolicy(apiOrigins),
   });
   return built;
 }

@@ -1,6 +1,7 @@
-import { Worker } from 'node:worker_threads';
+import type { Worker } from 'node:worker_threads';
 import { Topic, type Unsubscribe } from '@zorlen/core';
 import type { DiagnosticsLog } from '@zorlen/diagnostics-log';
+import { startThread } from '@zorlen/filesystem/start-thread';
 import type { PreparationProgress } from '@zorlen/native-kernels';
 import type { NativeKernelPreparation } from '@zorlen/services-frames';
 import type { NativeKernelsFrame } from '@zorlen/types';
@@ -101,7 +102,7 @@ export class NativeKernels {
   #prepareInThread(kernel: string): Promise<NativeKernelPreparation> {
     const { store, made, hostPath, deployments, post } = this.#options;
     const order: PreparationOrder = { store, made, hostPath, deployments, kernel };
-    const thread = new Worker(threadEntry, { workerData: order, execArgv: [] });
+    const thread = startThread(threadEntry, { workerData: order, execArgv: [] });
     this.#threads.add(thread);
     return new Promise((resolve) => {
       const fail = (message: string) =>

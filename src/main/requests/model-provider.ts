@@ -59,7 +59,7 @@ export function answerModelProviderRequests({
 
   shell.handle(readProviderChannel, async (): Promise<ProviderSetup> => {
     await provider.ready;
-    const { usualAddresses } = await import('@zorlen/agent-host/provider-setup');
+    const { usualAddresses } = await import('@zorlen/agent-host/known-models'); // each page asks for them
     const { providerKind, address = '' } = provider.described() ?? {};
     return {
       address,

@@ -1,5 +1,6 @@
-import { MessageChannel, Worker, type MessagePort } from 'node:worker_threads';
+import { MessageChannel, type MessagePort } from 'node:worker_threads';
 import { recordDigestOf, type ContentDigest } from '@zorlen/core';
+import { startThread } from '@zorlen/filesystem/start-thread';
 import { readDesktopHostBuild } from './host-build.ts';
 
 /** The files that this copy of Qiv runs. Much is loaded only when it is needed, and may be another version's by then. */
@@ -25,7 +26,7 @@ export function watchProgram(folder: string): ProgramWatch {
   const build = readDesktopHostBuild(folder);
   const digest = Promise.withResolvers<ContentDigest>();
   const changed = Promise.withResolvers<void>();
-  const thread = new Worker(entry, {
+  const thread = startThread(entry, {
     workerData: { folder, isNamed: build !== '' },
     execArgv: [],
   });
