@@ -75,7 +75,6 @@ export class MachinesState {
         !freshness && snapshot.components.length > 0 && fffProcessOf(descriptor.capabilities),
     ),
   );
-  readonly providers = signal<readonly MachineProviderDescriptor[]>([]);
   /** Whether machines are being looked for, or have just been. */
   readonly search = signal<'off' | 'running' | 'done'>('off');
   /** Why there are no machines at all. */
@@ -106,6 +105,8 @@ export class MachinesState {
   readonly #scope: Scope;
   readonly #project: () => Project;
   readonly #machines: MachineOperations;
+  /** All types of machines, once there is a machine or one was looked for: their drivers load slowly. */
+  #providers: readonly MachineProviderDescriptor[] = [];
 
   /** `project` returns the one that is open, for its programs and print settings, or throws. */
   constructor(scope: Scope, project: () => Project) {
@@ -145,7 +146,7 @@ export class MachinesState {
         await listen(signal);
       } catch (error) {
         this.problem.value = problemOf(error);
-        // Another Qiv may have the machines for hours, and each try loads their drivers.
+        // Another Qiv may have the machines for hours.
         if (codeOf(error) !== 'MACHINE_STORE_OWNED_ELSEWHERE') return;
         await new Promise((resolve) => {
           setTimeout(resolve, OWNED_MILLISECONDS);
@@ -155,10 +156,11 @@ export class MachinesState {
   }
 
   async #watch(signal: AbortSignal): Promise<void> {
-    this.providers.value = await this.#machines.listProviders({ signal });
     try {
       for await (const frame of this.#machines.watch({ signal })) {
-        this.entries.value = foldDirectoryFrame(this.entries.value ?? new Map(), frame);
+        const entries = foldDirectoryFrame(this.entries.value ?? new Map(), frame);
+        if (entries.size > 0) await this.#loadProviders(); // what is done with a machine needs its own
+        this.entries.value = entries;
         this.problem.value = undefined;
       }
     } finally {
@@ -170,17 +172,27 @@ export class MachinesState {
     }
   }
 
+  async #loadProviders(): Promise<void> {
+    if (this.#providers.length > 0) return;
+    this.#providers = await this.#machines.listProviders({ signal: this.#scope.signal });
+  }
+
   /** Looks for machines of every kind, or at one address. */
   async find(endpoint?: MachineEndpoint): Promise<void> {
     if (this.search.value === 'running') return;
     this.search.value = 'running';
-    const searches = this.providers.value
-      .filter(({ manifest }) => !endpoint || manifest.connection.transport === endpoint.transport)
-      .map((provider) => this.#findOf(provider, endpoint));
-    const failures = await Promise.allSettled(searches);
+    try {
+      await this.#loadProviders();
+      const searches = this.#providers
+        .filter(({ manifest }) => !endpoint || manifest.connection.transport === endpoint.transport)
+        .map((provider) => this.#findOf(provider, endpoint));
+      const failures = await Promise.allSettled(searches);
+      const failed = failures.find((one) => one.status === 'rejected');
+      if (failed && this.#found.value.size === 0) throw failed.reason;
+    } catch (error) {
+      this.#tell('', problemOf(error));
+    }
     this.search.value = 'done';
-    const failed = failures.find((one) => one.status === 'rejected');
-    if (failed && this.#found.value.size === 0) this.#tell('', problemOf(failed.reason));
   }
 
   async #findOf(provider: MachineProviderDescriptor, endpoint?: MachineEndpoint): Promise<void> {
@@ -318,7 +330,7 @@ export class MachinesState {
   }
 
   #providerOf({ providerId }: MachineDirectoryEntry): MachineProviderDescriptor {
-    const provider = this.providers.value.find(({ id }) => id === providerId);
+    const provider = this.#providers.find(({ id }) => id === providerId);
     if (!provider) throw new Error('This version of Qiv doesn’t know the printer any more.');
     return provider;
   }

@@ -37,15 +37,17 @@ async function openPart(storeRoot?: string) {
   return { folder, part, log, record, services, loadProviders, connect };
 }
 
-test('machines are opened once for all who ask, and again after a failure', async () => {
+test('machines are opened once for all who ask, and their drivers once one is looked for', async () => {
   const { connect, loadProviders, services, part, folder, record } = await openPart();
   services.isReviewingQuit.mockReturnValueOnce(true);
   await expect(connect().list({})).rejects.toThrow('reviewing a quit request');
-  loadProviders.mockRejectedValueOnce(new Error('No drivers.'));
   const [first, second] = [connect(), connect()];
-  await expect(first.list({})).rejects.toThrow('No drivers.');
-  await expect(second.list({})).rejects.toThrow('No drivers.');
-  expect((await connect().list({})).entries).toEqual([]);
+  expect((await first.list({})).entries).toEqual([]);
+  expect((await second.list({})).entries).toEqual([]);
+  expect(loadProviders).not.toHaveBeenCalled();
+  loadProviders.mockRejectedValueOnce(new Error('No drivers.'));
+  await expect(first.listProviders({})).rejects.toThrow();
+  expect(await Promise.all([first.listProviders({}), second.listProviders({})])).toEqual([[], []]);
   expect(loadProviders).toHaveBeenCalledTimes(2);
 
   const other = await openPart(folder);

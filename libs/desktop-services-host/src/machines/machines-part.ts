@@ -26,7 +26,7 @@ export interface MachinesPartOptions {
   >;
   /** Keeps the machines of the person, whatever project is open. */
   readonly storeRoot: string;
-  /** Loads the drivers, which takes a moment, when the first machine is asked for. */
+  /** Loads the drivers, which takes a moment, when the person has a machine or looks for one. */
   readonly loadProviders: () => Promise<readonly MachineProvider[]>;
 }
 
@@ -127,7 +127,7 @@ class DesktopMachinesPart implements DesktopMachines {
       hostId,
       authorityId,
       admission,
-      providers: await loadProviders(),
+      loadProviders,
       secrets,
       runtime: createNodeMachineRuntime({
         secrets,

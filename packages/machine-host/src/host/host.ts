@@ -54,8 +54,8 @@ export interface MachineHostOptions {
   readonly hostId: string;
   readonly authorityId: string;
   readonly admission: HostAdmissionAuthority;
-  /** The drivers, in the order in which they are listed. */
-  readonly providers: readonly MachineProvider[];
+  /** Gives the drivers, in the order in which they are listed. Who has no machine and looks for none needs none. */
+  readonly loadProviders: () => Promise<readonly MachineProvider[]>;
   readonly runtime?: MachineRuntime;
   readonly secrets?: MachineSecretStore;
   readonly onError: (error: Error) => void;
@@ -130,7 +130,7 @@ class NodeMachineHost implements MachineHost {
     this.#claim = claim;
     this.#now = clockOf(options);
     this.#onError = onError;
-    this.#providers = new Providers(options.providers);
+    this.#providers = new Providers(options.loadProviders);
     this.#directory = new MachineDirectory({ identity: { hostId, authorityId }, onError });
     this.#operations = new MachineOperations({
       machine: (machineId) => this.#machines.get(machineId),
@@ -161,6 +161,7 @@ class NodeMachineHost implements MachineHost {
   }
 
   async open(): Promise<void> {
+    if (this.#store.machines.length > 0) await this.#providers.load();
     for (const { record, operations } of this.#store.machines) {
       await this.#enter(record, operations);
     }
@@ -342,7 +343,7 @@ class NodeMachineHost implements MachineHost {
   }
 
   readonly #answers: MachineAnswers = {
-    listProviders: () => this.#providers.described,
+    listProviders: () => this.#providers.describe(),
     beginBinding: (input) => this.#bindings.beginBinding(input),
     removeBinding: ({ machineId }, caller) => this.#removeBinding(machineId, caller),
     list: () => this.#directory.snapshot(),

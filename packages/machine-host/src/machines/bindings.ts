@@ -100,6 +100,7 @@ export class MachineBindings {
     caller: Admitted,
   ): AsyncGenerator<MachineDiscoveryEvent> {
     const { providers, runtime } = this.#options;
+    await providers.load();
     const { manifest } = providers.require(providerId);
     if (!runtime) throw new MachineError('MACHINE_PROVIDER_UNAVAILABLE');
     if (endpoint) {

@@ -8,20 +8,40 @@ import {
 } from '@zorlen/runtime/machines';
 import { MachineError } from '../machine-error.ts';
 
-/** The drivers that this host has. */
+/** The drivers that this host has. They are loaded before the first machine is looked for or entered. */
 export class Providers {
-  readonly list: readonly MachineProvider[];
-  /** What others are told of the drivers. */
-  readonly described: readonly MachineProviderDescriptor[];
+  readonly #load: () => Promise<readonly MachineProvider[]>;
+  #loading: Promise<void> | undefined;
+  #list: readonly MachineProvider[] = [];
   readonly #definitions = new Map<string, Promise<MachineDefinition>>();
 
-  constructor(list: readonly MachineProvider[]) {
-    this.list = list;
-    this.described = list.map(providerWireValue);
+  constructor(load: () => Promise<readonly MachineProvider[]>) {
+    this.#load = load;
+  }
+
+  /** Loads the drivers, once for all who ask. After a failure, the next one tries again. */
+  load(): Promise<void> {
+    this.#loading ??= this.#enter();
+    return this.#loading;
+  }
+
+  async #enter(): Promise<void> {
+    try {
+      this.#list = await this.#load();
+    } catch (error) {
+      this.#loading = undefined;
+      throw error;
+    }
+  }
+
+  /** What others are told of the drivers. */
+  async describe(): Promise<readonly MachineProviderDescriptor[]> {
+    await this.load();
+    return this.#list.map(providerWireValue);
   }
 
   find(providerId: string): MachineProvider | undefined {
-    return this.list.find(({ id }) => id === providerId);
+    return this.#list.find(({ id }) => id === providerId);
   }
 
   require(providerId: string): MachineProvider {
