@@ -40,11 +40,11 @@ test.runIf(canUseLibrary)(
     // There are two where a script of the worker has changed since the library was prepared for the tests.
     const strays = readdirSync(closures).map((name) => join(closures, name, 'qiv-worker/numpy.py'));
     for (const stray of strays) writeFileSync(stray, 'raise SystemExit(1)');
-    // The next kernel host starts a worker of its own. The former one could still build what is saved before its end.
-    spawnSync('pkill', ['-9', '-P', String(app.pid), '-f', 'qiv-runtime-host']);
-    saveModel('Chest');
+    spawnSync('pkill', ['-9', '-P', String(app.pid), '-f', 'qiv-runtime-host']); // the next one starts a worker of its own
     await app.until(`document.querySelector('.problems button.install')?.textContent === 'Repair'`);
     await app.click('.problems button.install');
+    await app.until(`document.querySelector('.problems button.install') === null`);
+    saveModel('Chest');
     await app.until(`${partsShown}.endsWith('Chest')`);
     expect(strays.every((stray) => existsSync(stray))).toBe(false);
   },
