@@ -1,5 +1,5 @@
 import { messageOf, type JsonObject } from '@zorlen/core';
-import { instanceMark, resolveSourcePath } from '@zorlen/runtime/kernel-services';
+import { instanceMark, resolveSourcePath } from '@zorlen/runtime/bundling';
 import type { ErrorLocation, KernelIssue } from '@zorlen/types';
 import type { BuildFailure, Location, Message } from 'esbuild';
 import type { PackageIssue } from '../packages/package-issue.ts';

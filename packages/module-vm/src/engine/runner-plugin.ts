@@ -1,7 +1,7 @@
 // Each change of a parameter runs the model again, and Node.js never frees a module. So a bundle is a script that gives a
 // function, which runs the model from the start and gives its exports.
 
-import { modelGlobalExpressions } from '@zorlen/runtime/kernel-services';
+import { modelGlobalExpressions } from '@zorlen/runtime/bundling';
 import type { Location, Plugin } from 'esbuild';
 import { entryName } from './source-plugin.ts';
 

@@ -1,5 +1,5 @@
 import { isNotFoundError, messageOf } from '@zorlen/core';
-import { instanceMark } from '@zorlen/runtime/kernel-services';
+import { instanceMark } from '@zorlen/runtime/bundling';
 import type {
   OnLoadArgs,
   OnLoadResult,

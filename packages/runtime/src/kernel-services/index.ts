@@ -9,10 +9,9 @@ export {
   type LibrarySourcePattern,
 } from '../diagnostics/library-frames.ts';
 export { createModelIssue, type ModelRun } from '../diagnostics/model-issue.ts';
-export { instanceMark, resolveSourcePath, toVmEntryPath } from '../diagnostics/source-names.ts';
+export { resolveSourcePath, toVmEntryPath } from '../diagnostics/source-names.ts';
 export { parseStackTrace, type StackTraceOptions } from '../diagnostics/stack-trace.ts';
 export { explainUndeclaredName } from '../diagnostics/undeclared-name.ts';
-export { modelGlobalExpressions } from '../model-globals/model-timers.ts';
 export {
   checkAbort,
   clearAbortContext,
