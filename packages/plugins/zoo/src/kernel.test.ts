@@ -253,6 +253,31 @@ test('a model is built again when another one was built since', async () => {
   expect(isHandleValid({ handle: other }, runtime, context)).toBe(true);
 });
 
+test('each build of a model has what its files say by then, and nothing of the builds before', async () => {
+  let length = 2;
+  const { runtime } = await start({
+    'main.kcl': `@settings(defaultLengthUnit = cm)\nimport length from "side.kcl"\n${plate}
+      extrude(startSketchOn(XY) |> circle(center = [9, 9], radius = 1), length = length)`,
+  });
+  const filesystem = {
+    ...runtime.filesystem,
+    exists: async () => true,
+    readFile: (async (path: string, encoding: 'utf8') =>
+      path === 'side.kcl'
+        ? new TextEncoder().encode(`export length = ${length}`)
+        : runtime.filesystem.readFile(path, encoding)) as typeof runtime.filesystem.readFile,
+  };
+  const context = initialize({}, { ...runtime, filesystem });
+  for (; length < 5; length += 1) {
+    await evaluateModel({ entryPath: 'main.kcl', parameters: {} }, runtime, context);
+    const [file] = await context.kclUtils.exportFromMemory({ type: 'gltf', storage: 'binary' });
+    expect(sizesIn(file!.contents)).toEqual([
+      [200, 50, 100],
+      [20, length, 20],
+    ]);
+  }
+});
+
 test('a model that was stopped leaves nothing to the next one', async () => {
   const kernel = await start({
     'slow.kcl': `import side from "side.kcl"\n${plate}`,

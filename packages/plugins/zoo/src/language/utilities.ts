@@ -144,15 +144,15 @@ export class KclUtilities {
     signal?: AbortSignal,
   ): Promise<SceneGraphDelta & Pick<KclBuildResult, 'engineWarnings'>> {
     const build = async (engine: EngineConnection, context: LibraryContext) => {
+      const isSceneKnown = this.#hasExecutedProgram;
       this.#hasExecutedProgram = false;
-      // The library builds nothing for a program that it has run before, unless the scene is reset.
-      await context.bustCacheAndResetScene(settings);
+      const run = (one: KclProgram) => context.execute(JSON.stringify(one), entryPath, settings);
+      // The library builds nothing for a program that it has run before, unless the scene is reset. A program without
+      // statements resets it too. With the settings of this one, the library interprets its own modules once for both.
+      if (!isSceneKnown) await context.bustCacheAndResetScene(settings);
       try {
-        const outcome: unknown = await context.execute(
-          JSON.stringify(program),
-          entryPath,
-          settings,
-        );
+        if (isSceneKnown) await run({ ...program, body: [] });
+        const outcome: unknown = await run(program);
         this.#hasExecutedProgram = true;
         const delta = normalizeSceneGraphDelta(outcome);
         await engine.bridge?.flushPending();
