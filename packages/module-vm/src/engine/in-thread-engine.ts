@@ -1,5 +1,4 @@
 import { readFile } from 'node:fs/promises';
-import { setFlagsFromString } from 'node:v8';
 import type { BundlerEngine } from './engine.ts';
 
 const packageName = 'esbuild-wasm';
@@ -10,7 +9,7 @@ export async function initializeInThreadBundlerEngine(): Promise<BundlerEngine> 
     `${packageName}/lib/browser.js`
   );
   const file = new URL(import.meta.resolve(`${packageName}/esbuild.wasm`));
-  const wasmModule = compileForFewRuns(await readFile(file));
+  const wasmModule = await WebAssembly.compile(await readFile(file));
   const realm = globalThis as { self?: unknown };
   realm.self = globalThis; // it is written for pages, and looks for their global object while it starts
   try {
@@ -19,17 +18,4 @@ export async function initializeInThreadBundlerEngine(): Promise<BundlerEngine> 
     delete realm.self;
   }
   return engine;
-}
-
-/**
- * V8 optimizes a function of WebAssembly once it has run so many bytes, and a module keeps the number of the moment when
- * it was compiled. To optimize the engine takes longer than all that such a host ever bundles.
- */
-function compileForFewRuns(binary: Buffer<ArrayBuffer>): WebAssembly.Module {
-  setFlagsFromString('--wasm-tiering-budget=2147483647');
-  try {
-    return new WebAssembly.Module(binary); // at once, or the modules of kernels could be compiled so, too
-  } finally {
-    setFlagsFromString('--wasm-tiering-budget=13000000'); // V8's own
-  }
 }
