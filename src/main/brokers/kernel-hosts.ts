@@ -1,4 +1,4 @@
-import { randomUuid } from '@zorlen/core';
+import { after, randomUuid } from '@zorlen/core';
 import type { Confinement, Shell, ShellPort } from '@zorlen/desktop-shell';
 import { zooProxyCredentialFrameType } from '@zorlen/types';
 import type {
@@ -50,6 +50,8 @@ export interface KernelHostOptions {
   readonly spareIdleMilliseconds?: number;
   /** Until it settles, only `prepare` starts a host ahead: another would take processors from the first model. */
   readonly sparesMayStart?: Promise<void>;
+  /** How long after a request the host for the next one is started. Whoever has just got one waits for their model. */
+  readonly spareDelayMilliseconds?: number;
   /** Decides what the host of a request may touch, or throws the refusal. */
   resolveFork(context: ForkContext): ForkResolution;
   onUtilityExit?(exit: HostExitRecord & { readonly hostId: string }): void;
@@ -93,6 +95,7 @@ export class KernelHosts {
   readonly #controlFrames = new Map<string, KernelHostControlFrame>();
   readonly #watchMemory: () => void;
   #mayStartSpares: boolean;
+  #cancelSpare = () => {};
   #hasEnded = false;
 
   constructor(options: KernelHostOptions) {
@@ -127,7 +130,7 @@ export class KernelHosts {
       throw error;
     }
     const hostId = this.#bind(process, resolution.release, onExit);
-    this.#startSpare(process.start);
+    this.#startSpareLater(process.start);
     return { hostId, port };
   }
 
@@ -175,6 +178,13 @@ export class KernelHosts {
     this.#mayStartSpares = true;
     const [host] = this.#live.values();
     if (host) this.#startSpare(host.process.start);
+  }
+
+  #startSpareLater(start: HostStart): void {
+    const { spareDelayMilliseconds: delay } = this.#options;
+    if (delay === undefined) return this.#startSpare(start);
+    this.#cancelSpare();
+    this.#cancelSpare = after(delay, () => this.#startSpare(start));
   }
 
   #startSpare(start: HostStart): void {

@@ -315,6 +315,29 @@ test('a host is started ahead of its request only once the first picture is ther
   await eventually(() => assert.equal(fork.mock.calls.length, 2));
 });
 
+test('the host for the next request starts a while after the last one', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  try {
+    const { broker, shell } = openStage({ spareDelayMilliseconds: 1000 });
+    const fork = vi.spyOn(shell, 'forkUtility');
+    const connect = () => broker.connect({ purpose: 'main-process-client', context: {} });
+    connect();
+    vi.advanceTimersByTime(999);
+    connect();
+    vi.advanceTimersByTime(999);
+    assert.equal(fork.mock.calls.length, 2);
+    vi.advanceTimersByTime(1);
+    assert.equal(fork.mock.calls.length, 3);
+    connect(); // takes the one that waits
+    assert.equal(fork.mock.calls.length, 3);
+    broker.dispose();
+    vi.advanceTimersByTime(1000);
+    assert.equal(fork.mock.calls.length, 3);
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
 test('a spare that ends by itself is reported, one that nobody wanted is not', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   try {

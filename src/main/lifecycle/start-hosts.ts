@@ -96,6 +96,7 @@ export function startHosts(
     ...(settings.debug && { execArgv: ['--allow-inspector', '--disable-warning=PERM0004'] }),
     residentLimit,
     spareIdleMilliseconds: 600_000,
+    spareDelayMilliseconds: 10_000,
     ...(firstPicture && { sparesMayStart: firstPicture }),
     resolveFork: createForkResolution({ registry, homeRoot, services, computeStores }),
     onUtilityExit: (exit) => log.log('info', 'runtime.host-exited', exit),
