@@ -64,6 +64,7 @@ class _Keeper:
     def run(self, worker, make_model):
         self._make_model = make_model
         gc.freeze()  # a collection would write to memory that all models share
+        gc.enable()  # a worker may load its libraries without it
         self._send({"type": "ready", "protocolVersion": PROTOCOL_VERSION, "worker": worker})
         while True:
             while not self._waiting:

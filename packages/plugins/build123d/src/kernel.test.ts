@@ -1,7 +1,7 @@
 import { readGlbJson } from '@zorlen/gltf';
 import { startKernel } from '@zorlen/module-vm/testing';
 import type { KernelIssue } from '@zorlen/types';
-import { beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { PythonModelHandle } from '@zorlen/native-kernels/python-kernel';
 import { canUseLibrary, prepareMilliseconds, useLibrary } from './fixtures/prepared-library.ts';
 import { build123d } from './index.ts';
@@ -37,16 +37,25 @@ endsolid k
 `;
 
 describe.runIf(canUseLibrary)('a Python model', () => {
-  beforeAll(useLibrary, prepareMilliseconds);
+  let kernel: Awaited<ReturnType<typeof startOwn>>;
+  const startOwn = (files: Readonly<Record<string, string>>) =>
+    startKernel<PythonModelHandle>(build123d(), files);
 
-  async function start(files: Readonly<Record<string, string>> = project) {
-    const started = await startKernel<PythonModelHandle>(build123d(), files);
-    onTestFinished(() => started.dispose());
-    return started;
+  beforeAll(async () => {
+    await useLibrary();
+    kernel = await startOwn({});
+  }, prepareMilliseconds);
+  afterAll(() => kernel?.dispose());
+
+  /** Gives the kernel another project. Its Python stays, which takes seconds to start. */
+  async function open(files: Readonly<Record<string, string>> = project) {
+    const other = await startOwn(files);
+    onTestFinished(() => other.dispose());
+    Object.assign(kernel.runtime, other.runtime, { operationId: kernel.runtime.operationId + 1 });
   }
 
   test('tells its parameters, and is shown and exported', async () => {
-    const kernel = await start();
+    await open();
     const log = vi.spyOn(console, 'log').mockImplementation(() => undefined);
     const entry = 'plate.build123d.py';
     expect(await kernel.describe(entry)).toMatchObject({
@@ -73,7 +82,7 @@ describe.runIf(canUseLibrary)('a Python model', () => {
   });
 
   test('is made of all files that it reads, whatever is built after it', async () => {
-    const kernel = await start({
+    await open({
       'knob.stl': knob,
       'size.txt': '2',
       'reading.py':
@@ -105,7 +114,7 @@ describe.runIf(canUseLibrary)('a Python model', () => {
 
   test('reads large files that only it can name, as they are now', async () => {
     const blank = ' '.repeat(1024 * 1024);
-    const kernel = await start({
+    await open({
       'scans/knob.stl': `${knob}${blank}`,
       'scans/notes.txt': `${blank}first`,
       'scans/bytes.csv': `${blank}named in bytes`,
@@ -136,14 +145,14 @@ result = [raw, *(import_stl(path) for path in scans.glob("*.stl"))]
     });
     expect(await kernel.evaluate('scans.py')).toMatchObject({ partNames: ['Shape', 'Shape'] });
     await kernel.runtime.filesystem.writeFile('scans/notes.txt', `${blank}other`);
-    Object.assign(kernel.runtime, { operationId: 2 });
+    Object.assign(kernel.runtime, { operationId: kernel.runtime.operationId + 1 });
     await kernel.evaluate('scans.py');
     const others = [['named in bytes'], ['moved']];
     expect(log.mock.calls).toEqual([['first'], ...others, ['other'], ...others]);
   });
 
   test('tells which parts a STEP file can’t hold', async () => {
-    const kernel = await start({
+    await open({
       'knob.stl': knob,
       'knob.py': 'from build123d import *\nknob = import_stl("knob.stl")',
       'both.py':
@@ -195,7 +204,7 @@ result = [raw, *(import_stl(path) for path in scans.glob("*.stl"))]
 
   test('that is wrong tells where', async () => {
     const files = faults.map(([source], index) => [`${index}.py`, source] as const);
-    const kernel = await start(Object.fromEntries(files));
+    await open(Object.fromEntries(files));
     for (const [index, [source, issue]] of faults.entries()) {
       const entry = `${index}.py`;
       const described = await kernel.describe(entry);
@@ -207,7 +216,7 @@ result = [raw, *(import_stl(path) for path in scans.glob("*.stl"))]
   });
 
   test('that ends its Python, or never ends, costs no more than its own build', async () => {
-    const kernel = await start({
+    await open({
       'crash.py': 'import os\nos._exit(9)',
       'endless.py': 'while True: pass',
       'spoil.py': 'import build123d\nresult = build123d.Box(1, 2, 3)\nbuild123d.Box = None',
@@ -231,7 +240,7 @@ result = [raw, *(import_stl(path) for path in scans.glob("*.stl"))]
 
   test('warns when the project wants another version of the library', async () => {
     const pyproject = '[project]\ndependencies = ["build123d==0.1"]';
-    const kernel = await start({ ...project, 'pyproject.toml': pyproject });
+    await open({ ...project, 'pyproject.toml': pyproject });
     const issues = await kernel.warningsOf('plate.build123d.py');
     expect(issues).toMatchObject([{ code: 'LIBRARY_VERSION_MISMATCH', severity: 'warning' }]);
   });

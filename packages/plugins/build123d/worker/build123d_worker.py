@@ -2,10 +2,13 @@
 
 import argparse
 import functools
+import gc
 import itertools
 import os
 import sys
 
+gc.disable()  # until all is loaded, of which nothing is garbage
+os.environ.setdefault("OPENBLAS_THREAD_TIMEOUT", "4")  # its threads sleep at once when they are idle, and don't spin
 sys.path.insert(0, os.path.dirname(os.path.abspath(__file__)))
 
 import build123d
