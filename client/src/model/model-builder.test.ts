@@ -1,43 +1,43 @@
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { eventually } from '@zorlen/core/testing';
-import { onTestFinished, test } from 'vitest';
-import { createHomeFolder, partsShown, startApp } from '../../../src/main/fixtures/driven-app.ts';
+import { test } from 'vitest';
+import { partsShown } from '../../../src/main/fixtures/driven-app.ts';
+import { shareProject } from '../../../src/main/fixtures/share-project.ts';
+
+const openProject = shareProject();
+
+/** As an endless loop, it never ends and hears nothing, but it leaves the processor to the others. */
+const hang = 'Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0)';
 
 test('a model that is stuck goes on once a helper file or a value is mended', async () => {
-  const home = createHomeFolder();
-  onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
-  const folder = join(home, 'project');
+  const { app, folder } = await openProject();
   const saveWidth = (body: string) =>
-    writeFileSync(join(folder, 'width.ts'), `export const width = () => { ${body} };`);
-  mkdirSync(folder);
-  saveWidth('for (;;);');
+    writeFileSync(join(folder, 'width.ts'), `export const width = () => { ${body}; };`);
+  saveWidth(hang);
   writeFileSync(
     join(folder, 'box.jscad.ts'),
     `import { primitives } from '@jscad/modeling';
     import { width } from './width.ts';
     export const defaultParams = { height: 3 };
     export const main = ({ height }) => {
-      while (height < 0);
+      if (height < 0) ${hang};
       const size = [width(), 1, height];
       return Object.assign(primitives.cuboid({ size }), { name: size.join(' by ') });
     };`,
   );
-  const app = await startApp(home, { folder });
-  onTestFinished(app.quit);
   const status = `document.querySelector('.status').textContent`;
   const isStuck = `/^Building for (?!1 s)/.test(${status})`; // too long to have heard of the next change
   const height = `document.querySelector('#parameters [type=text]')`;
   const setHeight = (value: number) =>
     app.inPage(`${height}.value = ${value}, ${height}.dispatchEvent(new Event('change'))`);
-  await app.openModel('box.jscad.ts');
+  await app.click('#files [title="box.jscad.ts"]');
   await app.until(isStuck);
-  saveWidth('return 4;');
+  saveWidth('return 4');
   await app.until(`${partsShown}?.endsWith('4 by 1 by 3') && ${height}`);
 
-  saveWidth('for (;;);');
+  saveWidth(hang);
   await app.until(isStuck);
-  saveWidth('return 5;');
+  saveWidth('return 5');
   await app.until(`${partsShown}.endsWith('5 by 1 by 3')`);
 
   await setHeight(-1);
@@ -47,10 +47,12 @@ test('a model that is stuck goes on once a helper file or a value is mended', as
 });
 
 test('a model that is stopped shows the saved value that it never ends with, and takes another', async () => {
-  const home = createHomeFolder();
-  onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
-  const folder = join(home, 'project');
+  const { app, folder } = await openProject();
   mkdirSync(join(folder, '.qiv/parameters'), { recursive: true });
+  writeFileSync(
+    join(folder, '.qiv/parameters/tower.jscad.ts.json'),
+    JSON.stringify({ activeGroup: 'a', groups: { a: { values: { step: 0 } } } }),
+  );
   writeFileSync(
     join(folder, 'tower.jscad.ts'),
     `import { primitives } from '@jscad/modeling';
@@ -61,13 +63,7 @@ test('a model that is stopped shows the saved value that it never ends with, and
       return Object.assign(primitives.cuboid({ size: [1, 1, height] }), { name: height + ' high' });
     };`,
   );
-  writeFileSync(
-    join(folder, '.qiv/parameters/tower.jscad.ts.json'),
-    JSON.stringify({ activeGroup: 'a', groups: { a: { values: { step: 0 } } } }),
-  );
-  const app = await startApp(home, { folder });
-  onTestFinished(app.quit);
-  await app.openModel('tower.jscad.ts');
+  await app.click('#files [title="tower.jscad.ts"]');
   await app.press('.status', 'Stop');
   const step = `document.querySelector('#parameters [type=text]')`;
   await app.until(`${step}?.value === '0'`);

@@ -1,13 +1,10 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { eventually } from '@zorlen/core/testing';
-import { expect, onTestFinished, test } from 'vitest';
-import {
-  createHomeFolder,
-  partsShown,
-  startApp,
-  type DrivenApp,
-} from '../../../src/main/fixtures/driven-app.ts';
+import { expect, test } from 'vitest';
+import { partsShown, type DrivenApp } from '../../../src/main/fixtures/driven-app.ts';
+import { shareProject } from '../../../src/main/fixtures/share-project.ts';
+
+const openProject = shareProject();
 
 const values = `Array.from(document.querySelectorAll('#parameters input'), ({ value }) => value).join()`;
 
@@ -16,9 +13,7 @@ const undo = (app: DrivenApp) =>
     new KeyboardEvent('keydown', { key: 'z', ctrlKey: true, bubbles: true }))`);
 
 test('what is being typed outlives a save that changes the parameters, and is taken back by Ctrl+Z', async () => {
-  const home = createHomeFolder();
-  onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
-  const folder = join(home, 'project');
+  const { app, folder } = await openProject();
   const saveDefaults = (defaults: object) =>
     writeFileSync(
       join(folder, 'box.jscad.js'),
@@ -34,9 +29,7 @@ test('what is being typed outlives a save that changes the parameters, and is ta
     JSON.stringify(ofFormerParameter),
   );
   saveDefaults({ box: { width: 4 } });
-  const app = await startApp(home, { folder });
-  onTestFinished(app.quit);
-  await app.openModel('box.jscad.js');
+  await app.click('#files [title="box.jscad.js"]');
   await app.until(
     `${partsShown}?.endsWith('Width 4') && document.querySelector('#parameters input')`,
   );
@@ -66,9 +59,7 @@ test('what is being typed outlives a save that changes the parameters, and is ta
 });
 
 test('saved values are shown as the model gets them, what is typed is in the export that follows, and a guessed unit can be set right', async () => {
-  const home = createHomeFolder();
-  onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
-  const folder = join(home, 'project');
+  const { app, folder } = await openProject();
   mkdirSync(join(folder, '.qiv/parameters'), { recursive: true });
   writeFileSync(
     join(folder, 'pin.jscad.ts'),
@@ -92,9 +83,7 @@ test('saved values are shown as the model gets them, what is typed is in the exp
       Object.assign(primitives.cube(), { name: 'Arm ' + angle.toFixed(4) });`,
   );
   writeFileSync(join(folder, 'lid.scad'), '// How thick it is\nwall = 2;\ncube(wall);');
-  const app = await startApp(home, { folder });
-  onTestFinished(app.quit);
-  await app.openModel('pin.jscad.ts');
+  await app.click('#files [title="pin.jscad.ts"]');
   await app.until(`${values} === '10,7,3,8'`);
   await app.until(`${partsShown}?.endsWith('Pin 10')`);
 
