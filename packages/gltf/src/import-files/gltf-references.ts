@@ -1,5 +1,5 @@
 import { assertRootedPath, isPlainRecord, joinRootedPath, parentPathOf } from '@zorlen/core';
-import { FileSystemError } from '@zorlen/filesystem/client';
+import { FileSystemError } from '@zorlen/filesystem/errors';
 import { isGlb, readGlbChunks } from '../glb-chunks.ts';
 
 /** The URIs of the files that a glTF or GLB needs beside itself, as they stand there. */

@@ -29,7 +29,10 @@ const ALL_PLATES = 'all';
  * Files of other programs have no parameters but their unit, where they don't tell it themselves, and the plate of a
  * print project that has several.
  */
-export function describeFile(path: string, plates: readonly Plate[] = []): ParameterDeclaration {
+export function describeFile(
+  path: string,
+  plates: readonly Plate[] = [],
+): Promise<ParameterDeclaration> {
   const properties: JsonObject = {
     ...(formatsWithoutUnit.has(formatOf(path)) && { unit: unitSchema }),
     ...(plates.length > 1 && { plate: schemaOfPlates(plates) }),

@@ -64,7 +64,7 @@ export async function describe(
   runtime: KernelRuntime,
 ): Promise<KernelResult<{ readonly parameters: ParameterDeclaration }>> {
   const plates = /\.3mf$/i.test(entryPath) ? await platesOf(entryPath, runtime) : [];
-  return createKernelSuccess({ parameters: describeFile(entryPath, plates) });
+  return createKernelSuccess({ parameters: await describeFile(entryPath, plates) });
 }
 
 async function platesOf(path: string, runtime: KernelRuntime): Promise<readonly Plate[]> {

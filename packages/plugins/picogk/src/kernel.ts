@@ -103,7 +103,7 @@ export async function describe(
     ({ timings } = analysis);
     const { defaultParameters, jsonSchema } = analysis;
     return createKernelSuccess({
-      parameters: createKernelParameterDeclaration(
+      parameters: await createKernelParameterDeclaration(
         defaultParameters,
         jsonSchema,
         parametersIdentity,

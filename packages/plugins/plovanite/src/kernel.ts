@@ -110,7 +110,7 @@ async function describe(
     const { defaultParameters, jsonSchema } = parseCustomizer(source, (text) =>
       backend.parameters(text),
     );
-    const parameters = createKernelParameterDeclaration(defaultParameters, jsonSchema, {
+    const parameters = await createKernelParameterDeclaration(defaultParameters, jsonSchema, {
       id: 'urn:zorlen:plovanite:parameters',
       name: 'PlovaniteParameters',
     });

@@ -73,7 +73,7 @@ export async function describe(
       return createKernelError(await tellFaults(message, errors, entry, runtime, filenames));
     }
     const found = convertKclVariablesToJsonSchema(program, variables, runtime.logger);
-    const parameters = createKernelParameterDeclaration(
+    const parameters = await createKernelParameterDeclaration(
       found.defaultParameters,
       found.jsonSchema,
       parametersIdentity,

@@ -1,6 +1,4 @@
 import { isPlainRecord, type JsonObject } from '@zorlen/core';
-import { jsonSchemaFromJson } from '@zorlen/json-schema';
-import { projectJsonSchemaToParameterDeclaration } from '@zorlen/parameters';
 import type { ParameterDeclaration } from '@zorlen/types';
 
 /**
@@ -35,15 +33,18 @@ export async function declareDefaultParameters(
   defaults: JsonObject,
   identity: DeclarationIdentity,
 ): Promise<ParameterDeclaration> {
+  const { jsonSchemaFromJson } = await import('@zorlen/json-schema');
   return createKernelParameterDeclaration(defaults, await jsonSchemaFromJson(defaults), identity);
 }
 
 /** What `describe` answers, from default values and their JSON Schema. */
-export function createKernelParameterDeclaration(
+export async function createKernelParameterDeclaration(
   defaults: JsonObject,
   schema: JsonObject,
   { id, name }: DeclarationIdentity,
-): ParameterDeclaration {
+): Promise<ParameterDeclaration> {
+  // Most threads of kernels never need it, and start twice as fast without.
+  const { projectJsonSchemaToParameterDeclaration } = await import('@zorlen/parameters');
   return projectJsonSchemaToParameterDeclaration({
     schema,
     defaults,

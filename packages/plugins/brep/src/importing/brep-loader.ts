@@ -4,7 +4,6 @@ import {
   type ImportedFile,
   type ImportLoaderOptions,
 } from '@zorlen/gltf/import-files';
-import { convertIgesToBrep } from '@zorlen/opencascade';
 import type { BrepFormat } from '../formats.ts';
 import { createBrepScene, type BrepSceneOptions } from './brep-scene.ts';
 import { isWholeWithoutFaces } from './empty-files.ts';
@@ -60,7 +59,7 @@ export class BrepLoader extends ImportLoader<ReadModel, BrepLoaderOptions> {
     }
     if (format !== 'iges' || model.meshes.length === 0) return model;
     // Faces that were read one by one are meshed one by one, with gaps between them.
-    this.solids = solids ?? new TextEncoder().encode(await convertIgesToBrep(bytes));
+    this.solids = solids ?? (await joinFaces(bytes));
     const whole = backend.ReadBrepFile(this.solids, mesh);
     return whole.success ? withLooksOf(whole, model) : model;
   }
@@ -71,4 +70,9 @@ export class BrepLoader extends ImportLoader<ReadModel, BrepLoaderOptions> {
     this.faces = { count: faces.length, missing };
     return writeGlb(createBrepScene(model, scene));
   }
+}
+
+async function joinFaces(iges: Uint8Array): Promise<Uint8Array> {
+  const { convertIgesToBrep } = await import('@zorlen/opencascade');
+  return new TextEncoder().encode(await convertIgesToBrep(iges));
 }

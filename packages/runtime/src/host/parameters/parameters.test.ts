@@ -77,7 +77,7 @@ test('what was read of files that changed meanwhile is not told of the earlier o
         const width = Number(await filesystem.readFile(entryPath, 'utf8'));
         const schema = { type: 'object', properties: { width: { type: 'number' } } };
         const identity = { id: 'urn:width', name: 'Width' };
-        const parameters = createKernelParameterDeclaration({ width }, schema, identity);
+        const parameters = await createKernelParameterDeclaration({ width }, schema, identity);
         return createKernelSuccess({ parameters });
       },
       evaluate: () => Promise.reject(new Error('not needed')),
