@@ -54,6 +54,8 @@ export interface SandboxShellProviderOptions {
 
 /** A waiting supervisor takes some 80 MB. */
 const idleMilliseconds = 10 * 60_000;
+/** One command is seldom the last, but until then it needs the processors itself, and whoever asked reads its output. */
+const pauseMilliseconds = 1000;
 
 const guardDiagnostics = channel('qiv:shell-store-guard');
 
@@ -92,7 +94,8 @@ class SandboxShellProvider {
   readonly #standIns: StandIns;
   /** Waits for the next launch, so that it needn't wait itself. */
   #ready: LaunchSupervisor | undefined;
-  #forgetReady = (): void => undefined;
+  /** Calls off what is planned: to end the one that waits, or to start it. */
+  #callOff = (): void => undefined;
   #isClosed = false;
   #guardState: Promise<StoreGuardState> | undefined;
   #guardRefusedAt: number | undefined;
@@ -106,18 +109,19 @@ class SandboxShellProvider {
 
   warmUp(): void {
     if (this.#isClosed || this.#ready) return;
+    this.#callOff();
     const supervisor = forkSupervisor(this.#options.supervisor);
     const nothing = { readable: [], writable: [], readOnly: [], denied: [], directories: [] };
     const launch = { filesystem: nothing, network: { domains: [] } };
     const profile = shellSandboxProfile(launch, this.#profileOptions(supervisor));
     supervisor.warmUp({ profile, guard: needsGuard() });
     this.#ready = supervisor;
-    this.#forgetReady = after(idleMilliseconds, () => this.#takeSupervisor().close());
+    this.#callOff = after(idleMilliseconds, () => this.#takeSupervisor().close());
   }
 
   close(): void {
     this.#isClosed = true;
-    this.#forgetReady();
+    this.#callOff();
     this.#ready?.close();
   }
 
@@ -227,7 +231,10 @@ class SandboxShellProvider {
         retryable: true,
       };
     }
-    this.warmUp(); // one command is seldom the last
+    if (!this.#ready) {
+      this.#callOff();
+      this.#callOff = after(pauseMilliseconds, () => this.warmUp());
+    }
     return { status: 'started', process: shellProcessOf(program, { ...running, exited }) };
   }
 
@@ -285,7 +292,7 @@ class SandboxShellProvider {
   #takeSupervisor(): LaunchSupervisor {
     const ready = this.#ready;
     this.#ready = undefined;
-    this.#forgetReady();
+    this.#callOff();
     return ready && !ready.hasEnded ? ready : forkSupervisor(this.#options.supervisor);
   }
 
