@@ -1,29 +1,26 @@
-import { execFileSync, spawnSync } from 'node:child_process';
+import { spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { createRepository, openRemoteServer } from '@zorlen/revisions/testing';
 import { expect, onTestFinished, test } from 'vitest';
+import { gitIn } from '../../../packages/revisions/src/fixtures/git-folder.ts';
 import { createHomeFolder, startApp } from '../../../src/main/fixtures/driven-app.ts';
 import { keepSession } from '../../../src/main/fixtures/keep-session.ts';
+import { shareProject } from '../../../src/main/fixtures/share-project.ts';
+
+const openProject = shareProject({
+  prepare: (folder) => writeFileSync(join(folder, 'notes.md'), 'first'), // a model would only keep the computer busy
+  env: { QIV_SECRETS: 'file' },
+});
 
 test(
   'a person keeps a project at a host that wants a password, sees how it stands, and stops that again',
   { timeout: 900_000 },
   async () => {
-    const home = createHomeFolder();
-    onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
-    const folder = join(home, 'plate');
-    mkdirSync(folder);
-    writeFileSync(join(folder, 'notes.md'), 'first'); // a model would only keep the computer busy
-    const git = (...args: readonly string[]) =>
-      execFileSync('git', args, { cwd: folder, encoding: 'utf8' });
-
-    const app = await startApp(home, { folder, env: { QIV_SECRETS: 'file' } });
-    onTestFinished(app.quit);
-    await app.click('#open-folder');
+    const { app, folder } = await openProject();
+    const git = gitIn(folder);
     // Each step has its own patience, and on a busy machine the services need a while to start.
-    await app.until(`document.querySelector('#project-name')?.textContent === 'plate'`);
     await expect.poll(() => existsSync(join(folder, '.git')), { interval: 500 }).toBe(true);
     await app.until(`document.querySelector('#saved-state')?.textContent === 'Saved'`);
     await app.press('[role=menu]', 'Backup');
@@ -58,13 +55,43 @@ test(
 
     // Nothing has the password but the vault, as far as the disk goes.
     const told = Buffer.from('ada:tulip-37').toString('base64');
-    const search = spawnSync('grep', ['-rlaF', '-e', 'tulip-37', '-e', told, home]);
+    const search = spawnSync('grep', ['-rlaF', '-e', 'tulip-37', '-e', told, dirname(folder)]);
     expect(search.stdout.toString()).toMatch(/^\S*\/git-hosts\/secrets\.json\n$/);
 
     await app.press('#backup', 'Disconnect');
     await app.press('dialog', 'Stop');
     await app.until(`document.querySelector('#backup .folder') !== null`);
     expect(git('remote')).toBe('');
+  },
+);
+
+test(
+  'a folder with a backup from elsewhere asks about it, and goes on with it once the person agrees',
+  { timeout: 900_000 },
+  async () => {
+    const { app, folder } = await openProject();
+    const git = gitIn(folder);
+    await app.until(`document.querySelector('#saved-state')?.textContent === 'Saved'`);
+    await app.press('[role=menu]', 'Close this project');
+    await app.until(`document.querySelector('#files [title="${folder}"]') !== null`);
+    const backup = join(dirname(folder), 'disk', 'plate.git');
+    git('clone', '--quiet', '--bare', folder, backup);
+    const before = git('rev-parse', 'main');
+    writeFileSync(join(folder, 'notes.md'), 'third');
+    git('remote', 'add', 'backup', `file://${backup}`);
+    git('config', 'remote.backup.qivConnected', 'true');
+    await app.click(`#files [title="${folder}"]`);
+    const barSays = (text: string) =>
+      app.until(`document.querySelector('#backup-state')?.textContent === ${JSON.stringify(text)}`);
+    await barSays('Back up to plate.git?');
+    expect(git('--git-dir', backup, 'rev-parse', 'main')).toBe(before);
+    await app.click('#backup-state');
+    await app.until(
+      `document.querySelector('#backup code')?.textContent === ${JSON.stringify(backup)}`,
+    );
+    await app.press('#backup', 'Connect');
+    await barSays('Backed up');
+    expect(git('--git-dir', backup, 'rev-parse', 'main')).toBe(git('rev-parse', 'main'));
   },
 );
 
@@ -124,37 +151,5 @@ test(
     await app.press('dialog', 'Publish');
     const wish = { entryPath: 'plate.scad', description: 'For the pump', visibility: 'private' };
     await expect.poll(() => server.publications).toEqual([expect.objectContaining(wish)]);
-  },
-);
-
-test(
-  'a folder with a backup from elsewhere asks about it, and goes on with it once the person agrees',
-  { timeout: 900_000 },
-  async () => {
-    const home = createHomeFolder();
-    onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
-    const backup = join(home, 'disk', 'plate.git');
-    const { folder, git } = createRepository();
-    writeFileSync(join(folder, 'notes.md'), 'first');
-    git('add', '.');
-    git('commit', '--quiet', '--message=By hand');
-    git('clone', '--quiet', '--bare', folder, backup);
-    git('remote', 'add', 'backup', `file://${backup}`);
-    git('config', 'remote.backup.qivConnected', 'true');
-
-    const app = await startApp(home, { folder });
-    onTestFinished(app.quit);
-    await app.click('#open-folder');
-    const barSays = (text: string) =>
-      app.until(`document.querySelector('#backup-state')?.textContent === ${JSON.stringify(text)}`);
-    await barSays('Back up to plate.git?');
-    expect(git('--git-dir', backup, 'log', '--format=%s')).toBe('By hand');
-    await app.click('#backup-state');
-    await app.until(
-      `document.querySelector('#backup code')?.textContent === ${JSON.stringify(backup)}`,
-    );
-    await app.press('#backup', 'Connect');
-    await barSays('Backed up');
-    expect(git('--git-dir', backup, 'rev-parse', 'main')).toBe(git('rev-parse', 'main'));
   },
 );

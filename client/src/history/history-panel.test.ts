@@ -4,9 +4,11 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { shareProject } from '../../../src/main/fixtures/share-project.ts';
 
-const openProject = shareProject((folder) =>
-  writeFileSync(join(folder, 'plate.scad'), 'cube([30, 20, 5]);'),
-);
+const openProject = shareProject({
+  prepare: (folder) => writeFileSync(join(folder, 'plate.scad'), 'cube([30, 20, 5]);'),
+});
+
+const rarely = { interval: 500 }; // or Git would take the processor that the application needs
 
 const gitIn =
   (cwd: string) =>
@@ -18,7 +20,7 @@ test('a project is saved as it is edited, and its history shows what changed and
   const git = gitIn(folder);
   await app.until(`document.querySelector('#saved-state')?.textContent === 'Saved'`);
   writeFileSync(join(folder, 'plate.scad'), 'cube([30, 20, 8]);');
-  await expect.poll(() => git('show', 'HEAD:plate.scad')).toBe('cube([30, 20, 8]);');
+  await expect.poll(() => git('show', 'HEAD:plate.scad'), rarely).toBe('cube([30, 20, 8]);');
 
   await app.click('#saved-state');
   await app.until(`document.querySelectorAll('#history .revision').length === 2`);
@@ -33,11 +35,11 @@ test('a file that was deleted is found by its name, and comes back alone', async
   const { app, folder } = await openProject();
   const git = gitIn(folder);
   writeFileSync(join(folder, 'gear.step'), 'teeth');
-  await expect.poll(() => git('ls-files')).toContain('gear.step');
+  await expect.poll(() => git('ls-files'), rarely).toContain('gear.step');
   rmSync(join(folder, 'gear.step'));
-  await expect.poll(() => git('ls-files')).not.toContain('gear.step');
+  await expect.poll(() => git('ls-files'), rarely).not.toContain('gear.step');
   writeFileSync(join(folder, 'plate.scad'), 'cube(2);');
-  await expect.poll(() => git('show', 'HEAD:plate.scad')).toBe('cube(2);');
+  await expect.poll(() => git('show', 'HEAD:plate.scad'), rarely).toBe('cube(2);');
 
   await app.click('#saved-state');
   await app.until(`document.querySelector('#history .title')?.textContent === 'plate'`);
@@ -50,7 +52,9 @@ test('a file that was deleted is found by its name, and comes back alone', async
   await app.click('#history .revision');
   await app.until(`document.querySelector('#earlier .bring-back')?.textContent === 'Bring back'`);
   await app.click('#earlier .bring-back');
-  await expect.poll(() => git('show', '--format=%s', '--name-status')).toContain('A\tgear.step');
+  await expect
+    .poll(() => git('show', '--format=%s', '--name-status'), rarely)
+    .toContain('A\tgear.step');
   expect(git('show', '--format=', '--name-status')).toBe('A\tgear.step\n');
   expect(readFileSync(join(folder, 'gear.step'), 'utf8')).toBe('teeth');
 });
