@@ -38,6 +38,7 @@ function createRegion(face: FaceData): UVRegion {
     number,
     number,
   ];
+  const slack = [box.u, box.v].map(([from, to]) => SLACK * (to - from)) as [number, number];
   const crossings = (axis: 0 | 1, at: number) =>
     pieces
       .filter((piece) => straddles(piece, axis, at))
@@ -59,10 +60,19 @@ function createRegion(face: FaceData): UVRegion {
     classify(givenU, givenV, [marginU, marginV] = margins) {
       const u = intoRange(givenU, box.u, periodU, marginU);
       const v = intoRange(givenV, box.v, periodV, marginV);
-      const alongU = crossings(0, v);
-      if (alongU.some((crossing) => Math.abs(crossing - u) <= marginU)) return 'boundary';
-      if (crossings(1, u).some((crossing) => Math.abs(crossing - v) <= marginV)) return 'boundary';
-      return alongU.filter((crossing) => crossing > u).length % 2 === 1 ? 'inside' : 'outside';
+      let above = 0;
+      for (const piece of pieces) {
+        if (straddles(piece, 0, v)) {
+          const crossing = crossingNear(piece, 0, v, u, marginU + slack[0]);
+          if (Math.abs(crossing - u) <= marginU) return 'boundary';
+          if (crossing > u) above += 1;
+        }
+        if (straddles(piece, 1, u)) {
+          const crossing = crossingNear(piece, 1, u, v, marginV + slack[1]);
+          if (Math.abs(crossing - v) <= marginV) return 'boundary';
+        }
+      }
+      return above % 2 === 1 ? 'inside' : 'outside';
     },
   };
   let middle: UV | undefined;
@@ -90,13 +100,16 @@ interface Piece {
   readonly curve: Curve;
   readonly from: number;
   readonly to: number;
+  /** Where the piece before it ends. */
   readonly start: UV;
+  /** Where its own curve starts: a whole turn away, if a rim crosses the seam of its surface. */
+  readonly curveStart: UV;
   readonly end: UV;
 }
 
 const SAMPLES = 16; // between two knots: curves of u and v turn back a few times at most
 
-function monotonePieces(curve: Curve, forward: boolean): Piece[] {
+function monotonePieces(curve: Curve, forward: boolean): Omit<Piece, 'curveStart'>[] {
   const places = [curve.from, ...turningPlaces(curve), curve.to];
   const uvAt = (t: number): UV => {
     const [u, v] = pointOn(curve, t);
@@ -126,7 +139,9 @@ export function turningPlaces(curve: Curve): number[] {
     const start = samples[at]!;
     return ([0, 1] as const).flatMap((axis) => {
       const first = Math.sign(growthAt(start, axis));
-      if (first * Math.sign(growthAt(end, axis)) >= 0) return [];
+      const last = Math.sign(growthAt(end, axis));
+      if (first !== 0 && last === 0 && end < curve.to) return [end]; // in the middle of an arc, say
+      if (first * last >= 0) return [];
       let [low, high] = [start, end];
       for (let round = 0; round < 50; round += 1) {
         const middle = (low + high) / 2;
@@ -140,14 +155,28 @@ export function turningPlaces(curve: Curve): number[] {
 }
 
 /** Edges meet within a tolerance alone: each piece starts exactly where the last one ends. */
-function closedUp(pieces: readonly Piece[]): Piece[] {
-  return pieces.map((piece, at) => ({ ...piece, start: pieces.at(at - 1)!.end }));
+function closedUp(pieces: readonly Omit<Piece, 'curveStart'>[]): Piece[] {
+  return pieces.map((piece, at) => ({
+    ...piece,
+    start: pieces.at(at - 1)!.end,
+    curveStart: piece.start,
+  }));
 }
 
 /** Counts the lower end in and the upper one out, so that a line through a corner crosses once. */
 function straddles({ start, end }: Piece, axis: 0 | 1, at: number): boolean {
   const [a, b] = [start[1 - axis]!, end[1 - axis]!];
   return a < b ? a <= at && at < b : b <= at && at < a;
+}
+
+const SLACK = 0.01; // of the face: samples may miss how a piece turns back a little
+
+/** Where the piece crosses the line: exactly if that may lie within reach of a place, and else somewhere on the right side of it. */
+function crossingNear(piece: Piece, axis: 0 | 1, at: number, place: number, reach: number): number {
+  const a = piece.curveStart[axis];
+  const b = piece.end[axis];
+  const isFar = Math.min(a, b) - reach > place || Math.max(a, b) + reach < place;
+  return isFar && piece.curve.kind !== 'line' ? a : crossingOf(piece, axis, at);
 }
 
 function crossingOf({ curve, from, to, start, end }: Piece, axis: 0 | 1, at: number): number {

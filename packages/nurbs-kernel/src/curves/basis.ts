@@ -12,6 +12,52 @@ export function evaluateBasis(
   into: Float64Array,
 ): number {
   const span = findSpan(degree, knots, t);
+  if (order < 2) evaluateFirst(degree, knots, t, order, span, into);
+  else evaluateHigher(degree, knots, t, order, span, into);
+  return span - degree;
+}
+
+/** Nearly all calls want no more than first derivatives, which need only the functions of one degree less. */
+function evaluateFirst(
+  degree: number,
+  knots: readonly number[],
+  t: number,
+  order: number,
+  span: number,
+  into: Float64Array,
+): void {
+  into[0] = 1;
+  for (let j = 1; j <= degree; j += 1) {
+    const isLast = j === degree && order > 0;
+    let saved = 0;
+    let slope = 0;
+    for (let r = 0; r < j; r += 1) {
+      const right = knots[span + r + 1]!;
+      const left = knots[span + 1 - j + r]!;
+      const lower = into[r]!;
+      const share = lower / (right - left);
+      into[r] = saved + (right - t) * share;
+      saved = (t - left) * share;
+      if (isLast) {
+        const change = (1 / (right - left)) * lower;
+        into[degree + 1 + r] = (slope - change) * degree;
+        slope = change;
+      }
+    }
+    into[j] = saved;
+    if (isLast) into[degree + 1 + j] = slope * degree;
+  }
+  if (degree === 0 && order > 0) into[1] = 0;
+}
+
+function evaluateHigher(
+  degree: number,
+  knots: readonly number[],
+  t: number,
+  order: number,
+  span: number,
+  into: Float64Array,
+): void {
   const size = degree + 1;
   const triangle = triangleOf(size);
   triangle[0] = 1;
@@ -28,8 +74,7 @@ export function evaluateBasis(
     triangle[j * size + j] = saved;
   }
   for (let i = 0; i <= degree; i += 1) into[i] = triangle[i * size + degree]!;
-  if (order > 0) differentiate(degree, order, triangle, into);
-  return span - degree;
+  differentiate(degree, order, triangle, into);
 }
 
 /** The span that holds the parameter. What lies outside the functions' common range belongs to the nearest one. */

@@ -56,8 +56,8 @@ export function wrapInto(t: number, low: number, high: number): number {
 function divideByWeight(sums: Vector[], weights: readonly number[]): Vector[] {
   const weight = weights[0]!;
   const quotients: Vector[] = [];
-  for (const [k, sum] of sums.entries()) {
-    let rest = sum;
+  for (let k = 0; k < sums.length; k += 1) {
+    let rest = sums[k]!;
     for (let i = 1, binomial = 1; i <= k; i += 1) {
       binomial = (binomial * (k - i + 1)) / i;
       rest = subtract(rest, scaled(quotients[k - i]!, binomial * weights[i]!));
@@ -99,25 +99,32 @@ function splineDerivatives(curve: BsplineCurve, t: number, order: number): Vecto
   const { degree, knots, poles, weights } = curve;
   const size = degree + 1;
   if (basis.length < (order + 1) * size) basis = new Float64Array((order + 1) * size);
-  const first = evaluateBasis(degree, knots, wrapParameter(curve, t), order, basis);
-  const sums: Vector[] = [];
+  const shares = basis;
+  const first = evaluateBasis(degree, knots, wrapParameter(curve, t), order, shares);
   const weightSums: number[] = [];
-  for (let k = 0; k <= order; k += 1) {
+  if (weights) {
+    for (let k = 0; k <= order; k += 1) {
+      let sum = 0;
+      for (let i = 0; i < size; i += 1) {
+        shares[k * size + i]! *= weights[first + i]!;
+        sum += shares[k * size + i]!;
+      }
+      weightSums.push(sum);
+    }
+  }
+  const sums = upTo(order, (k) => {
     let x = 0;
     let y = 0;
     let z = 0;
-    let w = 0;
     for (let i = 0; i < size; i += 1) {
       const pole = poles[first + i]!;
-      const share = basis[k * size + i]! * (weights ? weights[first + i]! : 1);
+      const share = shares[k * size + i]!;
       x += share * pole[0];
       y += share * pole[1];
       z += share * pole[2];
-      w += share;
     }
-    sums.push([x, y, z]);
-    weightSums.push(w);
-  }
+    return [x, y, z];
+  });
   return weights ? divideByWeight(sums, weightSums) : sums;
 }
 

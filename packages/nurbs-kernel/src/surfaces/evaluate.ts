@@ -183,138 +183,104 @@ function evaluateRevolution(
   };
 }
 
-let basisU = new Float64Array(48);
-let basisV = new Float64Array(48);
-const column = new Float64Array(12);
+/** The B-spline functions along one direction. Whoever integrates or draws runs along lines, so the last ones are kept. */
+class LineBasis {
+  values = new Float64Array(24);
+  #first = 0;
+  #knots: readonly number[] = [];
+  #degree = 0;
+  #place = NaN;
+  #order = 0;
 
-/** The derivatives that a point has, as how often by u and by v. */
-const DERIVATIVES = [
-  [0, 0],
-  [1, 0],
-  [0, 1],
-  [2, 0],
-  [1, 1],
-  [0, 2],
-] as const;
+  /** Puts the functions' derivatives up to the order into `values`, and answers the number of the first pole that counts. */
+  evaluate(degree: number, knots: readonly number[], place: number, order: 1 | 2): number {
+    const isKnown =
+      place === this.#place &&
+      knots === this.#knots &&
+      degree === this.#degree &&
+      order <= this.#order;
+    if (isKnown) return this.#first;
+    const length = (order + 1) * (degree + 1);
+    if (this.values.length < length) this.values = new Float64Array(length);
+    this.#first = evaluateBasis(degree, knots, place, order, this.values);
+    [this.#knots, this.#degree, this.#place, this.#order] = [knots, degree, place, order];
+    return this.#first;
+  }
+}
 
+const alongU = new LineBasis();
+const alongV = new LineBasis();
+
+/** The weighted point and its derivatives, in the order of `SurfacePoint`, each followed by that of the weight. */
+const sums = new Float64Array(24);
+
+/** Most of all that is measured and searched comes through here, so everything is kept in plain numbers. */
 function evaluateSpline(surface: BsplineSurface, u: number, v: number, order: 1 | 2): SurfacePoint {
-  const { degreeU, degreeV, knotsU, knotsV, periodicU, periodicV } = surface;
+  const { degreeU, degreeV, knotsU, knotsV, periodicU, periodicV, weights } = surface;
   const countU = knotsU.length - degreeU - 1;
   const countV = knotsV.length - degreeV - 1;
   const sizeU = degreeU + 1;
   const sizeV = degreeV + 1;
-  if (basisU.length < 3 * sizeU) basisU = new Float64Array(3 * sizeU);
-  if (basisV.length < 3 * sizeV) basisV = new Float64Array(3 * sizeV);
   const placeU = periodicU ? wrapInto(u, knotsU[degreeU]!, knotsU[countU]!) : u;
   const placeV = periodicV ? wrapInto(v, knotsV[degreeV]!, knotsV[countV]!) : v;
-  const firstU = evaluateBasis(degreeU, knotsU, placeU, order, basisU);
-  const firstV = evaluateBasis(degreeV, knotsV, placeV, order, basisV);
+  const firstU = alongU.evaluate(degreeU, knotsU, placeU, order);
+  const firstV = alongV.evaluate(degreeV, knotsV, placeV, order);
+  const basisU = alongU.values;
+  const basisV = alongV.values;
   const net = weightedNetOf(surface);
-  if (order === 1) {
-    return firstDerivatives(
-      net,
-      countV,
-      [firstU, firstV],
-      [sizeU, sizeV],
-      surface.weights !== null,
-    );
-  }
-  const sums = new Float64Array(24);
-  for (let i = 0; i < sizeU; i += 1) {
-    column.fill(0);
-    for (let j = 0; j < sizeV; j += 1) {
-      const pole = 4 * ((firstU + i) * countV + firstV + j);
-      for (let byV = 0; byV <= order; byV += 1) {
-        const share = basisV[byV * sizeV + j]!;
-        for (let axis = 0; axis < 4; axis += 1)
-          column[4 * byV + axis]! += share * net[pole + axis]!;
+  const axes = weights ? 4 : 3;
+  for (let axis = 0; axis < axes; axis += 1) {
+    let point = 0;
+    let byU = 0;
+    let byV = 0;
+    let byUU = 0;
+    let byUV = 0;
+    let byVV = 0;
+    for (let i = 0; i < sizeU; i += 1) {
+      // The row's own point, and its derivatives by v.
+      let row = 0;
+      let rowV = 0;
+      let rowVV = 0;
+      let at = 4 * ((firstU + i) * countV + firstV) + axis;
+      for (let j = 0; j < sizeV; j += 1, at += 4) {
+        const pole = net[at]!;
+        row += basisV[j]! * pole;
+        rowV += basisV[sizeV + j]! * pole;
+        if (order === 2) rowVV += basisV[2 * sizeV + j]! * pole;
+      }
+      const share = basisU[i]!;
+      const slope = basisU[sizeU + i]!;
+      point += share * row;
+      byU += slope * row;
+      byV += share * rowV;
+      if (order === 2) {
+        byUU += basisU[2 * sizeU + i]! * row;
+        byUV += slope * rowV;
+        byVV += share * rowVV;
       }
     }
-    for (let k = 0; k < (order === 2 ? 6 : 3); k += 1) {
-      const [byU, byV] = DERIVATIVES[k]!;
-      const share = basisU[byU * sizeU + i]!;
-      for (let axis = 0; axis < 4; axis += 1)
-        sums[4 * k + axis]! += share * column[4 * byV + axis]!;
-    }
+    sums[axis] = point;
+    sums[4 + axis] = byU;
+    sums[8 + axis] = byV;
+    sums[12 + axis] = byUU;
+    sums[16 + axis] = byUV;
+    sums[20 + axis] = byVV;
   }
-  if (surface.weights) divideByWeight(sums, order);
+  if (weights) divideByWeight(order);
   return {
     point: [sums[0]!, sums[1]!, sums[2]!],
     u: [sums[4]!, sums[5]!, sums[6]!],
     v: [sums[8]!, sums[9]!, sums[10]!],
-    uu: [sums[12]!, sums[13]!, sums[14]!],
-    uv: [sums[16]!, sums[17]!, sums[18]!],
-    vv: [sums[20]!, sums[21]!, sums[22]!],
+    uu: order === 1 ? ZERO : [sums[12]!, sums[13]!, sums[14]!],
+    uv: order === 1 ? ZERO : [sums[16]!, sums[17]!, sums[18]!],
+    vv: order === 1 ? ZERO : [sums[20]!, sums[21]!, sums[22]!],
   };
 }
 
-/** Most of all that is measured and searched comes through here, so everything is kept in plain numbers. */
-function firstDerivatives(
-  net: Float64Array,
-  countV: number,
-  [firstU, firstV]: readonly [number, number],
-  [sizeU, sizeV]: readonly [number, number],
-  isRational: boolean,
-): SurfacePoint {
-  let [x, y, z, w] = [0, 0, 0, 0];
-  let [ux, uy, uz, uw] = [0, 0, 0, 0];
-  let [vx, vy, vz, vw] = [0, 0, 0, 0];
-  for (let i = 0; i < sizeU; i += 1) {
-    // The row's own point, and its derivative by v.
-    let [rowX, rowY, rowZ, rowW] = [0, 0, 0, 0];
-    let [byX, byY, byZ, byW] = [0, 0, 0, 0];
-    let pole = 4 * ((firstU + i) * countV + firstV);
-    for (let j = 0; j < sizeV; j += 1, pole += 4) {
-      const share = basisV[j]!;
-      const slope = basisV[sizeV + j]!;
-      rowX += share * net[pole]!;
-      rowY += share * net[pole + 1]!;
-      rowZ += share * net[pole + 2]!;
-      rowW += share * net[pole + 3]!;
-      byX += slope * net[pole]!;
-      byY += slope * net[pole + 1]!;
-      byZ += slope * net[pole + 2]!;
-      byW += slope * net[pole + 3]!;
-    }
-    const share = basisU[i]!;
-    const slope = basisU[sizeU + i]!;
-    x += share * rowX;
-    y += share * rowY;
-    z += share * rowZ;
-    w += share * rowW;
-    ux += slope * rowX;
-    uy += slope * rowY;
-    uz += slope * rowZ;
-    uw += slope * rowW;
-    vx += share * byX;
-    vy += share * byY;
-    vz += share * byZ;
-    vw += share * byW;
-  }
-  if (isRational) {
-    x /= w;
-    y /= w;
-    z /= w;
-    ux = (ux - uw * x) / w;
-    uy = (uy - uw * y) / w;
-    uz = (uz - uw * z) / w;
-    vx = (vx - vw * x) / w;
-    vy = (vy - vw * y) / w;
-    vz = (vz - vw * z) / w;
-  }
-  return { point: [x, y, z], u: [ux, uy, uz], v: [vx, vy, vz], uu: ZERO, uv: ZERO, vv: ZERO };
-}
-
-/** Turns the derivatives of the weighted sum, each followed by that of the weight, into those of their quotient. */
-function divideByWeight(sums: Float64Array, order: 1 | 2): void {
-  const weight = sums[3]!;
-  const [byU, byV] = [sums[7]!, sums[11]!];
-  const take = (share: number, from: number, of: number): void => {
-    for (let axis = 0; axis < 3; axis += 1) sums[from + axis]! -= share * sums[of + axis]!;
-  };
-  const finish = (at: number): void => {
-    for (let axis = 0; axis < 3; axis += 1) sums[at + axis]! /= weight;
-  };
+/** Turns the derivatives of the weighted sum into those of the point. */
+function divideByWeight(order: 1 | 2): void {
+  const byU = sums[7]!;
+  const byV = sums[11]!;
   finish(0);
   take(byU, 4, 0);
   finish(4);
@@ -331,6 +297,14 @@ function divideByWeight(sums: Float64Array, order: 1 | 2): void {
   take(2 * byV, 20, 8);
   take(sums[23]!, 20, 0);
   finish(20);
+}
+
+function take(share: number, from: number, of: number): void {
+  for (let axis = 0; axis < 3; axis += 1) sums[from + axis]! -= share * sums[of + axis]!;
+}
+
+function finish(at: number): void {
+  for (let axis = 0; axis < 3; axis += 1) sums[at + axis]! /= sums[3]!;
 }
 
 const weightedNets = new WeakMap<BsplineSurface, Float64Array>();
