@@ -101,7 +101,7 @@ function boundsOf(vertices: ArrayLike<number>): Bounds {
 }
 
 /** Takes hardly any time. It holds the shape, and is often too large. */
-function roughBoundsOf(oc: OpenCascadeInstance, shape: TopoDS_Shape): Bounds {
+export function roughBoundsOf(oc: OpenCascadeInstance, shape: TopoDS_Shape): Bounds {
   using box = new oc.Bnd_Box();
   oc.BRepBndLib.Add(shape, box, false);
   return read(box);

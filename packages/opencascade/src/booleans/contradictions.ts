@@ -3,7 +3,7 @@ import type { OpenCascadeInstance } from '../instance.ts';
 import { listDistinctFaces } from '../distinct-faces.ts';
 import { exploreShapes } from '../explore-shapes.ts';
 import { measureArea } from './measures.ts';
-import { countAround, placesAlong, type Point } from './places.ts';
+import { boxSolidsOf, countAround, placesAlong, type BoxedSolids, type Point } from './places.ts';
 
 export type BooleanKind = 'fuse' | 'cut' | 'common';
 
@@ -66,10 +66,16 @@ export function isContradictory(
   result: BooleanResult,
   doubtfulEdges: readonly TopoDS_Shape[],
 ): boolean {
+  const solids = {
+    kind: result.kind,
+    part: boxSolidsOf(oc, result.part),
+    tools: result.tools.map((tool) => boxSolidsOf(oc, tool)),
+    result: boxSolidsOf(oc, result.shape),
+  };
   return testPlaces(oc, result, doubtfulEdges).some((places) => {
     let wrongCount = 0;
     return places.some((place) => {
-      if (isWrongAt(oc, result, place)) wrongCount += 1;
+      if (isWrongAt(oc, solids, place)) wrongCount += 1;
       return wrongCount === MIN_WRONG_PLACES;
     });
   });
@@ -118,13 +124,14 @@ const directions = Array.from({ length: 16 }, (_, index): Point => {
 
 function isWrongAt(
   oc: OpenCascadeInstance,
-  { kind, part, tools, shape }: BooleanResult,
+  { kind, part, tools, result }: InvolvedSolids,
   place: Point,
 ): boolean {
   const inPart = countAround(oc, part, place);
   if (inPart === undefined || inPart > 1) return false; // it overlaps itself
   let inTools = 0;
-  if (kind === 'fuse' || inPart > 0) {
+  // A union has all of the part, and other results have nothing beside it.
+  if (kind === 'fuse' ? inPart === 0 : inPart > 0) {
     for (const tool of tools) {
       const count = countAround(oc, tool, place);
       if (count === undefined) return false;
@@ -136,7 +143,14 @@ function isWrongAt(
     cut: inPart > 0 && inTools === 0,
     common: inPart > 0 && inTools > 0,
   }[kind];
-  const inResult = countAround(oc, shape, place);
+  const inResult = countAround(oc, result, place);
   // A union that is none has solids that overlap.
   return inResult !== undefined && inResult !== Number(isExpected);
+}
+
+interface InvolvedSolids {
+  readonly kind: BooleanKind;
+  readonly part: BoxedSolids;
+  readonly tools: readonly BoxedSolids[];
+  readonly result: BoxedSolids;
 }

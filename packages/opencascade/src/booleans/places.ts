@@ -1,23 +1,43 @@
+import type { Bounds } from '@zorlen/gltf';
 import type { gp_Pnt, TopoDS_Shape } from 'replicad-opencascadejs';
 import type { OpenCascadeInstance } from '../instance.ts';
 import { adopt } from '../scope.ts';
+import { roughBoundsOf } from '../exact-bounds.ts';
 import { exploreShapes } from '../explore-shapes.ts';
 
 export type Point = readonly [x: number, y: number, z: number];
 
-/** Tells in how many solids of a shape a point lies, or nothing for one on their skin. */
+/** Solids with the boxes around them, which tell of most places at once that they lie outside. */
+export interface BoxedSolids {
+  readonly shape: TopoDS_Shape;
+  /** In the order of the solids. */
+  readonly boxes: readonly Bounds[];
+}
+
+export function boxSolidsOf(oc: OpenCascadeInstance, shape: TopoDS_Shape): BoxedSolids {
+  const solids = exploreShapes(oc, shape, 'TopAbs_SOLID');
+  return { shape, boxes: Array.from(solids, (solid) => roughBoundsOf(oc, solid)) };
+}
+
+/** Tells in how many of the solids a point lies, or nothing for one on their skin. */
 export function countAround(
   oc: OpenCascadeInstance,
-  shape: TopoDS_Shape,
-  [x, y, z]: Point,
+  { shape, boxes }: BoxedSolids,
+  place: Point,
 ): number | undefined {
+  const isNear = boxes.map(({ min, max }) =>
+    place.every((value, axis) => value > min[axis]! - SKIN && value < max[axis]! + SKIN),
+  );
+  if (!isNear.includes(true)) return 0;
   const { nearest, range } = toolsFor(oc);
-  using point = new oc.gp_Pnt(x, y, z);
+  using point = new oc.gp_Pnt(...place);
   using maker = new oc.BRepBuilderAPI_MakeVertex(point);
   using vertex = maker.Vertex();
   nearest.LoadS1(vertex);
   let count = 0;
+  let index = 0;
   for (const solid of exploreShapes(oc, shape, 'TopAbs_SOLID')) {
+    if (!isNear[index++]) continue;
     nearest.LoadS2(solid);
     nearest.Perform(range);
     if (nearest.InnerSolution()) count += 1;
