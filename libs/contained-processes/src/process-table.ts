@@ -84,7 +84,7 @@ async function readProc(): Promise<ProcessTable> {
 
 function readStat(pid: number): ProcessRow | undefined {
   try {
-    return parseStat(pid, readFileSync(`/proc/${pid}/stat`, 'latin1'));
+    return parseStat(pid, readFileSync(`/proc/${pid}/stat`, 'utf8')); // Node.js reads this encoding fastest
   } catch {
     return undefined; // it has ended
   }
