@@ -145,20 +145,23 @@ function moveInward(places: Places, { inward }: Placement): Places {
       zs: zs.map((z) => i * z + z0),
     };
   }
-  const own = new Uint16Array(ofX.length).map((_, at) => at);
-  const placed = (p: number, q: number, r: number, away: number) =>
-    Float64Array.from(
-      own,
-      (at) => p * xs[ofX[at]!]! + q * ys[ofY[at]!]! + r * zs[ofZ[at]!]! + away,
-    );
-  return {
-    xs: placed(a, b, c, x0),
-    ys: placed(d, e, f, y0),
-    zs: placed(g, h, i, z0),
-    ofX: own,
-    ofY: own,
-    ofZ: own,
-  };
+  const own = new Uint16Array(ofX.length);
+  const [ownXs, ownYs, ownZs] = [0, 1, 2].map(() => new Float64Array(ofX.length)) as [
+    Float64Array,
+    Float64Array,
+    Float64Array,
+  ];
+  // All samples of turned shapes come through here: `Float64Array.from` takes ten times as long.
+  for (let at = 0; at < own.length; at++) {
+    const x = xs[ofX[at]!]!;
+    const y = ys[ofY[at]!]!;
+    const z = zs[ofZ[at]!]!;
+    own[at] = at;
+    ownXs[at] = a * x + b * y + c * z + x0;
+    ownYs[at] = d * x + e * y + f * z + y0;
+    ownZs[at] = g * x + h * y + i * z + z0;
+  }
+  return { xs: ownXs, ys: ownYs, zs: ownZs, ofX: own, ofY: own, ofZ: own };
 }
 
 /**

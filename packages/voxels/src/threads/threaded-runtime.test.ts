@@ -40,10 +40,10 @@ async function meshWith(mesh: Mesh, body: Body, options: MeshingOptions) {
   await mesh(body, options, ({ vertices, triangles }) => {
     chunks.push({ vertices: vertices.slice(), triangles: triangles.slice() });
   });
-  return {
-    vertices: chunks.flatMap(({ vertices }) => Array.from(vertices)),
-    triangles: chunks.flatMap(({ triangles }) => Array.from(triangles)),
-  };
+  const all = (part: 'vertices' | 'triangles') =>
+    Buffer.concat(chunks.map((chunk) => new Uint8Array(chunk[part].buffer)));
+  const count = chunks.reduce((sum, { triangles }) => sum + triangles.length / 3, 0);
+  return { vertices: all('vertices'), triangles: all('triangles'), count };
 }
 
 const pyramid = fromMesh({
@@ -60,8 +60,11 @@ test.each([0, 0.2])('threads give the mesh that one thread gives (%d)', async (a
   const options = { voxelSize: 0.3, adaptivity };
   const plain = new VoxelRuntime();
   const expected = await meshWith(plain.mesh.bind(plain), body, options);
-  expect(expected.triangles.length).toBeGreaterThan(30_000);
-  expect(await meshWith(threaded.mesh.bind(threaded), body, options)).toEqual(expected);
+  expect(expected.count).toBeGreaterThan(10_000);
+  const found = await meshWith(threaded.mesh.bind(threaded), body, options);
+  // Vitest compares long lists slowly.
+  expect(found.vertices.equals(expected.vertices)).toBe(true);
+  expect(found.triangles.equals(expected.triangles)).toBe(true);
   expect(threaded.memory.farBytes).toBeGreaterThan(0);
 });
 
@@ -80,7 +83,7 @@ test('a mesh that is refused, stopped or not wanted leaves the threads to the ne
   };
   await expect(threaded.mesh(body, { voxelSize: 0.3 }, refuse)).rejects.toThrow('no more room');
   const small = await meshWith(threaded.mesh.bind(threaded), body, { voxelSize: 1 });
-  expect(small.triangles.length).toBeGreaterThan(0);
+  expect(small.count).toBeGreaterThan(0);
 });
 
 test('a thread that fails to start or ends is told of, and replaced', async () => {
