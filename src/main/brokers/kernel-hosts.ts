@@ -177,7 +177,7 @@ export class KernelHosts {
     await sign;
     this.#mayStartSpares = true;
     const [host] = this.#live.values();
-    if (host) this.#startSpare(host.process.start);
+    if (host) this.#startSpareLater(host.process.start);
   }
 
   #startSpareLater(start: HostStart): void {
