@@ -334,15 +334,27 @@ describe('fillet and chamfer', () => {
 
     test('are blended in corners, which may be set back', () => {
       const sharp = block();
-      const usual = removed(sharp, sharp.fillet(sharp.edges(), 2));
-      const nearly = sharp.fillet(sharp.edges(), 2, { fullness: 1 + 1e-9 });
+      const top = sharp.faces().top().one();
+      const all = [...sharp.edges()];
+      // Each corner takes the kernel long, so most cases have only one.
+      const one = all.filter((edge) =>
+        edge.vertices().some((vertex) => vertex.distanceTo([10, 10, 5]) < 1e-6),
+      );
+      const usual = removed(sharp, sharp.fillet(one, 2));
+      const nearly = sharp.fillet(one, 2, { fullness: 1 + 1e-9 });
       expect(removed(sharp, nearly) / usual).toBeCloseTo(1, 2);
-      for (const options of [{ continuity: 2 }, { setback: 1 }, { setback: 1, fullness: 1.3 }]) {
-        const part = sharp.fillet(sharp.edges(), 2, options);
-        expect([part.check(), part.faces().length]).toEqual([[], 26]);
-        expect(Math.max(...joints(part).map(({ angle }) => angle))).toBeLessThan(0.1);
-        const flat = part.faces().find((face) => face.isPlanar)!;
-        expect(flat.edges().length).toBe('setback' in options ? 8 : 4);
+      for (const [edges, options, faces, sides] of [
+        [one, { continuity: 2 }, 10, 4],
+        [one, { setback: 1 }, 10, 5],
+        [all, { setback: 1, fullness: 1.3 }, 26, 8],
+      ] as const) {
+        const part = sharp.fillet(edges, 2, options);
+        expect([part.check(), part.faces().length]).toEqual([[], faces]);
+        const angles = joints(part).map(({ angle }) => angle);
+        // Nine edges and the far ends of the rounds stay sharp where only one corner is rounded.
+        const sharpAngles = edges === one ? Array.from({ length: 12 }, () => 90) : [];
+        expect(angles.filter((angle) => angle > 0.1).map(Math.round)).toEqual(sharpAngles);
+        expect(part.faces().derivedFrom(top).one().edges()).toHaveLength(sides);
       }
     });
   });

@@ -5,17 +5,7 @@ import { tessellate } from '../meshes/tessellate.ts';
 import { surfaceBreaks } from '../surfaces/breaks.ts';
 import type { BsplineSurface } from '../surfaces/data.ts';
 import { evaluateSurface } from '../surfaces/evaluate.ts';
-import {
-  add,
-  cross,
-  distance,
-  dot,
-  norm,
-  scaled,
-  subtract,
-  unit,
-  type Vector,
-} from '../vectors.ts';
+import { add, cross, distance, dot, scaled, subtract, unit, type Vector } from '../vectors.ts';
 import { windingOf } from './planar-faces.ts';
 
 /**
@@ -72,11 +62,29 @@ export function runsThroughItself(body: Body): boolean {
   return wrong.length > samples.length / 20;
 }
 
-/** How much of the view from a place a triangle covers: negative where its front is seen (Van Oosterom and Strackee). */
-function solidAngleOf(triangle: readonly [Vector, Vector, Vector], place: Vector): number {
-  const [a, b, c] = triangle.map((corner) => subtract(corner, place)) as [Vector, Vector, Vector];
-  const [lengthA, lengthB, lengthC] = [norm(a), norm(b), norm(c)];
+/**
+ * How much of the view from a place a triangle covers: negative where its front is seen (Van Oosterom and Strackee). Each
+ * sample asks it of all triangles, so everything is kept in plain numbers.
+ */
+function solidAngleOf([a, b, c]: readonly [Vector, Vector, Vector], place: Vector): number {
+  const [x, y, z] = place;
+  const ax = a[0] - x;
+  const ay = a[1] - y;
+  const az = a[2] - z;
+  const bx = b[0] - x;
+  const by = b[1] - y;
+  const bz = b[2] - z;
+  const cx = c[0] - x;
+  const cy = c[1] - y;
+  const cz = c[2] - z;
+  const lengthA = Math.sqrt(ax * ax + ay * ay + az * az);
+  const lengthB = Math.sqrt(bx * bx + by * by + bz * bz);
+  const lengthC = Math.sqrt(cx * cx + cy * cy + cz * cz);
   const spread =
-    lengthA * lengthB * lengthC + dot(a, b) * lengthC + dot(b, c) * lengthA + dot(c, a) * lengthB;
-  return 2 * Math.atan2(dot(a, cross(b, c)), spread);
+    lengthA * lengthB * lengthC +
+    (ax * bx + ay * by + az * bz) * lengthC +
+    (bx * cx + by * cy + bz * cz) * lengthA +
+    (cx * ax + cy * ay + cz * az) * lengthB;
+  const volume = ax * (by * cz - bz * cy) + ay * (bz * cx - bx * cz) + az * (bx * cy - by * cx);
+  return 2 * Math.atan2(volume, spread);
 }
