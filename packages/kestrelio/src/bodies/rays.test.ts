@@ -43,7 +43,7 @@ test.each([
       alone.map((hit) => hit && hit.distance.toFixed(6)),
     );
     expect(first.filter(Boolean).length).toBeGreaterThan(30);
-    const byMesh = tessellate(part, 1e-3).raycastMany(origins, directions);
+    const byMesh = tessellate(part, 1e-2).raycastMany(origins, directions);
     const strays = first.filter(
       (hit, at) => Math.abs((hit?.distance ?? 0) - (byMesh[at]?.distance ?? 0)) > 0.1,
     );
