@@ -18,7 +18,8 @@ const { project, hosts, close } = openProjectHosts({
     'size',
     `expectGeo(await loadModel({ file: 'plate.js' })).toHaveSize({ x: 30, z: 9 });`,
   ),
-  'b.metrova.ts': bored('endless', 'for (;;);'),
+  // As an endless loop, it hears nothing, but it leaves the processor to others.
+  'b.metrova.ts': bored('endless', 'Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0);'),
   'c.metrova.ts': bored('closed', `expectGeo(await loadModel({ file: 'plate.js' })).toBeClosed();`),
   'd.metrova.ts': 'import { test } from "metrova"; test(',
   'e.metrova.ts': bored('ends the process', 'process.reallyExit.call(undefined, 1);'),

@@ -20,7 +20,10 @@ const { project, shell, hosts, connect, close } = openProjectHosts({
     const { cuboid } = require('@jscad/modeling').primitives;
     const size = require('./size.js');
     module.exports = { main: () => cuboid({ size }) };`,
-  'endless.js': 'module.exports = { main() { console.log("begun"); for (;;); } };',
+  // As an endless loop, it hears nothing, but it leaves the processor to others.
+  'endless.js': `
+    const wait = () => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0);
+    module.exports = { main: () => (console.log('begun'), wait()) };`,
   'spoken.js': `
     const { cube } = require('@jscad/modeling').primitives;
     module.exports = { main: () => (console.log('I am built', Math.random()), cube()) };`,
