@@ -1,4 +1,4 @@
-import { mkdir, rm } from 'node:fs/promises';
+import { mkdir, readFile, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { renameOver } from '@zorlen/filesystem/atomic-write';
 import { RevisionPortError } from '../contract/errors.ts';
@@ -9,7 +9,7 @@ import type {
   RevisionPort,
 } from '../contract/port.ts';
 import { blobOid } from '../objects/blob-ids.ts';
-import { existsAt, realPathOf, stateAt, textAt } from './files.ts';
+import { existsAt, realPathOf, stateAt } from './files.ts';
 import { indexLockedSince, removeIndexLock } from './index-lock.ts';
 import { branchOfRef } from './refs.ts';
 import { isSwitchedOn } from './settings.ts';
@@ -43,8 +43,10 @@ export function createCheckouts(
   /** Two clones of one project may lie side by side and have the same id. Neither touches what the other works in. */
   const isOfOtherClone = async (folder: string): Promise<boolean> => {
     const admin = await adminFolderOf(store, folder);
-    if (admin === undefined || !existsAt(admin)) return false;
-    return dirname(realPathOf(admin)) !== realPathOf(join(store.gitFolder, 'worktrees'));
+    if (admin === undefined || !(await existsAt(admin))) return false;
+    return (
+      dirname(await realPathOf(admin)) !== (await realPathOf(join(store.gitFolder, 'worktrees')))
+    );
   };
 
   const freeFolderName = async (id: string): Promise<string> => {
@@ -59,10 +61,10 @@ export function createCheckouts(
 
   const isDraft = async (root: string): Promise<boolean> => {
     const { directory } = options!;
-    const drafts = dirname(realPathOf(root));
+    const drafts = dirname(await realPathOf(root));
     const isOurs =
-      dirname(drafts) === realPathOf(directory) ||
-      dirname(dirname(drafts)) === realPathOf(dirname(directory)); // from before the project had this id
+      dirname(drafts) === (await realPathOf(directory)) ||
+      dirname(dirname(drafts)) === (await realPathOf(dirname(directory))); // from before the project had this id
     return isOurs && basename(drafts) === draftsFolder;
   };
 
@@ -71,13 +73,13 @@ export function createCheckouts(
     async takeCheckoutsAlong(): Promise<void> {
       if (!options) return;
       const { directory } = options;
-      const all = realPathOf(dirname(directory));
+      const all = await realPathOf(dirname(directory));
       for (const { root, isProject } of await listGitWorktrees(store)) {
-        const former = dirname(realPathOf(root));
+        const former = dirname(await realPathOf(root));
         const isLeft = dirname(former) === all && basename(former) !== basename(directory);
-        if (isProject || !isLeft || !existsAt(root)) continue;
+        if (isProject || !isLeft || !(await existsAt(root))) continue;
         const place = join(directory, await freeFolderName(idOfFolder(basename(root))));
-        if (existsAt(place)) continue;
+        if (await existsAt(place)) continue;
         await mkdir(directory, { recursive: true });
         const hasMoved = await renameOver(root, place).then(
           () => true,
@@ -96,12 +98,12 @@ export function createCheckouts(
         );
       }
       const { projectId } = options;
-      const directory = realPathOf(options.directory);
+      const directory = await realPathOf(options.directory);
       const worktrees = await listGitWorktrees(store);
       const places = worktrees.map(async ({ root, isProject, branchRef, head }) => {
-        const realRoot = realPathOf(root);
+        const realRoot = await realPathOf(root);
         if (!isProject && dirname(realRoot) !== directory) return []; // the person's own
-        if (!isProject && !existsAt(root)) {
+        if (!isProject && !(await existsAt(root))) {
           // Somebody has deleted the folder. Unforced, Git removes nothing but its own note of it.
           await store.run(['worktree', 'remove', root]);
           return [];
@@ -121,7 +123,7 @@ export function createCheckouts(
 
     async headsSince(position: number, root?: string) {
       const admin = await adminFolderOf(store, root);
-      const log = (admin && (await textAt(join(admin, 'logs/HEAD')))) ?? '';
+      const log = (admin && (await textIn(admin, 'logs/HEAD'))) ?? '';
       // Git may have shortened the log, so it can begin within a line. A renamed branch has a line to no commit at all.
       const lines = log.slice(position).matchAll(/^[0-9a-f]{40,} (?!0+ )([0-9a-f]{40,}) /gm);
       return { heads: Array.from(lines, ([, head]) => head!), position: log.length };
@@ -132,7 +134,7 @@ export function createCheckouts(
       const isPersons = ({ branchRef, root }: Worktree) =>
         branchRef === `refs/heads/${branch}` && !ours.includes(root);
       const root = (await listGitWorktrees(store)).find(isPersons)?.root;
-      return root !== undefined && existsAt(root) ? root : undefined;
+      return root !== undefined && (await existsAt(root)) ? root : undefined;
     },
 
     async addCheckout({
@@ -169,7 +171,7 @@ export function createCheckouts(
       const root = join(directory, name);
       const draft = join(directory, draftsFolder, name);
       await remove(draft);
-      if (existsAt(root)) await renameOver(root, `${root}.left-${Date.now()}`); // Git knows nothing of it
+      if (await existsAt(root)) await renameOver(root, `${root}.left-${Date.now()}`); // Git knows nothing of it
       await mkdir(dirname(draft), { recursive: true });
       let place = draft;
       const commit = head === undefined ? ['-b', branch, draft, base] : [draft, branch];
@@ -212,7 +214,7 @@ export function createCheckouts(
 
     async indexMark(root?: string): Promise<string> {
       const admin = await adminFolderOf(store, root);
-      return (admin && stateAt(join(admin, 'index'))) ?? '';
+      return (admin && (await stateAt(join(admin, 'index')))) ?? '';
     },
 
     async gitOperation(root?: string) {
@@ -257,13 +259,13 @@ async function operationIn(
   admin: string,
   root: string | undefined,
 ): Promise<GitOperationInProgress | undefined> {
-  const plan = await textAt(join(admin, 'rebase-merge/git-rebase-todo'));
+  const plan = await textIn(admin, 'rebase-merge/git-rebase-todo');
   if (plan !== undefined && /^(?:x|exec)\s/m.test(plan))
     return { kind: 'rebase', runsCommands: true };
   for (const [name, kind] of traces) {
-    if (existsAt(join(admin, name))) return { kind };
+    if (await existsAt(join(admin, name))) return { kind };
   }
-  const head = await textAt(join(admin, 'HEAD'));
+  const head = await textIn(admin, 'HEAD');
   if (head !== undefined && !head.startsWith('ref: ')) {
     const left = await store.textIfAny([
       ...placeOf(root),
@@ -291,3 +293,7 @@ async function isSparse(store: GitStore, root: string | undefined): Promise<bool
 }
 
 const sparseSetting = 'core.sparsecheckout';
+
+async function textIn(folder: string, name: string): Promise<string | undefined> {
+  return readFile(join(folder, name), 'utf8').catch(() => undefined);
+}

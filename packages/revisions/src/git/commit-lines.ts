@@ -15,7 +15,7 @@ export async function commitsSince(
   head: string,
   base: string,
 ): Promise<Map<string, CommitObject> | undefined> {
-  if (hasOtherParents(store)) return undefined;
+  if (await hasOtherParents(store)) return undefined;
   const commits = new Map<string, CommitObject>();
   for (let id = head; id !== base;) {
     const commit = await readCommit(store, id);
@@ -33,7 +33,7 @@ export async function forkOf(
   one: string,
   other: string,
 ): Promise<string | undefined> {
-  if (hasOtherParents(store)) return undefined;
+  if (await hasOtherParents(store)) return undefined;
   const [ours, theirs] = [new Set([one]), new Set([other])];
   let [here, there]: (string | undefined)[] = [one, other];
   for (let steps = 0; steps < longestLine && (here ?? there) !== undefined; steps += 1) {
@@ -48,8 +48,9 @@ export async function forkOf(
 }
 
 /** In a copy without the whole history, commits name parents that Git doesn't count. So they may where it has grafts. */
-function hasOtherParents({ gitFolder }: GitStore): boolean {
-  return ['shallow', 'info/grafts'].some((name) => existsAt(join(gitFolder, name)));
+async function hasOtherParents({ gitFolder }: GitStore): Promise<boolean> {
+  const lists = ['shallow', 'info/grafts'].map((name) => existsAt(join(gitFolder, name)));
+  return (await Promise.all(lists)).includes(true);
 }
 
 function onlyParentOf(commit: CommitObject | undefined): string | undefined {

@@ -40,7 +40,7 @@ async function settingsOf(store: GitStore, url: string): Promise<GitSetting[]> {
   const path = /^file:/i.test(url) ? fileURLToPath(url) : url;
   const settings: GitSetting[] = [];
   for (const ending of endings) {
-    if (!existsAt(path + ending)) continue;
+    if (!(await existsAt(path + ending))) continue;
     settings.push(...(await store.settings(path + ending).catch(() => []))); // it may be no Git folder
   }
   return settings;

@@ -23,7 +23,7 @@ export function createHookSwitch(
   let known: (HookSwitch & { readonly state: string }) | undefined;
 
   return async (list) => {
-    const state = stateOfSettings(gitFolder);
+    const state = await stateOfSettings(gitFolder);
     if (known && known.state === state) return known;
     const listed = await list();
     if (listed.exitCode !== 0) return { variables: {}, failure: listed };
@@ -36,7 +36,7 @@ export function createHookSwitch(
 }
 
 /** Returns nothing where the settings lie elsewhere. Without a Git folder, there are only the person's. */
-function stateOfSettings(gitFolder: string): string | undefined {
-  const state = stateAt(join(gitFolder, 'config'));
-  return state ?? (existsAt(gitFolder) ? undefined : 'none');
+async function stateOfSettings(gitFolder: string): Promise<string | undefined> {
+  const state = await stateAt(join(gitFolder, 'config'));
+  return state ?? ((await existsAt(gitFolder)) ? undefined : 'none');
 }

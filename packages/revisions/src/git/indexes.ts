@@ -50,7 +50,7 @@ export function createIndexRefresh(store: GitStore) {
     for (const checkout of checkouts) {
       // Until it is done, the person's next commit would take the move back. A full disk may have room again soon.
       const isDone = await refreshIndex(store, checkout).catch(
-        async () => !existsAt(checkout.admin),
+        async () => !(await existsAt(checkout.admin)),
       );
       if (!isDone) late.push(checkout);
     }
@@ -186,7 +186,7 @@ async function holdForMove(
 ): Promise<HeldIndex | undefined> {
   const { admin } = checkout;
   const index = join(admin, 'index');
-  const before = stateAt(index);
+  const before = await stateAt(index);
   if (before === undefined) return undefined;
   const staged = await stagedIn(store, checkout, await notedBases(admin));
   const changes = staged && staged.base === move.from && (await changedEntries(store, move));
@@ -198,7 +198,7 @@ async function holdForMove(
     await copyIndex(index, draft);
     await putEntries(store, checkout, draft, [...changes, ...left]);
     release = await takeIndexLock(index);
-    const isSame = release && stateAt(index) === before;
+    const isSame = release && (await stateAt(index)) === before;
     if (!isSame) throw new Error('Another program has written the index.');
   } catch (error) {
     await rm(draft, { force: true });
@@ -223,7 +223,7 @@ async function holdForMove(
 async function refreshIndex(store: GitStore, checkout: Checkout): Promise<boolean> {
   const { admin, place } = checkout;
   const index = join(admin, 'index');
-  const hasIndex = existsAt(index);
+  const hasIndex = await existsAt(index);
   const bases = await notedBases(admin);
   if (hasIndex && bases.length === 0) return true;
 
@@ -293,14 +293,14 @@ async function replaceIndex(
 ): Promise<'replaced' | 'kept' | 'busy'> {
   const draft = draftOf(index);
   for (let tries = 0; ; tries += 1) {
-    const before = stateAt(index);
+    const before = await stateAt(index);
     let release = tries < triesWithoutLock ? undefined : await takeIndexLock(index);
     if (!release && tries >= triesWithoutLock) return 'busy';
     try {
       if (!(await workOut(draft))) return 'kept';
       release ??= await takeIndexLock(index);
       if (!release) return 'busy';
-      if (stateAt(index) === before) {
+      if ((await stateAt(index)) === before) {
         await renameOver(draft, index);
         return 'replaced';
       }
@@ -319,7 +319,7 @@ async function lookAgainSoon(
 ): Promise<void> {
   const admin = await adminFolderOf(store, root);
   const index = admin && join(admin, 'index');
-  if (index === undefined || !existsAt(index)) return;
+  if (index === undefined || !(await existsAt(index))) return;
   const place = placeOf(root);
   const outcome = await replaceIndex(index, async (draft) => {
     const entries = await allEntries(store, place);

@@ -29,11 +29,13 @@ const mostFiles = 1000;
 async function stateOfRefs(store: GitStore): Promise<string | undefined> {
   const paths = await refFiles(store);
   const all = paths && [packedRefsOf(store), ...paths];
-  return all && JSON.stringify(all.map((path) => [path, stateAt(path)]));
+  return (
+    all && JSON.stringify(await Promise.all(all.map(async (path) => [path, await stateAt(path)])))
+  );
 }
 
 async function refFiles({ gitFolder }: GitStore): Promise<string[] | undefined> {
-  if (existsAt(join(gitFolder, 'reftable'))) return undefined;
+  if (await existsAt(join(gitFolder, 'reftable'))) return undefined;
   const options = { recursive: true, withFileTypes: true } as const;
   const entries = await readdir(join(gitFolder, 'refs'), options).catch(() => undefined);
   const files = entries?.filter((entry) => !entry.isDirectory());

@@ -12,7 +12,7 @@ export function createKnownSettings(): (
 
   return async (gitFolder, list) => {
     const own = ['config', 'commondir'].map((name) => join(gitFolder, name));
-    const states = [...own, ...personsFiles()].map(stateAt);
+    const states = await Promise.all([...own, ...personsFiles()].map(stateAt));
     const state = JSON.stringify(states);
     const last = known.get(gitFolder);
     if (last?.state === state) return last.settings;

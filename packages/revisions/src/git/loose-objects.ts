@@ -25,7 +25,7 @@ export async function writeLooseObject(
   { type, oid, body }: LooseObject,
 ): Promise<void> {
   const target = join(gitFolder, 'objects', oid.slice(0, 2), oid.slice(2));
-  if (existsAt(target)) return;
+  if (await existsAt(target)) return;
   await makeRepositoryFolder(dirname(target));
   // Git cleans such names up when a writer is killed.
   const draft = join(dirname(target), `tmp_obj_${randomUuid()}`);
@@ -40,7 +40,7 @@ export async function writeLooseObject(
 
 const READ_ONLY = 0o444;
 
-export function hasLooseObject(gitFolder: string, oid: string): boolean {
+export function hasLooseObject(gitFolder: string, oid: string): Promise<boolean> {
   return existsAt(join(gitFolder, 'objects', oid.slice(0, 2), oid.slice(2)));
 }
 
@@ -52,7 +52,7 @@ export async function looseObjects(gitFolder: string): Promise<ReadonlySet<strin
   const objects = join(gitFolder, 'objects');
   const namesIn = (folder: string) => readdir(join(objects, folder)).catch(() => []);
   const hasPacks = (await namesIn('pack')).some((name) => name.endsWith('.pack'));
-  if (hasPacks || existsAt(join(objects, 'info', 'alternates'))) return undefined;
+  if (hasPacks || (await existsAt(join(objects, 'info', 'alternates')))) return undefined;
   const folders = (await namesIn('')).filter((name) => /^[0-9a-f]{2}$/.test(name));
   const ids = await Promise.all(
     folders.map(async (folder) => (await namesIn(folder)).map((name) => folder + name)),

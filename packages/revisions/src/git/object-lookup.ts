@@ -59,7 +59,7 @@ function keepGit(store: GitStore): Ask {
   let isTooOld = false;
 
   return async (question, ids) => {
-    const state = isTooOld ? undefined : stateOfStore(store);
+    const state = isTooOld ? undefined : await stateOfStore(store);
     if (state === undefined) return undefined;
     if (!current?.isOpen() || current.state !== state) {
       current?.end();
@@ -74,9 +74,9 @@ function keepGit(store: GitStore): Ask {
  * A text that changes when a Git that runs already would answer otherwise than a new one: it looks for new packs, but goes
  * on reading those that are gone. Nothing where other repositories have some of the objects, whose packs go unseen.
  */
-function stateOfStore({ gitFolder }: GitStore): string | undefined {
+async function stateOfStore({ gitFolder }: GitStore): Promise<string | undefined> {
   const paths = ['objects/pack', 'config', 'commondir', 'objects/info/alternates'];
-  const states = paths.map((path) => stateAt(join(gitFolder, path)));
+  const states = await Promise.all(paths.map((path) => stateAt(join(gitFolder, path))));
   return states[0] === undefined || states[3] !== undefined ? undefined : JSON.stringify(states);
 }
 

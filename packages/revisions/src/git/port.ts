@@ -61,7 +61,7 @@ export function createNativeGitRevisionPort(options: RevisionPortOptions): Revis
     hasFilters = true;
     // In a repository that the person made, they may have installed the filters themselves.
     const hook = join(store.gitFolder, 'hooks', 'pre-push');
-    if (!existsAt(hook)) await installLargeObjectFilters(store);
+    if (!(await existsAt(hook))) await installLargeObjectFilters(store);
   };
 
   const { initStore } = createStoreSetup(store, {

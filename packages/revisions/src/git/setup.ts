@@ -117,9 +117,9 @@ async function ownsStore(store: GitStore): Promise<boolean> {
     );
   }
   const top = topLines.join('\n'); // names of folders may have line breaks
-  if (top && realPathOf(top) === realPathOf(store.repositoryPath)) return true;
+  if (top && (await realPathOf(top)) === (await realPathOf(store.repositoryPath))) return true;
   // "git init" would take over what belongs to somebody else, or what has to be repaired first.
-  if (existsAt(join(store.gitFolder, 'HEAD'))) {
+  if (await existsAt(join(store.gitFolder, 'HEAD'))) {
     throw unusable(
       top
         ? 'its settings name another folder for its files.'
@@ -132,7 +132,7 @@ async function ownsStore(store: GitStore): Promise<boolean> {
 /** What stands in place of a Git folder leads to that of another folder. */
 async function whereHistoryIs(pointer: string): Promise<string> {
   const named = /^gitdir: (.*)$/m.exec((await textAt(pointer)) ?? '')?.[1];
-  const place = named === undefined ? realPathOf(pointer) : resolve(dirname(pointer), named);
+  const place = named === undefined ? await realPathOf(pointer) : resolve(dirname(pointer), named);
   const folder = /^(.+)[/\\]\.git(?:[/\\](?:worktrees|modules)[/\\].*)?$/s.exec(place)?.[1];
   return folder === undefined || place === pointer
     ? 'The history of this folder is kept in another one, so Qiv can’t save it here. Open a folder with a repository of its own.'
@@ -162,7 +162,7 @@ export function unusable(reason: string): RevisionPortError {
 export async function installLargeObjectFilters(store: GitStore): Promise<void> {
   const hasForeignHooks = await hasLinkedHooks(store.gitFolder);
   const own = (await store.settings()).filter(isRepositorysOwn);
-  const hasHook = hasForeignHooks || existsAt(join(store.gitFolder, 'hooks', 'pre-push'));
+  const hasHook = hasForeignHooks || (await existsAt(join(store.gitFolder, 'hooks', 'pre-push')));
   const isInstalled = settingIn(own, 'filter.lfs.process') !== undefined && hasHook;
   if (isInstalled) return; // Git LFS takes its time to find that out
   const withoutHooks = hasForeignHooks ? ['--skip-repo'] : [];

@@ -202,18 +202,18 @@ function withoutCredentials(text: string): string {
 /** A Git folder can name another as the place of its objects and refs. Ours is never to write there. */
 async function assertOwnCommonDirectory(project: string, args: readonly string[]): Promise<void> {
   const own = join(project, '.git');
-  if (existsAt(join(own, 'commondir'))) throw foreignCommonDirectory();
+  if (await existsAt(join(own, 'commondir'))) throw foreignCommonDirectory();
   if (args[0] !== '-C') return;
 
   // A Git folder also names its checkouts, and any other repository may lie there.
   const checkout = resolve(project, args[1]!);
   const git = join(checkout, '.git');
-  if (!existsAt(git)) return; // so Git finds no repository either
+  if (!(await existsAt(git))) return; // so Git finds no repository either
   const named = /^gitdir: (.*)$/m.exec((await textAt(git)) ?? '')?.[1] ?? '.git';
   const adminFolder = resolve(checkout, named.trim());
   const common = await textAt(join(adminFolder, 'commondir'));
   const shared = common === undefined ? adminFolder : resolve(adminFolder, common.trim());
-  if (realPathOf(shared) !== realPathOf(own)) throw foreignCommonDirectory();
+  if ((await realPathOf(shared)) !== (await realPathOf(own))) throw foreignCommonDirectory();
 }
 
 function foreignCommonDirectory(): RevisionPortError {

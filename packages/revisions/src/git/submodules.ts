@@ -31,8 +31,8 @@ export function createSubmoduleLooks(store: GitStore) {
       const path = join(root ?? store.repositoryPath, folder);
       const target = /^gitdir: (.*)$/m.exec((await textAt(join(path, '.git'))) ?? '')?.[1];
       if (target !== undefined) {
-        const repository = realPathOf(resolve(path, target.trim()));
-        if (liesWithin(repository, realPathOf(store.gitFolder))) return true;
+        const repository = await realPathOf(resolve(path, target.trim()));
+        if (liesWithin(repository, await realPathOf(store.gitFolder))) return true;
       }
       const staged = ['--literal-pathspecs', 'ls-files', '--stage', '--', folder];
       if ((await store.textIfAny([...place, ...staged]))?.startsWith('160000')) return true;

@@ -100,7 +100,10 @@ export function createTreeWriter(store: GitStore) {
   /** No revision may have had them yet, so the person's own Git may have removed them as left over. */
   const assertStored = async (oids: ReadonlySet<string>): Promise<void> => {
     const isFew = oids.size <= maximumLooseObjects;
-    const others = [...oids].filter((oid) => !isFew || !hasLooseObject(store.gitFolder, oid));
+    const isLoose = await mapInLanes(isFew ? [...oids] : [], writingLanes, (oid) =>
+      hasLooseObject(store.gitFolder, oid),
+    );
+    const others = [...oids].filter((_oid, index) => !isLoose[index]);
     if ((await presentObjects(store, others)).size < others.length)
       throw new MissingContentsError();
   };

@@ -32,11 +32,11 @@ export async function listGitWorktrees(store: GitStore): Promise<Worktree[]> {
 /** A text that changes with all that the listing tells but for the heads of branches. */
 async function stateOfCheckouts(store: GitStore): Promise<string | undefined> {
   const { gitFolder } = store;
-  if (existsAt(join(gitFolder, 'reftable'))) return undefined; // it has the branches of checkouts too
+  if (await existsAt(join(gitFolder, 'reftable'))) return undefined; // it has the branches of checkouts too
   const checkouts = await allCheckouts(store);
   const files = checkouts.flatMap(({ admin }) => [join(admin, 'HEAD'), join(admin, 'gitdir')]);
   const all = [join(gitFolder, 'config'), ...files];
-  return JSON.stringify(all.map((path) => [path, stateAt(path)]));
+  return JSON.stringify(await Promise.all(all.map(async (path) => [path, await stateAt(path)])));
 }
 
 function parseWorktrees(listed: string): Worktree[] {
@@ -73,7 +73,7 @@ export function projectCheckout(store: GitStore): Checkout {
 /** Looking at Git's files takes less time than starting it. */
 export async function allCheckouts(store: GitStore): Promise<Checkout[]> {
   const linked = join(store.gitFolder, 'worktrees');
-  const names = existsAt(linked) ? await readdir(linked).catch(() => []) : [];
+  const names = await readdir(linked).catch(() => []);
   return [
     projectCheckout(store),
     ...(await Promise.all(names.map((name) => linkedCheckout(join(linked, name))))),

@@ -7,7 +7,7 @@ import { findProgram } from '../git/program.ts';
 
 /** Fails where something is missing that may come back, before anything is written. A folder on a drive that is away would be made anew. */
 export async function assertReady(workspaceRoot: string): Promise<void> {
-  if (!existsAt(workspaceRoot)) {
+  if (!(await existsAt(workspaceRoot))) {
     const message = 'The project’s folder isn’t there. Is its drive connected?';
     throw new CodedError('FOLDER_MISSING', message);
   }
