@@ -1,16 +1,67 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { eventually } from '@zorlen/core/testing';
-import { expect, onTestFinished, test } from 'vitest';
-import { createHomeFolder, partsShown, startApp } from '../../../src/main/fixtures/driven-app.ts';
+import { expect, test } from 'vitest';
+import { partsShown } from '../../../src/main/fixtures/driven-app.ts';
+import { shareProject } from '../../../src/main/fixtures/share-project.ts';
 
 const tabs = `Array.from(document.querySelectorAll('[role=tab]'), (tab) => tab.ariaLabel).sort().join()`;
 
+const front = `Array.from(document.querySelectorAll('[role=tab][aria-selected=true]'), (tab) => tab.ariaLabel).sort().join()`;
+const rowInSight = `{
+  const list = document.querySelector('#files').getBoundingClientRect();
+  Array.from(document.querySelectorAll('#files .row')).some((row) => {
+    const { top, bottom } = row.getBoundingClientRect();
+    return top >= list.top && bottom <= list.bottom;
+  });
+}`;
+
+const notes = Array.from({ length: 200 }, (_, index) => `note-${index}.txt`);
+
+const openProject = shareProject({
+  prepare(folder) {
+    for (const note of notes) writeFileSync(join(folder, note), '');
+    const assembly = `const part = require('./part.jscad.js');\nexports.main = () => part.main();`;
+    writeFileSync(join(folder, 'assembly.jscad.js'), assembly);
+    writeFileSync(
+      join(folder, 'part.jscad.js'),
+      `exports.main = () => {\n  throw new Error('Too thin');\n};`,
+    );
+  },
+});
+
+test('what a person looks at stays in sight', async () => {
+  const { app, folder } = await openProject();
+  // Nobody has touched a tab yet, so none of them is preferred when there is more room.
+  const widen = (pixels: number) => app.inPage(`document.body.style.width = '${pixels}px'`);
+  await widen(800);
+  const shown = 'Files,Parameters,View of assembly.jscad.js,assembly.jscad.js';
+  await app.until(`${front} === '${shown}'`);
+  await widen(1280);
+  await app.until(`document.querySelector('#files').clientWidth > 400`);
+  await app.until(`${front} === '${shown}'`);
+
+  await app.click('.issues button'); // leads to part.jscad.js
+  await app.until(`${front} === 'Files,Parameters,View of assembly.jscad.js,part.jscad.js'`);
+
+  const scroll = `document.querySelector('#files').scrollTop = 3000`;
+  await app.inPage(scroll);
+  await app.until(`document.querySelector('#files [title="note-130.txt"]') !== null`);
+  await widen(800);
+  await app.until(`document.querySelector('#files').clientWidth < 400`);
+  await app.until(rowInSight);
+  await widen(1280);
+  await app.until(`document.querySelector('#files').clientWidth > 400`);
+  await app.until(rowInSight);
+  await app.inPage(scroll);
+  await app.until(`document.querySelector('#files [title="note-130.txt"]') !== null`);
+  for (const note of notes.slice(20)) rmSync(join(folder, note));
+  await app.until(`document.querySelector('#files .rows').clientHeight < 1000`);
+  await app.until(rowInSight);
+  await app.inPage(`document.body.style.width = ''`);
+});
+
 test('a model is written in the window, and the tabs are where the person or the agent has put them', async () => {
-  const home = createHomeFolder();
-  onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
-  const folder = join(home, 'project');
-  mkdirSync(folder);
+  const { app, folder } = await openProject();
   const model = join(folder, 'box.jscad.js');
   writeFileSync(
     model,
@@ -23,12 +74,10 @@ exports.defaultParams = { width: 1 };\r\n`,
   const values = { activeGroup: 'a', groups: { a: { values: { width: 7 } } } };
   writeFileSync(recordOf('box.jscad.js'), JSON.stringify(values));
   writeFileSync(join(folder, 'notes.md'), '# Notes');
-  const app = await startApp(home, { folder });
-  onTestFinished(app.quit);
-  await app.until(partsShown);
-  await app.click('#open-folder');
+  await app.inPage(`document.querySelector('#files').scrollTop = 0`); // only rows in sight are there
+  await app.click('#files [title="box.jscad.js"]');
   await app.until(
-    `${partsShown}?.endsWith('Box') && document.querySelector('.code .cm-content') !== null`,
+    `${partsShown}?.endsWith('Box') && document.querySelector('.code .cm-content')?.textContent.includes('Box')`,
   );
   const ids = (await app.inPage(
     `Array.from(document.querySelectorAll('[id]'), ({ id }) => id)`,
