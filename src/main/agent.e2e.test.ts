@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto';
-import { readFileSync, realpathSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { FileLock } from '@zorlen/filesystem/file-lock';
 import { thickerPlate } from '@zorlen/model-server';
@@ -8,7 +8,9 @@ import { prepareModel, send } from './fixtures/chat-in-app.ts';
 import { partsShown, startApp } from './fixtures/driven-app.ts';
 
 test('a person asks for a thicker plate, and sees it get thicker', async () => {
-  const { server, home, folder, env } = await prepareModel([thickerPlate]);
+  const { server, home, env } = await prepareModel([thickerPlate]);
+  const folder = join(home, 'Documents', 'Qiv'); // a file of this project opens at once, so that no example is built
+  mkdirSync(folder);
   const plate = join(folder, 'plate.jscad.js');
   writeFileSync(
     plate,
@@ -19,9 +21,8 @@ test('a person asks for a thicker plate, and sees it get thicker', async () => {
   );
 
   // Everything that is saved on the way needs a lock, and here it is the one of Windows.
-  const app = await startApp(home, { folder, env: { ...env, QIV_FILE_LOCK: 'database' } });
+  const app = await startApp(home, { args: [plate], env: { ...env, QIV_FILE_LOCK: 'database' } });
   onTestFinished(app.quit);
-  await app.openModel('plate.jscad.js');
   await app.until(`${partsShown}?.endsWith(' 5 mm')`);
   await send(app, 'make the plate 5 mm thicker');
 

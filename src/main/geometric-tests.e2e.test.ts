@@ -1,12 +1,14 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { provesBore } from '@zorlen/model-server';
 import { expect, onTestFinished, test } from 'vitest';
 import { prepareModel, send } from './fixtures/chat-in-app.ts';
-import { startApp } from './fixtures/driven-app.ts';
+import { partsShown, startApp } from './fixtures/driven-app.ts';
 
 test('a person asks for a proof, and sees by how much the model missed it first', async () => {
-  const { home, folder, env } = await prepareModel([provesBore]);
+  const { home, env } = await prepareModel([provesBore]);
+  const folder = join(home, 'Documents', 'Qiv'); // a file of this project opens at once, so that no example is built
+  mkdirSync(folder);
   const plate = join(folder, 'plate.ts');
   writeFileSync(
     plate,
@@ -15,9 +17,9 @@ test('a person asks for a proof, and sees by how much the model missed it first'
     export const main = () => makeBaseBox(30, 20, 10).cut(makeCylinder(bore / 2, 10));`,
   );
 
-  const app = await startApp(home, { folder, env });
+  const app = await startApp(home, { args: [plate], env });
   onTestFinished(app.quit);
-  await app.openModel('plate.ts');
+  await app.until(partsShown);
   await send(app, 'prove that the bore is 8 mm');
 
   const said = (words: string) =>
