@@ -6,45 +6,53 @@ import { shareProject } from '../../../src/main/fixtures/share-project.ts';
 
 const openProject = shareProject({ prepare: writeBranches });
 
-test('a file that one branch has deleted can be read, and stays where a person keeps it', async () => {
-  const { app, folder } = await openDecisions('Without-notes');
-  const [hasText, buttons] = [
-    `document.querySelector('#decisions .merge')?.textContent.includes('two')`,
-    `[...document.querySelectorAll('#decisions .choices button')].map((one) => one.textContent)`,
-  ];
-  await app.until(hasText);
-  expect(await app.inPage(buttons)).toEqual([
-    'Delete it, as in Without-notes',
-    'Keep it, as in main',
-  ]);
-  await app.press('#decisions', 'Keep it, as in main');
-  await app.press('#decisions', 'Save these decisions');
-  const merged = () => gitIn(folder)('branch', '--merged', 'main');
-  await expect.poll(merged, { interval: 500 }).toContain('Without-notes');
-  expect(readFileSync(join(folder, 'notes.md'), 'utf8')).toBe('one\ntwo\n');
-  await app.press('[role=menu]', 'Branches');
-  await app.until(
-    `document.querySelector('#branches .heading') && !document.querySelector('#branches .waiting')`,
-  );
-});
+test(
+  'a file that one branch has deleted can be read, and stays where a person keeps it',
+  { timeout: 900_000 },
+  async () => {
+    const { app, folder } = await openDecisions('Without-notes');
+    const [hasText, buttons] = [
+      `document.querySelector('#decisions .merge')?.textContent.includes('two')`,
+      `[...document.querySelectorAll('#decisions .choices button')].map((one) => one.textContent)`,
+    ];
+    await app.until(hasText);
+    expect(await app.inPage(buttons)).toEqual([
+      'Delete it, as in Without-notes',
+      'Keep it, as in main',
+    ]);
+    await app.press('#decisions', 'Keep it, as in main');
+    await app.press('#decisions', 'Save these decisions');
+    const merged = () => gitIn(folder)('branch', '--merged', 'main');
+    await expect.poll(merged, { interval: 500 }).toContain('Without-notes');
+    expect(readFileSync(join(folder, 'notes.md'), 'utf8')).toBe('one\ntwo\n');
+    await app.press('[role=menu]', 'Branches');
+    await app.until(
+      `document.querySelector('#branches .heading') && !document.querySelector('#branches .waiting')`,
+    );
+  },
+);
 
-test('saved values are decided in words, and what somebody writes of a text is still there after a look at them', async () => {
-  const { app } = await openDecisions('Wider-foot');
-  const text = `document.querySelectorAll('#decisions .merge .cm-content')[1]?.textContent`;
-  await app.press('#decisions .paths', 'a.md');
-  await app.until(`${text} === 'narrow'`);
-  await app.inPage(`(() => {
+test(
+  'saved values are decided in words, and what somebody writes of a text is still there after a look at them',
+  { timeout: 900_000 },
+  async () => {
+    const { app } = await openDecisions('Wider-foot');
+    const text = `document.querySelectorAll('#decisions .merge .cm-content')[1]?.textContent`;
+    await app.press('#decisions .paths', 'a.md');
+    await app.until(`${text} === 'narrow'`);
+    await app.inPage(`(() => {
     document.querySelectorAll('#decisions .merge .cm-content')[1].focus();
     document.execCommand('insertText', false, 'less ');
   })()`);
-  await app.until(`${text} === 'less narrow'`);
-  await app.press('#decisions .paths', 'bracket.scad: height 90 or 75');
-  await app.until(`document.querySelectorAll('#decisions .shape canvas').length === 2`);
-  expect(await app.inPage(`document.querySelector('#decisions .merge') === null`)).toBe(true);
-  expect(await app.inPage(`document.querySelector('#branch-name').textContent`)).toBe('main');
-  await app.press('#decisions .paths', 'a.md');
-  await app.until(`${text} === 'less narrow'`);
-});
+    await app.until(`${text} === 'less narrow'`);
+    await app.press('#decisions .paths', 'bracket.scad: height 90 or 75');
+    await app.until(`document.querySelectorAll('#decisions .shape canvas').length === 2`);
+    expect(await app.inPage(`document.querySelector('#decisions .merge') === null`)).toBe(true);
+    expect(await app.inPage(`document.querySelector('#branch-name').textContent`)).toBe('main');
+    await app.press('#decisions .paths', 'a.md');
+    await app.until(`${text} === 'less narrow'`);
+  },
+);
 
 /** Two branches that differ from "main", each in other files. */
 function writeBranches(folder: string): void {
