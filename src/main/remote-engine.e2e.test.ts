@@ -11,22 +11,22 @@ test('KCL models of a signed-in person are built by the remote engine', async ()
   onTestFinished(() => server.stop());
   const home = createHomeFolder();
   onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
-  const folder = join(home, 'Documents', 'project');
+  const folder = join(home, 'Documents', 'Qiv'); // a file of this project opens at once, so that no example is built
+  const path = join(folder, 'post.kcl');
   const write = (name: string) =>
     writeFileSync(
-      join(folder, 'post.kcl'),
+      path,
       `${name} = startSketchOn(XY) |> circle(center = [0, 0], radius = 5) |> extrude(length = 9)`,
     );
   mkdirSync(folder);
   write('post');
   await keepSession(home, server.accountUrl, personsToken);
   const app = await startApp(home, {
-    folder,
+    args: [path],
     env: { QIV_API_ORIGIN: server.accountUrl, QIV_ENGINE_PROXY: server.url },
   });
   onTestFinished(() => app.quit());
 
-  await app.openModel('post.kcl');
   await app.until(`${partsShown}?.includes('post')`);
   await eventually(() => expect(server.seen.mints).toBe(1)); // until then, models are built here
 
