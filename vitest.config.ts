@@ -1,10 +1,18 @@
+import { globSync, readFileSync } from 'node:fs';
 import { availableParallelism } from 'node:os';
 import { configDefaults, defineConfig } from 'vitest/config';
 
-/** Folders whose tests leave nothing behind in their process. They share workers, with all that these have loaded. */
+const startsApplication = (path: string) => readFileSync(path, 'utf8').includes('/driven-app.ts');
+
+/**
+ * Files whose tests leave nothing behind in their process. They share workers, with all that these have loaded. So they
+ * can't replace modules (`vi.mock`); what else they replace is put back behind each file.
+ */
 const sharing = [
   'libs/{chat,core,json-schema,model-clients}/**/*.test.ts',
-  'packages/{gltf,kestrelio,kinematics,nurbs-kernel,parameters,rpc,runtime,units}/**/*.test.ts',
+  'packages/{agent-host,gltf,kestrelio,kinematics,nurbs-kernel,parameters,rpc,runtime,units}/**/*.test.ts',
+  'packages/filesystem/src/!(disk)/**/*.test.ts', // the tests of "disk" replace modules
+  ...globSync('client/src/**/*.test.ts').filter((path) => !startsApplication(path)),
 ];
 
 const common = {
@@ -30,7 +38,15 @@ export default defineConfig({
           exclude: [...configDefaults.exclude, ...sharing],
         },
       },
-      { test: { ...common, name: 'sharing', include: sharing, isolate: false } },
+      {
+        test: {
+          ...common,
+          name: 'sharing',
+          include: sharing,
+          isolate: false,
+          setupFiles: './scripts/put-back.ts',
+        },
+      },
     ],
   },
 });
