@@ -267,7 +267,9 @@ test('a key stays here after a kill, also where the list beside the ignore files
   await project.save();
   await project.do({ type: 'undo' });
   const left = projectFolder();
-  cpSync(folder, left, { recursive: true });
+  // After a kill, a Git that is moving a ref still comes to its end, so it leaves no lock.
+  const isLeft = (path: string) => !/[/\\]refs[/\\].*\.lock$/.test(path);
+  cpSync(folder, left, { recursive: true, filter: isLeft });
   project = await openWorkedProject(left, { 'a.scad': 'cube(2);' });
   await project.save();
   expect(project.git('ls-files')).toBe('a.scad');
