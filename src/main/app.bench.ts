@@ -16,6 +16,7 @@ import { connectToPage, createHomeFolder, startApp } from './fixtures/driven-app
 
 const MEBIBYTE = 1024 * 1024;
 const CALM_MILLISECONDS = 6000; // by then caches are written, and the picture is kept
+const SPARE_MILLISECONDS = 12_000; // by then a kernel host is ready for the next page
 const home = createHomeFolder();
 const smallProject = join(home, 'Documents', 'Qiv');
 const largeProject = join(home, 'large');
@@ -25,7 +26,6 @@ const partName = `(document.querySelector('.view')?.ariaLabel ?? '')`; // the na
 await measureStart();
 const app = await startApp(home, { folder: largeProject });
 await app.until(isShown);
-await wait(CALM_MILLISECONDS); // a kernel host is ready for the next page
 await app.inPage(await pageScript());
 
 await measureHosts();
@@ -103,10 +103,10 @@ function printStart(when: string, { picture, view }: StartTimes): void {
 async function measureHosts(): Promise<void> {
   const ready: number[] = [];
   const started: number[] = [];
-  for (let round = 0; round < 9; round += 1) {
+  for (let round = 0; round < 5; round += 1) {
+    await wait(SPARE_MILLISECONDS);
     ready.push(await time('timeHost()'));
-    started.push(await time('timeHost()')); // at once, while the next one only starts
-    await wait(1500);
+    started.push(await time('timeHost()')); // at once, before the next one starts
   }
   print('a page gets a kernel host that was ready', median(ready));
   print('a page gets a kernel host that has to start', median(started));
@@ -131,6 +131,7 @@ function fillLargeProject(): void {
 }
 
 async function measureOpening(): Promise<void> {
+  await wait(SPARE_MILLISECONDS);
   const start = Date.now();
   await app.click('#open-folder');
   await app.click('#files [title="box.jscad.js"]');

@@ -50,7 +50,7 @@ export interface KernelHostOptions {
   readonly spareIdleMilliseconds?: number;
   /** Until it settles, only `prepare` starts a host ahead: another would take processors from the first model. */
   readonly sparesMayStart?: Promise<void>;
-  /** How long after a request the host for the next one is started. Whoever has just got one waits for their model. */
+  /** How long after each request a host for a next one is started. Whoever has just got one waits for their model. */
   readonly spareDelayMilliseconds?: number;
   /** Decides what the host of a request may touch, or throws the refusal. */
   resolveFork(context: ForkContext): ForkResolution;
@@ -95,7 +95,6 @@ export class KernelHosts {
   readonly #controlFrames = new Map<string, KernelHostControlFrame>();
   readonly #watchMemory: () => void;
   #mayStartSpares: boolean;
-  #cancelSpare = () => {};
   #hasEnded = false;
 
   constructor(options: KernelHostOptions) {
@@ -180,15 +179,16 @@ export class KernelHosts {
     if (host) this.#startSpareLater(host.process.start);
   }
 
+  /** A further request calls nothing off, or those that follow each other quickly would never find a spare. */
   #startSpareLater(start: HostStart): void {
+    if (!this.#mayStartSpares) return;
     const { spareDelayMilliseconds: delay } = this.#options;
-    if (delay === undefined) return this.#startSpare(start);
-    this.#cancelSpare();
-    this.#cancelSpare = after(delay, () => this.#startSpare(start));
+    if (delay === undefined) this.#startSpare(start);
+    else after(delay, () => this.#startSpare(start));
   }
 
   #startSpare(start: HostStart): void {
-    if (!this.#mayStartSpares || this.#hasEnded || this.#live.size >= MAX_LIVE_HOSTS) return;
+    if (this.#hasEnded || this.#live.size >= MAX_LIVE_HOSTS) return;
     this.#spares.ensure(start);
   }
 

@@ -315,24 +315,27 @@ test('a host is started ahead of its request only once the first picture is ther
   await eventually(() => assert.equal(fork.mock.calls.length, 2));
 });
 
-test('the host for the next request starts a while after the last one', async () => {
+test('a host for the next request starts a while after each one, also where they follow quickly', () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   try {
     const { broker, shell } = openStage({ spareDelayMilliseconds: 1000 });
     const fork = vi.spyOn(shell, 'forkUtility');
     const connect = () => broker.connect({ purpose: 'main-process-client', context: {} });
     connect();
-    vi.advanceTimersByTime(999);
+    vi.advanceTimersByTime(600);
     connect();
-    vi.advanceTimersByTime(999);
+    vi.advanceTimersByTime(399);
     assert.equal(fork.mock.calls.length, 2);
     vi.advanceTimersByTime(1);
     assert.equal(fork.mock.calls.length, 3);
     connect(); // takes the one that waits
     assert.equal(fork.mock.calls.length, 3);
+    vi.advanceTimersByTime(600);
+    assert.equal(fork.mock.calls.length, 4);
+    connect();
     broker.dispose();
     vi.advanceTimersByTime(1000);
-    assert.equal(fork.mock.calls.length, 3);
+    assert.equal(fork.mock.calls.length, 4);
   } finally {
     vi.useRealTimers();
   }
