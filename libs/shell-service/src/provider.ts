@@ -54,7 +54,7 @@ export interface SandboxShellProviderOptions {
 
 /** A waiting supervisor takes some 80 MB. */
 const idleMilliseconds = 10 * 60_000;
-/** One command is seldom the last, but until then it needs the processors itself, and whoever asked reads its output. */
+/** One command is seldom the last, but the next one's supervisor would take the processors from its start. */
 const pauseMilliseconds = 1000;
 
 const guardDiagnostics = channel('qiv:shell-store-guard');

@@ -46,7 +46,7 @@ test('machines are opened once for all who ask, and their drivers once one is lo
   expect((await second.list({})).entries).toEqual([]);
   expect(loadProviders).not.toHaveBeenCalled();
   loadProviders.mockRejectedValueOnce(new Error('No drivers.'));
-  await expect(first.listProviders({})).rejects.toThrow();
+  await expect(first.listProviders({})).rejects.toThrow('No drivers.');
   expect(await Promise.all([first.listProviders({}), second.listProviders({})])).toEqual([[], []]);
   expect(loadProviders).toHaveBeenCalledTimes(2);
 
