@@ -200,6 +200,15 @@ test.for<[name: string, files: Readonly<Record<string, string>>, location: objec
   });
 });
 
+test('what is wrong above the first statement is told once, also after another model', async () => {
+  const wrong = `@warnings(deny = unknownAttribute)\n@colour(is = red)\n${plate}`;
+  const { evaluate } = await start({ 'plate.kcl': plate, 'wrong.kcl': wrong });
+  await evaluate('plate.kcl');
+  await expect(evaluate('wrong.kcl')).rejects.toMatchObject({
+    issues: [{ message: 'Unknown annotation', location: { startLineNumber: 2 } }],
+  });
+});
+
 test('where edges of a model for KCL 1.0 are missed, its other names are told', async () => {
   const { evaluate } = await start({
     'main.kcl': `@settings(kclVersion = 1.0)

@@ -147,11 +147,13 @@ export class KclUtilities {
       const isSceneKnown = this.#hasExecutedProgram;
       this.#hasExecutedProgram = false;
       const run = (one: KclProgram) => context.execute(JSON.stringify(one), entryPath, settings);
+      const reset = () => context.bustCacheAndResetScene(settings);
       // The library builds nothing for a program that it has run before, unless the scene is reset. A program without
       // statements resets it too. With the settings of this one, the library interprets its own modules once for both.
-      if (!isSceneKnown) await context.bustCacheAndResetScene(settings);
+      if (!isSceneKnown) await reset();
       try {
-        if (isSceneKnown) await run({ ...program, body: [] });
+        // What is wrong with the settings themselves would be told for each of the two.
+        if (isSceneKnown && hasErrors(await run({ ...program, body: [] }))) await reset();
         const outcome: unknown = await run(program);
         this.#hasExecutedProgram = true;
         const delta = normalizeSceneGraphDelta(outcome);
@@ -252,6 +254,11 @@ export class KclUtilities {
     });
     return untilAborted(inTurn, signal);
   }
+}
+
+function hasErrors(outcome: unknown): boolean {
+  const { execOutcome } = normalizeSceneGraphDelta(outcome);
+  return normalizeKclExecutionResult(execOutcome).errors.length > 0;
 }
 
 /** The library tells most faults of a text, but throws letters that it doesn't know. */
