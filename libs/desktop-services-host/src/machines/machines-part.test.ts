@@ -37,7 +37,7 @@ async function openPart(storeRoot?: string) {
   return { folder, part, log, record, services, loadProviders, connect };
 }
 
-test('machines are opened once for all who ask, and their drivers once one is looked for', async () => {
+test('machines are opened once for all who ask and anew after a failure, and drivers are loaded for who looks for one', async () => {
   const { connect, loadProviders, services, part, folder, record } = await openPart();
   services.isReviewingQuit.mockReturnValueOnce(true);
   await expect(connect().list({})).rejects.toThrow('reviewing a quit request');
@@ -69,6 +69,9 @@ test('machines are opened once for all who ask, and their drivers once one is lo
   const refused = { operation: 'admission', outcome: 'refused', code: 'HOST_OPERATION_DENIED' };
   const detail = { ...refused, caller: 'agent' };
   expect(record).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ detail }));
+
+  await part.close();
+  expect((await other.connect().list({})).entries).toEqual([]); // it was refused before
 });
 
 test('the program of a job is found wherever its project lies, by its content', async () => {
