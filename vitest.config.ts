@@ -2,7 +2,8 @@ import { globSync, readFileSync } from 'node:fs';
 import { availableParallelism } from 'node:os';
 import { configDefaults, defineConfig } from 'vitest/config';
 
-const startsApplication = (path: string) => readFileSync(path, 'utf8').includes('/driven-app.ts');
+const startsApplication = (path: string) =>
+  readFileSync(path, 'utf8').includes('/src/main/fixtures/');
 
 /**
  * Files whose tests leave nothing behind in their process. They share workers, with all that these have loaded. So they

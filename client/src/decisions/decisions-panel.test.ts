@@ -41,9 +41,9 @@ test(
     await app.press('#decisions .paths', 'a.md');
     await app.until(`${text} === 'narrow'`);
     await app.inPage(`(() => {
-    document.querySelectorAll('#decisions .merge .cm-content')[1].focus();
-    document.execCommand('insertText', false, 'less ');
-  })()`);
+      document.querySelectorAll('#decisions .merge .cm-content')[1].focus();
+      document.execCommand('insertText', false, 'less ');
+    })()`);
     await app.until(`${text} === 'less narrow'`);
     await app.press('#decisions .paths', 'bracket.scad: height 90 or 75');
     await app.until(`document.querySelectorAll('#decisions .shape canvas').length === 2`);

@@ -1,7 +1,7 @@
-import { execFileSync } from 'node:child_process';
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { gitIn } from '../../../packages/revisions/src/fixtures/git-folder.ts';
 import { shareProject } from '../../../src/main/fixtures/share-project.ts';
 
 const openProject = shareProject({
@@ -9,11 +9,6 @@ const openProject = shareProject({
 });
 
 const rarely = { interval: 500 }; // or Git would take the processor that the application needs
-
-const gitIn =
-  (cwd: string) =>
-  (...args: readonly string[]) =>
-    execFileSync('git', args, { cwd, encoding: 'utf8' });
 
 test('a project is saved as it is edited, and its history shows what changed and the model of then', async () => {
   const { app, folder } = await openProject();
@@ -55,7 +50,7 @@ test('a file that was deleted is found by its name, and comes back alone', async
   await expect
     .poll(() => git('show', '--format=%s', '--name-status'), rarely)
     .toContain('A\tgear.step');
-  expect(git('show', '--format=', '--name-status')).toBe('A\tgear.step\n');
+  expect(git('show', '--format=', '--name-status')).toBe('A\tgear.step');
   expect(readFileSync(join(folder, 'gear.step'), 'utf8')).toBe('teeth');
 });
 
