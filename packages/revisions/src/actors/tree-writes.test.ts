@@ -70,4 +70,17 @@ test('what is to come to a branch doesn’t come to one that was just begun ther
   });
   await expect(written).rejects.toThrow('These files changed while the restore was being prepared');
   expect(readFileSync(join(folder, 'a.scad'), 'utf8')).toBe('1\n');
+
+  // Where no file is to change, what Git has just changed would go along to the other branch.
+  const switched = treeWrites.write({
+    checkoutId: 'live',
+    what: 'the switch',
+    async build({ tree }) {
+      git('rm', '--quiet', 'a.scad');
+      git('commit', '--quiet', '--message=Remove it');
+      return { tree };
+    },
+    publish: async () => expect.fail('It took the deletion along.'),
+  });
+  await expect(switched).rejects.toThrow('These files changed while the switch was being prepared');
 });

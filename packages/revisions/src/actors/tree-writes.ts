@@ -173,6 +173,13 @@ export function createTreeWrites(options: TreeWritesOptions) {
 
   const operationAt = (place: CheckoutPlace) => port.gitOperation(rootOf(place));
 
+  /** Fails where Git has taken the folder elsewhere since its files were looked at, or is about to. */
+  const assertUnmoved = async (place: CheckoutPlace, what: string) => {
+    const now = await placeOf(port, place.id);
+    const isMoved = now.branch !== place.branch || now.baseRevisionId !== place.baseRevisionId;
+    if (isMoved || (await operationAt(place))) throw changedMeanwhile(what);
+  };
+
   /** In a terminal, Git may have taken the folder to another revision while its files were being replaced. */
   const filesAfterGit = async (
     place: CheckoutPlace,
@@ -241,6 +248,7 @@ export function createTreeWrites(options: TreeWritesOptions) {
         signal?.throwIfAborted();
         const changes = changesBetween(saved.tree, target);
         if (changes.size === 0) {
+          await assertUnmoved(place, what);
           await publish?.();
           return { treeId: saved.treeId, paths: [] };
         }
@@ -271,9 +279,7 @@ export function createTreeWrites(options: TreeWritesOptions) {
           beforeNow: () => filesAfterGit(place, before),
           target: landing,
           async verify() {
-            const now = await placeOf(port, checkoutId);
-            const isMoved = now.branch !== branch || now.baseRevisionId !== head;
-            if (isMoved || (await operationAt(place))) throw changedMeanwhile(what);
+            await assertUnmoved(place, what);
             const [bytes, identityBytes] = await Promise.all(
               [projectManifestPath, projectIdentityPath].map(async (path) => {
                 const file = (changes.has(path) ? landing : saved.tree).file(path);
