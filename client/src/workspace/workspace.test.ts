@@ -74,8 +74,13 @@ exports.defaultParams = { width: 1 };\r\n`,
   const values = { activeGroup: 'a', groups: { a: { values: { width: 7 } } } };
   writeFileSync(recordOf('box.jscad.js'), JSON.stringify(values));
   writeFileSync(join(folder, 'notes.md'), '# Notes');
-  await app.inPage(`document.querySelector('#files').scrollTop = 0`); // only rows in sight are there
-  await app.click('#files [title="box.jscad.js"]');
+  // Only rows in sight are there, and the list may still be on its way to another one.
+  await app.until(`{
+    document.querySelector('#files').scrollTop = 0;
+    const row = document.querySelector('#files [title="box.jscad.js"]');
+    row?.click();
+    row !== null;
+  }`);
   await app.until(
     `${partsShown}?.endsWith('Box') && document.querySelector('.code .cm-content')?.textContent.includes('Box')`,
   );
