@@ -11,12 +11,18 @@ export type Point = readonly [x: number, y: number, z: number];
 export interface BoxedSolids {
   readonly shape: TopoDS_Shape;
   /** In the order of the solids. */
-  readonly boxes: readonly Bounds[];
+  readonly boxes: readonly SolidBox[];
+}
+
+interface SolidBox extends Bounds {
+  /** Whether a place beside the box was found outside of the solid. One that is inside out has all that is around it. */
+  isAroundEmpty: boolean;
 }
 
 export function boxSolidsOf(oc: OpenCascadeInstance, shape: TopoDS_Shape): BoxedSolids {
   const solids = exploreShapes(oc, shape, 'TopAbs_SOLID');
-  return { shape, boxes: Array.from(solids, (solid) => roughBoundsOf(oc, solid)) };
+  const boxOf = (solid: TopoDS_Shape) => ({ ...roughBoundsOf(oc, solid), isAroundEmpty: false });
+  return { shape, boxes: Array.from(solids, boxOf) };
 }
 
 /** Tells in how many of the solids a point lies, or nothing for one on their skin. */
@@ -25,10 +31,8 @@ export function countAround(
   { shape, boxes }: BoxedSolids,
   place: Point,
 ): number | undefined {
-  const isNear = boxes.map(({ min, max }) =>
-    place.every((value, axis) => value > min[axis]! - SKIN && value < max[axis]! + SKIN),
-  );
-  if (!isNear.includes(true)) return 0;
+  const isOutside = boxes.map((box) => box.isAroundEmpty && isBeside(box, place));
+  if (!isOutside.includes(false)) return 0;
   const { nearest, range } = toolsFor(oc);
   using point = new oc.gp_Pnt(...place);
   using maker = new oc.BRepBuilderAPI_MakeVertex(point);
@@ -37,14 +41,19 @@ export function countAround(
   let count = 0;
   let index = 0;
   for (const solid of exploreShapes(oc, shape, 'TopAbs_SOLID')) {
-    if (!isNear[index++]) continue;
+    const at = index++;
+    if (isOutside[at]) continue;
     nearest.LoadS2(solid);
     nearest.Perform(range);
     if (nearest.InnerSolution()) count += 1;
     else if (nearest.Value() < SKIN) return undefined;
+    else if (isBeside(boxes[at]!, place)) boxes[at]!.isAroundEmpty = true;
   }
   return count;
 }
+
+const isBeside = ({ min, max }: Bounds, place: Point) =>
+  place.some((value, axis) => value <= min[axis]! - SKIN || value >= max[axis]! + SKIN);
 
 /** OpenCascade takes points for inside from this depth on, in millimetres. */
 const SKIN = 1e-3;
