@@ -1,12 +1,5 @@
-import { afterEach, expect, test, vi } from 'vitest';
-import {
-  Box,
-  Cylinder,
-  Sphere,
-  setGuardBooleans,
-  setGuardSeconds,
-  setWarningHandler,
-} from '../index.ts';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
+import { Box, Cylinder, Sphere, setGuardBooleans, setGuardSeconds } from '../index.ts';
 import { _KernelFault } from '../kernel/errors.ts';
 import { ext } from '../kernel/module.ts';
 import { _decoded, _encoded } from './bundle.ts';
@@ -100,10 +93,11 @@ test('reads each body of an answer once, and frees all when one is damaged', () 
 
 test('without the files of the worker, steps run here, and the person is told once', async () => {
   vi.resetModules();
+  onTestFinished(() => void vi.resetModules()); // or the files that follow in this process would have no worker either
   const { _probeSupervisor, _supervisor } = await import('./supervisor.ts');
-  const { setWarningHandler: handle } = await import('../kernel/warnings.ts');
+  const { setWarningHandler } = await import('../kernel/warnings.ts');
   const warn = vi.fn<(warning: string) => void>();
-  handle(warn);
+  setWarningHandler(warn);
   expect(_probeSupervisor('/nowhere')).toBeUndefined();
   expect([_supervisor('shell'), _supervisor('offset')]).toEqual([undefined, undefined]);
   expect(warn.mock.calls).toEqual([
@@ -111,5 +105,4 @@ test('without the files of the worker, steps run here, and the person is told on
       'shell: no probe worker (_defeature_supervisor-thread.ts is missing next to /nowhere); the kernel steps that can crash (of removeFillets, removeFaces, surfaceFillet, shell, offset, thicken and cells) run in this kernel, without a time limit',
     ],
   ]);
-  setWarningHandler(console.warn);
 });
