@@ -11,8 +11,9 @@ const startsApplication = (path: string) =>
  */
 const sharing = [
   'libs/{chat,core,json-schema,model-clients}/**/*.test.ts',
-  'packages/{agent-host,gltf,kestrelio,kinematics,nurbs-kernel,parameters,rpc,runtime,units}/**/*.test.ts',
+  'packages/{agent-host,gltf,kestrelio,kinematics,nurbs-kernel,parameters,rpc,units}/**/*.test.ts',
   'packages/filesystem/src/!(disk)/**/*.test.ts', // the tests of "disk" replace modules
+  'packages/runtime/src/!(model-globals)/**/*.test.ts', // built-in objects stay as the tests of "model-globals" saw them
   ...globSync('client/src/**/*.test.ts').filter((path) => !startsApplication(path)),
 ];
 
