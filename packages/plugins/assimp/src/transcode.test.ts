@@ -119,6 +119,37 @@ test('an OBJ comes with its materials and pictures', async () => {
   expect([library!.name, image!.name, image!.bytes]).toEqual(['part.mtl', 'part-1.jpg', picture]);
 });
 
+test('faces that share a list of vertices are written with no more than their own', async () => {
+  const { nodes, ...looks } = signpost();
+  const [{ name, primitives }] = nodes as [GlbSceneNode];
+  const numbers = (size: number) => Float32Array.from({ length: 12 * size }, (_, at) => at / 36);
+  const [normals, colors, texCoords] = [numbers(3), numbers(3), numbers(2)];
+  const whole = { ...primitives[0]!, normals, colors, texCoords: [texCoords] };
+  const faces = [0, 3, 6, 9].map((first) => {
+    const own = (vectors: Float32Array, size = 3) =>
+      vectors.slice(first * size, (first + 3) * size);
+    return {
+      sharing: { ...whole, indices: Uint32Array.of(first + 1, first + 2, first) },
+      apart: {
+        ...whole,
+        positions: own(whole.positions),
+        normals: own(normals),
+        colors: own(colors),
+        texCoords: [own(texCoords, 2)],
+        indices: Uint32Array.of(1, 2, 0),
+      },
+    };
+  });
+  const save = (format: string, kind: 'sharing' | 'apart') =>
+    exportModel(format, {
+      ...looks,
+      nodes: [{ name, primitives: faces.map((face) => face[kind]) }],
+    });
+  for (const format of ['obj', 'ply']) {
+    expect(await save(format, 'sharing')).toEqual(await save(format, 'apart'));
+  }
+});
+
 test('a USDZ has colours and pictures, where they can be mapped into memory', async () => {
   const [file] = await exportModel('usdz', signpost());
   const bytes = Buffer.from(file!.bytes);

@@ -23,6 +23,8 @@ export interface PartSurface {
   readonly triangles: Uint32Array<ArrayBuffer>;
   readonly material: Material | null;
   readonly primitive: Primitive;
+  /** Which of the primitive's vertices the surface has, if not all. */
+  readonly vertices: Uint32Array | undefined;
   /** Turns directions as the positions are turned. */
   readonly placement: Matrix;
 }
@@ -91,9 +93,24 @@ function surfacesOf(node: Node, placement: Matrix): PartSurface[] {
     const triangles = trianglesOf(primitive);
     if (triangles.length === 0) return [];
     if (isMirrored) turnOver(triangles);
-    const positions = transformPoints(floatsOf(primitive.getAttribute('POSITION')!), placement);
-    return { positions, triangles, material: primitive.getMaterial(), primitive, placement };
+    const places = primitive.getAttribute('POSITION')!;
+    const vertices = keepOwnVertices(triangles, places.getCount());
+    const positions = transformPoints(floatsOf(places, vertices), placement);
+    const material = primitive.getMaterial();
+    return { positions, triangles, material, primitive, vertices, placement };
   });
+}
+
+/**
+ * The faces of a solid may share one list of vertices, which would be written again for each of them. Gives those that the
+ * triangles have, and numbers their corners anew.
+ */
+function keepOwnVertices(triangles: Uint32Array, vertexCount: number): Uint32Array | undefined {
+  if (vertexCount <= triangles.length) return undefined;
+  const vertices = Uint32Array.from(new Set(triangles)).toSorted();
+  const places = new Map(Array.from(vertices, (vertex, place) => [vertex, place]));
+  for (const [at, vertex] of triangles.entries()) triangles[at] = places.get(vertex)!;
+  return vertices;
 }
 
 function trianglesOf(primitive: Primitive): Uint32Array<ArrayBuffer> {
@@ -112,14 +129,14 @@ function trianglesOf(primitive: Primitive): Uint32Array<ArrayBuffer> {
 }
 
 /** The normal of each vertex, or nothing when the surface has none. */
-export function normalsOf({ primitive, placement }: PartSurface): Floats | undefined {
+export function normalsOf({ primitive, vertices, placement }: PartSurface): Floats | undefined {
   const accessor = primitive.getAttribute('NORMAL');
   if (!accessor) return undefined;
   const [x, y, z] = axesOf(placement);
   const side = isMirror(placement) ? -1 : 1;
   // Where a surface is stretched, its normals lean the other way.
   const columns = [cross(y, z), cross(z, x), cross(x, y)];
-  const normals = transformPoints(floatsOf(accessor), [
+  const normals = transformPoints(floatsOf(accessor, vertices), [
     ...columns.flatMap((column) => [...column.map((value) => value * side), 0]),
     0,
     0,
@@ -136,25 +153,26 @@ export function normalsOf({ primitive, placement }: PartSurface): Floats | undef
 }
 
 /** u, v, 0 for each vertex, v growing upwards, when the surface shows a picture. */
-export function texCoordsOf({ primitive, material }: PartSurface): Floats | undefined {
+export function texCoordsOf({ primitive, vertices, material }: PartSurface): Floats | undefined {
   const accessor = material?.getBaseColorTexture() ? primitive.getAttribute('TEXCOORD_0') : null;
   if (!accessor) return undefined;
-  const coordinates = floatsOf(accessor);
-  return Float32Array.from({ length: accessor.getCount() * 3 }, (_, at) => {
+  const coordinates = floatsOf(accessor, vertices);
+  return Float32Array.from({ length: (coordinates.length / 2) * 3 }, (_, at) => {
     const [u, v] = coordinates.subarray(Math.floor(at / 3) * 2);
     return [u!, 1 - v!, 0][at % 3]!;
   });
 }
 
-/** The values as numbers, whatever the accessor stores them as. */
-export function floatsOf(accessor: Accessor): Floats {
+/** The values of all or some vertices as numbers, whatever the accessor stores them as. */
+export function floatsOf(accessor: Accessor, vertices?: Uint32Array): Floats {
   const array = accessor.getArray()!;
-  if (array instanceof Float32Array) return array as Floats;
+  if (!vertices && array instanceof Float32Array) return array as Floats;
   const size = accessor.getElementSize();
-  const floats = new Float32Array(accessor.getCount() * size);
+  const count = vertices?.length ?? accessor.getCount();
+  const floats = new Float32Array(count * size);
   const element: number[] = [];
-  for (let index = 0; index < accessor.getCount(); index += 1) {
-    floats.set(accessor.getElement(index, element), index * size);
+  for (let index = 0; index < count; index += 1) {
+    floats.set(accessor.getElement(vertices?.[index] ?? index, element), index * size);
   }
   return floats;
 }

@@ -44,14 +44,14 @@ interface ColoredMesh {
 }
 
 function meshOf(
-  { positions, triangles, material, primitive }: PartSurface,
+  { positions, triangles, material, primitive, vertices }: PartSurface,
   hasColors: boolean,
 ): ColoredMesh {
   const color = colorOf(material);
   const ofVertices = primitive.getAttribute('COLOR_0');
   if (ofVertices) {
     const size = ofVertices.getElementSize();
-    const channels = floatsOf(ofVertices);
+    const channels = floatsOf(ofVertices, vertices);
     const colors = Uint8Array.from({ length: positions.length }, (_, at) =>
       toSrgb(channels[Math.floor(at / 3) * size + (at % 3)]! * color[at % 3]!),
     );
