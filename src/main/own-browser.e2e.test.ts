@@ -12,10 +12,10 @@ const plate = `
   const { cuboid } = require('@jscad/modeling').primitives;
   module.exports = { main: () => cuboid({ size: [30, 20, 2] }) };`;
 
-/** npm run test:browsers brings these browsers. */
-test.skipIf(Object.keys(ownBrowsers).length === 0).for(Object.entries(ownBrowsers))(
+test.for(Object.entries(ownBrowsers))(
   'a model is shown and printed in %s, which tells when Qiv has ended',
-  async ([, start]) => {
+  async ([, start], { skip }) => {
+    if (!start) return skip('npm run test:browsers brings this browser');
     const home = mkdtempSync(join(tmpdir(), 'qiv-own-'));
     writeFileSync(join(home, 'plate.js'), plate);
     // Without a display, Qiv prints a link.
