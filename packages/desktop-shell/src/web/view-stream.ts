@@ -32,6 +32,8 @@ export class ViewStream {
   #rest: NodeJS.Timeout | undefined;
   /** Moves and turns of the wheel come faster than pages answer; those of one kind join while one is under way. */
   readonly #busy = new Map<string, Fields | undefined>();
+  /** Ends once the page has taken all that the person did. */
+  #taken: Promise<unknown> = Promise.resolve();
 
   constructor(page: BrowserSession, help: StreamHelp) {
     this.#page = page;
@@ -136,13 +138,13 @@ export class ViewStream {
         }));
       }
       case 'key':
-        return this.#send('Input.dispatchKeyEvent', keyEventOf(input));
+        return void this.#send('Input.dispatchKeyEvent', keyEventOf(input));
       case 'text':
-        return this.#send('Input.insertText', { text: input.text });
+        return void this.#send('Input.insertText', { text: input.text });
       case 'compose': {
         const { text } = input;
         const end = text.length;
-        return this.#send('Input.imeSetComposition', {
+        return void this.#send('Input.imeSetComposition', {
           text,
           selectionStart: end,
           selectionEnd: end,
@@ -166,9 +168,9 @@ export class ViewStream {
     const waiting = this.#busy.get('move');
     if (waiting) {
       this.#busy.set('move', undefined);
-      this.#send('Input.dispatchMouseEvent', waiting); // the button is pressed or released only there
+      void this.#send('Input.dispatchMouseEvent', waiting); // the button is pressed or released only there
     }
-    this.#send('Input.dispatchMouseEvent', mouse);
+    void this.#send('Input.dispatchMouseEvent', mouse);
   }
 
   async #dispatchJoined(
@@ -183,7 +185,7 @@ export class ViewStream {
     }
     for (let next: Fields | undefined = event; next; next = this.#busy.get(kind)) {
       this.#busy.set(kind, undefined);
-      await this.#page.send('Input.dispatchMouseEvent', next).catch(() => {}); // the page is gone
+      await this.#send('Input.dispatchMouseEvent', next);
     }
     this.#busy.delete(kind);
   }
@@ -193,21 +195,21 @@ export class ViewStream {
     const [key, code, windowsVirtualKeyCode] =
       command === 'copy' ? ['c', 'KeyC', 67] : ['x', 'KeyX', 88];
     const press = { modifiers: CTRL, key, code, windowsVirtualKeyCode };
+    const down = { type: 'rawKeyDown', ...press, commands: [command] };
+    void this.#send('Input.dispatchKeyEvent', down);
+    await this.#send('Input.dispatchKeyEvent', { type: 'keyUp', ...press });
     try {
-      await this.#page.send('Input.dispatchKeyEvent', {
-        type: 'rawKeyDown',
-        ...press,
-        commands: [command],
-      });
-      await this.#page.send('Input.dispatchKeyEvent', { type: 'keyUp', ...press });
       this.tell({ type: 'copied', text: await this.#help.readClipboard() });
     } catch {
       // The page is gone.
     }
   }
 
-  #send(method: string, params: Fields): void {
-    this.#page.send(method, params).catch(() => {}); // the page is gone, or knows no such key
+  /** Each waits for the one before it: keys would overtake a click while the browser looks for what lies there. */
+  #send(method: string, params: Fields): Promise<unknown> {
+    const send = () => this.#page.send(method, params);
+    this.#taken = this.#taken.then(send).catch(() => {}); // the page is gone, or knows no such key
+    return this.#taken;
   }
 }
 

@@ -146,9 +146,8 @@ test('the last picture is of the page as it stays, however fast it has changed',
   await loadAndPoint(`${originOf(server)}/`);
 });
 
-test('typed, composed and pasted text arrives, and can be copied', async () => {
+test('typed, composed and pasted text arrives where the person has just clicked, and can be copied', async () => {
   click(50, 60);
-  await eventually(() => expect(seen('cursor').at(-1)?.cursor).toBe('text'));
   press('a', 'KeyA', 65);
   tell({ type: 'compose', text: 'e' });
   tell({ type: 'text', text: 'é' });
@@ -156,6 +155,7 @@ test('typed, composed and pasted text arrives, and can be copied', async () => {
   press('a', 'KeyA', 65, { [process.platform === 'darwin' ? 'metaKey' : 'ctrlKey']: true });
   tell({ type: 'copy', cut: false });
   await eventually(() => expect(seen('copied').at(-1)?.text).toBe('aé 漢字'));
+  expect(seen('cursor').at(-1)?.cursor).toBe('text');
 });
 
 test('text is selected up to where the button is released, however fast that is', async () => {
