@@ -1,5 +1,5 @@
 import { agentWireVersion, type chatCalls, type chatListens } from '@zorlen/agent-host/contract';
-import { CodedError, getOwn } from '@zorlen/core';
+import { CodedError, getOwn, resolvePointer } from '@zorlen/core';
 import { createChannelServer, type ChannelPort, type ChannelServer } from '@zorlen/rpc';
 import type { z } from 'zod';
 import { agentProtocol, agentSessionKey } from '../agent-channel.ts';
@@ -35,17 +35,26 @@ interface ServedProject {
   /** What the host tells pages of itself. */
   readonly build: string;
   readonly parameters: Pick<ParameterSession, 'request' | 'events'>;
+  /** Settles once the values that the person has entered are written, or can't be for now. */
+  readonly parametersSaved: (signal: AbortSignal) => Promise<void>;
   readonly installPackages: PageAnswers['installPackages'];
   readonly allowCode: PageAnswers['allowCode'];
   readonly revisions?: Pick<RevisionsHost, 'request' | 'events'> | undefined;
   readonly chats?: ChatAnswers | undefined;
 }
 
+/** Requests that put other files in place of the person's. What was entered before belongs to those that they leave. */
+const leaving: ReadonlySet<unknown> = new Set([
+  'restore',
+  'undoRestore',
+  'undo',
+  'undoMerge',
+  'switch',
+]);
+
 /** Serves all that a page asks of a project: its saved parameters, its packages, its history and its chats. */
-export function serveAgentChannel(
-  port: ChannelPort,
-  { build, parameters, installPackages, allowCode, revisions, chats }: ServedProject,
-): ChannelServer {
+export function serveAgentChannel(port: ChannelPort, project: ServedProject): ChannelServer {
+  const { build, parameters, installPackages, allowCode, revisions, chats } = project;
   const ownAnswers: Omit<PageAnswers, keyof typeof chatCalls> = {
     request: (call) => parameters.request(call),
     installPackages,
@@ -55,10 +64,13 @@ export function serveAgentChannel(
       const { describeInstalledPresets } = await import('@zorlen/bambu-studio-plugin');
       return describeInstalledPresets(request);
     },
-    revision({ request }) {
-      if (revisions) return revisions.request(request);
-      const message = 'This agent host does not serve revisions.';
-      throw new CodedError('REVISIONS_UNAVAILABLE', message);
+    async revision({ request }, signal) {
+      if (!revisions) {
+        const message = 'This agent host does not serve revisions.';
+        throw new CodedError('REVISIONS_UNAVAILABLE', message);
+      }
+      if (leaving.has(resolvePointer(request, '/type'))) await project.parametersSaved(signal);
+      return revisions.request(request);
     },
   };
   const ownFeeds: Omit<PageFeeds, keyof typeof chatListens> = {

@@ -101,6 +101,7 @@ export async function openProjectHost(
       const channel = serveAgentChannel(wrapMessagePortMain(port, { label: 'agent-host' }), {
         build,
         parameters: session,
+        parametersSaved: (signal) => parameters.settled(signal),
         installPackages: (request, signal) => packages.install(workspaceRoot, request, { signal }),
         allowCode: ({ origin }) => allowCodeFrom(origin, options.decisionsOf(workspaceRoot)),
         revisions,

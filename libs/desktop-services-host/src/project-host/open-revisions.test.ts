@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import { readFile, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { JsonObject } from '@zorlen/core';
@@ -6,7 +7,9 @@ import { eventually } from '@zorlen/core/testing';
 import { createChannelClient, wrapMessagePort } from '@zorlen/rpc';
 import { expect, test, vi } from 'vitest';
 import { agentProtocol } from '../agent-channel.ts';
+import { createConnection } from '../fixtures/connection.ts';
 import { openHost } from '../fixtures/open-host.ts';
+import { playKernelHost } from '../fixtures/played-kernel-host.ts';
 import { playAgent } from '../fixtures/played-agent.ts';
 import type { HostServices, ServicesHostParts } from '../parts.ts';
 import type { ServicesHostOptions } from '../services-host.ts';
@@ -79,6 +82,36 @@ test('a large file comes back from the history', async () => {
   await expect
     .poll(async () => before.equals(await readFile(scan).catch(() => Buffer.of())))
     .toBe(true);
+  await stage.host.dispose();
+});
+
+test('a value that is still being saved when the person returns to an earlier point belongs to what they leave', async () => {
+  const stage = await openPage();
+  await writeFile(join(stage.project, 'box.ts'), '');
+  const page = stage.openPage();
+  await page.call('revision', { request: { type: 'save' } });
+  const [{ revisionId }] = (await page.call('revision', { request: { type: 'history' } })) as [
+    { readonly revisionId: string },
+  ];
+  const operation = { kind: 'native-value', group: 'default', pointer: '/width', value: 5 };
+  const request = { requestId: 'edit', operation };
+  await page.call('request', { entry: 'box.ts', event: { type: 'submit', request } });
+  const returned = page.call('revision', { request: { type: 'restore', revisionId } });
+  const asked = await eventually(
+    () => stage.frames.find((frame) => frame.type === 'runtime-port') ?? expect.fail(),
+  );
+  const { hostEnd, farEnd } = createConnection();
+  stage.host.receive({ type: 'runtime-port-answer', requestId: asked.requestId }, [hostEnd]);
+  playKernelHost(farEnd);
+  await returned;
+  const record = '.qiv/parameters/box.ts.json';
+  const log = ['log', '--format=%s', '--', record];
+  await eventually(() =>
+    expect(execFileSync('git', log, { cwd: stage.project, encoding: 'utf8' })).toBe(
+      'Restored V1\nbox\n',
+    ),
+  );
+  expect(existsSync(join(stage.project, record))).toBe(false);
   await stage.host.dispose();
 });
 
