@@ -1,5 +1,6 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { eventually } from '@zorlen/core/testing';
 import { expect, onTestFinished, test } from 'vitest';
 import { findBarriers } from './fixtures/barriers.ts';
 import { prepareModel } from './fixtures/chat-in-app.ts';
@@ -65,6 +66,8 @@ test('whoever has no mouse or hears the window builds a model, exports it, retur
   await type('30');
   await press('Enter');
   await until(`${partsShown}.endsWith(' 30 wide')`);
+  const record = join(folder, '.qiv/parameters/plate.jscad.js.json');
+  await eventually(() => expect(existsSync(record)).toBe(true)); // a busy machine takes long to save the value
 
   await goTo('View of plate.jscad.js', 'F6');
   await goTo('Export …');
