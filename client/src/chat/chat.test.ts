@@ -48,6 +48,7 @@ async function openChat({
     serveAgentChannel(wrapMessagePort(port1), {
       build: 'test',
       parameters: { request: () => undefined, events: async function* () {} },
+      parametersSaved: async () => undefined,
       installPackages: () => undefined,
       allowCode: () => undefined,
       chats: chatAnswers(launcher, async (command) => {
