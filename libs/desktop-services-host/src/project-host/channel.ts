@@ -1,5 +1,6 @@
 import { agentWireVersion, type chatCalls, type chatListens } from '@zorlen/agent-host/contract';
 import { CodedError, getOwn, resolvePointer } from '@zorlen/core';
+import type { RevisionRequest } from '@zorlen/revisions/channel';
 import { createChannelServer, type ChannelPort, type ChannelServer } from '@zorlen/rpc';
 import type { z } from 'zod';
 import { agentProtocol, agentSessionKey } from '../agent-channel.ts';
@@ -44,7 +45,7 @@ interface ServedProject {
 }
 
 /** Requests that put other files in place of the person's. What was entered before belongs to those that they leave. */
-const leaving: ReadonlySet<unknown> = new Set([
+const leaving: ReadonlySet<unknown> = new Set<RevisionRequest['type']>([
   'restore',
   'undoRestore',
   'undo',
