@@ -1,7 +1,7 @@
 // Several windows and another program at one file, in played time: each answer comes at a moment that a seed picks. Each line
-// has a number of its own, which tells when one is lost or comes back though nobody wanted that. "SEEDS=2000" tries that many.
+// has a number of its own, which tells when one is lost or comes back though nobody wanted that.
 import { createHash } from 'node:crypto';
-import { createRandom } from '@zorlen/core/testing';
+import { createRandom, trialSeeds } from '@zorlen/core/testing';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { UnsavedText } from './crash-copy.ts';
 import { TextFile, type TextStore } from './text-file.ts';
@@ -230,14 +230,9 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-const { SEEDS } = process.env;
-const seeds = SEEDS
-  ? Array.from({ length: Number(SEEDS) }, (_, index) => index + 1)
-  : [82, 148, 418, 808, 1073];
-
 test('no line is lost or comes back, whoever is first', async () => {
   const failed: string[] = [];
-  for (const seed of seeds) {
+  for (const seed of trialSeeds(82, 148, 418, 808, 1073)) {
     const problems = await play(seed);
     if (problems.length > 0) failed.push(`${seed}: ${problems.join()}`);
   }

@@ -11,6 +11,21 @@ export function createRandom(seed: number): (end: number) => number {
   };
 }
 
+/**
+ * The seeds of a random trial: the usual ones, which have found a fault once or show the most, or those that somebody
+ * tries by hand, such as "SEEDS=1-100" or "SEEDS=4,9,20-30".
+ */
+export function trialSeeds(...usual: readonly number[]): readonly number[] {
+  const chosen = process.env['SEEDS'];
+  if (!chosen) return usual;
+  return chosen.split(',').flatMap((range) => {
+    const [, first, last = first] = /^(\d+)(?:-(\d+))?$/.exec(range) ?? [];
+    const count = Number(last) - Number(first) + 1;
+    if (!(count > 0)) throw new RangeError(`SEEDS=${chosen} has no seeds. Write SEEDS=1-100.`);
+    return Array.from({ length: count }, (_, index) => Number(first) + index);
+  });
+}
+
 /** Times each run, in milliseconds. The runs take turns, since a machine is seldom left alone. */
 export async function fastestOf(...runs: (() => unknown)[]): Promise<number[]> {
   const fastest = runs.map(() => Infinity);

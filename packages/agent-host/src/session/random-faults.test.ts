@@ -1,7 +1,7 @@
 // An hour's work in small: everything between the agent and its model fails at random, the person says more, stops the
 // turn and resumes it. What the chat tells in the end is what was done.
 
-import { createRandom, eventually } from '@zorlen/core/testing';
+import { createRandom, eventually, trialSeeds } from '@zorlen/core/testing';
 import type { Answer, ModelRequest } from '@zorlen/model-server';
 import { expect, test } from 'vitest';
 import { endsRun } from '../contract/legality.ts';
@@ -120,11 +120,7 @@ async function playAtRandom(seed: number): Promise<void> {
   expect(problems).toEqual([]);
 }
 
-/** Each of these has found a fault once. With SEEDS=300, as many others are tried. */
-const seeds = [1, 17, 24, 32, 33, 40, 184, 217];
-const tried = Array.from({ length: Number(process.env['SEEDS'] ?? 0) }, (_, index) => index + 1);
-
-test.each(tried.length > 0 ? tried : seeds)(
+test.each(trialSeeds(1, 17, 24, 32, 33, 40, 184, 217))(
   'a turn goes on to its end whatever fails: %i',
   playAtRandom,
 );

@@ -1,14 +1,12 @@
 import { cpSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { createRandom, eventually } from '@zorlen/core/testing';
+import { createRandom, eventually, trialSeeds } from '@zorlen/core/testing';
 import { NodeFsProvider } from '@zorlen/filesystem';
 import type { FileSystemProvider, TurnKey } from '@zorlen/types';
 import { expect, test } from 'vitest';
 import { createRepository, gitIn, projectFolder } from '../fixtures/git-folder.ts';
 import { openHistory } from '../fixtures/open-history.ts';
 
-/** Others are tried by hand, such as with "SEEDS=4,5,6". */
-const seeds = process.env['SEEDS']?.split(',').map(Number) ?? [6, 40];
 const paths = ['plate.scad', 'lid.scad', 'pin.scad'];
 
 interface Agent {
@@ -30,7 +28,7 @@ async function openHost(folder: string) {
 
 // Each line is written once, and begins with who has written it: "w" the person in the window, "e" another editor, "a" the
 // agents' tools and "c" their commands, which may write over what they haven't read.
-test.each(seeds)(
+test.each(trialSeeds(6, 40))(
   'with three agents at once and a kill, all is saved, and what the person types is theirs (seed %i)',
   async (seed) => {
     const random = createRandom(seed * 7919 + 1);

@@ -1,17 +1,11 @@
-import { createRandom, eventually } from '@zorlen/core/testing';
+import { createRandom, eventually, trialSeeds } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
 import { openWorkedProject } from '../fixtures/worked-project.ts';
 
 const names = ['main', 'side', 'other'] as const;
 
-/** `DECISIONS=100` tries that many. */
-const seeds = Array.from(
-  { length: Number(process.env['DECISIONS'] ?? 2) },
-  (_, index) => index + 2,
-);
-
 /** Merges branches into each other, and decides what waits, as somebody who does a bit of everything. */
-test.each(seeds)(
+test.each(trialSeeds(2, 3))(
   'decisions that wait on several branches can all be made, in the order of seed %i',
   async (seed) => {
     const random = createRandom(seed);

@@ -1,11 +1,11 @@
 // Branches with different rules take turns in one folder, by every way there is, while the person, an agent and other programs
-// write files that are to stay out of the history. SEEDS=1-100 tries that many, and STEPS=60 longer ones.
+// write files that are to stay out of the history. STEPS=60 tries longer ones.
 
 import { execFileSync } from 'node:child_process';
 import { cpSync, existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { createRandom, eventually } from '@zorlen/core/testing';
+import { createRandom, eventually, trialSeeds } from '@zorlen/core/testing';
 import { NodeFsProvider } from '@zorlen/filesystem';
 import type { FileSystemProvider, TurnKey } from '@zorlen/types';
 import { expect, test } from 'vitest';
@@ -41,8 +41,6 @@ const secretNames = [
   'parts/secret.txt',
 ];
 
-const [first = 0, last = first] = (process.env['SEEDS'] ?? '15-17').split('-').map(Number);
-const seeds = Array.from({ length: last - first + 1 }, (_, index) => first + index);
 const stepCount = Number(process.env['STEPS'] ?? 20);
 
 function succeeds(git: PersonsGit, ...args: readonly string[]): boolean {
@@ -94,7 +92,7 @@ async function open(folder: string) {
   return { ...project, port, executions };
 }
 
-test.each(seeds)(
+test.each(trialSeeds(15, 16, 17))(
   'what is ignored or encrypted stays here, whoever writes and whatever comes into the folder (%i)',
   { timeout: 10_000 * stepCount },
   async (seed) => {

@@ -12,13 +12,10 @@ import {
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { setTimeout as wait } from 'node:timers/promises';
-import { createRandom } from '@zorlen/core/testing';
+import { createRandom, trialSeeds } from '@zorlen/core/testing';
 import { expect, onTestFinished, test } from 'vitest';
 import { createRepository, type PersonsGit } from '../fixtures/git-folder.ts';
 import { openHistory } from '../fixtures/open-history.ts';
-
-/** More of them are tried by hand, with "KILLS=300". */
-const kills = Number(process.env['KILLS'] ?? 4);
 
 /** Two branches that differ in many files and links, all of which a merge brings together. */
 function createBranches() {
@@ -87,7 +84,7 @@ const leftovers = (folder: string) =>
 const changedFiles = (git: PersonsGit, from: string) =>
   git('diff', '--name-only', from, 'HEAD').split('\n').filter(Boolean);
 
-test.each(Array.from({ length: kills }, (_, index) => index + 1))(
+test.each(trialSeeds(1, 2, 3, 4))(
   'whenever all processes end, files are whole and on their branch (%i)',
   async (seed) => {
     const { folder, git } = createBranches();

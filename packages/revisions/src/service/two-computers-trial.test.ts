@@ -1,15 +1,11 @@
 import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { createRandom } from '@zorlen/core/testing';
+import { createRandom, trialSeeds } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
 import { openTwoComputers, type Computer } from '../fixtures/two-computers.ts';
 
-/** The second one has both decide the same conflict. More are tried by hand, with "TRIALS=100" or "TRIALS=101-200". */
-const usualSeeds = [2, 61];
-const [end = 0, begin = 1] = (process.env['TRIALS'] ?? '').split('-').map(Number).toReversed();
-const seeds =
-  end > 0 ? Array.from({ length: end - begin + 1 }, (_, index) => begin + index) : usualSeeds;
+const seeds = trialSeeds(2, 61); // in the second one, both decide the same conflict
 
 /** Each seed does other things, so more of them find more than longer ones. */
 const rounds = 10;
