@@ -1,9 +1,18 @@
 // Git's lock on an index: whoever has the file "index.lock" may write the index. All others give up at once.
 
-import { readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import {
+  constants,
+  copyFile,
+  link,
+  readdir,
+  readFile,
+  rm,
+  stat,
+  writeFile,
+} from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { randomUuid } from '@zorlen/core';
-import { linkIfFree, removeLock } from './left-locks.ts';
+import { codeOf, randomUuid } from '@zorlen/core';
+import { removeLock } from './left-locks.ts';
 import { isProcessAlive } from '@zorlen/filesystem/process-alive';
 
 /** A refresh takes a second at most. Later, another program may have got the number of the process. */
@@ -17,15 +26,28 @@ export async function takeIndexLock(index: string): Promise<(() => Promise<void>
   const claim = draftOf(index);
   await writeFile(claim, `qiv ${process.pid}\n`, { flag: 'wx' });
   try {
-    // A link appears with its content, so a lock that is left behind always names its process.
-    if (!(await linkIfFree(claim, lock))) {
+    if (!(await takeIfFree(lock, claim))) {
       const isFree = await removeLock(lock, dirname(index), isAbandoned);
-      if (!isFree || !(await linkIfFree(claim, lock))) return undefined;
+      if (!isFree || !(await takeIfFree(lock, claim))) return undefined;
     }
   } finally {
     await rm(claim, { force: true });
   }
   return () => rm(lock, { force: true });
+}
+
+/** A link appears with its content, so a lock that is left behind always names its process. */
+async function takeIfFree(lock: string, claim: string): Promise<boolean> {
+  try {
+    await link(claim, lock).catch(async (error: unknown) => {
+      if (codeOf(error) === 'EEXIST') throw error;
+      await copyFile(claim, lock, constants.COPYFILE_EXCL); // memory cards and some network shares have no links
+    });
+    return true;
+  } catch (error) {
+    if (codeOf(error) === 'EEXIST') return false;
+    throw error;
+  }
 }
 
 /** A name beside the index for what is to take its place. */

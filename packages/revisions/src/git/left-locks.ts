@@ -1,9 +1,9 @@
 // Locks that a program has left behind which was killed.
 
-import { link, readdir, rm, stat } from 'node:fs/promises';
+import { readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { codeOf, randomUuid } from '@zorlen/core';
-import { renameOver } from '@zorlen/filesystem/atomic-write';
+import { randomUuid } from '@zorlen/core';
+import { placeIfFree, renameOver } from '@zorlen/filesystem/atomic-write';
 
 /** Git holds all of them but that of the index for moments only. */
 const leftAfter = 10 * 60 * 1000; // milliseconds
@@ -41,22 +41,13 @@ export async function removeLock(
   const aside = join(gitFolder, `qiv-left-${randomUuid()}`);
   try {
     await renameOver(lock, aside);
-    // Meanwhile somebody else may have done the same and taken the lock.
-    if (!(await isMeant(aside))) await linkIfFree(aside, lock);
+    // Meanwhile somebody else may have done the same and taken the lock. It has to be the same file, since that one may
+    // still be written: Git writes the index into its lock.
+    if (!(await isMeant(aside))) await placeIfFree(aside, lock, lock);
     return true;
   } catch {
     return false;
   } finally {
     await rm(aside, { force: true });
-  }
-}
-
-export async function linkIfFree(from: string, to: string): Promise<boolean> {
-  try {
-    await link(from, to);
-    return true;
-  } catch (error) {
-    if (codeOf(error) === 'EEXIST') return false;
-    throw error;
   }
 }
