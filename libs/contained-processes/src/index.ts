@@ -5,6 +5,7 @@ export {
   type LinkCalls,
   type LinkRefusalOptions,
 } from './link-refusal.ts';
+export { missingSandboxPackages, wayToInstall } from './missing-packages.ts';
 export { createOutputTail } from './output-tail.ts';
 export {
   boundedTable,

@@ -83,6 +83,8 @@ export type ShellProcess = PipedProcess | TerminalProcess;
 export interface SandboxUnavailable {
   readonly status: 'sandbox-unavailable';
   readonly message: string;
+  /** What a person can do about it, where that is known. */
+  readonly recovery?: string;
   /** What the sandbox itself said. */
   readonly diagnostic?: string;
   readonly retryable?: true;

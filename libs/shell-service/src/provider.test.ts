@@ -3,7 +3,8 @@ import { createServer, type AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { ownedProcesses, readProcessTable } from '@zorlen/contained-processes';
 import { eventually } from '@zorlen/core/testing';
-import { describe, expect, onTestFinished, test } from 'vitest';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import { unavailableOf } from './agent/refusals.ts';
 import type { ShellLaunch } from './contract.ts';
 import { openProvider, readText, resultOf } from './fixtures/provider.ts';
 
@@ -148,6 +149,26 @@ describe.runIf(process.platform === 'linux')('a contained command', () => {
     expect(stdout.replaceAll(/ls:.*no-(\d).*/g, 'no $1')).toBe(
       Array.from({ length: 9 }, (_, index) => `no ${index + 1}\n${index + 1}\n`).join(''),
     );
+  });
+
+  test('that misses a program names it with the command that helps, and starts once it is there', async () => {
+    const opened = await openProvider();
+    const programs = join(opened.folder, 'programs');
+    await mkdir(programs);
+    for (const name of ['bwrap', 'apt-get']) await writeFile(join(programs, name), '');
+    vi.stubEnv('PATH', programs);
+    onTestFinished(() => void vi.unstubAllEnvs());
+    opened.provider.warmUp!(); // what is made ready now misses them, too
+    const { outcome } = await opened.launch('echo never');
+    if (outcome.status === 'started') throw new Error('It started.');
+    expect(unavailableOf(outcome)).toEqual({
+      status: 'unavailable',
+      code: 'sandbox-unavailable',
+      message: expect.stringMatching(/: it needs socat and ripgrep\.$/),
+      recovery: 'Install them: sudo apt install socat ripgrep',
+    });
+    vi.unstubAllEnvs();
+    expect(await run(opened, 'echo up')).toMatchObject({ stdout: 'up\n' });
   });
 
   test('that the sandbox cannot start tells why', async () => {

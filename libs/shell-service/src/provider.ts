@@ -4,6 +4,8 @@ import { join } from 'node:path';
 import {
   defaultBwrapPath,
   isSandboxVector,
+  missingSandboxPackages,
+  wayToInstall,
   type ReadProcessTable,
 } from '@zorlen/contained-processes';
 import { after, messageOf, untilAborted } from '@zorlen/core';
@@ -116,13 +118,12 @@ class SandboxShellProvider {
     const profile = shellSandboxProfile(launch, this.#profileOptions(supervisor));
     supervisor.warmUp({ profile, guard: needsGuard() });
     this.#ready = supervisor;
-    this.#callOff = after(idleMilliseconds, () => this.#takeSupervisor().close());
+    this.#callOff = after(idleMilliseconds, () => this.#endReady());
   }
 
   close(): void {
     this.#isClosed = true;
-    this.#callOff();
-    this.#ready?.close();
+    this.#endReady();
   }
 
   async launch(launch: ShellLaunch): Promise<ShellLaunchOutcome> {
@@ -131,6 +132,12 @@ class SandboxShellProvider {
     const { platform } = process;
     const refusal = launchRefusal(launch, platform) ?? guardedStoresRefusal(launch, platform);
     if (refusal) return refusal;
+    const missing = platform === 'linux' ? await missingSandboxPackages() : [];
+    if (missing.length > 0) {
+      this.#endReady(); // it would go on missing them once they are installed
+      const message = `it needs ${new Intl.ListFormat('en').format(missing)}.`;
+      return { ...unavailable(message), recovery: await wayToInstall(missing) };
+    }
     if (filesystem.guardedStores && !(await this.storeGuardAvailable())) {
       const state = await this.#guardState;
       const advice = state?.available === false ? namespaceAdvice(state.reason) : undefined;
@@ -294,6 +301,12 @@ class SandboxShellProvider {
     this.#ready = undefined;
     this.#callOff();
     return ready && !ready.hasEnded ? ready : forkSupervisor(this.#options.supervisor);
+  }
+
+  #endReady(): void {
+    this.#callOff();
+    this.#ready?.close();
+    this.#ready = undefined;
   }
 
   #profileOptions({ runtimeFolder }: LaunchSupervisor): ProfileOptions {

@@ -42,15 +42,13 @@ export function unavailableOf(
     };
     return { status: 'unavailable', code, message: `${start}: ${message}`, recovery };
   }
-  const { diagnostic } = refusal;
+  const { diagnostic, recovery } = refusal;
   return {
     status: 'unavailable',
     code: 'sandbox-unavailable',
     message: `The shell sandbox is not available on this device: ${message}`,
-    recovery:
-      platform === 'linux'
-        ? "Install your distribution's socat package, or reinstall Qiv from its .deb or .rpm package to restore its sandbox."
-        : reinstall,
+    // On Linux the sandbox is made of the system's own programs, which no Qiv brings.
+    recovery: recovery ?? (platform === 'linux' ? 'Try again once that is mended.' : reinstall),
     ...(diagnostic !== undefined && { diagnostic }),
   };
 }

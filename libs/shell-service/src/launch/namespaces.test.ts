@@ -1,5 +1,7 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { expect, test } from 'vitest';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { createShellCustody } from '../custody/custody.ts';
 import { createSandboxShellProvider } from '../provider.ts';
 import { namespaceAdvice } from './namespaces.ts';
@@ -16,7 +18,13 @@ test('only a system that refuses namespaces is to be set otherwise', () => {
 });
 
 test.runIf(process.platform === 'linux')('a terminal names the setting that it needs', async () => {
-  const folder = tmpdir();
+  const folder = mkdtempSync(join(tmpdir(), 'qiv-programs-'));
+  for (const name of ['bwrap', 'socat', 'rg']) writeFileSync(join(folder, name), '');
+  vi.stubEnv('PATH', folder);
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+    rmSync(folder, { recursive: true });
+  });
   const reason = 'bwrap: setting up uid map: Permission denied';
   const provider = createSandboxShellProvider({
     supervisor: 'none',

@@ -1,9 +1,9 @@
 // Finds the Python of this computer that programs can be packed from, and what they miss here.
 
 import { execFile } from 'node:child_process';
-import { access } from 'node:fs/promises';
-import { delimiter, join } from 'node:path';
+import { join } from 'node:path';
 import { promisify } from 'node:util';
+import { missingSandboxPackages, wayToInstall } from '@zorlen/contained-processes';
 import { z } from 'zod';
 import type { PreparationRefusal } from '../contract.ts';
 
@@ -19,9 +19,6 @@ export interface PythonNeeds {
   /** Shared libraries of the system, each with the package that Debian and its relatives have it in. */
   readonly libraries: Readonly<Record<string, string>>;
 }
-
-/** What the sandbox runs, with the packages that have it. */
-const sandboxPrograms = { bwrap: 'bubblewrap', socat: 'socat', rg: 'ripgrep' };
 
 const folder = '/usr/bin'; // a Python that the person has made for a project may be gone tomorrow
 
@@ -78,20 +75,14 @@ export async function findPython(
     miss(`Python 3.${oldest} to 3.${newest} with pip`, ...(found ? ['python3-pip'] : wanted));
   }
   for (const name of found?.lacking ?? []) miss(name, libraries[name]!);
-  for (const [program, name] of Object.entries(sandboxPrograms)) {
-    if (!(await isOnPath(program))) miss(name, name);
-  }
+  for (const name of await missingSandboxPackages()) miss(name, name);
   if (found && missing.length === 0) return { python: found.python };
 
   const list = new Intl.ListFormat('en').format(missing);
-  const install = `Install ${packages.length > 1 ? 'them' : 'it'}`;
-  const way = (await isOnPath('apt-get'))
-    ? `: sudo apt install ${packages.join(' ')}`
-    : ' with the package manager of your system.';
   return {
     refusal: {
       reason: 'missing-system-library',
-      message: `${models} need ${list}. ${install}${way}`,
+      message: `${models} need ${list}. ${await wayToInstall(packages)}`,
       detail: { missing },
     },
   };
@@ -104,14 +95,4 @@ async function ask(python: string, libraries: readonly string[]) {
   } catch {
     return undefined; // it isn't there, or is no Python that could be used
   }
-}
-
-async function isOnPath(program: string): Promise<boolean> {
-  const tried = (process.env['PATH'] ?? '').split(delimiter).map((path) =>
-    access(join(path, program)).then(
-      () => true,
-      () => false,
-    ),
-  );
-  return (await Promise.all(tried)).includes(true);
 }
