@@ -1,17 +1,17 @@
 import {
   applyHunks,
+  changesBeside,
   diffHunks,
   hunksOverlap,
   isSameHunk,
   mergeText,
   splitLines,
-  type LineHunk,
   type TextSides,
 } from '@zorlen/revisions/merge';
 
 export type MergedEdits =
   | { readonly text: string }
-  /** Lines of the person's text that the other program has changed too. None where the texts are too long to tell. */
+  /** Lines of the person's text that the other program has changed too. None where no single ones can be told. */
   | { readonly lines: readonly number[] };
 
 /** Joins what the person and another program have changed, unless both changed the same lines. */
@@ -32,9 +32,7 @@ export function mergeAroundMine({ base, ours, theirs }: TextSides): Omit<TextSid
   const mine = diffHunks(lines, splitLines(shorter.ours));
   const others = mine && diffHunks(lines, splitLines(shorter.theirs));
   if (!others) return { base, ours };
-  const isFree = (hunk: LineHunk) =>
-    !mine.some((one) => isSameHunk(one, hunk) || hunksOverlap(one, hunk));
-  const free = others.filter(isFree);
+  const { free } = changesBeside(lines, mine, others);
   return {
     base: applyHunks(lines, free).join('') + tail,
     ours: applyHunks(lines, [...mine, ...free]).join('') + tail,

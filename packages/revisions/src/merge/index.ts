@@ -1,6 +1,7 @@
 // What pages can load: merging texts line by line.
 export {
   applyHunks,
+  changesBeside,
   diffHunks,
   hunksOverlap,
   isSameHunk,

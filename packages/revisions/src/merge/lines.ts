@@ -114,10 +114,53 @@ export function hunksOverlap(one: LineHunk, other: LineHunk): boolean {
   return Math.max(one.start, other.start) < Math.min(one.end, other.end);
 }
 
+/** Nearly every block ends with "}" or ");", so such lines don't count. */
 function addSameLine(one: LineHunk, other: LineHunk): boolean {
   const lines = new Set(one.replacement.map((line) => line.trim()));
-  return other.replacement.some((line) => line.trim() !== '' && lines.has(line.trim()));
+  return other.replacement.some((line) => /[\p{L}\p{N}]/u.test(line) && lines.has(line.trim()));
 }
+
+/** What one side has changed, as seen from the other side, whose changes are all made. */
+export interface FurtherChanges {
+  /** Those that can be made too. */
+  readonly free: readonly LineHunk[];
+  readonly colliding: readonly LineHunk[];
+}
+
+/** Leaves out what both sides have changed alike. */
+export function changesBeside(
+  base: readonly string[],
+  made: readonly LineHunk[],
+  others: readonly LineHunk[],
+): FurtherChanges {
+  const fresh = others.filter((hunk) => !made.some((one) => isSameHunk(one, hunk)));
+  const apart = fresh.filter((hunk) => !made.some((one) => hunksOverlap(one, hunk)));
+  // Where both have put the same head before a block and each has its own end, the block would end twice.
+  const isTorn =
+    apart.length < others.length &&
+    openedBy(base, apart) !== openedBy(base, []) &&
+    openedBy(base, [...made, ...apart]) !== openedBy(base, others);
+  const free = isTorn
+    ? apart.filter((hunk) => openedBy(base, [hunk]) === openedBy(base, []))
+    : apart;
+  return { free, colliding: fresh.filter((hunk) => !free.includes(hunk)) };
+}
+
+/** How many brackets of each kind the changes leave open that were closed before. */
+function openedBy(base: readonly string[], hunks: readonly LineHunk[]): string {
+  const before = hunks.flatMap(({ start, end }) => base.slice(start, end)).join('');
+  const after = hunks.flatMap(({ replacement }) => replacement).join('');
+  const count = (text: string, bracket: string) => text.split(bracket).length;
+  const openIn = (text: string, [open, close]: readonly [string, string]) =>
+    count(text, open) - count(text, close);
+  return brackets.map((pair) => openIn(after, pair) - openIn(before, pair)).join();
+}
+
+const brackets = [
+  ['{', '}'],
+  ['(', ')'],
+  ['[', ']'],
+] as const;
 
 export function isSameHunk(one: LineHunk, other: LineHunk): boolean {
   return (

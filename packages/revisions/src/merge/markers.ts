@@ -1,5 +1,13 @@
 import { seemsBinary } from '@zorlen/filesystem';
-import { applyHunks, diffHunks, groupHunks, splitLines } from './lines.ts';
+import {
+  applyHunks,
+  changesBeside,
+  diffHunks,
+  groupHunks,
+  hunksOverlap,
+  splitLines,
+  type LineHunk,
+} from './lines.ts';
 import { decodeText } from './text.ts';
 
 export interface ConflictLabels {
@@ -29,6 +37,9 @@ export function renderConflictMarkers({
   const oursHunks = diffHunks(base, ours);
   const theirsHunks = diffHunks(base, theirs);
   if (!oursHunks || !theirsHunks) return markerBlock(ours, theirs, labels);
+  const { colliding } = changesBeside(base, oursHunks, theirsHunks);
+  const meets = (hunk: LineHunk) => oursHunks.some((one) => hunksOverlap(one, hunk));
+  if (!colliding.every(meets)) return markerBlock(ours, theirs, labels); // no single place is in question
 
   const pieces: string[] = [];
   let position = 0;

@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { createRandom, trialSeeds } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
 import { temporaryFolder } from '../fixtures/git-folder.ts';
 import { bytes } from '../fixtures/revisions.ts';
@@ -18,6 +19,11 @@ test.each<[what: string, sides: [string, string, string], merged: string, prefer
   ['neighbouring lines', ['a b ', 'A b ', 'a B '], 'A B '],
   ['a lost final newline', ['a b c ', 'A b c ', 'a b c'], 'A b c'],
   ['one side all new', ['', 'a ', ''], 'a '],
+  [
+    'a block each',
+    ['b{ y } ', 'rim{ x } b{ y } ', 'foot{ z } c{ y } '],
+    'rim{ x } foot{ z } c{ y } ',
+  ],
   ['their change where both are', ['a b c ', 'a X c C ', 'a Y c '], 'a Y c C ', 'theirs'],
   ['our change where both are', ['a b c ', 'a X c ', 'a Y c C '], 'a X c C ', 'ours'],
 ])('merges %s', (_what, [base, ours, theirs], merged, prefer) => {
@@ -29,6 +35,7 @@ test.each([
   ['the same line', ['a b c', 'a X c', 'a Y c']],
   ['insertions at one place', ['a b', 'a x b', 'a y b']],
   ['a change in what the other side deletes', ['a b c d', 'a d', 'a b C d']],
+  ['a block that both begin alike and end apart', ['part b', 'up{ part } b', 'up{ part } B']],
   ['a line that both add, one beside a change', ['w=10 cube', 'w=10 w+=2 cube', 'w=12 w+=2 cube']],
 ])('leaves %s undecided', (_what, [base = '', ours = '', theirs = '']) => {
   const texts = { base: text(base), ours: text(ours), theirs: text(theirs) };
@@ -77,6 +84,26 @@ test('merges random edits as Git does, and a little more', () => {
   expect(clean).toBeGreaterThan(10);
 });
 
+test('joins no texts to one in which a block ends twice', () => {
+  const base = ['a\n', 'b\n', 'c\n', 'd\n'];
+  let joined = 0;
+  for (const seed of trialSeeds(...Array(500).keys())) {
+    const random = createRandom(seed * 7919 + 1);
+    const edit = () => {
+      const lines = base.map((line) => (random(4) === 0 ? `other${random(9)}\n` : line));
+      const start = random(4);
+      lines.splice(start + 1 + random(4 - start), 0, '}\n');
+      lines.splice(start, 0, `up${random(2)}{\n`);
+      return lines.join('');
+    };
+    const merge = mergeText({ base: base.join(''), ours: edit(), theirs: edit() });
+    if (merge.status === 'conflicted') continue;
+    joined += 1;
+    expect(merge.text.split('{').length, merge.text).toBe(merge.text.split('}').length);
+  }
+  expect(joined).toBeGreaterThan(0);
+});
+
 test('decodes only what gives the same bytes again', () => {
   const marked = Buffer.from('\ufeffa');
   expect(Buffer.from(decodeText(marked)!)).toEqual(marked);
@@ -102,6 +129,10 @@ test('groups changes that touch, and shows both versions only where they differ'
     text('A b <<<<<<<_main C ======= X >>>>>>>_side d E f g ').replaceAll('_', ' '),
   );
   expect(renderConflictMarkers({ ...sides, theirs: bytes('\0'), labels })).toBeUndefined();
+  const [head, own, other] = ['a b', '{ a } b', '{ a } B'].map((one) => bytes(text(one)));
+  expect(renderConflictMarkers({ base: head!, ours: own!, theirs: other!, labels })).toBe(
+    text('<<<<<<<_main { a } b ======= { a } B >>>>>>>_side ').replaceAll('_', ' '),
+  );
   expect(renderConflictMarkers({ ours: bytes('x'), theirs: bytes('y'), labels })).toBe(
     '<<<<<<< main\nx\n=======\ny\n>>>>>>> side\n',
   );

@@ -1,5 +1,5 @@
 import { seemsBinary } from '@zorlen/filesystem/client';
-import { applyHunks, diffHunks, hunksOverlap, isSameHunk, splitLines } from './lines.ts';
+import { applyHunks, changesBeside, diffHunks, splitLines } from './lines.ts';
 
 /** The side whose change counts where both sides changed the same. Without one, that is a conflict. */
 export type Preference = 'ours' | 'theirs';
@@ -36,8 +36,7 @@ export function mergeText(texts: TextSides, prefer?: Preference): TextMerge {
   const theirs = ours && diffHunks(base, splitLines(texts.theirs));
   if (!ours || !theirs) return { status: 'conflicted', reason: 'analysis-limit' };
   const [kept, others] = prefer === 'theirs' ? [theirs, ours] : [ours, theirs];
-  const fresh = others.filter((hunk) => !kept.some((one) => isSameHunk(one, hunk)));
-  const free = fresh.filter((hunk) => !kept.some((one) => hunksOverlap(one, hunk)));
-  if (!prefer && free.length < fresh.length) return { status: 'conflicted', reason: 'overlap' };
+  const { free, colliding } = changesBeside(base, kept, others);
+  if (!prefer && colliding.length > 0) return { status: 'conflicted', reason: 'overlap' };
   return { status: 'merged', text: applyHunks(base, [...kept, ...free]).join('') };
 }
