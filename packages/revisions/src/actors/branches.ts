@@ -1,4 +1,4 @@
-import { isAtOrBelow } from '@zorlen/core';
+import { CodedError, isAtOrBelow } from '@zorlen/core';
 import type { MergePreview } from '../channel/requests.ts';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { RevisionPort } from '../contract/port.ts';
@@ -10,10 +10,11 @@ import { mergeRevisions } from '../merge/terms.ts';
 import type { MergeOptions } from '../merge/trees.ts';
 import type { BranchEffects } from '../workflows/effects.ts';
 import { bringBranch, headHereOrInBackup } from './backup-branches.ts';
+import { agentOn, type BranchPlaces } from './branch-places.ts';
 import { assertNoMarkersLeft } from './conflict-markers.ts';
 import type { Conflicts } from './conflicts.ts';
 import type { Operations } from './operations.ts';
-import { assertNotOpenElsewhere, placeOf } from './places.ts';
+import { placeOf } from './places.ts';
 import { withBothSides } from './decided-bases.ts';
 import { provenanceOf, type RevisionIdentity } from './provenance.ts';
 import { changedMeanwhile, treeFrom, type TreeWrites } from './tree-writes.ts';
@@ -31,7 +32,6 @@ export interface BranchEffectsOptions {
     | 'listWorktrees'
     | 'log'
     | 'mergeBase'
-    | 'personsFolderOf'
     | 'readHead'
     | 'readRef'
     | 'readRevision'
@@ -42,6 +42,7 @@ export interface BranchEffectsOptions {
     | 'updateRef'
     | 'writeRevision'
   >;
+  readonly branchPlaces: Pick<BranchPlaces, 'assertNotOpenElsewhere' | 'inOrder' | 'placeOn'>;
   readonly treeWrites: TreeWrites;
   readonly conflicts: Pick<Conflicts, 'listConflicts' | 'recordConflict'>;
   readonly operations: Operations;
@@ -50,7 +51,7 @@ export interface BranchEffectsOptions {
 }
 
 export function createBranchEffects(options: BranchEffectsOptions): BranchEffects {
-  const { port, treeWrites, operations, conflicts } = options;
+  const { port, branchPlaces, treeWrites, operations, conflicts } = options;
 
   const headOf = async (branch: string): Promise<string> => {
     const head = await port.readRef(branch);
@@ -83,6 +84,12 @@ export function createBranchEffects(options: BranchEffectsOptions): BranchEffect
     return status === 'updated';
   };
 
+  /** The project folder may get the files of the branch, unless they lie elsewhere already. */
+  const assertMayShow = async (branch: string) => {
+    if ((await branchPlaces.placeOn(branch))?.kind === 'linked') throw agentOn(branch);
+    await branchPlaces.assertNotOpenElsewhere(branch);
+  };
+
   const merge = createMerge(options);
 
   const broughtHeadOf = async (branch: string): Promise<string> =>
@@ -111,7 +118,6 @@ export function createBranchEffects(options: BranchEffectsOptions): BranchEffect
         const message = 'The folder of a branch can’t move to another one.';
         throw new RevisionPortError('UNSUPPORTED_OPERATION', message);
       }
-      await assertNotOpenElsewhere(port, branch);
       const { baseRevisionId: from } = place;
       // Git starts while these files are looked through, and answers sooner then.
       if (from !== undefined) void port.diff({ from, to: head }).catch(() => undefined);
@@ -119,44 +125,48 @@ export function createBranchEffects(options: BranchEffectsOptions): BranchEffect
         checkoutId,
         what: 'the switch',
         signal,
-        build: async ({ place, tree }) => ({
-          tree: await treeFrom(port, place.baseRevisionId, head, tree),
-          revisionId: head,
-        }),
-        async publish() {
-          if ((await port.readRef(branch)) !== head) throw changedMeanwhile('the switch');
-          await port.setHead(branch);
+        async build({ place, tree }) {
+          await branchPlaces.inOrder(branch, () => assertMayShow(branch));
+          const files = await treeFrom(port, place.baseRevisionId, head, tree);
+          return { tree: files, revisionId: head };
         },
+        publish: () =>
+          branchPlaces.inOrder(branch, async () => {
+            await assertMayShow(branch); // an agent may have begun there while the files were replaced
+            if ((await port.readRef(branch)) !== head) throw changedMeanwhile('the switch');
+            await port.setHead(branch);
+          }),
       });
       return { checkoutId, revisionId: head, treeId, branch };
     },
 
-    async renameBranch({ branch, name }) {
-      const head = await headOf(branch);
-      const places = await port.listWorktrees();
-      if (places.some((place) => place.kind === 'linked' && place.branch === branch)) {
-        const message = `${branch} has its own checkout, which is named by the branch.`;
-        throw new RevisionPortError('BRANCH_RENAME_LINKED', message);
-      }
-      await assertNotOpenElsewhere(port, branch);
-      const tracked = await port.listRefs('refs/remotes');
-      if (tracked.some((ref) => ref.name.split('/').slice(3).join('/') === branch)) {
-        throw new RevisionPortError('BRANCH_RENAME_PUSHED', `A remote already holds ${branch}.`);
-      }
-      await assertDecided(branch);
-      await assertFree(name);
-      if (!(await move(name, undefined, head))) {
-        const message = `${name} was created while the branch was renamed.`;
-        throw new RevisionPortError('CHECKOUT_CONFLICT', message);
-      }
-      const isLive = (await port.readHead())?.branch === branch;
-      if (isLive) await port.setHead(name);
-      if (!(await move(branch, head))) {
-        const message = `${branch} moved while the branch was renamed.`;
-        throw new RevisionPortError('CHECKOUT_CONFLICT', message);
-      }
-      return { branch: name, ...(isLive && { checkoutId: liveCheckoutId }) };
-    },
+    renameBranch: ({ branch, name }) =>
+      branchPlaces.inOrder(branch, async () => {
+        const head = await headOf(branch);
+        const place = await branchPlaces.placeOn(branch);
+        if (place?.kind === 'linked') {
+          const message = `${branch} has its own checkout, which is named by the branch.`;
+          throw new RevisionPortError('BRANCH_RENAME_LINKED', message);
+        }
+        await branchPlaces.assertNotOpenElsewhere(branch);
+        const tracked = await port.listRefs('refs/remotes');
+        if (tracked.some((ref) => ref.name.split('/').slice(3).join('/') === branch)) {
+          throw new RevisionPortError('BRANCH_RENAME_PUSHED', `A remote already holds ${branch}.`);
+        }
+        await assertDecided(branch);
+        await assertFree(name);
+        if (!(await move(name, undefined, head))) {
+          const message = `${name} was created while the branch was renamed.`;
+          throw new RevisionPortError('CHECKOUT_CONFLICT', message);
+        }
+        const isLive = (await port.readHead())?.branch === branch;
+        if (isLive) await port.setHead(name);
+        if (!(await move(branch, head))) {
+          const message = `${branch} moved while the branch was renamed.`;
+          throw new RevisionPortError('CHECKOUT_CONFLICT', message);
+        }
+        return { branch: name, ...(isLive && { checkoutId: liveCheckoutId }) };
+      }),
 
     async mergeBranch({ branch, into }, signal) {
       const theirs = await broughtHeadOf(branch);
@@ -164,23 +174,32 @@ export function createBranchEffects(options: BranchEffectsOptions): BranchEffect
       return merge({ into, theirs, label: branch, isAsked: true, signal });
     },
 
-    async createBranch({ branch, from }) {
+    async createBranch({ branch, checkoutId = liveCheckoutId }) {
+      // The files were saved for it, maybe by somebody else, so nobody but the checkout knows the latest revision.
+      const { baseRevisionId: from } = await placeOf(port, checkoutId);
+      if (from === undefined) {
+        const message = 'This project has nothing to branch from yet.';
+        throw new CodedError('BRANCH_NEEDS_REVISION', message);
+      }
       await assertFree(branch);
       if (!(await move(branch, undefined, from))) throw existsAlready(branch);
     },
 
-    async discardBranch({ branch }) {
-      const head = await headOf(branch);
-      if ((await port.listWorktrees()).some((place) => place.branch === branch)) {
-        const message = `The files of ${branch} are open. Switch to another branch first.`;
+    discardBranch: ({ branch }) =>
+      branchPlaces.inOrder(branch, async () => {
+        const head = await headOf(branch);
+        const place = await branchPlaces.placeOn(branch);
+        if (place?.kind === 'linked') throw agentOn(branch);
+        if (place) {
+          const message = `The files of ${branch} are open. Switch to another branch first.`;
+          throw new RevisionPortError('CHECKOUT_CONFLICT', message);
+        }
+        await branchPlaces.assertNotOpenElsewhere(branch);
+        await assertDecided(branch);
+        if (await move(branch, head)) return;
+        const message = `${branch} moved while it was being discarded. Try again.`;
         throw new RevisionPortError('CHECKOUT_CONFLICT', message);
-      }
-      await assertNotOpenElsewhere(port, branch);
-      await assertDecided(branch);
-      if (await move(branch, head)) return;
-      const message = `${branch} moved while it was being discarded. Try again.`;
-      throw new RevisionPortError('CHECKOUT_CONFLICT', message);
-    },
+      }),
   };
 }
 

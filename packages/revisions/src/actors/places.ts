@@ -14,14 +14,3 @@ export async function placeOf(
 export function rootOf({ kind, root }: CheckoutPlace): string | undefined {
   return kind === 'live' ? undefined : root;
 }
-
-/** The files there would no longer be those of the branch, and the next commit would take its changes back. */
-export async function assertNotOpenElsewhere(
-  port: Pick<RevisionPort, 'personsFolderOf'>,
-  branch: string,
-): Promise<void> {
-  const folder = await port.personsFolderOf(branch);
-  if (folder === undefined) return;
-  const message = `${branch} is open in ${folder}. Switch to another branch there first.`;
-  throw new RevisionPortError('UNSUPPORTED_OPERATION', message);
-}

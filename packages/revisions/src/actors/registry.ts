@@ -2,6 +2,7 @@ import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
 import type { LeaseRecord } from '../records/lease.ts';
 import type { RegistryEffects } from '../workflows/effects.ts';
 import type { CheckoutRecord } from '../workflows/facts.ts';
+import type { BranchPlaces } from './branch-places.ts';
 import type { Leases } from './leases.ts';
 import type { TreeWrites } from './tree-writes.ts';
 
@@ -10,6 +11,7 @@ export interface RegistryEffectsOptions {
     RevisionPort,
     'listWorktrees' | 'readRevision' | 'addCheckout' | 'removeCheckout'
   >;
+  readonly branchPlaces: Pick<BranchPlaces, 'inOrder' | 'placeOn' | 'whileLocked'>;
   readonly leases: Leases;
   /** Writes the files of a revision into an empty folder. */
   readonly fillCheckout: (root: string, revisionId: string) => Promise<void>;
@@ -18,7 +20,7 @@ export interface RegistryEffectsOptions {
 
 /** Reads and changes the list of a project's checkouts. */
 export function createRegistryEffects(options: RegistryEffectsOptions): RegistryEffects {
-  const { port, leases, fillCheckout: fill, treeWrites } = options;
+  const { port, branchPlaces, leases, fillCheckout: fill, treeWrites } = options;
   const recordOf = async (
     place: CheckoutPlace,
     all: readonly LeaseRecord[],
@@ -46,8 +48,13 @@ export function createRegistryEffects(options: RegistryEffectsOptions): Registry
       return { checkouts: await Promise.all(places.map((place) => recordOf(place, all))) };
     },
     async addCheckout({ branch, from }) {
-      const place = await port.addCheckout({ branch, fill, ...(from !== undefined && { from }) });
-      return { checkout: await recordOf(place, []) };
+      const add = () => port.addCheckout({ branch, fill, ...(from !== undefined && { from }) });
+      const place = await branchPlaces.inOrder(
+        branch,
+        async () =>
+          (await branchPlaces.placeOn(branch)) ?? (await branchPlaces.whileLocked(branch, add)),
+      );
+      return { checkout: await recordOf(place, await leases.readLeases()) };
     },
     async removeCheckout({ id }) {
       const isThere = (await port.listWorktrees()).some((place) => place.id === id);

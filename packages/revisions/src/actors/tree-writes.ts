@@ -26,12 +26,13 @@ import { readPartly } from '../merge/deferred.ts';
 import { openControlRecord } from '../records/control-record.ts';
 import { treeReplacementOf } from '../records/tree-replacement.ts';
 import type { MergeOptions } from '../merge/trees.ts';
+import type { BranchPlaces } from './branch-places.ts';
 import type { Captures } from './captures.ts';
 import type { Conflicts } from './conflicts.ts';
 import type { EarlierFiles } from './earlier-files.ts';
 import type { Fences, HeldFence } from './fences.ts';
 import type { Leases } from './leases.ts';
-import { assertNotOpenElsewhere, placeOf, rootOf } from './places.ts';
+import { placeOf, rootOf } from './places.ts';
 import { ignoredAmong, type BroughtFiles } from './ignored-files.ts';
 import { inOwnRepositories, type OwnRepositories } from './own-repositories.ts';
 import { provenanceOf, type RevisionIdentity } from './provenance.ts';
@@ -48,12 +49,12 @@ export interface TreeWritesOptions {
     | 'listTree'
     | 'listWorktrees'
     | 'noteEarlierFiles'
-    | 'personsFolderOf'
     | 'readRevision'
     | 'readContents'
     | 'readTree'
     | 'writeRevision'
   >;
+  readonly branchPlaces: Pick<BranchPlaces, 'assertNotOpenElsewhere' | 'inOrder' | 'placeOn'>;
   readonly captures: Captures;
   readonly earlierFiles: Pick<EarlierFiles, 'keep'>;
   readonly conflicts: Pick<Conflicts, 'recordInterruptedEdit'>;
@@ -123,7 +124,7 @@ const LOOKS_AT_LOCK = 100;
 const LOCKED_MILLISECONDS = 30;
 
 export function createTreeWrites(options: TreeWritesOptions) {
-  const { port, captures, conflicts, recording, leases, identity } = options;
+  const { port, branchPlaces, captures, conflicts, recording, leases, identity } = options;
   const { mergeOptions, withFence, folderOf, ownRepositories } = options;
 
   const brought: BroughtFiles = new Map();
@@ -318,14 +319,17 @@ export function createTreeWrites(options: TreeWritesOptions) {
         ({ revisionId } = built);
         return built;
       };
-      const place = (await port.listWorktrees()).find((one) => one.branch === branch);
-      if (!place) {
-        await assertNotOpenElsewhere(port, branch);
+      const hasMoved = await branchPlaces.inOrder(branch, async () => {
+        if (await branchPlaces.placeOn(branch)) return false;
+        await branchPlaces.assertNotOpenElsewhere(branch);
         const before = await readPartly(port, head);
         await buildFrom(before!);
         await publish(revisionId);
-        return { revisionId };
-      }
+        return true;
+      });
+      if (hasMoved) return { revisionId };
+      const place = await branchPlaces.placeOn(branch);
+      if (!place) throw changedMeanwhile(what); // it has just been left
       const { treeId } = await treeWrites.write({
         checkoutId: place.id,
         what,

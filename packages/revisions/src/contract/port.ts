@@ -124,6 +124,10 @@ export interface RevisionPort {
   ): Promise<{ readonly heads: readonly string[]; readonly position: number }>;
   /** The folder in which the person's own Git has the files of the branch, if it isn't one of these checkouts. */
   personsFolderOf(branch: string): Promise<string | undefined>;
+  /** Whether somebody is making a checkout of the branch, or was killed while they did. */
+  hasDraftCheckout(branch: string): Promise<boolean>;
+  /** Removes what such a process has left. */
+  removeDraftCheckout(branch: string): Promise<void>;
   addCheckout(checkout: {
     readonly branch: string;
     /** Where a branch without revisions begins. */

@@ -32,6 +32,8 @@ export function createCheckouts(
   | 'listWorktrees'
   | 'headsSince'
   | 'personsFolderOf'
+  | 'hasDraftCheckout'
+  | 'removeDraftCheckout'
   | 'addCheckout'
   | 'removeCheckout'
   | 'gitOperation'
@@ -66,6 +68,17 @@ export function createCheckouts(
       dirname(drafts) === (await realPathOf(directory)) ||
       dirname(dirname(drafts)) === (await realPathOf(dirname(directory))); // from before the project had this id
     return isOurs && basename(drafts) === draftsFolder;
+  };
+
+  const draftOf = async (branch: string): Promise<string | undefined> => {
+    const branchRef = `refs/heads/${branch}`;
+    const root = (await listGitWorktrees(store)).find((one) => one.branchRef === branchRef)?.root;
+    return root !== undefined && (await isDraft(root)) ? root : undefined;
+  };
+
+  const remove = async (folder: string) => {
+    await store.run(['worktree', 'remove', '--force', '--force', folder]);
+    await rm(folder, { recursive: true, force: true });
   };
 
   const checkouts = {
@@ -134,7 +147,15 @@ export function createCheckouts(
       const isPersons = ({ branchRef, root }: Worktree) =>
         branchRef === `refs/heads/${branch}` && !ours.includes(root);
       const root = (await listGitWorktrees(store)).find(isPersons)?.root;
-      return root !== undefined && (await existsAt(root)) ? root : undefined;
+      const isThere = root !== undefined && (await existsAt(root)) && !(await isDraft(root));
+      return isThere ? root : undefined;
+    },
+
+    hasDraftCheckout: async (branch: string) => (await draftOf(branch)) !== undefined,
+
+    async removeDraftCheckout(branch: string): Promise<void> {
+      const draft = await draftOf(branch);
+      if (draft !== undefined) await remove(draft);
     },
 
     async addCheckout({
@@ -162,10 +183,6 @@ export function createCheckouts(
         );
       }
 
-      const remove = async (folder: string) => {
-        await store.run(['worktree', 'remove', '--force', '--force', folder]);
-        await rm(folder, { recursive: true, force: true });
-      };
       if (taken) await remove(taken.root); // of a process that was killed
       const name = await freeFolderName(id);
       const root = join(directory, name);

@@ -5,6 +5,7 @@ import { requireParameterRecord, serializeParameterRecord } from '@zorlen/parame
 import type { FileSystemProvider, ParameterRecord } from '@zorlen/types';
 import { createAgentSteps } from '../actors/agent-steps.ts';
 import { createAdoption } from '../actors/adoption.ts';
+import { createBranchPlaces } from '../actors/branch-places.ts';
 import { createCaptures } from '../actors/captures.ts';
 import { createOwnRepositories } from '../actors/own-repositories.ts';
 import { createChats } from '../actors/chats.ts';
@@ -107,12 +108,14 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
   const runChats = createRunChats({ workspaceRoot, path: recordOf('runs.jsonl') });
   const leases = createLeases(recordOf('leases'), runChats);
   const withFence = createFences();
+  const branchPlaces = createBranchPlaces({ port, locksFolder: recordOf('new-folders') });
   const devices = openControlRecord(recordOf('devices.json'), recordDevicesOf);
   const log = createOperationLog(port, devices);
   const removed = createRemovedCheckouts(port, recordOf('removed-checkouts.json'));
   const operations = createOperations(log, removed, identity, computer, warn);
   const recordsFolder = recordOf('replacing');
-  const shared = { port, identity, recording, captures, earlierFiles, leases, withFence };
+  const places = { branchPlaces, leases, withFence };
+  const shared = { port, identity, recording, captures, earlierFiles, ...places };
   const conflicts = createConflicts({ ...shared, operations, mergeOptions });
   const files = writerOf({ root: workspaceRoot });
   const keptTyping = openKeptTyping({ port, captures, path: recordOf('typed.json') });

@@ -134,18 +134,13 @@ function proceed(state: BranchState, running: RunningVerb, answer: CutAnswer): B
     case 'nothingToSave':
     case 'revisionMinted':
   }
-  const minted = answer.type === 'revisionMinted' ? answer.revisionId : undefined;
-  const next = { ...running, saved: running.saved || minted !== undefined };
+  const next = { ...running, saved: running.saved || answer.type === 'revisionMinted' };
   const { verb } = running;
   switch (verb.type) {
     case 'create': {
-      const { branch, head } = verb;
-      const from = minted ?? head;
-      if (from !== undefined) {
-        return run(state, next, { type: 'run', step: 'createBranch', input: { branch, from } });
-      }
-      const reason = 'This project has nothing to branch from yet.';
-      return fail(state, next, { reason, code: 'BRANCH_NEEDS_REVISION' });
+      const { branch, checkoutId } = verb;
+      const input = { branch, checkoutId };
+      return run(state, next, { type: 'run', step: 'createBranch', input });
     }
     case 'merge': {
       const { branch, into = '', checkoutId } = verb;

@@ -148,7 +148,8 @@ type Add = Extract<CheckoutOperation, { readonly kind: 'add' }>;
 type Remove = Extract<CheckoutOperation, { readonly kind: 'remove' }>;
 
 function beginAdding(state: RegistryState, { branch, from, requestId }: Add): RegistryDecision {
-  const checkout = state.checkouts.find((one) => one.branch === branch);
+  // The project folder may have left the branch by now, which the step finds out.
+  const checkout = state.checkouts.find((one) => one.kind === 'linked' && one.branch === branch);
   if (checkout) {
     // Whoever asks for a branch's folder is served by the one that it has.
     const fact = { type: 'checkoutAdded', requestId: requestId ?? '', checkout } as const;
@@ -190,7 +191,11 @@ function finish(state: RegistryState, event: StepDone<RegistryEffects>): Registr
     }
     case 'addCheckout': {
       const { checkout } = event.output;
-      const added = { ...withoutOperation(state), checkouts: [...state.checkouts, checkout] };
+      const isKnown = state.checkouts.some(({ id }) => id === checkout.id);
+      const checkouts = isKnown
+        ? state.checkouts.map((one) => (one.id === checkout.id ? checkout : one))
+        : [...state.checkouts, checkout];
+      const added = { ...withoutOperation(state), checkouts };
       return stay(added, announce(added), tell({ type: 'checkoutAdded', requestId, checkout }));
     }
     case 'removeCheckout': {

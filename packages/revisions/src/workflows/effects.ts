@@ -99,6 +99,7 @@ export interface CheckoutEffects {
 
 export interface RegistryEffects {
   readRegistry: Effect<undefined, { readonly checkouts: readonly CheckoutRecord[] }>;
+  /** Gives the folder that has the branch, or else a new one. */
   addCheckout: Effect<
     { readonly branch: string; readonly from?: string | undefined },
     { readonly checkout: CheckoutRecord }
@@ -207,7 +208,8 @@ export interface BranchEffects {
     | { readonly status: 'upToDate' }
     | { readonly status: 'conflicted'; readonly paths: readonly string[] }
   >;
-  createBranch: Effect<{ readonly branch: string; readonly from: string }, void>;
+  /** Begins the branch where the checkout stands. */
+  createBranch: Effect<{ readonly branch: string; readonly checkoutId?: string | undefined }, void>;
   discardBranch: Effect<{ readonly branch: string }, void>;
 }
 

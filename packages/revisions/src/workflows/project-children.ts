@@ -39,9 +39,8 @@ export type BranchVerb =
       readonly type: 'create';
       readonly requestId: string;
       readonly branch: string;
-      /** The selected checkout, and its head. */
+      /** The selected checkout. */
       readonly checkoutId?: string | undefined;
-      readonly head?: string | undefined;
       /** The project folder is on no branch, and nothing is saved there until it is on this one. */
       readonly isDetached?: boolean | undefined;
     }

@@ -304,12 +304,13 @@ function placeVerb(
   verb: Exclude<BranchVerb, { readonly type: 'switch' }>,
 ): BranchVerb {
   const { selectedCheckoutId: checkoutId } = state;
-  const view = selectedViewOf(state);
   if (verb.type === 'create') {
     const isDetached = state.reports.get(checkoutId ?? '')?.waitFor?.kind === 'detached';
-    return { ...verb, checkoutId, head: view?.headRevisionId, isDetached };
+    return { ...verb, checkoutId, isDetached };
   }
-  return verb.type === 'merge' ? { ...verb, checkoutId, into: view?.branch } : verb;
+  return verb.type === 'merge'
+    ? { ...verb, checkoutId, into: selectedViewOf(state)?.branch }
+    : verb;
 }
 
 /** Branches and conflicts are to be read again. */

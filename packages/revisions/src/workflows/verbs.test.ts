@@ -66,11 +66,9 @@ const changed: BranchEvent = {
   code: 'CHECKOUT_CONFLICT',
 };
 
-test('a branch begins with what was saved last, and only where there is something', () => {
+test('a branch begins once the files are saved, and not where that failed', () => {
   const saved = branch(create, answer('branch-1', 'revisionMinted', { revisionId: 'new' }));
   expect(saved.done).toEqual(['cut', 'run createBranch']);
-  const none = branch(create, answer('branch-1', 'nothingToSave'));
-  expect(none.last).toMatchObject({ code: 'BRANCH_NEEDS_REVISION', requestId: 'r' });
   const lost = branch(create, answer('other', 'casLost'), answer('branch-1', 'casLost'));
   expect(lost.facts.map(({ type }) => type)).toEqual(['cut', 'toast.error']);
 });
