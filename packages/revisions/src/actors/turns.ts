@@ -24,7 +24,7 @@ const maximumRevisionsSince = 500;
 export function createTurnEffects(options: TurnEffectsOptions): TurnEffects {
   const { port, leases, withFence, agentSteps, runMark } = options;
   return {
-    async takeCheckout({ key, checkoutId, request, isOutside }) {
+    async takeCheckout({ key, checkoutId, branch: wanted, request, isOutside }) {
       const find = async () => {
         const place = (await port.listWorktrees()).find(({ id, kind }) =>
           checkoutId === undefined ? kind === 'live' : id === checkoutId,
@@ -37,6 +37,10 @@ export function createTurnEffects(options: TurnEffectsOptions): TurnEffects {
       return withFence((await find()).id, async () => {
         const place = await find();
         const { id, branch, baseRevisionId } = place;
+        if (wanted !== undefined && branch !== wanted) {
+          const reason = `The files of ${wanted} are no longer open here.`;
+          throw new CodedError('CHECKOUT_LEFT', reason);
+        }
         const operation = await port.gitOperation(rootOf(place));
         if (operation && operation.kind !== 'locked') throw underWay(operation);
         const isShared = (await leases.readLeases()).some(

@@ -5,7 +5,11 @@ export type PlaceIntent = (
   key: TurnKey,
   checkoutId: string | undefined,
 ) => Promise<
-  | { readonly checkoutId?: string | undefined }
+  | {
+      readonly checkoutId?: string | undefined;
+      /** Where the checkout shows another branch by now, the turn belongs elsewhere. */
+      readonly branch?: string;
+    }
   | { readonly refusal: Omit<PlacementRefusal, 'requestId' | 'status'> }
 >;
 

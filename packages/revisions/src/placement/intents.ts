@@ -6,7 +6,6 @@ import type { Operations } from '../actors/operations.ts';
 import type { RevisionPort } from '../contract/port.ts';
 import { checkoutIdOfBranch } from '../git/checkouts.ts';
 import type { ListedBranch } from '../workflows/facts.ts';
-import { viewOf } from '../workflows/project-selection.ts';
 import type { RunningProject } from '../workflows/run-project.ts';
 import { attemptIdOf } from '../workflows/turn-keys.ts';
 import { admitMessage, type AdmitCode, type PlaceIntent } from './admission.ts';
@@ -15,7 +14,7 @@ export interface IntentsOptions {
   readonly project: Pick<RunningProject, 'ask' | 'state'>;
   readonly port: Pick<
     RevisionPort,
-    'describe' | 'listRefs' | 'listRemotes' | 'readRef' | 'updateRef'
+    'describe' | 'listRefs' | 'listRemotes' | 'listWorktrees' | 'readRef' | 'updateRef'
   >;
   readonly operations: Pick<Operations, 'isRemoved' | 'recordOperation'>;
   /** The files of the project folder. */
@@ -42,11 +41,9 @@ export function createIntents({ project, port, operations, files }: IntentsOptio
     const branches = await listBranches(port);
     return branches.find(({ name }) => checkoutIdOfBranch(objectFormat, name) === checkoutId);
   };
-  const checkoutOn = (branch: string) =>
-    project.state.checkouts.find((one) => viewOf(project.state, one).branch === branch)?.id;
 
-  /** Returns why the branch got no folder. */
-  const open = async (key: TurnKey, branch: string): Promise<string | undefined> => {
+  /** The folder that has the branch, or else a new one. */
+  const open = async (key: TurnKey, branch: string) => {
     const requestId = `turn-placement:checkout:${attemptIdOf(key)}`;
     const answer = await project.ask(
       { type: 'addCheckout', requestId, branch },
@@ -56,8 +53,8 @@ export function createIntents({ project, port, operations, files }: IntentsOptio
       },
       { within: longestOpening },
     );
-    if (!answer) return `Branch ${branch} was not opened within ${longestOpening} ms.`;
-    return answer.type === 'checkoutFailed' ? answer.reason : undefined;
+    if (answer?.type === 'checkoutAdded') return { checkoutId: answer.checkout.id };
+    return { problem: answer?.reason ?? `It was not opened within ${longestOpening} ms.` };
   };
 
   return async (key, asked) => {
@@ -77,11 +74,13 @@ export function createIntents({ project, port, operations, files }: IntentsOptio
     }
     const { name: branch } = found;
     await bringBranch(port, operations, branch); // it may be another device's
-    const there = checkoutOn(branch);
-    if (there !== undefined) return { checkoutId: there };
-    const problem = await open(key, branch);
-    const opened = checkoutOn(branch);
-    if (opened !== undefined) return { checkoutId: opened };
-    return refuse('REVISIONS_UNAVAILABLE', problem || `Branch ${branch} could not be opened.`);
+    const there = (await port.listWorktrees()).find((place) => place.branch === branch);
+    if (there?.kind === 'live') return { checkoutId: there.id, branch };
+    const opened = await open(key, branch);
+    if (opened.checkoutId !== undefined) return { checkoutId: opened.checkoutId, branch };
+    return refuse(
+      'REVISIONS_UNAVAILABLE',
+      opened.problem || `Branch ${branch} could not be opened.`,
+    );
   };
 }

@@ -27,6 +27,9 @@ import { createHolderWatches } from './holder-watches.ts';
 import { createRevocableView, type RevocableView } from './revocable-view.ts';
 import { settlementRowOf, type SettlementRowOptions } from './settlements.ts';
 
+/** Somebody may switch branches just then, and just as a folder is made for this one. */
+const longestSearch = 5; // places
+
 /** What the agents' host gives to the turns that it has placed. */
 export interface TurnWorkplaces<Tools> {
   /** Opens the tools of a turn. They reach files only through the view. */
@@ -200,10 +203,12 @@ export function createTurnPlacementPort<Tools>(
         const admit = (admission: TurnAdmission) =>
           ask({ type: 'admitTurn', ...admission }, 'turnPlaced', 'turnRefused');
         let placed = await admit({ key, request, isOutside, ...place });
-        const isGone = placed.type === 'turnRefused' && placed.code === 'CHECKOUT_UNKNOWN';
-        if (isGone && place.checkoutId !== undefined) {
+        for (let tries = 1; tries < longestSearch; tries += 1) {
+          const code = placed.type === 'turnRefused' ? placed.code : undefined;
+          const isGone = code === 'CHECKOUT_UNKNOWN' && place.checkoutId !== undefined;
+          if (!isGone && code !== 'CHECKOUT_LEFT') break;
           // Somebody has deleted the folder of its branch, and the registry doesn't know yet.
-          await askToRemoveCheckout(project, { checkoutId: place.checkoutId });
+          if (isGone) await askToRemoveCheckout(project, { checkoutId: place.checkoutId! });
           place = await findPlace(key, asked);
           if ('refusal' in place) return place;
           placed = await admit({ key, request, isOutside, ...place });

@@ -189,6 +189,8 @@ export interface TurnAdmission {
   readonly key: TurnKey;
   /** Absent: in the project folder. */
   readonly checkoutId?: string | undefined;
+  /** The branch that the chat works on. Absent: whichever the checkout has. */
+  readonly branch?: string;
   /** What the person asked for. It titles the result. */
   readonly request?: string | undefined;
   /** It works there since before a restart. */
