@@ -53,5 +53,5 @@ export {
   type JsonObject,
   type JsonValue,
 } from './strict-json.ts';
-export { after, every, waitAtMost } from './timers.ts';
+export { after, every, pause, waitAtMost } from './timers.ts';
 export { Topic, type TopicOptions, type Unsubscribe, type WaitOptions } from './topic.ts';

@@ -1,11 +1,11 @@
 // The maker's cloud: keeps projects, publishes versions of them, and tells when another device has changed something.
 
 import {
-  after,
   CodedError,
   codeOf,
   isPlainRecord,
   messageOf,
+  pause,
   retryAfterHeader,
 } from '@zorlen/core';
 import type { CloudProject } from '../channel/requests.ts';
@@ -39,6 +39,9 @@ export interface MovesWatch {
 export type CloudService = ReturnType<typeof createCloudService>;
 
 const pauseAfterFailure = 30_000; // milliseconds
+
+/** A cloud that answers at once, whatever it answers, is asked no more often than this. */
+const leastBetweenRequests = 1000; // milliseconds
 
 /** The account may change at any time. Without one, everything is refused. */
 export function createCloudService(account: () => CloudAccount | undefined) {
@@ -128,6 +131,7 @@ export function createCloudService(account: () => CloudAccount | undefined) {
       let next: number | undefined;
       while (!signal.aborted) {
         const after = next === undefined ? '' : `?after=${next}`;
+        const isDue = pause(leastBetweenRequests, signal);
         try {
           const path = `/v1/projects/${encodeURIComponent(projectId)}/moves${after}`;
           const page = pageOf(
@@ -136,7 +140,7 @@ export function createCloudService(account: () => CloudAccount | undefined) {
           if (page && next !== undefined && page.moves.length > 0) {
             await moved(moveOf(page.moves));
           }
-          if (!page) await pause(signal, pauseAfterFailure);
+          if (!page) await pause(pauseAfterFailure, signal);
           next = page?.nextSequence ?? next;
         } catch (error) {
           if (signal.aborted) return;
@@ -146,18 +150,12 @@ export function createCloudService(account: () => CloudAccount | undefined) {
           if (isRefusal || codeOf(error) === 'CLOUD_UNAVAILABLE') {
             return refused({ code: codeOf(error) ?? '', message: messageOf(error) });
           }
-          await pause(signal, retryAfterMilliseconds);
+          await pause(retryAfterMilliseconds, signal);
         }
+        await isDue;
       }
     },
   };
-}
-
-async function pause(signal: AbortSignal, milliseconds: number): Promise<void> {
-  const over = Promise.withResolvers<void>();
-  const callOff = after(milliseconds, over.resolve);
-  signal.addEventListener('abort', () => over.resolve(), { once: true });
-  await over.promise.finally(callOff);
 }
 
 function refusedWith(
