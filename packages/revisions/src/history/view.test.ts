@@ -5,9 +5,22 @@ import { createHistoryView } from './view.ts';
 test('tells an agent where the project stands, and which lines a revision changed', async () => {
   const { port, save } = openProject();
   await port.initStore();
-  const first = await save(treeOf({ 'a.scad': 'cube(1);\ncube(2);\ncube(3);\n', old: 'x' }));
+  const inUtf16 = (text: string) => Buffer.from(`\ufeff${text}`, 'utf16le');
+  const first = await save(
+    treeOf({
+      'a.scad': 'cube(1);\ncube(2);\ncube(3);\n',
+      latest: { to: 'a.scad' },
+      'list.csv': inUtf16('1\n2\n'),
+      old: 'x',
+    }),
+  );
   const second = await save(
-    treeOf({ 'a.scad': 'cube(1);\ncube(20);\ncube(3);\nball();', photo: 'P\0NG' }),
+    treeOf({
+      'a.scad': 'cube(1);\ncube(20);\ncube(3);\nball();',
+      latest: { to: 'b.scad' },
+      'list.csv': inUtf16('1\n3\n'),
+      photo: 'P\0NG',
+    }),
   );
   const view = createHistoryView({
     port,
@@ -33,6 +46,8 @@ test('tells an agent where the project stands, and which lines a revision change
       kind: 'modified',
       lines: '@@ -2,1 +2,1 @@\n-cube(2);\n+cube(20);\n@@ -4,0 +4,1 @@\n+ball();',
     },
+    { path: 'latest', kind: 'modified', lines: '@@ -1,1 +1,1 @@\n-a.scad\n+b.scad' },
+    { path: 'list.csv', kind: 'modified', lines: '@@ -2,1 +2,1 @@\n-2\n+3' },
     { path: 'old', kind: 'deleted', lines: '@@ -1,1 +1,0 @@\n-x' },
     { path: 'photo', kind: 'added' },
   ]);

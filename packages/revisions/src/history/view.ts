@@ -1,6 +1,7 @@
 import type { ChangedLines, ConflictRead, RevisionHistoryView } from '../contract/history.ts';
 import type { RevisionPort } from '../contract/port.ts';
 import { diffHunks, splitLines } from '../merge/lines.ts';
+import { readFileChange } from './file-change.ts';
 import { readHistory } from './listings.ts';
 import { readRevisionPlace } from './place.ts';
 
@@ -69,20 +70,9 @@ async function* describeChanges(
       yield change;
       continue;
     }
-    const textAt = async (revisionId: string | undefined, isThere: boolean) => {
-      if (revisionId === undefined || !isThere) return '';
-      const tree = await port.readTree(revisionId, { paths: [path], largeObjects: 'local' });
-      const text = Buffer.from(tree?.get(path) ?? '').toString();
-      return text.includes('\0') ? undefined : text;
-    };
-    const [original, modified] = await Promise.all([
-      textAt(before, kind !== 'added'),
-      textAt(to, kind !== 'deleted'),
-    ]);
-    const lines =
-      original === undefined || modified === undefined
-        ? undefined
-        : changedLines(original, modified);
+    const { original, modified } = await readFileChange(port, { from: before, to }, path);
+    const isText = original !== undefined || modified !== undefined;
+    const lines = isText ? changedLines(original ?? '', modified ?? '') : undefined;
     if (lines === undefined || lines.length > left) yield change;
     else yield { path, kind, lines };
     left -= lines?.length ?? 0;

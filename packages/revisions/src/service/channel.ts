@@ -7,10 +7,9 @@ import {
   type SaveAnswer,
 } from '../channel/requests.ts';
 import type { RevisionChannelFrame } from '../channel/status.ts';
-import type { FileChange } from '../contract/history.ts';
+import { readFileChange } from '../history/file-change.ts';
 import { readHistory, readRevisionGraph, searchHistory } from '../history/listings.ts';
 import { readRevisionPlace } from '../history/place.ts';
-import { compareRevisionFile } from '../merge/compare.ts';
 import { commandOf } from './commands.ts';
 import type { ProjectRevisions } from './service.ts';
 
@@ -111,7 +110,7 @@ async function answer(revisions: ProjectRevisions, request: RevisionRequest): Pr
         request.from === undefined ? { to: request.to } : { from: request.from, to: request.to },
       );
     case 'compareFile':
-      return compareFile(revisions, request);
+      return readFileChange(port, { from: request.from, to: request.to }, request.path);
     case 'checkoutOf':
       return revisions.checkoutIdOf(request.branch);
     case 'previewMerge':
@@ -144,25 +143,4 @@ async function filesOf(
     const content = tree?.get(path);
     return content ? [{ path, text: Buffer.from(content).toString(), bytes: content.length }] : [];
   });
-}
-
-async function compareFile(
-  { port }: ProjectRevisions,
-  { from, to, path }: Extract<RevisionRequest, { readonly type: 'compareFile' }>,
-): Promise<FileChange> {
-  const fileAt = async (revisionId: string) => {
-    const tree = await port.readTree(revisionId, { paths: [path], largeObjects: 'local' });
-    return tree?.file(path);
-  };
-  const before = from === undefined ? undefined : await fileAt(from);
-  const after = await fileAt(to);
-  const compared = compareRevisionFile({ original: before, modified: after });
-  const isText = compared.kind === 'text';
-  return {
-    path,
-    kind: before ? (after ? 'modified' : 'deleted') : 'added',
-    ...(isText && before && { original: compared.original }),
-    ...(isText && after && { modified: compared.modified }),
-    ...(compared.notices.length > 0 && { notices: compared.notices }),
-  };
 }

@@ -1,4 +1,4 @@
-import { chmodSync, renameSync, rmSync } from 'node:fs';
+import { chmodSync, renameSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { RevisionRequest } from '../channel/requests.ts';
@@ -78,6 +78,8 @@ test('shows texts of any encoding, and tells what they don’t show', async () =
   const inUtf16 = (text: string) => Buffer.from(`\ufeff${text}`, 'utf16le');
   const project = await openWorkedProject(undefined, { 'run.sh': 'go\n' });
   const { folder, write, save, git } = project;
+  const link = join(folder, 'latest');
+  symlinkSync('run.sh', link);
   const compare = async (path: string) =>
     project.ask({
       type: 'compareFile',
@@ -89,11 +91,15 @@ test('shows texts of any encoding, and tells what they don’t show', async () =
   await save();
   chmodSync(join(folder, 'run.sh'), 0o755);
   write('list.csv', inUtf16('two\n'));
+  rmSync(link);
+  symlinkSync('list.csv', link);
   await save();
   expect(await compare('run.sh')).toMatchObject({
     kind: 'modified',
     notices: ['executable-added'],
   });
+  const whereItLeads = { original: 'run.sh', modified: 'list.csv' };
+  expect(await compare('latest')).toEqual({ path: 'latest', kind: 'modified', ...whereItLeads });
   expect(await compare('list.csv')).toEqual({
     path: 'list.csv',
     kind: 'modified',
