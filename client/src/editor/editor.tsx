@@ -13,8 +13,8 @@ export interface EditorProps {
   readonly issues: readonly KernelIssue[];
   /** A line to show, told anew for each time. */
   readonly place: { readonly line: number } | undefined;
-  /** Whether the text gets the focus, as the person has opened it to write. */
-  readonly isFocusDue: boolean;
+  /** Whether the file was made just now: its text gets the focus, and the first key takes the place of all of it. */
+  readonly isNew: boolean;
   readonly onFocused: () => void;
   /** The person has begun to type. */
   readonly onEdit: () => void;
@@ -57,7 +57,7 @@ interface EditedTextProps extends Omit<EditorProps, 'onKeepBoth'> {
 }
 
 function EditedText(props: EditedTextProps) {
-  const { file, issues, place, isFocusDue, onFocused, onEdit, isHidden } = props;
+  const { file, issues, place, isNew, onFocused, onEdit, isHidden } = props;
   const element = useRef<HTMLDivElement>(null);
   const editor = useRef<TextEditor>(undefined);
   useEffect(() => {
@@ -93,9 +93,10 @@ function EditedText(props: EditedTextProps) {
     if (place) editor.current!.goToLine(place.line);
   }, [place]);
   useEffect(() => {
-    if (!isFocusDue) return;
+    if (!isNew) return;
     editor.current!.view.focus();
+    editor.current!.selectAll();
     onFocused();
-  }, [isFocusDue]);
+  }, [isNew]);
   return <div class="code" hidden={isHidden} ref={element} />;
 }

@@ -74,7 +74,7 @@ export class TextEditor {
         doc: text,
         extensions: [
           this.#lineBreaks.of(keepingLineBreaks(text)),
-          isReadOnly ? EditorState.readOnly.of(true) : editing,
+          isReadOnly ? reading : editing,
           common,
           EditorView.contentAttributes.of({ 'aria-label': path }),
           this.#language.of([]),
@@ -123,6 +123,11 @@ export class TextEditor {
     if (empty) return undefined;
     const [fromLine, toLine] = [from, to].map((place) => doc.lineAt(place).number);
     return { fromLine: fromLine!, toLine: toLine!, text: doc.sliceString(from, to) };
+  }
+
+  /** Has the first key take the place of the whole text. */
+  selectAll(): void {
+    this.view.dispatch({ selection: { anchor: 0, head: this.view.state.doc.length } });
   }
 
   /** Scrolls a line into view and puts the cursor there. */
@@ -222,6 +227,9 @@ const common: Extension = [
   EditorState.phrases.of(words),
   keymap.of([...searchKeymap, ...foldKeymap, ...defaultKeymap]),
 ];
+
+/** Nobody widens the window to read an example. */
+const reading: Extension = [EditorState.readOnly.of(true), EditorView.lineWrapping];
 
 const editing: Extension = [
   history(),

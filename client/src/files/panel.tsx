@@ -55,43 +55,7 @@ export function Panel({ workspace }: PanelProps) {
   const openMenu = (event: MouseEvent, row?: FileRow) =>
     showContextMenu(event, menuOfFile(workspace, row));
   return (
-    <div
-      id="files"
-      ref={list}
-      role="tree"
-      aria-label="Files"
-      onScroll={({ currentTarget }) => (top.value = currentTarget.scrollTop)}
-      onContextMenu={(event) => openMenu(event)}
-      onKeyDown={(event) => {
-        const { key, ctrlKey, metaKey, altKey, timeStamp } = event;
-        if (ctrlKey || metaKey || altKey) return;
-        const row = rows[focusedIndex];
-        if (row?.kind === 'problem') return;
-        if (row && key === 'F2') renameEntry(workspace, row);
-        else if (row && key === 'Delete') deleteEntry(workspace, row);
-        else if (files.move(key)) isFocusDue.current = true;
-        else if (/^\S$/u.test(key)) {
-          files.find(key, timeStamp);
-          isFocusDue.current = true;
-        } else return;
-        event.preventDefault();
-      }}
-    >
-      <div class="rows" style={{ height: `${rows.length * ROW_PIXELS}px` }}>
-        {rows.map(
-          (row, index) =>
-            ((index >= first && index <= last) || index === focusedIndex) && (
-              <Row
-                key={row.path}
-                row={row}
-                top={index * ROW_PIXELS}
-                isFocused={index === focusedIndex}
-                workspace={workspace}
-                onMenu={openMenu}
-              />
-            ),
-        )}
-      </div>
+    <div class="files">
       {files.rows.value && (
         <div class="more">
           {rows.every(({ path }) => path === projectIdentityPath) && (
@@ -104,6 +68,44 @@ export function Panel({ workspace }: PanelProps) {
           </button>
         </div>
       )}
+      <div
+        id="files"
+        ref={list}
+        role="tree"
+        aria-label="Files"
+        onScroll={({ currentTarget }) => (top.value = currentTarget.scrollTop)}
+        onContextMenu={(event) => openMenu(event)}
+        onKeyDown={(event) => {
+          const { key, ctrlKey, metaKey, altKey, timeStamp } = event;
+          if (ctrlKey || metaKey || altKey) return;
+          const row = rows[focusedIndex];
+          if (row?.kind === 'problem') return;
+          if (row && key === 'F2') renameEntry(workspace, row);
+          else if (row && key === 'Delete') deleteEntry(workspace, row);
+          else if (files.move(key)) isFocusDue.current = true;
+          else if (/^\S$/u.test(key)) {
+            files.find(key, timeStamp);
+            isFocusDue.current = true;
+          } else return;
+          event.preventDefault();
+        }}
+      >
+        <div class="rows" style={{ height: `${rows.length * ROW_PIXELS}px` }}>
+          {rows.map(
+            (row, index) =>
+              ((index >= first && index <= last) || index === focusedIndex) && (
+                <Row
+                  key={row.path}
+                  row={row}
+                  top={index * ROW_PIXELS}
+                  isFocused={index === focusedIndex}
+                  workspace={workspace}
+                  onMenu={openMenu}
+                />
+              ),
+          )}
+        </div>
+      </div>
     </div>
   );
 }

@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { expect, onTestFinished, test } from 'vitest';
@@ -83,7 +83,9 @@ test('the keyboard leads to a file by the first letters of its name, and builds 
       named !== undefined;
     }`);
   for (const words of ['Files', 'New file …', 'Create']) await choose(words);
-  await app.until(
-    `document.activeElement.matches('.cm-content') && document.activeElement.textContent === ''`,
-  );
+  await app.until(`document.activeElement.matches('.cm-content') && getSelection().toString()`);
+  // A part is there at once, and the first key or what is pasted takes the place of its text.
+  await app.until(`${partsShown}.endsWith('Shape 1')`);
+  const text = readFileSync(join(folder, 'part.replicad.ts'), 'utf8');
+  expect(await app.inPage(`getSelection().toString()`)).toBe(text);
 });

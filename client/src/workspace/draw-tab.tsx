@@ -77,8 +77,8 @@ function TextTab({ tab, workspace, scope }: TabProps<'file'>) {
       file={file}
       issues={issues.value}
       place={wanted?.path === path ? wanted : undefined}
-      isFocusDue={workspace.textToFocus.value === path}
-      onFocused={() => (workspace.textToFocus.value = undefined)}
+      isNew={workspace.newFile.value === path}
+      onFocused={() => (workspace.newFile.value = undefined)}
       onEdit={() => workspace.dock.keep(tab)}
       onKeepBoth={() => void keepBothTexts(file, workspace.history)}
     />

@@ -28,8 +28,8 @@ export interface OpenFileOptions {
   readonly isPassing?: boolean;
   /** Whatever has the focus keeps it. */
   readonly keepsFocus?: boolean;
-  /** The text gets the focus as soon as it is there. */
-  readonly takesFocus?: boolean;
+  /** The file was made just now, to be written. */
+  readonly isNew?: boolean;
 }
 
 /** An open project: what its panels share, and what outlives each of them. */
@@ -56,8 +56,8 @@ export class Workspace {
   readonly wantedLine = signal<{ readonly path: string; readonly line: number } | undefined>(
     undefined,
   );
-  /** The path of a text that gets the focus once it is there. */
-  readonly textToFocus = signal<string | undefined>(undefined);
+  /** The path of a file that was made just now, until its text is there. */
+  readonly newFile = signal<string | undefined>(undefined);
   #isOpen = false;
   /** The path of the file that was opened last. */
   #latest: string | undefined;
@@ -189,9 +189,9 @@ export class Workspace {
     };
   }
 
-  #openText(path: string, { takesFocus = false, ...options }: OpenFileOptions = {}): void {
+  #openText(path: string, { isNew = false, ...options }: OpenFileOptions = {}): void {
     this.#latest = path;
-    this.textToFocus.value = takesFocus ? path : undefined;
+    this.newFile.value = isNew ? path : undefined;
     this.files.reveal(path);
     // In passing, it would take the place of a text, which is small for a picture.
     const isPassing = options.isPassing === true && !isProgram(path);
