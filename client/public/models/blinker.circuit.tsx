@@ -1,9 +1,14 @@
 export const defaultParams = { pulse: 0.5, color: 'red' };
 
-/** A timer that lets a light blink. The pulse is how long the light is on, in seconds. */
-export default function Blinker({ pulse, color }: typeof defaultParams) {
+/** A light that blinks. A pulse has seconds. */
+export default function Blinker({
+  pulse,
+  color,
+}: typeof defaultParams) {
   const capacitance = 10e-6;
-  const discharge = Math.round(pulse / (Math.LN2 * capacitance) / 1000);
+  const discharge = Math.round(
+    pulse / (Math.LN2 * capacitance) / 1000,
+  );
   return (
     <board width="32mm" height="22mm">
       <chip
@@ -21,11 +26,20 @@ export default function Blinker({ pulse, color }: typeof defaultParams) {
           pin8: 'VCC',
         }}
         schPinArrangement={{
-          leftSide: { pins: ['DISCH', 'THRES', 'TRIG'], direction: 'top-to-bottom' },
-          rightSide: { pins: ['VCC', 'RESET', 'OUT', 'CTRL', 'GND'], direction: 'top-to-bottom' },
+          leftSide: {
+            pins: ['DISCH', 'THRES', 'TRIG'],
+            direction: 'top-to-bottom',
+          },
+          rightSide: {
+            pins: ['VCC', 'RESET', 'OUT', 'CTRL', 'GND'],
+            direction: 'top-to-bottom',
+          },
         }}
         schWidth={1.4}
-        pinAttributes={{ VCC: { requiresPower: true }, GND: { requiresGround: true } }}
+        pinAttributes={{
+          VCC: { requiresPower: true },
+          GND: { requiresGround: true },
+        }}
         connections={{
           VCC: 'net.VCC',
           RESET: 'net.VCC',
@@ -45,7 +59,10 @@ export default function Blinker({ pulse, color }: typeof defaultParams) {
         schX={-2.6}
         schY={2}
         schRotation={90}
-        connections={{ pin1: 'net.DISCHARGE', pin2: 'net.VCC' }}
+        connections={{
+          pin1: 'net.DISCHARGE',
+          pin2: 'net.VCC',
+        }}
       />
       <resistor
         name="R2"
@@ -56,7 +73,10 @@ export default function Blinker({ pulse, color }: typeof defaultParams) {
         schX={-2.6}
         schY={0}
         schRotation={90}
-        connections={{ pin1: 'net.LEVEL', pin2: 'net.DISCHARGE' }}
+        connections={{
+          pin1: 'net.LEVEL',
+          pin2: 'net.DISCHARGE',
+        }}
       />
       <capacitor
         name="C1"
@@ -67,7 +87,10 @@ export default function Blinker({ pulse, color }: typeof defaultParams) {
         schX={-2.6}
         schY={-2}
         schRotation={270}
-        connections={{ pin1: 'net.LEVEL', pin2: 'net.GND' }}
+        connections={{
+          pin1: 'net.LEVEL',
+          pin2: 'net.GND',
+        }}
       />
 
       <pinheader
@@ -87,7 +110,10 @@ export default function Blinker({ pulse, color }: typeof defaultParams) {
         pcbX={7.5}
         pcbY={3}
         schX={3.4}
-        connections={{ pin1: 'net.OUT', pin2: 'net.LIGHT' }}
+        connections={{
+          pin1: 'net.OUT',
+          pin2: 'net.LIGHT',
+        }}
       />
       <led
         name="D1"
@@ -96,7 +122,10 @@ export default function Blinker({ pulse, color }: typeof defaultParams) {
         footprint="0805"
         pcbX={12}
         schX={5.4}
-        connections={{ anode: 'net.LIGHT', cathode: 'net.GND' }}
+        connections={{
+          anode: 'net.LIGHT',
+          cathode: 'net.GND',
+        }}
       />
     </board>
   );

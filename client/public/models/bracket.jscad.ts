@@ -1,48 +1,102 @@
-import { booleans, colors, extrusions, hulls, primitives, transforms } from '@jscad/modeling';
+import {
+  booleans,
+  colors,
+  extrusions,
+  hulls,
+  primitives,
+  transforms,
+} from '@jscad/modeling';
 
-const { circle, cylinder, polygon, rectangle } = primitives;
-const { rotate, rotateX, rotateZ, translate } = transforms;
+const { circle, cylinder, polygon, rectangle } =
+  primitives;
+const { rotate, rotateX, rotateZ, translate } =
+  transforms;
 const { extrudeLinear } = extrusions;
 const { subtract, union } = booleans;
 
+const slider = (name, initial, min, max) => {
+  return { type: 'slider', name, initial, min, max };
+};
+
 export const getParameterDefinitions = () => [
-  { name: 'width', caption: 'Width', type: 'slider', initial: 60, min: 30, max: 120 },
-  { name: 'height', caption: 'Height', type: 'slider', initial: 45, min: 30, max: 100 },
-  { name: 'depth', caption: 'Depth', type: 'slider', initial: 45, min: 30, max: 100 },
-  { name: 'thickness', caption: 'Thickness', type: 'slider', initial: 5, min: 2, max: 10 },
-  { name: 'holeDiameter', caption: 'Holes', type: 'slider', initial: 6, min: 3, max: 14 },
-  { name: 'ribs', caption: 'Ribs', type: 'int', initial: 2, min: 0, max: 3 },
-  { name: 'screws', caption: 'Show the screws', type: 'checkbox', checked: true },
+  slider('width', 60, 30, 120),
+  slider('height', 45, 30, 100),
+  slider('depth', 45, 30, 100),
+  slider('thickness', 5, 2, 10),
+  slider('holeDiameter', 6, 3, 14),
+  {
+    name: 'ribs',
+    type: 'int',
+    initial: 2,
+    min: 0,
+    max: 3,
+  },
+  { name: 'screws', type: 'checkbox', checked: true },
 ];
 
-/** A shelf bracket and the screws that hold it. All lengths are in millimetres. */
+/** A shelf bracket and its screws, in millimetres. */
 export function main(parameters) {
-  const { width, height, depth, thickness, holeDiameter, ribs, screws } = parameters;
+  const {
+    width,
+    height,
+    depth,
+    thickness,
+    holeDiameter,
+    ribs,
+    screws,
+  } = parameters;
   const apart = width * 0.4;
   if (apart < holeDiameter * 2) {
-    throw new Error(`Screws of ${holeDiameter} mm need a wider bracket.`);
+    throw new Error('These screws need a wider bracket.');
   }
 
   // Both plates are made lying down, and meet at y = 0.
-  const places = (length) => [-apart / 2, apart / 2].map((x) => [x, (length + thickness) / 2]);
+  const places = (length) =>
+    [-apart / 2, apart / 2].map((x) => [
+      x,
+      (length + thickness) / 2,
+    ]);
   const plate = (length) => {
-    const holes = places(length).map((center) => circle({ radius: holeDiameter / 2, center }));
-    return extrudeLinear({ height: thickness }, subtract(outline(width, length), holes));
+    const holes = places(length).map((center) =>
+      circle({ radius: holeDiameter / 2, center }),
+    );
+    return extrudeLinear(
+      { height: thickness },
+      subtract(outline(width, length), holes),
+    );
   };
   const bracket = union(
     toWall(plate(height)),
     toBase(plate(depth)),
-    ribsBetween(ribs, width, height * 0.8, depth * 0.8, thickness),
+    ribsBetween(
+      ribs,
+      width,
+      height * 0.8,
+      depth * 0.8,
+      thickness,
+    ),
   );
 
   const screw = screwFor(holeDiameter, thickness + 12);
-  const screwsIn = (length) => places(length).map(([x, y]) => translate([x, y, thickness], screw));
-  const fixings = [...screwsIn(height).map(toWall), ...screwsIn(depth).map(toBase)];
+  const screwsIn = (length) =>
+    places(length).map(([x, y]) =>
+      translate([x, y, thickness], screw),
+    );
+  const fixings = [
+    ...screwsIn(height).map(toWall),
+    ...screwsIn(depth).map(toBase),
+  ];
   return [
     part('Bracket', [0.93, 0.55, 0.25], bracket),
     ...fixings
       .filter(() => screws)
-      .map((shape, index) => part(`Screw ${index + 1}`, [0.6, 0.64, 0.68], shape)),
+      .map((shape, index) =>
+        part(
+          `Screw ${index + 1}`,
+          [0.6, 0.64, 0.68],
+          shape,
+        ),
+      ),
   ];
 }
 
@@ -57,11 +111,22 @@ function toBase(shape) {
 function outline(width, length) {
   const radius = 6;
   const x = width / 2 - radius;
-  const corners = [-x, x].map((x) => circle({ radius, center: [x, length - radius] }));
-  return hulls.hull(rectangle({ size: [width, 1], center: [0, 0.5] }), corners);
+  const corners = [-x, x].map((x) =>
+    circle({ radius, center: [x, length - radius] }),
+  );
+  return hulls.hull(
+    rectangle({ size: [width, 1], center: [0, 0.5] }),
+    corners,
+  );
 }
 
-function ribsBetween(count, width, height, depth, thickness) {
+function ribsBetween(
+  count,
+  width,
+  height,
+  depth,
+  thickness,
+) {
   const inside = thickness / 2;
   const strength = thickness * 0.8;
   const triangle = polygon({
@@ -71,20 +136,46 @@ function ribsBetween(count, width, height, depth, thickness) {
       [inside, height],
     ],
   });
-  const rib = rotate([Math.PI / 2, 0, -Math.PI / 2], extrudeLinear({ height: strength }, triangle));
+  const rib = rotate(
+    [Math.PI / 2, 0, -Math.PI / 2],
+    extrudeLinear({ height: strength }, triangle),
+  );
   return Array.from({ length: count }, (_, index) => {
-    const fromMiddle = count === 1 ? 0 : index / (count - 1) - 0.5;
-    return translate([strength / 2 + fromMiddle * (width - strength), 0, 0], rib);
+    const fromMiddle =
+      count === 1 ? 0 : index / (count - 1) - 0.5;
+    return translate(
+      [
+        strength / 2 + fromMiddle * (width - strength),
+        0,
+        0,
+      ],
+      rib,
+    );
   });
 }
 
 function screwFor(diameter, length) {
-  const socket = circle({ radius: diameter * 0.45, segments: 6 });
-  const head = subtract(circle({ radius: diameter * 0.85 }), socket);
-  const shaft = cylinder({ radius: diameter * 0.46, height: length, center: [0, 0, -length / 2] });
-  return union(extrudeLinear({ height: diameter * 0.6 }, head), shaft);
+  const socket = circle({
+    radius: diameter * 0.45,
+    segments: 6,
+  });
+  const head = subtract(
+    circle({ radius: diameter * 0.85 }),
+    socket,
+  );
+  const shaft = cylinder({
+    radius: diameter * 0.46,
+    height: length,
+    center: [0, 0, -length / 2],
+  });
+  return union(
+    extrudeLinear({ height: diameter * 0.6 }, head),
+    shaft,
+  );
 }
 
 function part(name, color, shape) {
-  return Object.assign(colors.colorize(color, shape), { name });
+  return Object.assign(colors.colorize(color, shape), {
+    name,
+  });
 }

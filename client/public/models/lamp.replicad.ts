@@ -1,26 +1,59 @@
-import { drawCircle, drawRoundedRectangle } from 'replicad';
+import {
+  drawCircle,
+  drawRoundedRectangle,
+} from 'replicad';
 
-export const defaultParams = { armLength: 120, armWidth: 14, shadeDiameter: 60 };
+export const defaultParams = {
+  armLength: 120,
+  armWidth: 14,
+  shadeDiameter: 60,
+};
 
-/** A desk lamp with three joints. All lengths are in millimetres. */
-export default ({ armLength, armWidth, shadeDiameter }) => [
-  { name: 'Foot', color: '#4a5560', shape: makeFoot(armWidth) },
-  { name: 'Lower arm', color: '#e08a3c', shape: makeArm(armLength, armWidth, FOOT_HEIGHT) },
+/** A desk lamp with three joints, in millimetres. */
+export default ({
+  armLength,
+  armWidth,
+  shadeDiameter,
+}) => [
+  {
+    name: 'Foot',
+    color: '#4a5560',
+    shape: makeFoot(armWidth),
+  },
+  {
+    name: 'Lower arm',
+    color: '#e08a3c',
+    shape: makeArm(armLength, armWidth, FOOT_HEIGHT),
+  },
   {
     name: 'Upper arm',
     color: '#e08a3c',
-    shape: makeArm(armLength, armWidth, FOOT_HEIGHT + armLength).translate(0, armWidth / 2, 0),
+    shape: makeArm(
+      armLength,
+      armWidth,
+      FOOT_HEIGHT + armLength,
+    ).translate(0, armWidth / 2, 0),
   },
   {
     name: 'Shade',
     color: '#4a5560',
-    shape: makeShade(shadeDiameter).translate(0, armWidth / 4, FOOT_HEIGHT + 2 * armLength),
+    shape: makeShade(shadeDiameter).translate(
+      0,
+      armWidth / 4,
+      FOOT_HEIGHT + 2 * armLength,
+    ),
   },
 ];
 
-/** How the parts hang on each other, and a movement that shows it. */
+/** How the parts hang on each other, and a movement. */
 export const mechanism = ({ armLength }) => {
-  const hinge = (parent, child, height, lower, upper) => ({
+  const hinge = (
+    parent,
+    child,
+    height,
+    lower,
+    upper,
+  ) => ({
     type: 'revolute',
     parent,
     child,
@@ -40,9 +73,27 @@ export const mechanism = ({ armLength }) => {
       shade: { shapes: ['Shade'] },
     },
     joints: {
-      shoulder: hinge('foot', 'lower', FOOT_HEIGHT, -60, 60),
-      elbow: hinge('lower', 'upper', FOOT_HEIGHT + armLength, -150, 150),
-      neck: hinge('upper', 'shade', FOOT_HEIGHT + 2 * armLength, -100, 100),
+      shoulder: hinge(
+        'foot',
+        'lower',
+        FOOT_HEIGHT,
+        -60,
+        60,
+      ),
+      elbow: hinge(
+        'lower',
+        'upper',
+        FOOT_HEIGHT + armLength,
+        -150,
+        150,
+      ),
+      neck: hinge(
+        'upper',
+        'shade',
+        FOOT_HEIGHT + 2 * armLength,
+        -100,
+        100,
+      ),
     },
     animations: [
       {
@@ -51,7 +102,14 @@ export const mechanism = ({ armLength }) => {
         duration: 2,
         loop: 'pingPong',
         keyframes: [
-          { time: 0, coordinates: { shoulder: 0, elbow: 0, neck: 0 } },
+          {
+            time: 0,
+            coordinates: {
+              shoulder: 0,
+              elbow: 0,
+              neck: 0,
+            },
+          },
           { time: 2, coordinates: reach },
         ],
       },
@@ -63,14 +121,24 @@ const FOOT_HEIGHT = 24;
 
 function makeFoot(armWidth) {
   const plate = drawCircle(45).sketchOnPlane().extrude(8);
-  const post = drawRoundedRectangle(armWidth, armWidth * 2, 3)
+  const post = drawRoundedRectangle(
+    armWidth,
+    armWidth * 2,
+    3,
+  )
     .sketchOnPlane()
     .extrude(FOOT_HEIGHT);
-  return plate.fuse(post).fillet(2, (edges) => edges.inPlane('XY', 8));
+  return plate
+    .fuse(post)
+    .fillet(2, (edges) => edges.inPlane('XY', 8));
 }
 
 function makeArm(length, width, height) {
-  const bar = drawRoundedRectangle(width, length + width, width / 2 - 0.1)
+  const bar = drawRoundedRectangle(
+    width,
+    length + width,
+    width / 2 - 0.1,
+  )
     .translate(0, length / 2)
     .sketchOnPlane('XZ')
     .extrude(width / 2);
@@ -82,6 +150,8 @@ function makeShade(diameter) {
     .sketchOnPlane()
     .extrude(diameter * 0.7);
   return outside
-    .fillet(diameter * 0.2, (edges) => edges.inPlane('XY', diameter * 0.7))
+    .fillet(diameter * 0.2, (edges) =>
+      edges.inPlane('XY', diameter * 0.7),
+    )
     .shell(1.5, (faces) => faces.inPlane('XY', 0));
 }
