@@ -22,6 +22,7 @@ export function Group({ group, hasAuthor, workspace }: GroupProps) {
   const first = group.at(-1)!;
   const props = { hasAuthor, workspace };
   const agents = [...new Set(group.flatMap(agentsBeside))];
+  const times = new Set([first, latest].map(({ createdAt }) => timeOf(createdAt)));
   if (group.length === 1) return <Revision row={latest} {...props} />;
   return (
     <li>
@@ -35,7 +36,7 @@ export function Group({ group, hasAuthor, workspace }: GroupProps) {
           {titleOf(latest)}, {group.length} saves
         </span>
         <span class="made">
-          {timeOf(first.createdAt)} to {timeOf(latest.createdAt)}
+          {[...times].join(' to ')}
           {hasAuthor && `, ${authorOf(latest)}`}
           {agents.map((words) => `, ${words}`)}
         </span>

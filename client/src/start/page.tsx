@@ -17,6 +17,7 @@ import { UpdateState } from '../updates/update-state.tsx';
 import { Viewer } from '../viewer/panel.tsx';
 import { ViewerState } from '../viewer/state.ts';
 import { ApplicationEntries } from './application-menu.tsx';
+import { guides, openGuide } from './guides.ts';
 
 /** Leads to the person's projects, and shows what a model is until one is open. */
 export function StartPage() {
@@ -94,22 +95,15 @@ function Examples({ chosen, choose }: ExamplesProps) {
   );
 }
 
-/** The guides to our own languages, by what the names of their models end in. Others have manuals on the web. */
-const guides = { '.smlib.ts': 'kestrelio', '.granulith.ts': 'granulith' };
-
 function GuideButton({ example }: { readonly example: string }) {
   const [, language] = Object.entries(guides).find(([ending]) => example.endsWith(ending)) ?? [];
   if (!language) return null;
-  const open = async () => {
-    const { showGuide } = await import('./guide.tsx');
-    await showGuide(language);
-  };
   return (
     <button
       type="button"
       class="guide"
       aria-label={`Guide to ${language}`}
-      onClick={() => void open()}
+      onClick={() => void openGuide(language)}
     >
       Guide
     </button>

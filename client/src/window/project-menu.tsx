@@ -5,6 +5,7 @@ import { goTo } from '../project/place.ts';
 import { reasonOf } from '../reason-of.ts';
 import { chooseReports, hasReports } from '../reports/reports.tsx';
 import { ApplicationEntries } from '../start/application-menu.tsx';
+import { guides, openGuide } from '../start/guides.ts';
 import { checkForUpdates } from '../updates/state.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 
@@ -19,6 +20,11 @@ export function ProjectMenu({ workspace }: { readonly workspace: Workspace }) {
         <MenuEntry onChoose={() => void chooseReports()}>Reports to the maker …</MenuEntry>
       )}
       <MenuEntry onChoose={() => void checkForUpdates()}>Check for updates</MenuEntry>
+      {Object.values(guides).map((language) => (
+        <MenuEntry key={language} onChoose={() => void openGuide(language)}>
+          Guide to {language}
+        </MenuEntry>
+      ))}
       <ApplicationEntries />
       <MenuEntry onChoose={() => void goTo(undefined)}>Close this project</MenuEntry>
     </Menu>
