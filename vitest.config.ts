@@ -1,5 +1,6 @@
 import { globSync, readFileSync } from 'node:fs';
 import { availableParallelism } from 'node:os';
+import { delimiter } from 'node:path';
 import { configDefaults, defineConfig } from 'vitest/config';
 
 const startsApplication = (path: string) =>
@@ -18,6 +19,7 @@ const sharing = [
 ];
 
 const common = {
+  env: { PATH: `${process.env['PATH']}${delimiter}/usr/sbin` }, // of servers, where ordinary users don't look
   // Real processes start slowly on a busy machine. Tests that need longer say so themselves.
   testTimeout: 120_000,
   hookTimeout: 120_000,

@@ -13,13 +13,15 @@ import {
 } from 'node:fs';
 import { connect } from 'node:net';
 import { homedir } from 'node:os';
-import { delimiter, dirname, join, sep } from 'node:path';
+import { delimiter, dirname, join, resolve, sep } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 
 const isWindows = process.platform === 'win32';
 const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 const modules = join(root, 'node_modules');
 const replaced = join(root, '.replaced');
+const atomicLibrary = isOnPath('apt-get') ? 'libatomic1' : 'libatomic'; // its package
 
 const folders = [
   root,
@@ -32,13 +34,13 @@ if (folders.length > 0 && (await isInUse())) {
   console.error('An older Qiv is still running. Quit it, then start again.');
   process.exit(1);
 }
+await bringSystemPackages();
 if (isWindows) removeReplaced();
 if (folders.length > 0) console.log('Installing packages …');
 if (isWindows && folders.includes(root)) moveRunningNode();
 const results = await Promise.all(folders.map(installPackages)); // mostly they wait for the network and the disk
 if (!results.every(Boolean)) process.exit(1);
 requireNode();
-if (process.argv.includes('--test-programs')) installTestPrograms();
 
 /** Whether a running Qiv would lose its packages, or wouldn't let this one start. */
 async function isInUse() {
@@ -163,63 +165,95 @@ function installPackages(folder) {
   });
 }
 
-function installTestPrograms() {
-  const otherBrowsers = [
-    { names: ['firefox-esr'], debian: 'firefox-esr' },
-    { names: ['WebKitWebDriver'], debian: 'webkit2gtk-driver' },
-    { names: ['Xvfb'], debian: 'xvfb' },
+/** Brings what npm doesn't have, or tells at once how to get it. */
+async function bringSystemPackages() {
+  const { programs, libraries } = systemNeeds();
+  const findMissing = () => [
+    ...new Set([
+      ...Object.keys(libraries).flatMap((name) => (hasLibrary(name) ? [] : libraries[name])),
+      ...Object.keys(programs).flatMap((name) => (isOnPath(name) ? [] : programs[name])),
+    ]),
   ];
-  const missing = [
-    { names: ['chromium', 'google-chrome', 'microsoft-edge', 'brave-browser'], debian: 'chromium' },
-    { names: ['openssl'], debian: 'openssl' }, // for certificates of servers on this computer
-    { names: ['git-lfs'], debian: 'git-lfs' },
-    { names: ['bwrap'], debian: 'bubblewrap' },
-    { names: ['socat'], debian: 'socat' },
-    { names: ['rg'], debian: 'ripgrep' },
-    { names: ['zsh'], debian: 'zsh' },
-    { names: ['vsftpd'], debian: 'vsftpd' },
-    { names: ['ffmpeg'], debian: 'ffmpeg' },
-    { names: ['mosquitto'], debian: 'mosquitto' },
-    // What models in Python need beside /usr/bin
-    { names: ['../lib/python3/dist-packages/pip'], debian: 'python3-pip' },
-    { names: librariesNamed('libGL.so.1'), debian: 'libgl1' },
-    { names: librariesNamed('libX11.so.6'), debian: 'libx11-6' },
-    // These take a minute, so the tests in them are run only by "npm run test:browsers".
-    ...(process.argv.includes('--other-browsers') ? otherBrowsers : []),
-  ].filter(({ names }) => !names.some(isOnPath));
+  let missing = findMissing();
+  if (missing.length > 0 && (await installByApt(missing))) missing = findMissing();
   if (missing.length === 0) return;
 
-  const packages = missing.map(({ debian }) => debian);
-  const mayInstall = process.getuid?.() === 0 && isOnPath('apt-get');
-  if (mayInstall) {
-    console.log(`Installing ${packages.join(', ')} for the tests …`);
-    const installed =
-      run('apt-get', ['update', '-qq']) &&
-      run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...packages]);
-    if (installed) return;
+  const required = process.env.CI ? missing : missing.filter((name) => name === atomicLibrary);
+  if (required.length > 0) {
+    console.error(`Qiv needs ${required.join(', ')} here. ${wayToInstall(required)}`);
+    process.exit(1);
   }
-  console.warn(
-    `Tests that need ${packages.join(' or ')} are skipped. To run them too: ` +
-      `sudo apt-get install ${packages.join(' ')}`,
-  );
+  console.warn(`Tests that need ${missing.join(' or ')} are skipped. ${wayToInstall(missing)}`);
 }
 
-function librariesNamed(name) {
-  return ['x86_64', 'aarch64'].map((processor) => `../lib/${processor}-linux-gnu/${name}`);
+/** Programs and libraries, each with its package. */
+function systemNeeds() {
+  const needs = { programs: {}, libraries: {} };
+  // Small systems don't have it. The pinned Node.js can't start without, and npm would fail after some minutes.
+  if (process.platform === 'linux') needs.libraries['libatomic.so.1'] = atomicLibrary;
+  if (process.argv.includes('--test-programs')) {
+    const path = join(root, 'libs', 'core', 'src', 'testing', 'needs.json');
+    const { programs, libraries } = JSON.parse(readFileSync(path, 'utf8'));
+    Object.assign(needs.programs, programs);
+    Object.assign(needs.libraries, libraries);
+  }
+  // These take a minute, so the tests in them are run only by "npm run test:browsers".
+  if (process.argv.includes('--other-browsers')) {
+    needs.programs['firefox-esr'] = 'firefox-esr';
+    needs.programs.WebKitWebDriver = 'webkit2gtk-driver';
+    needs.programs.Xvfb = 'xvfb';
+  }
+  return needs;
+}
+
+function wayToInstall(packages) {
+  const install = `Install ${packages.length > 1 ? 'them' : 'it'}`;
+  return isOnPath('apt-get')
+    ? `${install}: sudo apt install ${packages.join(' ')}`
+    : `${install} with the package manager of your system.`;
+}
+
+function hasLibrary(name) {
+  try {
+    process.dlopen({ exports: {} }, name);
+  } catch (error) {
+    return !error.message.includes('cannot open shared object'); // it is no module of Node.js, which doesn't matter
+  }
+  return true;
 }
 
 function isOnPath(name) {
-  const folders = (process.env.PATH ?? '').split(delimiter);
+  // Servers lie in "/usr/sbin", where ordinary users don't look.
+  const folders = [...(process.env.PATH ?? '').split(delimiter), '/usr/sbin'];
   const endings = isWindows ? ['.exe', '.cmd'] : [''];
   return folders.some((folder) =>
-    endings.some((ending) => existsSync(join(folder, name + ending))),
+    endings.some((ending) => existsSync(resolve(folder, name + ending))),
   );
 }
 
-function run(program, args) {
-  const { status } = spawnSync(program, args, {
-    stdio: ['ignore', 'ignore', 'inherit'],
-    env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
-  });
-  return status === 0;
+/** Installs packages of Debian and its relatives, if that is allowed. */
+async function installByApt(packages) {
+  if (process.getuid?.() !== 0 || !isOnPath('apt-get')) return false;
+  console.log(`Installing ${packages.join(', ')} …`);
+  await runApt(['update']); // another source of packages may fail, and these be had all the same
+  return runApt(['install', '-y', '--no-install-recommends', ...packages]);
+}
+
+/** New machines update themselves in their first minutes, and nobody else can install anything meanwhile. */
+async function runApt(args) {
+  const giveUpAt = Date.now() + 10 * 60_000;
+  for (let isWaiting = false; ; isWaiting = true) {
+    const { status, stderr } = spawnSync('apt-get', ['-qq', ...args], {
+      stdio: ['ignore', 'ignore', 'pipe'],
+      encoding: 'utf8',
+      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive', LC_ALL: 'C' },
+    });
+    if (status === 0) return true;
+    if (!stderr.includes('Could not get lock') || Date.now() > giveUpAt) {
+      console.error(stderr.trim());
+      return false;
+    }
+    if (!isWaiting) console.log('The system installs something else. Waiting for it …');
+    await wait(2000);
+  }
 }

@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 
+export { canRun } from './programs.ts';
 export { playScanner } from './scanner.ts';
 
 /** Returns whole numbers below the end, the same in each run with the seed. */
