@@ -132,10 +132,16 @@ test('a project’s drawings, typed values, problems and exports can be worked w
   await app.until(`${spoken('role=status')} === 'The model is right again.'`);
   await app.until(`${spoken('aria-live')} === ''`);
 
+  await app.press('.toolbar', 'Parts');
+  await app.click('.tool [aria-label="Show Tray50.8"]');
+  await app.press('.toolbar', 'Parts');
+  expect(await app.inPage(`document.querySelector('.toolbar .acting').title`)).toMatch('hidden');
   await app.inPage(`Array.from(document.querySelectorAll('.formats button'))
     .find(({ textContent }) => textContent === 'STEP')
     .click()`);
-  await app.until(`${status} === 'Saved tray.step.'`);
+  await app.until(`${status}.startsWith('Saved tray.step at ')`);
+  const warnings = `document.querySelector('.status .warning').textContent`;
+  expect(await app.inPage(warnings)).toMatch('It also has “Tray50.8”, which is hidden.');
   const exported = readFileSync(join(folder, 'tray.step'), 'utf8'); // the folder that is chosen here
   expect(exported).toMatch(/^ISO-10303-21;[^]*Tray50.8/);
 });

@@ -76,7 +76,7 @@ test('whoever has no mouse or hears the window builds a model, exports it, retur
   await expectNoBarriers('the formats');
   await goTo('STL', 'ArrowDown');
   await press('Enter');
-  await until(`document.querySelector('.status').textContent === 'Saved plate.stl.'`);
+  await until(`document.querySelector('.status').textContent.startsWith('Saved plate.stl at ')`);
 
   await openPanel('History');
   await until(`document.querySelectorAll('#history .revision').length > 1`);

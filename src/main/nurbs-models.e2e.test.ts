@@ -58,12 +58,12 @@ test('a model of exact NURBS solids is shown, changed, drawn, mended and exporte
       .find(({ textContent }) => textContent === '${format}')
       .click()`);
   await exportAs('GLB');
-  await app.until(`${status} === 'Saved bracket.glb.'`);
+  await app.until(`${status} .startsWith('Saved bracket.glb at ')`);
   const { nodes } = readGlbJson(readFileSync(join(folder, 'bracket.glb')));
   expect(nodes).toMatchObject([{ name: 'Plate50' }]);
 
   await exportAs('STEP');
-  await app.until(`${status} === 'Saved bracket.step.'`);
+  await app.until(`${status} .startsWith('Saved bracket.step at ')`);
   const step = readFileSync(join(folder, 'bracket.step'), 'utf8');
   expect(step).toMatch(/^ISO-10303-21;[^]*PRODUCT\('Plate50','Plate50'[^]*COLOUR_RGB/);
 

@@ -19,6 +19,7 @@ import {
   type LineBasicMaterial,
   type Material,
   type Object3D,
+  type WebGLProgramParametersWithUniforms,
 } from 'three';
 import { GLTFLoader } from 'three/addons/loaders/GLTFLoader.js';
 import { clippingPlanesOf, type Cut } from './cuts.ts';
@@ -126,8 +127,12 @@ export class ShownModel {
 
   /** Whether neither the part nor a group that it is in is hidden. */
   isSeen({ node }: Part): boolean {
-    for (let at: Object3D | null = node; at; at = at.parent) if (!at.visible) return false;
-    return true;
+    return isSeen(node);
+  }
+
+  /** What the person has hidden: a group by its own name, without those of its parts. */
+  get hiddenParts(): readonly Part[] {
+    return this.parts.filter(({ node }) => !node.visible && (!node.parent || isSeen(node.parent)));
   }
 
   /** A box that holds all that is seen. It is found at once, but turned parts may be smaller than it says. */
@@ -212,6 +217,11 @@ export class ShownModel {
   }
 }
 
+function isSeen(node: Object3D): boolean {
+  for (let at: Object3D | null = node; at; at = at.parent) if (!at.visible) return false;
+  return true;
+}
+
 function shapesIn(model: Object3D): (Mesh | Line)[] {
   const shapes: (Mesh | Line)[] = [];
   model.traverse((node) => {
@@ -258,6 +268,21 @@ function prepareMaterial(shape: Mesh | Line, material: Material): void {
   }
   const { color } = material as LineBasicMaterial;
   if (color.equals(plainGrey)) color.multiplyScalar(0.25);
+  material.onBeforeCompile = writeOwnDepth;
+}
+
+/**
+ * Where several samples make a pixel, a line that is hardly longer than one gets depths far before and behind its ends, and
+ * edges behind a wall show on it as dust. So the shader works out the depth itself.
+ */
+function writeOwnDepth(shader: WebGLProgramParametersWithUniforms): void {
+  shader.vertexShader = shader.vertexShader
+    .replace('void main() {', 'varying vec2 vDepth;\nvoid main() {')
+    .replace(/\}\s*$/, 'vDepth = gl_Position.zw;\n}');
+  shader.fragmentShader = shader.fragmentShader.replace(
+    'void main() {',
+    'varying vec2 vDepth;\nvoid main() {\ngl_FragDepth = vDepth.x / vDepth.y * 0.5 + 0.5;',
+  );
 }
 
 /**

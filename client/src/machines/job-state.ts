@@ -39,6 +39,8 @@ export interface ProgramChoices {
 interface ProjectBeside {
   readonly models: ProjectModels;
   openFile(path: string): void;
+  /** The names of the model's parts that are hidden where it is seen. */
+  hiddenPartsOf(path: string): readonly string[];
 }
 
 interface JobsOptions {
@@ -158,11 +160,15 @@ export class MachineJobsState {
   }
 
   /** Slices a model for a printer, and has the printer look at the program. Throws the reason why there is none. */
-  async print(machine: MachineDirectoryEntry, model: OpenModel): Promise<Printed> {
+  async print(
+    machine: MachineDirectoryEntry,
+    model: OpenModel,
+    hiddenParts: readonly string[],
+  ): Promise<Printed> {
     const { planPrint } = await import('./print-model.ts');
     const provider = this.#options.providerOf(machine);
     const project = this.#options.project();
-    const plan = await planPrint(project, { model, machine, provider });
+    const plan = await planPrint(project, { model, machine, provider, hiddenParts });
     const { projectId } = plan.artifact;
     void this.#machines
       .listJobs({ projectId })
@@ -214,11 +220,13 @@ export class MachineJobsState {
   }
 
   async #printAgain(machine: MachineDirectoryEntry, job: MachineJob) {
-    const { models } = this.workspace.value!;
-    const model = models.use(sourcesOf(job)!.entry); // it needn't be seen any more
+    const workspace = this.workspace.value!;
+    const { models } = workspace;
+    const { entry } = sourcesOf(job)!;
+    const model = models.use(entry); // it needn't be seen any more
     try {
       await untilBuilt(model);
-      return (await this.print(machine, model)).job;
+      return (await this.print(machine, model, workspace.hiddenPartsOf(entry))).job;
     } finally {
       models.leave(model);
     }

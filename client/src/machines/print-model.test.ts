@@ -9,7 +9,7 @@ const bracket = `
   const { cuboid } = require('@jscad/modeling').primitives;
   module.exports = { main: () => [
     cuboid({ size: [30, 20, 2], center: [0, 0, 1] }),
-    cuboid({ size: [0.1, 20, 2], center: [20, 0, 1] }),
+    Object.assign(cuboid({ size: [0.1, 20, 2], center: [20, 0, 1] }), { name: 'Wall' }),
   ] };`;
 
 test('a model is printed on a printer from its picture, with the spool that is chosen', async () => {
@@ -41,7 +41,10 @@ test('a model is printed on a printer from its picture, with the spool that is c
   await app.press('#machines form', 'Add');
 
   const project = join(home, 'Documents', 'bracket'); // files opened alone are copied there
+  await app.press('.toolbar', 'Parts');
+  await app.click('.tool [aria-label="Show Wall"]');
   await app.press('.viewer', 'Print on Simulated A1 mini');
+  await cardSays('The print also has “Wall”, which is hidden.');
   await cardSays('Load A1 first.');
   await app.inPage(`{
     const slots = document.querySelector('#machines .filament select');

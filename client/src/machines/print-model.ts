@@ -5,6 +5,7 @@ import type {
   MachineDirectoryEntry,
   MachineProviderDescriptor,
 } from '@zorlen/runtime/machines';
+import { tellHidden } from '../model/hidden-parts.ts';
 import type { OpenModel } from '../model/open-model.ts';
 import { connectAgentHost } from '../project/agent-channel.ts';
 import { keepProjectId } from '../project/project-id.ts';
@@ -16,12 +17,14 @@ export interface PrintOrder {
   readonly model: OpenModel;
   readonly machine: MachineDirectoryEntry;
   readonly provider: MachineProviderDescriptor;
+  /** Parts of the model that the person doesn't see, and that are printed all the same. */
+  readonly hiddenParts: readonly string[];
 }
 
 /** Slices a model for a printer as it is now, with what is saved for its type. The program stays in the project. */
 export async function planPrint(
   project: Project,
-  { model, machine, provider }: PrintOrder,
+  { model, machine, provider, hiddenParts }: PrintOrder,
 ): Promise<JobPlan> {
   const [{ createJobPlanner, writeArtifactSet }, { bambuPlates, presetLayerHeights }] =
     await Promise.all([loadSettings(), import('@zorlen/bambu-studio-plugin/choices')]);
@@ -55,7 +58,10 @@ export async function planPrint(
             { writeBinaryFile: (path, bytes) => files.writeFile(path, bytes) },
           );
           if (!saved) throw new Error('The program couldn’t be saved in the project.');
-          const warnings = result.issues.map(({ message }) => ({ message }));
+          const warnings = [
+            tellHidden('The print', hiddenParts),
+            ...result.issues.map(({ message }) => message),
+          ].flatMap((message) => (message ? { message } : []));
           return {
             content: {
               files: [...saved],

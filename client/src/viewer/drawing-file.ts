@@ -4,6 +4,24 @@ export function drawingFile(svg: string) {
   return { name: 'drawing.svg', mimeType: 'image/svg+xml', bytes };
 }
 
+/** How far the drawing's lines reach, in millimetres. The sheet that it lies on is larger. */
+export function sizeOfDrawing(svg: string): readonly [width: number, height: number] | undefined {
+  const { documentElement: root } = new DOMParser().parseFromString(svg, 'image/svg+xml');
+  if (root.hasAttribute('width')) return undefined; // it is a picture, in pixels
+  // Only its paths come into the page: a model may have put scripts beside them.
+  const copy = document.createElementNS('http://www.w3.org/2000/svg', 'svg');
+  copy.style.cssText = 'position: absolute; width: 0; height: 0; visibility: hidden';
+  for (const path of root.querySelectorAll('path')) {
+    const line = document.createElementNS('http://www.w3.org/2000/svg', 'path');
+    line.setAttribute('d', path.getAttribute('d') ?? '');
+    copy.append(line);
+  }
+  document.body.append(copy);
+  const { width, height } = copy.getBBox();
+  copy.remove();
+  return width > 0 || height > 0 ? [width, height] : undefined;
+}
+
 /** Drawings are in millimetres. Unless a file says so, programs take each for a pixel. */
 function withSize(svg: string): string {
   return svg.replace(/<svg\b[^>]*>/, (tag) => {

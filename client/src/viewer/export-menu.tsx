@@ -4,7 +4,7 @@ import type { OpenModel } from '../model/open-model.ts';
 import { hasQuickLook } from '../quick-look.ts';
 import { askForOptions } from './export-form.tsx';
 import { optionFields, rememberOptions } from './export-options.ts';
-import { exportDrawing, exportModel, previewModel } from './exports.ts';
+import { exportDrawing, exportModel, previewModel, type ShownDrawing } from './exports.ts';
 import type { Status } from './status.ts';
 
 interface ExportMenuProps {
@@ -12,18 +12,25 @@ interface ExportMenuProps {
   /** Whether the model that is seen has no thickness. */
   readonly isFlat: boolean;
   /** The drawing that is seen in place of solids. */
-  readonly drawing: string | undefined;
+  readonly drawing: ShownDrawing | undefined;
+  /** Parts of the model that the person doesn't see. */
+  readonly hiddenParts: () => readonly string[];
   readonly status: Status;
   readonly openPlace: (path: string, line: number) => void;
 }
 
 /** The formats that a model can be exported as. Those that few people look for come behind the others. */
-export function ExportMenu({ model, isFlat, drawing, status, openPlace }: ExportMenuProps) {
+export function ExportMenu(props: ExportMenuProps) {
+  const { model, isFlat, drawing, hiddenParts, status, openPlace } = props;
   const formats = formatsFor(model.offers.value.formats, isFlat);
   const others = formats.filter(({ isCommon }) => !isCommon);
   const usdz = hasQuickLook() && formats.find(({ extension }) => extension === 'usdz');
   const save = (format: Format) =>
-    exportModel(model, format, { status, open: (path) => openPlace(path, 1) });
+    exportModel(model, format, {
+      status,
+      hiddenParts: hiddenParts(),
+      open: (path) => openPlace(path, 1),
+    });
   const choose = async (format: Format) => {
     const options = await askForOptions(format);
     if (!options) return;

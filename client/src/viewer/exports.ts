@@ -1,5 +1,6 @@
 import { fileNameOf } from '@zorlen/core';
 import type { ExportFile } from '@zorlen/runtime';
+import { tellHidden } from '../model/hidden-parts.ts';
 import type { Format } from '../model/offers.ts';
 import type { OpenModel } from '../model/open-model.ts';
 import { reasonOfEnd } from '../model/reason-of-end.ts';
@@ -15,7 +16,15 @@ import type { Status } from './status.ts';
 export async function exportModel(
   model: OpenModel,
   format: Format,
-  { status, open }: { readonly status: Status; readonly open: (path: string) => void },
+  {
+    status,
+    hiddenParts,
+    open,
+  }: {
+    readonly status: Status;
+    readonly hiddenParts: readonly string[];
+    readonly open: (path: string) => void;
+  },
 ): Promise<void> {
   status.say(`Exporting ${format.title} …`);
   try {
@@ -26,15 +35,18 @@ export async function exportModel(
     const saved = await saveExport(model.path, result.files);
     if (!saved) return status.say('');
     const told = new Set(model.issues.value.map(({ message }) => message));
-    const warnings = result.issues.flatMap(({ message }) =>
-      told.has(message) ? [] : ` ${message}`,
-    );
+    const warnings = [
+      tellHidden('It', hiddenParts),
+      ...result.issues.map(({ message }) => (told.has(message) ? '' : message)),
+    ].filter(Boolean);
     const program = saved.paths.find(isPrintProgram);
     const path = program && pathInProject(program, currentPlace.value?.root);
-    status.say(
-      saved.message + warnings.join(''),
-      path === undefined ? undefined : { title: 'Look through it', run: () => open(path) },
-    );
+    status.say(saved.message, {
+      warnings,
+      ...(path !== undefined && {
+        action: { title: 'Look through it', run: () => open(path) },
+      }),
+    });
   } catch (error) {
     status.say(`The export failed. ${reasonOfEnd(error)}`);
   }
@@ -53,16 +65,22 @@ export async function previewModel(model: OpenModel, usdz: Format, status: Statu
   }
 }
 
+export interface ShownDrawing {
+  readonly svg: string;
+  /** What it is called among the drawings of its model, if there are others. */
+  readonly name?: string;
+}
+
 /** Has the person choose where the drawing goes that they see. */
 export async function exportDrawing(
   model: OpenModel,
-  svg: string,
+  { svg, name }: ShownDrawing,
   { to, status }: { readonly to: 'svg' | 'dxf'; readonly status: Status },
 ): Promise<void> {
   try {
     const file = drawingFile(svg);
     const files = to === 'svg' ? [file] : await convertDrawing(model, file, to);
-    const saved = await saveExport(model.path, files);
+    const saved = await saveExport(model.path, files, name);
     status.say(saved?.message ?? '');
   } catch (error) {
     status.say(`The export failed. ${reasonOfEnd(error)}`);

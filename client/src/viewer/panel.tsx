@@ -6,7 +6,7 @@ import { Pins } from './pins.tsx';
 import { PrintMenu } from './print-menu.tsx';
 import { Problems } from './problems.tsx';
 import type { SavedViews } from './saved-views.ts';
-import { SizeReadout } from './size-readout.tsx';
+import { DrawingSize, SizeReadout } from './size-readout.tsx';
 import { Solids } from './solids.tsx';
 import type { ViewerState } from './state.ts';
 import { StatusLine } from './status-line.tsx';
@@ -35,9 +35,14 @@ export function Viewer({
   hint = '',
 }: ViewerProps) {
   const { value: model } = state.model;
-  const content = state.look.value?.shown.value?.content;
-  const drawing = typeof content === 'string' ? content : undefined;
+  const { picture, content } = state.look.value?.shown.value ?? {};
+  const drawings = model?.offers.value.pictures.filter(({ kind }) => kind === 'drawing') ?? [];
+  const drawing =
+    typeof content === 'string'
+      ? { svg: content, ...(picture && drawings.length > 1 && { name: picture.title }) }
+      : undefined;
   const isDrawing = drawing !== undefined;
+  const hiddenParts = () => state.hiddenParts;
   const isFlat = !isDrawing && state.solids.value?.isFlat === true;
   return (
     <main class="viewer">
@@ -53,19 +58,29 @@ export function Viewer({
         {model && (
           <div class="outputs">
             {showMachines && !isFlat && !isDrawing && (
-              <PrintMenu model={model} status={state.status} showMachines={showMachines} />
+              <PrintMenu
+                model={model}
+                status={state.status}
+                hiddenParts={hiddenParts}
+                showMachines={showMachines}
+              />
             )}
             <ExportMenu
               model={model}
               isFlat={isFlat}
               drawing={drawing}
+              hiddenParts={hiddenParts}
               status={state.status}
               openPlace={openPlace}
             />
           </div>
         )}
         <div class="foot">
-          {!isDrawing && <SizeReadout state={state} />}
+          {drawing ? (
+            <DrawingSize svg={drawing.svg} state={state} />
+          ) : (
+            <SizeReadout state={state} />
+          )}
           <StatusLine status={state.status} />
         </div>
       </div>

@@ -8,12 +8,14 @@ import type { Status } from './status.ts';
 interface PrintMenuProps {
   readonly model: OpenModel;
   readonly status: Status;
+  /** Parts of the model that the person doesn't see. */
+  readonly hiddenParts: () => readonly string[];
   /** Shows the machines, where the person starts the job. */
   readonly showMachines: () => void;
 }
 
 /** Makes a job of the model for one of the person's printers. */
-export function PrintMenu({ model, status, showMachines }: PrintMenuProps) {
+export function PrintMenu({ model, status, hiddenParts, showMachines }: PrintMenuProps) {
   const { value: machines } = pageMachines;
   const printers = machines?.printers.value ?? [];
   const canSlice = model.offers.value.formats.some(({ target }) => target === 'gcode.3mf');
@@ -22,8 +24,8 @@ export function PrintMenu({ model, status, showMachines }: PrintMenuProps) {
   const print = async (entry: MachineDirectoryEntry) => {
     status.say(`Slicing for ${entry.name} …`);
     try {
-      const { job, warnings } = await machines.jobs.print(entry, model);
-      status.say(warnings.join(' '));
+      const { job, warnings } = await machines.jobs.print(entry, model, hiddenParts());
+      status.say('', { warnings });
       showMachines();
       machines.jobs.wanted.value = job?.jobId;
     } catch (error) {

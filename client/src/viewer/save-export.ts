@@ -1,6 +1,7 @@
 import { fileNameOf } from '@zorlen/core';
 import type { SaveFilesRequest } from '@zorlen/page-channels';
 import { currentPlace } from '../project/place.ts';
+import { nameForFile } from './name-for-file.ts';
 
 type Files = SaveFilesRequest['files'];
 
@@ -11,22 +12,30 @@ export interface SavedExport {
   readonly message: string;
 }
 
-/** Has the person choose where the files of an exported model go. Gives nothing when they don't. */
+const times = new Intl.DateTimeFormat(undefined, { timeStyle: 'medium' });
+
+/**
+ * Has the person choose where the files of an exported model go. Gives nothing when they don't. One of several drawings adds
+ * its own name to that of the model.
+ */
 export async function saveExport(
   modelPath: string,
   exported: Files,
+  drawing?: string,
 ): Promise<SavedExport | undefined> {
   const [first, ...others] = exported;
   const isAlone = first && others.length === 0;
   const files = isAlone
-    ? [{ ...first, name: renamed(first.name, modelPath) }]
+    ? [{ ...first, name: renamed(first.name, modelPath, drawing) }]
     : inFolder(exported, modelPath);
   const { root: startIn } = currentPlace.value ?? {};
   const saved = await qivPage.saveFiles({ files, ...(startIn !== undefined && { startIn }) });
   if (!saved) return undefined;
   const paths = saved.map((path) => path.replaceAll('\\', '/'));
   const folder = isAlone ? '' : ` in the folder “${stemOf(modelPath)}”`;
-  return { paths, message: `Saved ${paths.map(fileNameOf).join(' and ')}${folder}.` };
+  const names = paths.map(fileNameOf).join(' and ');
+  // Without the time, nobody would see that the same export was made once more.
+  return { paths, message: `Saved ${names}${folder} at ${times.format(Date.now())}.` };
 }
 
 /**
@@ -41,8 +50,9 @@ function inFolder(files: Files, modelPath: string): Files {
 }
 
 /** "model.step" of "parts/arm.replicad.ts" is "arm.step". */
-function renamed(fileName: string, modelPath: string): string {
-  return stemOf(modelPath) + fileName.slice(fileName.indexOf('.'));
+function renamed(fileName: string, modelPath: string, drawing?: string): string {
+  const stem = [stemOf(modelPath), drawing && nameForFile(drawing)].filter(Boolean).join('-');
+  return stem + fileName.slice(fileName.indexOf('.'));
 }
 
 function stemOf(path: string): string {

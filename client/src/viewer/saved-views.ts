@@ -3,6 +3,7 @@ import { isAtOrBelow, isNotFoundError, type Unsubscribe } from '@zorlen/core';
 import { workbenchPaths, workbenchViewCodec, type WorkbenchView } from '@zorlen/workbench';
 import type { Project } from '../project/project.ts';
 import type { Scope } from '../scope.ts';
+import { nameForFile } from './name-for-file.ts';
 
 export interface SavedView {
   readonly id: string;
@@ -85,8 +86,7 @@ export class SavedViews {
 
   /** A file name that says what the view shows. */
   #freeId(title: string): string {
-    const words = title.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? ['view'];
-    const stem = words.join('-').slice(0, 60);
+    const stem = nameForFile(title) ?? 'view';
     const isTaken = (id: string) => this.all.value.some((view) => view.id === id);
     for (let count = 1, id = stem; ; id = `${stem}-${(count += 1)}`) if (!isTaken(id)) return id;
   }

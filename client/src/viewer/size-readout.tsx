@@ -1,7 +1,8 @@
 import type { ReadonlySignal } from '@preact/signals';
-import { useEffect, useState } from 'preact/hooks';
+import { useEffect, useMemo, useState } from 'preact/hooks';
 import { Vector3 } from 'three';
 import { Gizmo } from './gizmo.tsx';
+import { sizeOfDrawing } from './drawing-file.ts';
 import { lengthIn } from './lengths.ts';
 import type { ViewerState } from './state.ts';
 
@@ -24,6 +25,20 @@ export function SizeReadout({ state }: { readonly state: ViewerState }) {
       {settings['display.gizmo'] && <Gizmo view={view} />}
       <p class="size">
         {part && <span class="name">{part.name}</span>} {size} {unit}
+      </p>
+    </div>
+  );
+}
+
+/** How large a drawing is that was designed in millimetres. Pictures of circuits have no size of their own. */
+export function DrawingSize({ svg, state }: { readonly svg: string; readonly state: ViewerState }) {
+  const size = useMemo(() => sizeOfDrawing(svg), [svg]);
+  if (!size) return null;
+  const unit = state.options.settings.value['grid.unit'];
+  return (
+    <div class="corner">
+      <p class="size">
+        {size.map((length) => lengthIn(unit, length / 1000)).join(' × ')} {unit}
       </p>
     </div>
   );

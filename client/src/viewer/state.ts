@@ -62,6 +62,11 @@ export class ViewerState {
     };
   }
 
+  /** The names of the parts that the person has hidden. */
+  get hiddenParts(): readonly string[] {
+    return this.solids.value?.hiddenParts.map(({ name }) => name) ?? [];
+  }
+
   choose(picture: PictureChoice): void {
     this.model.value!.choose(this.look.value!, picture);
   }

@@ -6,8 +6,8 @@ export function StatusLine({ status }: { readonly status: Status }) {
   return (
     <>
       <div class="spoken" role="status">
-        {texts.map(({ message, spoken = message }, index) => (
-          <p key={index}>{spoken}</p>
+        {texts.map(({ message, spoken = message, warnings = [] }, index) => (
+          <p key={index}>{[spoken, ...warnings].join(' ')}</p>
         ))}
       </div>
       <div class="status">
@@ -19,10 +19,15 @@ export function StatusLine({ status }: { readonly status: Status }) {
   );
 }
 
-function Line({ text: { message, action } }: { readonly text: StatusText }) {
+function Line({ text: { message, action, warnings = [] } }: { readonly text: StatusText }) {
   return (
     <div>
       <span aria-hidden="true">{message}</span>
+      {warnings.map((warning) => (
+        <p key={warning} class="warning" aria-hidden="true">
+          {warning}
+        </p>
+      ))}
       {action && (
         <button type="button" onClick={() => action.run()}>
           {action.title}

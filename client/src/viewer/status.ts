@@ -13,6 +13,8 @@ export interface StatusText {
   /** What a screen reader says in place of the message. */
   readonly spoken?: string;
   readonly action?: StatusAction | undefined;
+  /** What the person should know before they go on. */
+  readonly warnings?: readonly string[];
 }
 
 export interface StatusActions {
@@ -70,9 +72,9 @@ export class Status {
   }
 
   /** Says something until after the next build, or until what it offers is done. */
-  say(message: string, action?: StatusAction): void {
+  say(message: string, more: Pick<StatusText, 'action' | 'warnings'> = {}): void {
     this.#isOfOthersOld = false;
-    this.ofOthers.value = { message, action };
+    this.ofOthers.value = { message, ...more };
   }
 
   end(): void {

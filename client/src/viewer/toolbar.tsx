@@ -13,6 +13,14 @@ const tools = {
   motion: { title: 'Motion', hint: 'Move the joints', Tool: MotionTool },
 } as const;
 
+/** What a tool does to the picture, also while it is closed. */
+function effectOf(tool: ToolName, { options }: ViewMenuProps['state']): string | undefined {
+  if (tool === 'cut' && options.cuts.value.length > 0) return 'The model is cut open.';
+  if (tool === 'parts' && options.hidden.value.size > 0) return 'Some parts are hidden.';
+  const isMoved = Object.values(options.coordinates.value).some((value) => value !== 0);
+  return tool === 'motion' && isMoved ? 'Joints are moved.' : undefined;
+}
+
 /** What can be done with the picture of a solid model. */
 export function Toolbar({ state, views }: ViewMenuProps) {
   const { value: solids } = state.solids;
@@ -25,17 +33,21 @@ export function Toolbar({ state, views }: ViewMenuProps) {
     <>
       <div class="toolbar" role="toolbar" aria-label="Tools">
         <ViewMenu state={state} views={views} />
-        {names.map((name) => (
-          <button
-            key={name}
-            type="button"
-            title={tools[name].hint}
-            aria-pressed={name === open}
-            onClick={() => state.toggleTool(name)}
-          >
-            {tools[name].title}
-          </button>
-        ))}
+        {names.map((name) => {
+          const effect = effectOf(name, state);
+          return (
+            <button
+              key={name}
+              type="button"
+              class={effect && 'acting'}
+              title={effect ?? tools[name].hint}
+              aria-pressed={name === open}
+              onClick={() => state.toggleTool(name)}
+            >
+              {tools[name].title}
+            </button>
+          );
+        })}
       </div>
       {Tool && open && (
         <section

@@ -189,6 +189,12 @@ export class Workspace {
     };
   }
 
+  /** The names of parts of a model that the person has hidden in the view that they used last. */
+  hiddenPartsOf(path: string): readonly string[] {
+    const viewers = [this.viewer.value, ...this.#viewers.value.values()];
+    return viewers.find((viewer) => viewer?.model.value?.path === path)?.hiddenParts ?? [];
+  }
+
   #openText(path: string, { isNew = false, ...options }: OpenFileOptions = {}): void {
     this.#latest = path;
     this.newFile.value = isNew ? path : undefined;
