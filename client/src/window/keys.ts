@@ -29,17 +29,18 @@ export function answerKeys(): void {
     const letter = key.length === 1 ? key.toLowerCase() : key;
     const name = `${hasCommandKey(event) ? 'Ctrl+' : ''}${shiftKey ? 'Shift+' : ''}${letter}`;
     const run = actions.get(name);
-    const selectsLabels = name === 'Ctrl+a' && !isText(event.target);
+    const selectsLabels = name === 'Ctrl+a' && !isInText(event);
     if (run || selectsLabels || ofTheBrowser.has(name)) event.preventDefault();
     run?.();
   });
   addEventListener('contextmenu', (event) => {
-    if (!isText(event.target)) event.preventDefault(); // there, the browser's menu can copy and paste
+    if (!isInText(event)) event.preventDefault(); // there, the browser's menu can copy and paste
   });
 }
 
-/** Whether there is text that people select and copy. */
-function isText(target: EventTarget | null): boolean {
+/** Whether it comes from text that people select and copy. */
+function isInText(event: Event): boolean {
+  const [target] = event.composedPath(); // for a field in one of the shell's dialogs, `event.target` is the dialog's host
   return (
     target instanceof Element &&
     target.closest('input, textarea, [contenteditable], .text') !== null

@@ -7,7 +7,7 @@ import type { BoxContent, ChosenPath, PathQuestion } from '../pages/protocol.ts'
 import { outputOf } from '../system/commands.ts';
 import type { Command } from '../system/commands.ts';
 import { platform } from '../system/platform.ts';
-import { listFolder } from './list-folder.ts';
+import { folderAt, listFolder } from './list-folder.ts';
 
 /**
  * Asks the bridge of a page: the given one, else any that lives, else one in a window of its own.
@@ -63,8 +63,9 @@ async function chooseFolder(choose: ChoosePath, startIn: string): Promise<string
   if (answer) return answer.path;
   const chosen = await choose({ title: 'Choose a folder', startIn });
   if (!chosen) return undefined;
-  await mkdir(chosen.folder, { recursive: true }); // a new folder may be typed
-  return resolve(chosen.folder);
+  const folder = folderAt(chosen.folder);
+  await mkdir(folder, { recursive: true }); // a new folder may be typed
+  return folder;
 }
 
 async function chooseFile(
@@ -88,8 +89,9 @@ async function chooseNewFile(choose: ChoosePath, dialog: SaveDialog): Promise<st
     fileName: basename(path),
   });
   if (!chosen?.fileName) return undefined;
-  await mkdir(chosen.folder, { recursive: true });
-  return resolve(chosen.folder, chosen.fileName);
+  const folder = folderAt(chosen.folder);
+  await mkdir(folder, { recursive: true });
+  return resolve(folder, chosen.fileName);
 }
 
 /** Returns nothing where the system has no such dialog. */

@@ -1,10 +1,11 @@
 import type { Dirent } from 'node:fs';
 import { readdir } from 'node:fs/promises';
+import { homedir } from 'node:os';
 import { dirname, resolve } from 'node:path';
 import type { FolderListing } from '../pages/protocol.ts';
 
 export async function listFolder(path: string): Promise<FolderListing> {
-  const folder = resolve(path);
+  const folder = folderAt(path);
   const entries = await readdir(folder, { withFileTypes: true });
   const names = (wanted: (entry: Dirent) => boolean) =>
     entries
@@ -17,4 +18,9 @@ export async function listFolder(path: string): Promise<FolderListing> {
     folders: names((entry) => entry.isDirectory()),
     files: names((entry) => entry.isFile()),
   };
+}
+
+/** The folder that a person means who types this, as in a shell in their home folder. */
+export function folderAt(typed: string): string {
+  return resolve(homedir(), typed.replace(/^~(?=\/|$)/, homedir()));
 }

@@ -17,12 +17,13 @@ export function showPathChooser(
     name.value = fileName ?? '';
     name.hidden = fileName === undefined;
 
+    let opened: string;
     const open = async (path: string) => {
-      folder.value = path;
+      opened = folder.value = path;
       list.replaceChildren();
       const listing = await listFolder(path).catch(() => undefined);
-      if (!listing) return;
-      folder.value = listing.path;
+      if (!listing || opened !== path) return;
+      if (folder.value === path) folder.value = listing.path; // else the person has begun to type another one
       list.replaceChildren(...folderEntries(listing, (next) => void open(next)));
       if (!endings) return;
       const files = listing.files.filter((file) => hasEnding(file, endings));
@@ -49,8 +50,10 @@ export function showPathChooser(
       choose.classList.add('main');
       footer.append(choose);
       const lastField = fileName === undefined ? folder : name;
-      lastField.addEventListener('keydown', ({ key, isComposing }) => {
-        if (key === 'Enter' && !isComposing) accept();
+      lastField.addEventListener('keydown', (event) => {
+        if (event.key !== 'Enter' || event.isComposing) return;
+        event.preventDefault(); // or the key also presses the button that gets the focus back
+        accept();
       });
     }
     dialog.append(make('h1', title), folder, list, name, footer);
