@@ -3,6 +3,7 @@ import { readFile, readdir, writeFile } from 'node:fs/promises';
 import { createRequire } from 'node:module';
 import { basename, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { messageOf } from '@zorlen/core';
 import type { BuildOptions } from 'esbuild';
 import { programFolder } from '../../version.ts';
 import { hashedScripts } from './app-protocol.ts';
@@ -92,7 +93,9 @@ async function bundle({ clientRoot, preload, recoveryPreload }: BuiltInterface):
       format: 'iife',
     }),
   ]);
-  const results = await building.finally(stop); // or its process would keep more than 100 MB until the application ends
+  const results = await building
+    .catch((error: unknown) => Promise.reject(withCode(error)))
+    .finally(stop); // or its process would keep more than 100 MB until the application ends
   const document = join(clientRoot, 'index.html');
   const scripts = {
     entry: realpathSync(sourcePath('client/src/index.tsx')),
@@ -103,6 +106,14 @@ async function bundle({ clientRoot, preload, recoveryPreload }: BuiltInterface):
   await writeFile(document, nameScripts(await readFile(document, 'utf8'), scripts));
   const sources = results.flatMap(({ metafile }) => Object.keys(metafile.inputs));
   return sources.map((path) => join(programFolder, path));
+}
+
+/** The bundler tells only in words that the disk is full, and the person has to hear of it. */
+function withCode(error: unknown): unknown {
+  const isDiskFull = /no space left on device|disk quota exceeded|not enough space on the disk/i;
+  return isDiskFull.test(messageOf(error))
+    ? Object.assign(error as Error, { code: 'ENOSPC' })
+    : error;
 }
 
 /** What the page fetches as it stands: its own files, and the guides to our languages. */
