@@ -99,6 +99,7 @@ export function profileArguments(profile: string): string[] {
     // Chromium 156 asks its maker for accounts, updates, the time and models all the same.
     `--gaia-url=${NOWHERE}`,
     `--component-updater=url-source=${NOWHERE}`,
+    '--test-type', // or a bar across each window warns of arguments such as these
     `--disable-features=${unusedFeatures.join()}`,
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []), // it can't be had as root
   ];
