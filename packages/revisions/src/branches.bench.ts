@@ -9,6 +9,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { InternalAuthority, NodeFsProvider, qivPathPolicy } from '@zorlen/filesystem';
+import { decisionsInMemory } from '@zorlen/types/testing';
 import { createBranchEffects } from './actors/branches.ts';
 import { createCloudService } from './cloud/service.ts';
 import { createNativeGitRevisionPort } from './git/port.ts';
@@ -75,6 +76,7 @@ for (const [files, changed] of [
     const actors = await createRevisionActors({
       workspaceRoot: folder,
       projectId: 'bench',
+      decisions: decisionsInMemory(),
       computer: 'bench',
       cloud: createCloudService(() => undefined),
       port,

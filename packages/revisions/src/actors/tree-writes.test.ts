@@ -1,6 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { InternalAuthority, NodeFsProvider, qivPathPolicy } from '@zorlen/filesystem';
+import { decisionsInMemory } from '@zorlen/types/testing';
 import { expect, onTestFinished, test } from 'vitest';
 import { createCloudService } from '../cloud/service.ts';
 import { temporaryFolder } from '../fixtures/git-folder.ts';
@@ -20,6 +21,7 @@ test('what is to come to a branch doesn’t come to one that was just begun ther
   const { treeWrites, captures, recording } = await createRevisionActors({
     workspaceRoot: folder,
     projectId: 'project',
+    decisions: decisionsInMemory(),
     computer: 'test',
     cloud: createCloudService(() => undefined),
     port: {
@@ -43,14 +45,16 @@ test('what is to come to a branch doesn’t come to one that was just begun ther
   const theirs = await save(changed, 'theirs');
   git('branch', 'next', 'main');
   begin = () => git('symbolic-ref', 'HEAD', 'refs/heads/next');
-  const advanced = treeWrites.advance({
+  const published: string[] = [];
+  const advanced = await treeWrites.advance({
     branch: 'main',
     head,
     what: 'the merge',
     build: async () => ({ tree: changed, revisionId: theirs }),
-    publish: async () => expect.fail('It came to the wrong branch.'),
+    publish: async (revisionId) => void published.push(revisionId),
   });
-  await expect(advanced).rejects.toThrow('These files changed while the merge was being prepared');
+  expect(published).toEqual([theirs]);
+  expect(advanced).toEqual({ revisionId: theirs }); // without files
   expect(readFileSync(join(folder, 'a.scad'), 'utf8')).toBe('1\n');
 
   // So it is where Git takes the folder to another branch while files are replaced.

@@ -36,6 +36,7 @@ import { placeOf, rootOf } from './places.ts';
 import { ignoredAmong, type BroughtFiles } from './ignored-files.ts';
 import { inOwnRepositories, type OwnRepositories } from './own-repositories.ts';
 import { provenanceOf, type RevisionIdentity } from './provenance.ts';
+import type { PutAwayRepositories } from './put-away-repositories.ts';
 import type { Recording } from './recording.ts';
 
 export interface TreeWritesOptions {
@@ -59,6 +60,7 @@ export interface TreeWritesOptions {
   readonly earlierFiles: Pick<EarlierFiles, 'keep'>;
   readonly conflicts: Pick<Conflicts, 'recordInterruptedEdit'>;
   readonly ownRepositories: Pick<OwnRepositories, 'isLeft' | 'leave' | 'lyingIn'>;
+  readonly putAwayRepositories: Pick<PutAwayRepositories, 'has' | 'note'>;
   readonly recording: Recording;
   readonly leases: Leases;
   readonly identity: RevisionIdentity;
@@ -107,6 +109,11 @@ export interface BranchAdvance extends Pick<TreeWrite, 'what' | 'signal'> {
   readonly publish: (revisionId: string) => Promise<void>;
 }
 
+interface AdvancedBranch {
+  readonly revisionId: string;
+  readonly treeId?: string;
+}
+
 export type TreeWrites = ReturnType<typeof createTreeWrites>;
 
 /** Removes what a process of ours has left beside these files that was killed while it wrote them. */
@@ -123,9 +130,12 @@ async function sweepBeside({ root }: CheckoutPlace, paths: readonly string[]): P
 const LOOKS_AT_LOCK = 100;
 const LOCKED_MILLISECONDS = 30;
 
+/** Branches get folders and lose them while others change them. */
+const longestChase = 5; // folders
+
 export function createTreeWrites(options: TreeWritesOptions) {
   const { port, branchPlaces, captures, conflicts, recording, leases, identity } = options;
-  const { mergeOptions, withFence, folderOf, ownRepositories } = options;
+  const { mergeOptions, withFence, folderOf, ownRepositories, putAwayRepositories } = options;
 
   const brought: BroughtFiles = new Map();
 
@@ -242,10 +252,9 @@ export function createTreeWrites(options: TreeWritesOptions) {
         const exact = target === built.tree ? built.revisionId : undefined;
         const { ignoreCase } = await port.describe();
         assertMaterializableRevisionTree(target, { present: saved.tree, ignoreCase });
-        await assertNothingRuns(
-          target,
-          async (path) => (await folder.writer.readdirEntries?.(path).catch(() => [])) ?? [],
-        );
+        const namesIn = async (path: string) =>
+          (await folder.writer.readdirEntries?.(path).catch(() => [])) ?? [];
+        await assertNothingRuns(target, namesIn, putAwayRepositories.has);
         signal?.throwIfAborted();
         const changes = changesBetween(saved.tree, target);
         if (changes.size === 0) {
@@ -254,6 +263,7 @@ export function createTreeWrites(options: TreeWritesOptions) {
           return { treeId: saved.treeId, paths: [] };
         }
 
+        await putAwayRepositories.note(saved.tree, changes.keys(), namesIn);
         const look = { port, captures, folder, saved, target, isMerge, isOtherProject, brought };
         const ignored = await ignoredAmong(changes, look);
         const files = { checkoutId, head: place.baseRevisionId, tree: saved.tree };
@@ -312,40 +322,52 @@ export function createTreeWrites(options: TreeWritesOptions) {
      * Takes a branch from its head to the revision that is built from its files, together with the files of its checkout if
      * it has one. Returns that revision, and the tree that its checkout has then.
      */
-    async advance({ branch, head, build, publish, what, signal }: BranchAdvance) {
-      let revisionId = '';
-      const buildFrom = async (before: ImmutableRevisionTree) => {
-        const built = await build(before);
-        ({ revisionId } = built);
-        return built;
-      };
-      const hasMoved = await branchPlaces.inOrder(branch, async () => {
-        if (await branchPlaces.placeOn(branch)) return false;
-        await branchPlaces.assertNotOpenElsewhere(branch);
-        const before = await readPartly(port, head);
-        await buildFrom(before!);
-        await publish(revisionId);
-        return true;
-      });
-      if (hasMoved) return { revisionId };
-      const place = await branchPlaces.placeOn(branch);
-      if (!place) throw changedMeanwhile(what); // it has just been left
-      const { treeId } = await treeWrites.write({
-        checkoutId: place.id,
-        what,
-        signal,
-        isMerge: true,
-        async build(saved) {
-          // A branch that was just begun has the same head.
-          const { branch: current, baseRevisionId } = saved.place;
-          if (current !== branch || baseRevisionId !== head) throw changedMeanwhile(what);
-          return buildFrom(saved.tree);
-        },
-        publish: () => publish(revisionId),
-      });
-      return { revisionId, treeId };
+    async advance(advance: BranchAdvance) {
+      for (let tries = 1; ; tries += 1) {
+        const place = await branchPlaces.placeOn(advance.branch);
+        try {
+          return place ? await advanceWithFiles(place, advance) : await advanceAlone(advance);
+        } catch (error) {
+          const now = await branchPlaces.placeOn(advance.branch);
+          if (tries === longestChase || now?.id === place?.id) throw error;
+        }
+      }
     },
   };
+
+  const advanceAlone = ({ branch, head, build, publish, what }: BranchAdvance) =>
+    branchPlaces.inOrder(branch, async (): Promise<AdvancedBranch> => {
+      if (await branchPlaces.placeOn(branch)) throw changedMeanwhile(what);
+      await branchPlaces.assertNotOpenElsewhere(branch);
+      const before = await readPartly(port, head);
+      const { revisionId } = await build(before!);
+      await publish(revisionId);
+      return { revisionId };
+    });
+
+  const advanceWithFiles = async (
+    { id: checkoutId }: CheckoutPlace,
+    { branch, head, build, publish, what, signal }: BranchAdvance,
+  ): Promise<AdvancedBranch> => {
+    let revisionId = '';
+    const { treeId } = await treeWrites.write({
+      checkoutId,
+      what,
+      signal,
+      isMerge: true,
+      async build({ place, tree }) {
+        // A branch that was just begun has the same head.
+        const isElsewhere = place.branch !== branch || place.baseRevisionId !== head;
+        if (isElsewhere) throw changedMeanwhile(what);
+        const built = await build(tree);
+        ({ revisionId } = built);
+        return built;
+      },
+      publish: () => publish(revisionId),
+    });
+    return { revisionId, treeId };
+  };
+
   return treeWrites;
 }
 

@@ -83,12 +83,14 @@ const qivLike = /^[^/]*q/i;
 
 /**
  * Fails for files that have Git run something when somebody merely looks: those that make a repository of a folder, and a
- * hook. What lies in the project already may come, since it would run anyway.
+ * hook. What lies in the project already may come, since it would run anyway, and so may what has lain there.
  */
 export async function assertNothingRuns(
   tree: ImmutableRevisionTree,
   /** Lists a folder of the project as it is now. */
   namesIn: (folder: string) => Promise<readonly { readonly name: string }[]>,
+  /** Whether the folder or the hook has lain in the project as it is in the tree. */
+  hasLain: (tree: ImmutableRevisionTree, path: string) => Promise<boolean>,
 ): Promise<void> {
   const found = new Map<string, Set<string>>();
   for (const path of [...pathsOf(tree), ...Array.from(tree.others(), ([other]) => other)]) {
@@ -102,14 +104,15 @@ export async function assertNothingRuns(
     const arriving = Array.from(names, (name) => ({ name }));
     const lying = await namesIn(folder);
     const hook = arriving.find(({ name }) => isLookingHook(name))?.name;
-    if (hook !== undefined && !lying.some(({ name }) => isLookingHook(name))) {
+    const isNewHook = hook !== undefined && !lying.some(({ name }) => isLookingHook(name));
+    if (isNewHook && !(await hasLain(tree, `${prefix}${hook}`))) {
       throw refused(
         `Git would run ${prefix}${hook} whenever somebody looks at the project. ${wayOut}`,
       );
     }
     // In the project's own folder, Git finds ".git" first.
     if (folder === '' || isRepositoryWith(lying)) continue;
-    if (isRepositoryWith([...lying, ...arriving])) {
+    if (isRepositoryWith([...lying, ...arriving]) && !(await hasLain(tree, folder))) {
       throw refused(
         `${folder} would be a repository, and Git runs what its settings name. ${wayOut}`,
       );

@@ -406,7 +406,7 @@ test.each<[what: string, arriving: readonly string[], lying: readonly string[], 
   const tree = treeOf(Object.fromEntries(arriving.map((path) => [`parts/${path}`, ''])));
   const namesIn = async (folder: string) =>
     folder === 'parts' ? lying.map((name) => ({ name })) : [];
-  const checked = assertNothingRuns(tree, namesIn);
+  const checked = assertNothingRuns(tree, namesIn, async () => false);
   if (reason === undefined) await checked;
   else await expect(checked).rejects.toThrow(reason);
 });

@@ -53,6 +53,18 @@ export function revisionTreeId(tree: ImmutableRevisionTree, format: ObjectFormat
   return objectOf(tree.root, format).oid;
 }
 
+/** The id that Git gives a file or a folder of the tree. */
+export function itemId(
+  tree: ImmutableRevisionTree,
+  path: string,
+  format: ObjectFormat,
+): string | undefined {
+  const folder = tree.folder(path);
+  if (folder) return objectOf(folder, format).oid;
+  const file = tree.file(path);
+  return file && (file.deferred?.oid ?? blobOid(file.content, format));
+}
+
 /** The tree as Git stores it. Other work of the thread goes on meanwhile. */
 export async function treeObject(
   tree: ImmutableRevisionTree,

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import type { JsonValue } from '@zorlen/core';
 import { openFolderLinks, qivPathPolicy } from '@zorlen/filesystem';
 import { requireParameterRecord, serializeParameterRecord } from '@zorlen/parameters';
-import type { FileSystemProvider, ParameterRecord } from '@zorlen/types';
+import type { FileSystemProvider, ParameterRecord, ProjectDecisions } from '@zorlen/types';
 import { createAgentSteps } from '../actors/agent-steps.ts';
 import { createAdoption } from '../actors/adoption.ts';
 import { createBranchPlaces } from '../actors/branch-places.ts';
@@ -20,6 +20,7 @@ import { createLeases } from '../actors/leases.ts';
 import { createRunChats } from '../history/run-chats.ts';
 import { createOperations } from '../actors/operations.ts';
 import type { RevisionIdentity } from '../actors/provenance.ts';
+import { createPutAwayRepositories } from '../actors/put-away-repositories.ts';
 import { createRecording } from '../actors/recording.ts';
 import { createRemovedCheckouts } from '../actors/removed-checkouts.ts';
 import { createStayingFiles } from '../actors/staying-files.ts';
@@ -51,6 +52,8 @@ export interface RevisionActorsOptions {
   /** Forgets with what the person signs in at the address. */
   readonly forgetPassword?: (url: string) => Promise<void>;
   readonly port: RevisionPort;
+  /** What the person has decided about the project, and what is known of it on this computer alone. */
+  readonly decisions: ProjectDecisions;
   readonly openFolder: (root: string) => CheckoutFiles;
   /** What this computer is called. */
   readonly computer: string;
@@ -115,6 +118,7 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
   const operations = createOperations(log, removed, identity, computer, warn);
   const recordsFolder = recordOf('replacing');
   const places = { branchPlaces, leases, withFence };
+  const putAwayRepositories = createPutAwayRepositories(options);
   const shared = { port, identity, recording, captures, earlierFiles, ...places };
   const conflicts = createConflicts({ ...shared, operations, mergeOptions });
   const files = writerOf({ root: workspaceRoot });
@@ -123,6 +127,7 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
   await agentSteps.resume();
   return {
     ...shared,
+    putAwayRepositories,
     runChats,
     workspaceRoot,
     projectId,
@@ -151,11 +156,16 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
     mergeOptions,
     recordOf,
     fillCheckout: (root: string, revisionId: string) =>
-      fillFolder({ port, recording, workspaceRoot, sharesPackages: false }, revisionId, root),
+      fillFolder(
+        { port, putAwayRepositories, recording, workspaceRoot, sharesPackages: false },
+        revisionId,
+        root,
+      ),
     treeWrites: createTreeWrites({
       ...shared,
       conflicts,
       ownRepositories,
+      putAwayRepositories,
       mergeOptions,
       folderOf: (place) => ({ ...folderOf(place), links: linksOf(place), lacksModes }),
       recordsFolder,

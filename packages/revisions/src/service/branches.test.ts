@@ -1,8 +1,9 @@
-import { rmSync } from 'node:fs';
+import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { serializeParameterRecord } from '@zorlen/parameters';
 import { expect, test } from 'vitest';
 import type { RevisionRow } from '../contract/history.ts';
+import { gitIn } from '../fixtures/git-folder.ts';
 import { openWorkedProject as openProject } from '../fixtures/worked-project.ts';
 
 test('returns to an earlier point, and takes back the last change', async () => {
@@ -251,3 +252,42 @@ test('no text of an editor that saves during a switch is lost', async () => {
 });
 
 const soon = (resolve: (isOver: false) => void) => setTimeout(resolve, 20, false);
+
+test('what looks like a repository comes back where Qiv itself has put it away', async () => {
+  const bare = {
+    HEAD: 'ref: refs/heads/main',
+    config: '[core]',
+    'objects/.keep': '',
+    'refs/.keep': '',
+  };
+  const project = await openProject(undefined, { 'a.kcl': '1' });
+  const { write, save, git, revisions } = project;
+  const start = git('rev-parse', 'HEAD');
+  await project.verb('createBranch', 'older');
+  for (const [name, text] of Object.entries(bare)) write(`fixtures/empty.git/${name}`, text);
+  await save();
+  const saved = git('rev-parse', 'HEAD');
+  const isThere = () => existsSync(join(project.folder, 'fixtures/empty.git/HEAD'));
+
+  expect(await project.do({ type: 'restore', revisionId: start })).toMatchObject({
+    type: 'toast.restored',
+  });
+  expect(isThere()).toBe(false);
+  expect(await project.do({ type: 'undoRestore' })).toMatchObject({ mode: 'undoRestore' });
+  expect(isThere()).toBe(true);
+  await project.verb('switch', 'older');
+  expect(isThere()).toBe(false);
+  const { root } = await revisions.openRevision(saved); // as an agent's folder is filled
+  expect(existsSync(join(root, 'fixtures/empty.git/HEAD'))).toBe(true);
+
+  // Another one stays refused, also at its place.
+  git('worktree', 'add', '--quiet', '-b', 'theirs', '../theirs', 'main');
+  const theirs = gitIn(join(project.folder, '../theirs'));
+  writeFileSync(join(project.folder, '../theirs/fixtures/empty.git/config'), '[core]\nfsmonitor=x');
+  theirs('commit', '--quiet', '--all', '--message=Change it');
+  git('worktree', 'remove', '../theirs');
+  const refused = { message: expect.stringContaining('empty.git would be a repository') };
+  expect(await project.verb('switch', 'theirs')).toMatchObject(refused);
+  expect(await project.verb('switch', 'main')).toMatchObject({ type: 'toast.branch' });
+  expect(isThere()).toBe(true);
+});

@@ -21,6 +21,7 @@ async function openFolders() {
   const known = new Set<string>();
   const folders = createRevisionFolders({
     port: project.port,
+    putAwayRepositories: { has: async () => false },
     recording: createRecording(project.port),
     workspaceRoot: project.folder,
     directory,

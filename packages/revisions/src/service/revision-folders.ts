@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { mapInLanes } from '@zorlen/core';
 import { renameOver } from '@zorlen/filesystem/atomic-write';
 import { openFolderLinks } from '@zorlen/filesystem';
+import type { PutAwayRepositories } from '../actors/put-away-repositories.ts';
 import type { Recording } from '../actors/recording.ts';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { RevisionPort } from '../contract/port.ts';
@@ -22,6 +23,7 @@ export interface RevisionFoldersOptions {
     RevisionPort,
     'copyLargeObject' | 'describe' | 'listTree' | 'readContents' | 'readRevision' | 'readTree'
   >;
+  readonly putAwayRepositories: Pick<PutAwayRepositories, 'has'>;
   readonly recording: Pick<Recording, 'withLineEnds'>;
   readonly workspaceRoot: string;
   /** Where the folders lie. Nothing else may lie there. */
@@ -103,7 +105,7 @@ async function writeRevision(
 
 export interface FillFolderOptions extends Pick<
   RevisionFoldersOptions,
-  'port' | 'recording' | 'workspaceRoot'
+  'port' | 'putAwayRepositories' | 'recording' | 'workspaceRoot'
 > {
   /** Nobody will write into the submodules and installed packages there. */
   readonly sharesPackages: boolean;
@@ -111,7 +113,7 @@ export interface FillFolderOptions extends Pick<
 
 /** Writes the files of a revision into an empty folder, and the project's submodules and installed packages beside them. */
 export async function fillFolder(
-  { port, recording, workspaceRoot, sharesPackages }: FillFolderOptions,
+  { port, putAwayRepositories, recording, workspaceRoot, sharesPackages }: FillFolderOptions,
   revisionId: string,
   folder: string,
 ): Promise<void> {
@@ -120,8 +122,10 @@ export async function fillFolder(
     throw new RevisionPortError('UNKNOWN_REVISION', 'That revision isn’t here any more.');
   const { ignoreCase, lacksLinks = false } = await port.describe();
   assertMaterializableRevisionTree(stored, { ignoreCase });
-  await assertNothingRuns(stored, (path) =>
-    readdir(join(workspaceRoot, path), { withFileTypes: true }).catch(() => []),
+  await assertNothingRuns(
+    stored,
+    (path) => readdir(join(workspaceRoot, path), { withFileTypes: true }).catch(() => []),
+    putAwayRepositories.has,
   );
 
   const paths = Array.from(stored.entries(), ({ path }) => path);
