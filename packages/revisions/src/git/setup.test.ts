@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import {
   existsSync,
   mkdirSync,
@@ -133,6 +134,21 @@ test.each([
   expect(readdirSync(home)).toEqual(['.bashrc']);
   expect(readFileSync(join(home, '.bashrc'), 'utf8')).toBe('mine');
 });
+
+test.each(['HEAD', 'config', 'packed-refs', 'index', 'refs/heads/main', 'shallow', 'object'])(
+  'a pipe in place of .git/%s is told at once, and nobody waits for it',
+  async (name) => {
+    const { folder, git } = createRepository();
+    git('commit', '--quiet', '--allow-empty', '--message=x');
+    const head = git('rev-parse', 'HEAD');
+    const path = name === 'object' ? `objects/${head.slice(0, 2)}/${head.slice(2)}` : name;
+    const pipe = join(folder, '.git', path);
+    rmSync(pipe, { force: true });
+    execFileSync('mkfifo', [pipe]);
+    const { port } = openProject({ repositoryPath: folder });
+    await expect(port.initStore()).rejects.toThrow(`its .git/${path} is a pipe`);
+  },
+);
 
 test('a project inside another repository gets its own', async () => {
   const { folder, git } = createRepository();

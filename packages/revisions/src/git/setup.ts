@@ -10,7 +10,7 @@ import type { InitStoreOptions } from '../contract/port.ts';
 import { attributesFileName } from '../large-objects/attributes.ts';
 import { generatedIgnoreContent, hasGeneratedBlock } from '../large-objects/generated-blocks.ts';
 import { existsAt, realPathOf, textAt } from './files.ts';
-import { findOutwardLink, hasLinkedHooks } from './outward-links.ts';
+import { findOddFile, hasLinkedHooks, pipeInGitFolder } from './odd-files.ts';
 import { recordsOf, textOf } from './output.ts';
 import { isRepositorysOwn, settingIn } from './settings.ts';
 import type { GitStore } from './store.ts';
@@ -102,8 +102,9 @@ async function ownsStore(store: GitStore): Promise<boolean> {
   if (git && !git.isDirectory()) {
     throw new RevisionPortError('INVALID_REPOSITORY', await whereHistoryIs(store.gitFolder));
   }
-  const link = git && (await findOutwardLink(store.gitFolder));
-  if (link !== undefined) throw unusable(`its .git/${link} is a link to another place.`);
+  const odd = git && (await findOddFile(store.gitFolder));
+  if (odd?.kind === 'link') throw unusable(`its .git/${odd.path} is a link to another place.`);
+  if (odd) throw pipeInGitFolder(odd.path);
   const { stdout, stderr } = await store.run([
     'rev-parse',
     '--is-bare-repository',
@@ -151,7 +152,7 @@ async function assertAdoptable(store: GitStore): Promise<void> {
   }
 }
 
-export function unusable(reason: string): RevisionPortError {
+function unusable(reason: string): RevisionPortError {
   return new RevisionPortError(
     'INVALID_REPOSITORY',
     `Qiv cannot record revisions in this repository: ${reason}`,

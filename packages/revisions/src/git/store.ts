@@ -8,6 +8,7 @@ import { existsAt, realPathOf, textAt } from './files.ts';
 import { createHookSwitch } from './hook-switch.ts';
 import { createKnownSettings } from './known-settings.ts';
 import { removeLeftLocks } from './left-locks.ts';
+import { isPipeAt, pipeInGitFolder } from './odd-files.ts';
 import { findProgram } from './program.ts';
 import { remoteRefusalOf } from './refusals.ts';
 import { openRelay, type Relay, type RemoteSession, type WorkingPlace } from './relay.ts';
@@ -91,6 +92,7 @@ export function openGitStore({ repositoryPath, gitExecutable, relayFolder }: Git
     args: readonly string[],
     options: RunOptions,
   ): Promise<StoreResult> => {
+    await assertReadable(gitFolder);
     await assertOwnCommonDirectory(repositoryPath, args);
     const checkout = args[0] === '-C' ? [args[1]!] : [];
     const place = placeOf(checkout);
@@ -149,6 +151,7 @@ export function openGitStore({ repositoryPath, gitExecutable, relayFolder }: Git
     /** All settings that hold in the project, the person's and its own. Or those of another Git folder. */
     settings: (folder = gitFolder): Promise<readonly GitSetting[]> =>
       knownSettings(folder, async () => {
+        await assertReadable(folder);
         if (folder === gitFolder) await assertOwnCommonDirectory(repositoryPath, []);
         const repository = folder === gitFolder ? [] : [`--git-dir=${folder}`];
         const listed = await start(placeOf(), [...repository, ...listingOfSettings]);
@@ -197,6 +200,13 @@ export function engineFailure(message: string, stderr: string): RevisionPortErro
 /** Failures are logged and reported, and git-lfs prints addresses as they were typed. */
 function withoutCredentials(text: string): string {
   return text.replaceAll(/(\b[a-z][a-z0-9+.-]*:\/\/)[^/\s]*@/gi, '$1');
+}
+
+/** Every command reads these two files first, also those that run before the whole folder was looked through. */
+async function assertReadable(gitFolder: string): Promise<void> {
+  for (const name of ['HEAD', 'config']) {
+    if (await isPipeAt(join(gitFolder, name))) throw pipeInGitFolder(name);
+  }
 }
 
 /** A Git folder can name another as the place of its objects and refs. Ours is never to write there. */
