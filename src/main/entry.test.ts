@@ -37,6 +37,8 @@ function start(...args: string[]): ChildProcess {
 const ledger = () =>
   JSON.parse(readFileSync(join(userData, 'boot-health.json'), 'utf8')) as BootHealth;
 
+const stateOf = ({ last }: BootHealth) => [last?.stage, last?.ended];
+
 test('the application starts once, ends in order, and goes into safe mode after two bad starts', async () => {
   const first = start();
   await eventually(() => assert.equal(ledger().last?.stage, 'home-ready'));
@@ -47,11 +49,16 @@ test('the application starts once, ends in order, and goes into safe mode after 
   assert.equal(first.exitCode, null);
   process.kill(-first.pid!, 'SIGINT'); // Ctrl+C, which reaches all its processes
   assert.deepEqual(await once(first, 'exit'), [0, null]);
-  const { last } = ledger();
-  assert.equal(last?.ended, 'clean');
+  assert.equal(ledger().last?.ended, 'clean');
   assert.equal(existsSync(join(userData, 'window-state.json')), true);
 
-  let { launchId } = last;
+  const third = start();
+  await eventually(() => assert.deepEqual(stateOf(ledger()), ['home-ready', undefined]));
+  process.kill(-third.pid!, 'SIGHUP'); // the terminal is closed
+  assert.deepEqual(await once(third, 'exit'), [0, null]);
+  assert.equal(ledger().last?.ended, 'clean');
+
+  let { launchId } = ledger().last!;
   for (const mode of ['normal', 'normal', 'safe-auto']) {
     const broken = start();
     await eventually(() => assert.notEqual(ledger().last?.launchId, launchId));

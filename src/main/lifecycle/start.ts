@@ -150,7 +150,10 @@ function noteProgram(userData: string): void {
 
 /** Gives the way to put another handler in place of the first. */
 function listenToSignals(handler: SignalHandler): Foundation['onSignal'] {
-  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => handler(signal));
+  // A terminal that is closed hangs up. Windows' console then leaves the process some ten seconds.
+  for (const signal of ['SIGHUP', 'SIGINT', 'SIGTERM'] as const) {
+    process.on(signal, () => handler(signal));
+  }
   return (next) => {
     handler = next;
   };

@@ -16,8 +16,9 @@ export const sharedWord = isMainThread ? holdLifeline() : undefined;
 if (isMainThread) {
   delete process.env[INVITATION_VARIABLE]; // not for the programs that this process starts
   for (const output of [process.stdout, process.stderr]) writeAtOnce(output);
-  // Ctrl+C in a terminal reaches all processes. The main process still needs this one to save its work.
-  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => {});
+  // A terminal sends these to all its processes, by Ctrl+C or when it is closed. The main process still needs this one to
+  // save its work.
+  for (const signal of ['SIGHUP', 'SIGINT', 'SIGTERM'] as const) process.on(signal, () => {});
 }
 
 /**
