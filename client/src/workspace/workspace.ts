@@ -124,11 +124,8 @@ export class Workspace {
   /** Shows a file's text, and its picture if it is a model. */
   openFile(path: string, options: OpenFileOptions = {}): void {
     this.#openText(path, options);
-    if (/\.(?:svg|dxf)$/i.test(path)) {
-      showNotice(
-        `A drawing has no shape by itself. For a plate from it, write linear_extrude(3) import("${path}"); in a .scad file.`,
-      );
-    }
+    const wayOn = wayToShape(path);
+    if (wayOn) showNotice(wayOn);
     void this.#showIfModel(path);
   }
 
@@ -257,4 +254,15 @@ export class Workspace {
       return;
     }
   }
+}
+
+/** What the person does to see the shape of a file that opens as text only. */
+function wayToShape(path: string): string | undefined {
+  if (/\.(?:svg|dxf)$/i.test(path)) {
+    return `A drawing has no shape by itself. For a plate from it, write linear_extrude(3) import("${path}"); in a .scad file.`;
+  }
+  if (/\.kicad_pcb$/i.test(path)) {
+    return 'A KiCad board opens as text. To see it here, export it from KiCad as a STEP file, and open that.';
+  }
+  return undefined;
 }

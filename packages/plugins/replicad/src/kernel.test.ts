@@ -464,6 +464,11 @@ test.for<[fault: string, files: Record<string, string>, issue: object]>([
     { message: expect.stringMatching(/ends where it begins: at \[5, 0\]/) },
   ],
   [
+    'a size with its unit',
+    modelOf(`return drawCircle('80 mm').sketchOnPlane().extrude(3);`),
+    { message: 'A size must be a number, such as 80, but this one is “80 mm”.' },
+  ],
+  [
     'a shape that was used up',
     modelOf('const lid = box();\nlid.translate(1, 0, 0);\nreturn lid.cut(box());'),
     {

@@ -11,6 +11,7 @@ import { shareMovedGeometry } from './rigid-moves.ts';
 import { routeMethods } from './route-library.ts';
 import { selectBeforeChange } from './selective-changes.ts';
 import type { ReplicadLibrary } from './replicad-library.ts';
+import { refuseOtherSizes } from './sizes.ts';
 import { createStepImport } from './step-import.ts';
 import { createStlImport } from './stl-import.ts';
 import { findSubshapesByHash } from './subshapes.ts';
@@ -44,7 +45,7 @@ async function prepareLibrary(): Promise<ReplicadLibrary> {
   refuseEmptyLines(library);
   meshEdgesAnew(library);
   const changed = {
-    ...useProfileCopies(library),
+    ...refuseOtherSizes(useProfileCopies(library)),
     ...createFontFunctions(library),
     importSTEP: createStepImport(library),
     importSTL: createStlImport(library),
