@@ -22,6 +22,11 @@ interface ToolFacts<Name extends string> {
   readonly oldResults: 'cleared' | 'kept';
   /** Agents of other makers read and write files, run commands and search the web by tools of their own. */
   readonly isForOutsideAgents: boolean;
+  /**
+   * Outside agents may call it without the person's yes, also where they ask for that: it only reads the project's own
+   * models, parameters or history, or is a question to the person itself.
+   */
+  readonly needsNoYes?: true;
 }
 
 /** Who answers the calls: a procedure of `src/rpc`, or a service alone. */

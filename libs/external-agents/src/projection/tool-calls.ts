@@ -192,9 +192,9 @@ export function createToolCalls(options: ToolCallsOptions) {
         lastingAnswers.delete(id);
         return calls.get(id);
       });
-      // Some agents ask before each tool of a server, also where Qiv only tells of the project.
+      // Some agents ask before each tool of a server, also where Qiv only tells of the project's models.
       const ownTool = open?.qivMcp && agentToolNamed(open.qivMcp.toolName);
-      if (ownTool?.effect === 'none') return { interruptId: '', outcome: 'approved' };
+      if (ownTool?.needsNoYes) return { interruptId: '', outcome: 'approved' };
       const resolution = await ask(open ? promptFor(request, open, options.cwd) : request);
       const { interruptId } = resolution;
       const isLasting = isLastingChoice(request.payload, resolution);

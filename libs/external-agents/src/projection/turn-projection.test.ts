@@ -1,5 +1,6 @@
 import type { SessionUpdate } from '@agentclientprotocol/sdk';
 import { HistoryFold, type ChatLogRow, type RowBody } from '@zorlen/agent-host/contract';
+import { agentTools } from '@zorlen/chat/contract';
 import { expect, test } from 'vitest';
 import type { Dialect } from '../dialects/dialect.ts';
 import { openDialect } from '../dialects/open-dialect.ts';
@@ -102,14 +103,28 @@ test('names Qiv’s own tools when it asks about them, whatever the agent calls 
   expect(asked[1]).not.toHaveProperty('ownTool');
 });
 
-test('asks nobody about Qiv’s own tools that change nothing', async () => {
+test('asks about all of Qiv’s own tools but those that only read the project’s models', async () => {
   const { projection, asked } = openTurn(openDialect({ id: 'claude', displayName: 'Claude' }));
-  const call = { toolCallId: 't', title: 'mcp__qiv__screenshot', rawInput: {} };
-  const _meta = { claudeCode: { toolName: call.title } };
-  projection.update({ sessionUpdate: 'tool_call', ...call, _meta } as SessionUpdate);
-  const answer = await projection.approve({ prompt: '', payload: { toolCall: call, options: [] } });
-  expect(answer.outcome).toBe('approved');
-  expect(asked).toEqual([]);
+  const names = agentTools.flatMap((tool) => (tool.isForOutsideAgents ? tool.name : []));
+  const allowed: string[] = [];
+  for (const name of names) {
+    const call = { toolCallId: name, title: `mcp__qiv__${name}`, rawInput: {} };
+    const _meta = { claudeCode: { toolName: call.title } };
+    projection.update({ sessionUpdate: 'tool_call', ...call, _meta } as SessionUpdate);
+    const before = asked.length;
+    const payload = { toolCall: call, options: [] };
+    expect((await projection.approve({ prompt: '', payload })).outcome).toBe('approved');
+    if (asked.length === before) allowed.push(name);
+  }
+  expect(allowed.toSorted()).toEqual([
+    'ask_questions',
+    'evaluate_model',
+    'get_parameters',
+    'history',
+    'screenshot',
+    'test_model',
+  ]);
+  expect(names).toContain('capture_machine_still');
 });
 
 test('names the files of an edit in its row, and above each change that it asks for', async () => {

@@ -32,6 +32,7 @@ export const askQuestionsTool = defineTool({
   effect: 'none',
   oldResults: 'kept',
   isForOutsideAgents: true,
+  needsNoYes: true,
   procedure: 'askQuestions',
   takesCallId: true,
 });

@@ -24,5 +24,6 @@ export const evaluateModelTool = defineTool({
   path: 'targetFile',
   oldResults: 'cleared',
   isForOutsideAgents: true,
+  needsNoYes: true,
   procedure: 'evaluateModel',
 });

@@ -15,5 +15,6 @@ export const getParametersTool = defineTool({
   path: 'targetFile',
   oldResults: 'cleared',
   isForOutsideAgents: true,
+  needsNoYes: true,
   procedure: 'getParameters',
 });

@@ -27,6 +27,7 @@ export const historyTool = defineTool({
   path: 'path',
   oldResults: 'cleared',
   isForOutsideAgents: true,
+  needsNoYes: true,
   procedure: 'readRevisions',
   needs: 'history',
 });

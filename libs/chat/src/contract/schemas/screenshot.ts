@@ -65,5 +65,6 @@ export const screenshotTool = defineTool({
   path: 'targetFile',
   oldResults: 'cleared',
   isForOutsideAgents: true,
+  needsNoYes: true,
   procedure: 'captureImages',
 });

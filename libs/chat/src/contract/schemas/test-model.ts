@@ -43,5 +43,6 @@ export const testModelTool = defineTool({
   effect: 'none',
   oldResults: 'cleared',
   isForOutsideAgents: true,
+  needsNoYes: true,
   procedure: 'runMetrovaTests',
 });
