@@ -13,7 +13,6 @@ const turn = (acpSessionId: string, deviceId?: string, agentId = 'codex') =>
         agentId,
         acpSessionId,
         cwd: '/plate',
-        mode: 'free',
         ...(deviceId !== undefined && { deviceId }),
       },
     },
@@ -21,12 +20,10 @@ const turn = (acpSessionId: string, deviceId?: string, agentId = 'codex') =>
 
 test.each([
   ['its own, behind those of others', [turn('a', 'here'), turn('b', 'there')], 'a'],
-  ['none where only others have one', [turn('b', 'there')], ''],
-  ['one of before devices were named', [turn('a'), turn('b', 'there')], 'a'],
+  ['none where only others have one', [turn('b', 'there')], undefined],
+  ['none that names no device', [turn('a'), turn('b', 'there')], undefined],
   ['none once its last one is used up', [turn('a', 'here'), turn('', 'here')], ''],
   ['none of another agent', [turn('a', 'here', 'grok')], undefined],
 ])('a device goes on in %s', (_, transcript, session) => {
-  const record = lastRecordOf(transcript, 'codex', 'here');
-  expect(record?.acpSessionId).toBe(session);
-  if (record) expect(record.mode).toBe('free'); // what was set in it holds on all devices
+  expect(lastRecordOf(transcript, 'codex', 'here')?.acpSessionId).toBe(session);
 });
