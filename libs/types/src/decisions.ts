@@ -13,5 +13,14 @@ export interface ProjectDecisions {
   take(kind: string, key: string): Promise<DecisionDetails | undefined>;
 }
 
+/**
+ * The kinds of those that let the files of a project do something: which programs an agent may start that they name, and from
+ * where their models load code. They don't hold for another folder that has taken the place of the first.
+ */
+export const trustingDecisions = {
+  agentSettings: 'agent-settings',
+  codeOrigin: 'code-origin',
+} as const;
+
 /** Plain data, as JSON keeps it. */
 export type DecisionDetails = Readonly<Record<string, unknown>>;

@@ -73,7 +73,7 @@ export {
 } from './issues.ts';
 export type { PreparationPhase, PreparationProgress } from './preparation.ts';
 export type { PreferenceAnswer } from './report-preference.ts';
-export type { DecisionDetails, ProjectDecisions } from './decisions.ts';
+export { trustingDecisions, type DecisionDetails, type ProjectDecisions } from './decisions.ts';
 export { chatFiles, chatsDirectory, type ChatRecord } from './chat-files.ts';
 export type {
   ApplicationState,

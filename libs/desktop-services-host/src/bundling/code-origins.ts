@@ -1,8 +1,8 @@
-import type { ProjectDecisions } from '@zorlen/types';
+import { trustingDecisions, type ProjectDecisions } from '@zorlen/types';
 
 // Where the person lets the models of a project load code from, beside the servers of packages.
 
-const kind = 'code-origin';
+const kind = trustingDecisions.codeOrigin;
 
 export function allowCodeFrom(origin: string, decisions: ProjectDecisions): Promise<void> {
   return decisions.record(kind, origin);

@@ -1,5 +1,5 @@
 import { CodedError, recordDigestOf, sha256Hex, type JsonObject } from '@zorlen/core';
-import type { ProjectDecisions } from '@zorlen/types';
+import { trustingDecisions, type ProjectDecisions } from '@zorlen/types';
 import type { AcpAdapter } from '../agents/adapters.ts';
 import type { ProjectSettings } from '../dialects/dialect.ts';
 import { openDialect } from '../dialects/open-dialect.ts';
@@ -29,7 +29,7 @@ type Ask = (question: {
   readonly payload: JsonObject;
 }) => Promise<{ readonly outcome: 'approved' | 'denied' | 'cancelled' }>;
 
-const kind = 'agent-settings';
+const kind = trustingDecisions.agentSettings;
 
 /**
  * Lets the person decide whether an agent obeys what stands in a project: such files may come from somebody else, and

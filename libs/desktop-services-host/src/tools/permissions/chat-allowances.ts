@@ -1,5 +1,6 @@
 import type { ApprovalAnswer } from '@zorlen/chat/contract';
 import { liesWithin } from '@zorlen/filesystem/location';
+import { birthOf } from './folder-identity.ts';
 
 /** The folders and hosts that a command wants besides the project. */
 export interface WantedAccess {
@@ -26,7 +27,9 @@ export interface ChatAllowances {
  */
 export function createChatAllowances(): ChatAllowances {
   const allowed = new Map<string, WantedAccess[]>();
-  const keyOf = ({ projectRoot, chatId }: ChatPlace) => `${chatId} ${projectRoot}`; // a copied project has the same chats
+  /** A copied project has the same chats, and another one may have taken the place of the first. */
+  const keyOf = ({ projectRoot, chatId }: ChatPlace) =>
+    `${chatId} ${birthOf(projectRoot)} ${projectRoot}`;
   return {
     async note(projectRoot, { chatId, toolName, payload, resolution: { outcome, optionId } }) {
       const { allowInChatOption, toolNames } = await import('@zorlen/chat/contract'); // whoever asks has loaded it

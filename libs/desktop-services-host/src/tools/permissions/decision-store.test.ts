@@ -1,6 +1,7 @@
 import { cp, mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { trustingDecisions } from '@zorlen/types';
 import { expect, onTestFinished, test } from 'vitest';
 import { createDecisionStore } from './decision-store.ts';
 
@@ -55,6 +56,33 @@ test('decisions follow a folder that gets another name or place, but no copy and
   await rename(at('work/holder'), at('copy'));
   const moved = createDecisionStore(directory)(at('copy'));
   expect(await moved.find('remote', 'backup')).toEqual({});
+});
+
+test('nobody has decided to trust the files of a later folder in the place of one, but its backup stays', async () => {
+  const [directory, home] = [await temporaryFolder(), await temporaryFolder()];
+  const root = join(home, 'bracket');
+  await mkdir(root);
+  const decisions = createDecisionStore(directory)(root);
+  const { agentSettings, codeOrigin } = trustingDecisions;
+  for (const kind of [agentSettings, codeOrigin, 'remote']) await decisions.record(kind, 'x');
+
+  // A disk that was connected again has other numbers, and the same folder.
+  const file = join(directory, (await readdir(directory))[0]!);
+  const text = await readFile(file, 'utf8');
+  await writeFile(file, text.replace(/"folder": "\d+:\d+:/, '"folder": "7:8:'));
+  for (const one of [decisions, createDecisionStore(directory)(root)]) {
+    expect(await one.find(agentSettings, 'x')).toEqual({});
+  }
+
+  await rm(root, { recursive: true });
+  await mkdir(root);
+  for (const one of [decisions, createDecisionStore(directory)(root)]) {
+    expect(await one.find(agentSettings, 'x')).toBeUndefined();
+    expect(await one.find(codeOrigin, 'x')).toBeUndefined();
+    expect(await one.find('remote', 'x')).toEqual({});
+  }
+  await decisions.record(agentSettings, 'x');
+  expect(await createDecisionStore(directory)(root).find(agentSettings, 'x')).toEqual({});
 });
 
 test('one caller alone takes a decision', async () => {

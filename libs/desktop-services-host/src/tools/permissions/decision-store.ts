@@ -1,8 +1,8 @@
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createKeyedQueue, isPlainRecord, sha256Hex } from '@zorlen/core';
-import type { DecisionDetails, ProjectDecisions } from '@zorlen/types';
-import { hasMovedTo, identityAt } from './folder-identity.ts';
+import { trustingDecisions, type DecisionDetails, type ProjectDecisions } from '@zorlen/types';
+import { hasMovedTo, identityAt, isLaterFolder } from './folder-identity.ts';
 import { replaceStore, textAt } from './store-file.ts';
 
 const storeVersion = 1;
@@ -13,12 +13,12 @@ type Decisions = ReadonlyMap<string, ReadonlyMap<string, DecisionDetails>>;
 /**
  * Keeps what the person decided about projects in a folder of Qiv's own, a file for each project. A project is known by
  * its real path: its id comes with the folder, so a copy from somebody else could claim any. Where the folder itself has
- * moved, its decisions follow.
+ * moved, its decisions follow. Where another one has taken its place, nobody has decided to trust its files.
  */
 export function createDecisionStore(directory: string): (root: string) => ProjectDecisions {
   const inOrder = createKeyedQueue();
-  /** The projects whose folders were looked at since the start. */
-  const met = new Set<string>();
+  /** Which folders the projects were when they were looked at last. */
+  const met = new Map<string, string>();
 
   return (root) => {
     const path = join(directory, `${sha256Hex(Buffer.from(root))}.json`);
@@ -29,20 +29,21 @@ export function createDecisionStore(directory: string): (root: string) => Projec
       await replaceStore(path, { version: storeVersion, root, folder, decisions });
     };
     /** Notes which folder it is, and brings along what was decided while it was elsewhere. */
-    const meet = async (store: Store | undefined): Promise<Decisions> => {
-      const folder = await identityAt(root);
-      const own = decisionsOf(store, root);
-      if (folder === undefined || store?.folder === folder) return own; // its drive may be away
-      met.add(root);
+    const meet = async (store: Store | undefined, folder: string): Promise<Decisions> => {
+      met.set(root, folder);
       const former = await formerStoreOf(directory, root);
-      const decisions = former ? decisionsOf(former.store, former.root) : own;
-      if (decisions.size > 0) await write(decisions, folder);
+      const own = decisionsOf(store, root);
+      const kept = isLaterFolder(store?.folder, folder) ? withoutTrust(own) : own;
+      const decisions = former ? decisionsOf(former.store, former.root) : kept;
+      if (own.size > 0 || decisions.size > 0) await write(decisions, folder);
       if (former) await rm(former.path);
       return decisions;
     };
     const read = async () => {
       const store = storeIn(await textAt(path));
-      return met.has(root) ? decisionsOf(store, root) : meet(store);
+      const folder = await identityAt(root);
+      const isKnown = folder === undefined || folder === (store?.folder ?? met.get(root)); // its drive may be away
+      return isKnown ? decisionsOf(store, root) : meet(store, folder);
     };
     const change = async (edit: (decisions: Decisions) => Decisions) => {
       const decisions = edit(await read());
@@ -101,6 +102,11 @@ function decisionsOf(store: Store | undefined, root: string): Decisions {
     decisions.set(kind, new Map(known));
   }
   return decisions;
+}
+
+function withoutTrust(decisions: Decisions): Decisions {
+  const kinds: readonly string[] = Object.values(trustingDecisions);
+  return new Map(Array.from(decisions).filter(([kind]) => !kinds.includes(kind)));
 }
 
 function withDecision(

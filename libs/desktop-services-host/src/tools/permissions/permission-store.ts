@@ -3,7 +3,7 @@
 import { appendFile, mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createSerialQueue, isPlainRecord } from '@zorlen/core';
-import { hasMovedTo, identityAt } from './folder-identity.ts';
+import { hasMovedTo, identityAt, isLaterFolder } from './folder-identity.ts';
 import { replaceStore, textAt } from './store-file.ts';
 
 /** "ask" has the person approve what needs it, "bypass" runs it without asking. */
@@ -49,7 +49,7 @@ export function createPermissionStore(directory: string): PermissionStore {
       return none; // then everything is asked for
     }
   };
-  /** The project folders that were looked at since the start. */
+  /** Which folders the projects were when they were looked at last. */
   const met = new Map<string, string>();
   const write = async (modes: PermissionModes): Promise<PermissionModes> => {
     await replaceStore(
@@ -61,14 +61,21 @@ export function createPermissionStore(directory: string): PermissionStore {
   const change = (edit: (modes: PermissionModes) => PermissionModes): Promise<PermissionModes> =>
     inOrder(async () => write(edit(await read())));
 
-  /** Brings along the modes of a project whose folder has another name or place now. */
+  /**
+   * Brings along the modes of a project whose folder has another name or place now. Where another one has taken its place, the
+   * person has allowed nothing there.
+   */
   const meet = (root: string): Promise<void> =>
     inOrder(async () => {
-      const folder = met.has(root) ? undefined : await identityAt(root);
-      if (folder === undefined) return;
+      const folder = await identityAt(root);
+      if (folder === undefined || folder === met.get(root)) return;
       met.set(root, folder);
       const modes = await read();
       const chats = new Map(modes.chats);
+      if (isLaterFolder(modes.folders.get(root), folder)) {
+        const asking = Array.from(chats.get(root) ?? []).filter(([, mode]) => mode === 'ask');
+        chats.set(root, new Map(asking));
+      }
       for (const [former, known] of modes.folders) {
         const moved = former === root ? undefined : modes.chats.get(former);
         if (!moved || !(await hasMovedTo(root, { root: former, folder: known }))) continue;

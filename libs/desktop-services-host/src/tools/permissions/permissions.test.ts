@@ -76,6 +76,21 @@ test('a chat keeps its mode where its project is renamed, and a copy has the def
   expect(await later.modeOf(first!, 'c')).toBe('bypass');
 });
 
+test('a later folder in the place of a project is asked about, also while Qiv runs', async () => {
+  const { directory, store } = await open();
+  const root = join(directory, 'one');
+  await mkdir(root);
+  await store.setChatMode(root, 'c', 'bypass');
+  await store.setChatMode(root, 'd', 'ask');
+  expect(await createPermissionStore(directory).modeOf(root, 'c')).toBe('bypass');
+  await rm(root, { recursive: true });
+  await mkdir(root);
+  expect(await createPermissionStore(directory).modeOf(root, 'c')).toBe('ask');
+  expect(await store.modeOf(root, 'c')).toBe('ask');
+  await store.setDefaultMode('bypass');
+  expect(await store.modeOf(root, 'd')).toBe('ask');
+});
+
 test('entries that are no modes are left out', () => {
   const chats = { '/p': { c: 'bypass', d: 7 }, '/q': { e: 'never' }, '/r': 1 };
   const store = parseStore(JSON.stringify({ version: 1, defaultMode: 'x', chats }));
