@@ -1,5 +1,5 @@
 import { letWindowGo } from './hold-window.ts';
-import { make, showModal } from './modal.ts';
+import { make, makeButton, showModal } from './modal.ts';
 
 const TRIES = 10;
 const TRY_MILLISECONDS = 300;
@@ -15,12 +15,15 @@ export async function endOrReload(
   save: () => Promise<unknown>,
 ): Promise<void> {
   letWindowGo();
-  if (isReplaced) {
-    tellAsLast('Qiv is open in another tab.');
-  } else if (await isStillServed(key)) {
-    tellAsLast('Qiv’s page loads anew.'); // what is typed from now on would be lost
+  const loadAnew = async () => {
     await Promise.race([save().catch(() => {}), waitFor(SAVE_MILLISECONDS)]);
     location.reload();
+  };
+  if (isReplaced) {
+    tellAsLast('Qiv is open in another tab.', makeButton('Go on here', loadAnew));
+  } else if (await isStillServed(key)) {
+    tellAsLast('Qiv’s page loads anew.'); // what is typed from now on would be lost
+    await loadAnew();
   } else {
     tellAsLast('Qiv has ended. Start it again; what you typed is kept in this browser.');
   }
@@ -42,9 +45,11 @@ function waitFor(milliseconds: number): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve, milliseconds));
 }
 
-function tellAsLast(message: string): void {
+function tellAsLast(message: string, ...buttons: readonly HTMLButtonElement[]): void {
   void showModal((dialog) => {
     dialog.addEventListener('cancel', (event) => event.preventDefault());
-    dialog.append(make('h1', message));
+    const footer = make('footer');
+    footer.append(...buttons);
+    dialog.append(make('h1', message), footer);
   });
 }
