@@ -24,6 +24,7 @@ export {
 export {
   defaultBwrapPath,
   foldersOfNoProgram,
+  foldersOfStrangers,
   missingDependencies,
   startSandboxRuntime,
   type SandboxRuntime,

@@ -56,6 +56,16 @@ export function foldersOfNoProgram(platform: NodeJS.Platform = process.platform)
   return [...others.map((name) => `/${name}`), ...within];
 }
 
+/**
+ * Folders that the library lets every program write, though anybody may have made them: by them, a program could hand on
+ * what it reads. Those around a folder that is to be written are left out.
+ */
+export function foldersOfStrangers(writable: readonly string[]): string[] {
+  return ['/tmp/claude', '/private/tmp/claude'].filter(
+    (folder) => !writable.some((path) => path.startsWith(`${folder}/`)),
+  );
+}
+
 function asError(error: unknown): Error {
   return error instanceof Error ? error : new Error(String(error));
 }

@@ -1,6 +1,10 @@
 import { basename, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { defaultBwrapPath, foldersOfNoProgram } from '@zorlen/contained-processes';
+import {
+  defaultBwrapPath,
+  foldersOfNoProgram,
+  foldersOfStrangers,
+} from '@zorlen/contained-processes';
 import { reservedQivDirectory } from '@zorlen/filesystem';
 import { liesWithin, realPathOf } from '@zorlen/filesystem/location';
 import type { ShellLaunch } from '../contract.ts';
@@ -64,7 +68,16 @@ export function shellSandboxProfile(launch: Launch, options: ProfileOptions): Sa
         ...(runtimeFolder ? [runtimeFolder] : []),
       ]),
       allowWrite: literal(writable),
-      denyWrite: [...literal([...denied, ...readOnly, ...fixed, ...bothForms(guarded)]), ...absent],
+      denyWrite: [
+        ...literal([
+          ...denied,
+          ...readOnly,
+          ...fixed,
+          ...bothForms(guarded),
+          ...foldersOfStrangers(writable),
+        ]),
+        ...absent,
+      ],
     },
     allowPty: false,
     ripgrep: { command: ripgrepPath },

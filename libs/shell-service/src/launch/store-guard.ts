@@ -6,7 +6,7 @@ import { mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { messageOf } from '@zorlen/core';
-import { ownFolder } from '../supervisor/check-root.ts';
+import { ownFolder } from '../supervisor/own-folder.ts';
 import { quoteForShell } from './quote.ts';
 
 export type StoreGuardState =

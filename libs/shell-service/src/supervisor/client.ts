@@ -1,6 +1,6 @@
 import { fork, type ChildProcess } from 'node:child_process';
 import { rmSync } from 'node:fs';
-import { ownFolder } from './check-root.ts';
+import { ownFolder } from './own-folder.ts';
 import type { ShellSupervisorJob, SupervisorAnswer, SupervisorRequest } from './protocol.ts';
 
 /** A process that serves one launch. */

@@ -6,6 +6,7 @@ import { dirname, join } from 'node:path';
 import {
   defaultBwrapPath,
   foldersOfNoProgram,
+  foldersOfStrangers,
   readProcessTable,
   refuseLinkCreation,
   refuseSystemSettings,
@@ -168,7 +169,7 @@ function filesystemOf(
     denyRead: literal(foldersOfNoProgram()),
     allowRead: literal([...readable, runtimeHelpers()]),
     allowWrite: literal(writable),
-    denyWrite: [],
+    denyWrite: literal(foldersOfStrangers(writable)),
   };
 }
 
