@@ -265,6 +265,7 @@ const folderLayers: Record<string, (string | string[])[]> = {
   'libs/shell-service/src': [
     'git-view',
     'grant',
+    'leftovers',
     'supervisor',
     'launch',
     'custody',

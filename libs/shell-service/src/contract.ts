@@ -1,5 +1,7 @@
 // What a platform offers for contained programs, and how it is asked for one.
 
+import type { KnownRepositories } from './leftovers/new-repositories.ts';
+
 /**
  * Which absolute paths a program may use. For each file the innermost counts: objects of a denied repository can be
  * read-only. Of the same path, denied beats read-only, and that beats writable.
@@ -50,6 +52,11 @@ export interface ShellLaunch {
   readonly signal: AbortSignal;
   /** Has a terminal on macOS read the person's own start-up files. */
   readonly startupFiles?: 'zsh';
+  /**
+   * What is looked at once nothing of the program runs any more, and before it counts as ended. If this process ends
+   * first, the supervisor does it.
+   */
+  readonly leftovers?: { readonly known: KnownRepositories; end(): Promise<unknown> };
   /** Folders that come first on the search path, after the start-up files. */
   readonly toolchainBins?: readonly string[];
 }

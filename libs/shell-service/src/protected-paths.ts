@@ -28,7 +28,11 @@ export async function protectedPathsOf(
       readOnly: [
         ...new Set([
           ...expected,
-          ...[nested, ...others].flatMap(({ obeyed, hooks }) => [...obeyed, ...hooks]),
+          ...[nested, ...others].flatMap(({ obeyed, hooks, unlisted }) => [
+            ...obeyed,
+            ...hooks,
+            ...unlisted,
+          ]),
         ]),
       ],
       // An empty folder also stands in for a file, since revisions would save an empty file.

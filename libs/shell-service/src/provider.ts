@@ -223,7 +223,9 @@ class SandboxShellProvider {
       return unavailable(messageOf(error));
     }
 
-    const running = settle(program, { supervisor, table: this.#options.table }, launch.signal);
+    const { leftovers } = launch;
+    const owner = { supervisor, table: this.#options.table, ...(leftovers && { leftovers }) };
+    const running = settle(program, owner, launch.signal);
     const exited = running.exited.finally(cleanUp);
     exited.catch(() => undefined);
     program.open();
@@ -250,13 +252,14 @@ class SandboxShellProvider {
     supervisor: LaunchSupervisor,
     announcement: LaunchAnnouncement,
   ): Promise<Preparation | SandboxUnavailable> {
-    const { commandId, workingDirectory, signal } = launch;
+    const { commandId, workingDirectory, signal, leftovers } = launch;
     const job = {
       command: containedCommand(launch, announcement),
       workingDirectory,
       commandId,
       profile: shellSandboxProfile(launch, this.#profileOptions(supervisor)),
       guard: needsGuard(),
+      known: leftovers?.known,
     };
     const answer = await untilAborted(supervisor.prepare(job), signal);
     if (answer.status === 'unavailable') return unavailable(answer.message);

@@ -175,6 +175,24 @@ describe.runIf(process.platform === 'linux')('with a real sandbox', () => {
     expect(await run('true')).toMatchObject({ output: '' });
   });
 
+  test('what a running command makes for other programs is looked at, too', async () => {
+    const { run, project } = await openService({
+      noteInstructions: async () => writeFileSync(join(project, 'noted'), ''),
+    });
+    const { output, status } = await run(
+      `unset $(git rev-parse --local-env-vars)
+      echo x > AGENTS.md; until [ -e noted ]; do sleep 0.05; done
+      git init -q library; echo x > library/.git/hooks/pre-commit
+      git init -q sub; git -C sub config core.fsmonitor ./x
+      while [ -e sub/.git/HEAD ]; do sleep 0.05; done
+      git -C library status --short && echo the library works
+      mv sub/.git/HEAD.* sub/.git/HEAD; sleep 1000`,
+    );
+    expect(status).toBe('stopped');
+    expect(output).toMatch(/^the library works\n\nNote of Qiv: [^]*went on making them\.\n$/);
+    expect(await readdir(join(project, 'sub/.git'))).not.toContain('HEAD');
+  });
+
   test('a command leaves no hook that Git runs when somebody merely looks', async () => {
     const { run, git, folder, project } = await openService();
     git('config', 'core.hooksPath', '.husky/_');

@@ -20,9 +20,7 @@ import {
   type HoldAnswer,
   type ProjectExecutions,
 } from './agent/recovery.ts';
-import { rememberInstructions } from './agent/new-instructions.ts';
 import { ProjectArtifacts } from './agent/project-artifacts.ts';
-import { rememberRepositories } from './agent/new-repositories.ts';
 import { unavailableOf } from './agent/refusals.ts';
 import type { ShellLaunch, ShellProvider } from './contract.ts';
 import { commandEnvironment, searchPath } from './environment.ts';
@@ -31,6 +29,9 @@ import { compileShellFilesystem } from './grant/compile.ts';
 import type { ResolvedShell } from './grant/executables.ts';
 import { toolchainFolders } from './grant/toolchain.ts';
 import { resolveShellCwd } from './grant/working-folder.ts';
+import { Leftovers } from './leftovers/leftovers.ts';
+import { rememberInstructions } from './leftovers/new-instructions.ts';
+import { rememberRepositories } from './leftovers/new-repositories.ts';
 import { protectedPathsOf } from './protected-paths.ts';
 import { prepareExecution, type SessionRoots } from './session-roots.ts';
 import { commandArguments, resolveCommandShell } from './system-shell.ts';
@@ -184,16 +185,18 @@ class Service {
       isHeld = held !== undefined;
       artifacts = await this.#artifacts.show(projectRoot, checkout);
       const shown = artifacts ? [artifacts.folder] : [];
-      const launch = await this.#launchOf(signal, executionId, roots, { ...command, shown });
+      const end = new AbortController();
+      const signals = AbortSignal.any([signal, end.signal]);
+      const launch = await this.#launchOf(signals, executionId, roots, { ...command, shown });
       const folders = [checkout, ...command.access.write];
       const { denied, readOnly } = launch.filesystem;
-      const disableNewRepositories = await rememberRepositories(folders, [...denied, ...readOnly]);
-      const newInstructions = await rememberInstructions(checkout);
-      try {
-        return await this.#runToEnd(launch, projectRoot, disableNewRepositories);
-      } finally {
-        await this.#note(projectRoot, await newInstructions());
-      }
+      const leftovers = new Leftovers({
+        repositories: await rememberRepositories(folders, [...denied, ...readOnly]),
+        newInstructions: await rememberInstructions(checkout),
+        noteInstructions: (names) => this.#note(projectRoot, names),
+        endCommand: () => end.abort(),
+      });
+      return await this.#runToEnd({ ...launch, leftovers }, projectRoot, leftovers);
     } finally {
       await artifacts?.hide(); // before the files are saved
       const end = { executionId, sessionBase, privateRoot: roots.root };
@@ -203,7 +206,6 @@ class Service {
   }
 
   async #note(projectRoot: string, instructions: readonly string[]): Promise<void> {
-    if (instructions.length === 0) return;
     const { log, noteInstructions } = this.#options;
     await noteInstructions?.(projectRoot, instructions).catch((error: unknown) => {
       log?.('shell.instructions-unnoted', { message: messageOf(error) });
@@ -251,7 +253,7 @@ class Service {
   async #runToEnd(
     launch: ShellLaunch,
     projectRoot: string,
-    disableNewRepositories: () => Promise<string>,
+    leftovers: Leftovers,
   ): Promise<ShellCallOutput> {
     const { provider, log } = this.#options;
     const { signal } = launch;
@@ -262,6 +264,7 @@ class Service {
     }
     const { process: program } = outcome;
     if (program.kind !== 'pipes') throw new Error('A command has no terminal.');
+    leftovers.watch();
     const name = `${randomUUID()}.log`;
     const file = await openLog({ root: projectRoot, name }).catch((error: unknown) => {
       log?.('shell.log-failed', { message: messageOf(error) });
@@ -278,7 +281,7 @@ class Service {
     const { text, omitted } = output.collected();
     if (omitted === 0 && file) await rm(file.path, { force: true }).catch(() => undefined);
     const told = {
-      output: text + (await disableNewRepositories()),
+      output: text + (await leftovers.end()),
       ...(omitted > 0 && file && { log: `${shellLogDirectory}/${name}` }),
     };
     if (ending.status === 'fulfilled') {

@@ -9,7 +9,7 @@ export {
   placeholderForm,
   placeholdersAmong,
 } from './derived/placeholders.ts';
-export { openFolder, renameInside } from './disk/changed-folders.ts';
+export { renameInside } from './disk/changed-folders.ts';
 export { identityOf } from './disk/identity.ts';
 export type { ImportGrant } from './disk/imports/import-source.ts';
 export { openFolderLinks, type FolderLinks } from './disk/links.ts';
@@ -23,6 +23,7 @@ export {
   isRepository,
   isRepositoryWith,
   nestedControlPaths,
+  openAndList,
   repositoryAround,
   type ControlPaths,
 } from './obeyed/control-paths.ts';

@@ -1,8 +1,13 @@
-import { readdir, readFile, realpath, stat } from 'node:fs/promises';
+import { readFile, realpath, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join, relative, sep } from 'node:path';
 import { CodedError, codeOf } from '@zorlen/core';
-import { gitProgramsOf, nestedControlPaths, repositoryAround } from '@zorlen/filesystem';
+import {
+  gitProgramsOf,
+  nestedControlPaths,
+  openAndList,
+  repositoryAround,
+} from '@zorlen/filesystem';
 import { liesWithin } from '@zorlen/filesystem/location';
 import type { ProjectSettings } from '../dialects/dialect.ts';
 
@@ -26,7 +31,7 @@ export async function findAll(
   cwd: string,
   { files, filesBelow = [] }: Pick<ProjectSettings, 'files' | 'filesBelow'>,
 ): Promise<FoundSettings> {
-  const { repositories, obeyed } = await nestedControlPaths(cwd);
+  const { repositories, obeyed, unlisted } = await nestedControlPaths(cwd);
   const above = await findSettings(cwd, files);
   const inside = new Set(obeyed.map((path) => dirname(path)).filter((folder) => folder !== cwd));
   const below = await settingsIn(cwd, [...inside], filesBelow);
@@ -41,8 +46,15 @@ export async function findAll(
     const bytes = new TextEncoder().encode(atOnce.join('\n'));
     if (atOnce.length > 0) ofGit.push({ path, folder, bytes });
   }
+  for (const folder of unlisted) {
+    ofGit.push({ path: relative(cwd, folder).replaceAll(sep, '/'), folder: cwd, bytes: hidden });
+  }
   return { ofAgent: [...above, ...below], ofGit };
 }
+
+const hidden = new TextEncoder().encode(
+  'Belongs to another user, and can’t be listed. What lies in it may run programs.',
+);
 
 // Only a link that leads elsewhere brings as much as this.
 const MAX_ENTRIES = 2000;
@@ -69,7 +81,7 @@ async function settingsIn(
   for (const folder of folders) {
     for (const name of names) {
       for await (const path of search.filesAt(folder, name.split('/'))) {
-        const bytes = await ifReachable(readFile(path));
+        const bytes = search.unlisted.has(path) ? hidden : await ifReachable(readFile(path));
         if (bytes) found.push({ path: relative(cwd, path).replaceAll(sep, '/'), folder, bytes });
       }
     }
@@ -92,13 +104,16 @@ async function foldersUpFrom(cwd: string): Promise<readonly string[]> {
 
 /** Follows links as agents do, but not without end. */
 class Search {
+  /** Folders of other users in which agents may find something by its name. */
+  readonly unlisted = new Set<string>();
   #entries = 0;
   #bytes = 0;
 
   async *filesAt(folder: string, [name, ...others]: readonly string[]): AsyncGenerator<string> {
     if (name !== undefined) {
-      const names = name === '*' ? await ifReachable(readdir(folder)) : [name];
+      const names = name === '*' ? await this.#namesIn(folder) : [name];
       for (const one of names?.toSorted() ?? []) yield* this.filesAt(join(folder, one), others);
+      if (!names) yield folder;
       return;
     }
     const stats = await ifReachable(stat(folder));
@@ -107,6 +122,13 @@ class Search {
     if (this.#entries > MAX_ENTRIES || this.#bytes > MAX_BYTES) throw tooMuch(folder);
     if (stats?.isDirectory()) yield* this.filesAt(folder, ['*']);
     if (stats?.isFile()) yield folder; // a pipe would never end
+  }
+
+  async #namesIn(folder: string): Promise<readonly string[] | undefined> {
+    const path = await ifReachable(realpath(folder));
+    const entries = path === undefined ? [] : await openAndList(path);
+    if (!entries) this.unlisted.add(folder);
+    return entries?.map(({ name }) => name);
   }
 }
 

@@ -53,6 +53,9 @@ describe.runIf(process.platform === 'linux')('executions of an earlier process',
     }
     await custody.release(executionId);
     expect(await custody.inventory()).toEqual([]);
+    // Only the supervisor knows which repositories are new.
+    const inRepository = await readdir(join(folder, 'work/sub/.git'));
+    expect(inRepository.includes('HEAD')).toBe(killsSupervisor);
   });
 });
 

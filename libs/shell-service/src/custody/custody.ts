@@ -56,6 +56,8 @@ interface Ownership {
 }
 
 const recoveryMilliseconds = 5000;
+/** A supervisor takes out of use what its program has left, and then ends with its helpers. There may be many files. */
+const supervisorMilliseconds = 10_000;
 
 export function createShellCustody(options: ShellCustodyOptions): ShellCustody {
   return new Custody(options);
@@ -176,7 +178,7 @@ class Custody implements ShellCustody {
         : await readRecord(place, executionId);
       if (!wasOwned || record.phase !== 'stopped') {
         await checkRoots(record);
-        if (record.phase === 'armed') await this.#confirmArmedStopped(record);
+        if (record.phase === 'armed') await this.#confirmArmedStopped(record, wasOwned);
         const owner = { ...(await selfIdentity(this.#table)), token: ownership.token };
         await this.#persist(place, ownership, { ...record, phase: 'stopped', owner });
       }
@@ -188,11 +190,10 @@ class Custody implements ShellCustody {
   }
 
   /** Ends what still runs, unless that can't be told from somebody else's processes. */
-  async #confirmArmedStopped(record: ShellCustodyRecord): Promise<void> {
+  async #confirmArmedStopped(record: ShellCustodyRecord, isOwn: boolean): Promise<void> {
     if ((await bootIdentity()) !== record.boot) return;
     const { root, supervisor, descendants } = record;
     const registered = [root!, supervisor!, ...descendants];
-    const deadline = performance.now() + recoveryMilliseconds;
     const living = async () => {
       const table = (await this.#table()).filter(({ zombie }) => !zombie);
       const matching = registered.filter(({ pid, started }) =>
@@ -202,7 +203,8 @@ class Custody implements ShellCustody {
     };
 
     const { table, matching } = await living();
-    if (matching.includes(root!)) {
+    const isRunning = matching.includes(root!);
+    if (isRunning) {
       const survivors = await terminateOwnedProcesses({
         root: root!.pid,
         group: root!.pid,
@@ -218,6 +220,10 @@ class Custody implements ShellCustody {
       throw new Error('The registered shell process group cannot be attributed to this execution.');
     }
 
+    // What a program of this process leaves is looked at before the program counts as ended.
+    const isAtRest = isOwn && !isRunning;
+    const patience = performance.now() + (isAtRest ? 0 : supervisorMilliseconds);
+    const deadline = patience + recoveryMilliseconds;
     for (;;) {
       const left = (await living()).matching;
       if (left.length === 0) return;
@@ -225,7 +231,8 @@ class Custody implements ShellCustody {
       if (performance.now() > deadline) {
         throw new Error(`Registered shell processes are still running: ${ids.join(', ')}.`);
       }
-      for (const pid of ids) {
+      const isAtWork = left.includes(supervisor!) && performance.now() < patience;
+      for (const pid of isAtWork ? [] : ids) {
         try {
           process.kill(pid, 'SIGKILL');
         } catch {

@@ -5,7 +5,7 @@ import {
   type ReadProcessTable,
 } from '@zorlen/contained-processes';
 import { messageOf, onAbort } from '@zorlen/core';
-import type { ShellExit } from '../contract.ts';
+import type { ShellExit, ShellLaunch } from '../contract.ts';
 import type { LaunchSupervisor } from '../supervisor/client.ts';
 
 /** A launch that waits at its barrier, or runs. */
@@ -25,6 +25,7 @@ export interface StartedProgram {
 export interface LaunchOwner {
   readonly supervisor: Pick<LaunchSupervisor, 'own' | 'close' | 'abandon'>;
   readonly table?: ReadProcessTable | undefined;
+  readonly leftovers?: ShellLaunch['leftovers'];
 }
 
 export interface SettledProgram extends AsyncDisposable {
@@ -37,7 +38,7 @@ const terminationMilliseconds = 30_000;
 /** Has a program count as ended only once all that it started has, in whichever way it ends. */
 export function settle(
   { root, ended, release }: StartedProgram,
-  { supervisor, table = readProcessTable }: LaunchOwner,
+  { supervisor, table = readProcessTable, leftovers }: LaunchOwner,
   signal: AbortSignal,
 ): SettledProgram {
   const tracker = process.platform === 'darwin' ? trackDescendants(root, table) : undefined;
@@ -73,6 +74,7 @@ export function settle(
     try {
       const exit = await ended;
       await stopTree();
+      await leftovers?.end().catch(() => undefined); // whoever gave them hears of it, too
       isConfirmed = true;
       return exit;
     } finally {

@@ -1,4 +1,5 @@
 import type { SandboxRuntimeConfig } from '@zorlen/contained-processes';
+import type { KnownRepositories } from '../leftovers/new-repositories.ts';
 
 /** What the sandbox runtime is told of a launch. */
 export type SandboxProfile = SandboxRuntimeConfig;
@@ -10,6 +11,8 @@ export interface ShellSupervisorJob {
   readonly profile: SandboxProfile;
   /** The command reaches the network through the supervisor's guard proxy. */
   readonly guard: boolean;
+  /** The supervisor takes others out of use if its own parent ends first. */
+  readonly known?: KnownRepositories | undefined;
 }
 
 export type SupervisorAnswer =

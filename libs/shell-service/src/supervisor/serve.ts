@@ -1,6 +1,7 @@
 import { terminateOwnedProcesses } from '@zorlen/contained-processes';
 import { messageOf } from '@zorlen/core';
 import { SandboxPreparation } from './prepare.ts';
+import type { KnownRepositories } from '../leftovers/new-repositories.ts';
 import type { SupervisorAnswer, SupervisorRequest } from './protocol.ts';
 
 const terminationMilliseconds = 30_000;
@@ -9,13 +10,11 @@ const terminationMilliseconds = 30_000;
 export function serveShellSupervisor(): void {
   const preparation = new SandboxPreparation();
   let owned: number | undefined;
+  let known: KnownRepositories | undefined;
   let ending: Promise<void> | undefined;
 
   const end = async (isOrphan: boolean) => {
-    if (isOrphan && owned !== undefined) {
-      const request = { root: owned, group: owned, deadlineMilliseconds: terminationMilliseconds };
-      await terminateOwnedProcesses(request).catch(() => undefined);
-    }
+    if (isOrphan && owned !== undefined) await endProgram(owned, known);
     await preparation.close().catch(() => undefined);
     process.exit();
   };
@@ -28,6 +27,7 @@ export function serveShellSupervisor(): void {
       case 'warm-up':
         return void preparation.warmUp(request.job).catch(() => undefined); // the job tells what is wrong
       case 'prepare':
+        known = request.job.known;
         return void preparation
           .prepare(request.job)
           .catch(
@@ -42,4 +42,19 @@ export function serveShellSupervisor(): void {
     }
   });
   process.once('disconnect', () => (ending ??= end(true)));
+}
+
+/** Ends a program, however long that takes, and takes the repositories out of use that it leaves. */
+async function endProgram(root: number, known: KnownRepositories | undefined): Promise<void> {
+  const request = { root, group: root, deadlineMilliseconds: terminationMilliseconds };
+  for (let survivors = [root]; survivors.length > 0;) {
+    survivors = await terminateOwnedProcesses(request).catch(() => []);
+    if (known) await disableNewRepositories(known).catch(() => undefined);
+  }
+}
+
+async function disableNewRepositories(known: KnownRepositories): Promise<void> {
+  // Most supervisors never need this, and each command waits for its own to load.
+  const { findNewRepositories, takeOutOfUse } = await import('../leftovers/new-repositories.ts');
+  for (const path of await findNewRepositories(known, 'ever')) await takeOutOfUse(path);
 }

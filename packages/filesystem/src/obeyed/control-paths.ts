@@ -3,7 +3,7 @@
 import type { Dirent } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { mapInLanes } from '@zorlen/core';
+import { isNotFoundError, mapInLanes } from '@zorlen/core';
 import { openFolder } from '../disk/changed-folders.ts';
 import { isLookingHook, qivPathPolicy } from '../policy.ts';
 
@@ -18,28 +18,38 @@ export interface ControlPaths {
   readonly hooks: readonly string[];
   /** What other programs than Git obey. */
   readonly obeyed: readonly string[];
+  /** Folders of other users that may hold any of this: they can be entered, but not listed. */
+  readonly unlisted: readonly string[];
 }
 
 export interface SearchOptions {
-  /** Opens folders that can't be listed and were changed since then, in milliseconds: something may be hidden there. */
-  readonly openChangedSince?: number;
+  /** A program still works there: what nobody can enter stays as it is, and runs nothing meanwhile. */
+  readonly isInUse?: boolean;
 }
 
-/** What decides below a folder what other programs run, however much there is. */
+/**
+ * What decides below a folder what other programs run, however much there is. Programs find it by its path also where a
+ * folder can't be listed, so such folders are opened to their owner.
+ */
 export async function nestedControlPaths(
   root: string,
-  { openChangedSince = Infinity }: SearchOptions = {},
+  options: SearchOptions = {},
 ): Promise<ControlPaths> {
   const repositories: string[] = [];
   const hooks: string[] = [];
   const obeyed: string[] = [];
+  const unlisted: string[] = [];
   let level = [{ folder: root, isOfPackages: false }];
   while (level.length > 0) {
     const listings = await mapInLanes(level, scanLanes, async ({ folder, isOfPackages }) => {
-      return { folder, isOfPackages, entries: await list(folder, openChangedSince) };
+      return { folder, isOfPackages, entries: await openAndList(folder, options) };
     });
     level = [];
     for (const { folder, isOfPackages, entries } of listings) {
+      if (!entries) {
+        unlisted.push(folder);
+        continue;
+      }
       if (folder !== root && isRepositoryWith(entries)) repositories.push(folder);
       for (const entry of entries) {
         const { name } = entry;
@@ -60,23 +70,43 @@ export async function nestedControlPaths(
       }
     }
   }
-  return { repositories, hooks, obeyed };
+  return { repositories, hooks, obeyed, unlisted };
 }
 
-async function list(folder: string, openChangedSince: number): Promise<Dirent[]> {
-  const entries = () => readdir(folder, { withFileTypes: true });
-  return entries().catch(async () => {
-    const stats = await lstat(folder).catch(() => undefined);
-    if (!stats || stats.ctimeMs < openChangedSince) return [];
+/** The entries of a folder, which is opened to its owner. Nothing where programs may find by name what can't be listed. */
+export async function openAndList(
+  folder: string,
+  { isInUse = false }: SearchOptions = {},
+): Promise<readonly Dirent[] | undefined> {
+  // By the dot, this fails also for a folder that can be listed and not entered: all below it would seem to be missing.
+  const list = () => readdir(`${folder}/.`, { withFileTypes: true });
+  try {
+    return await list();
+  } catch (error) {
+    if (isNotFoundError(error)) return []; // it has just been removed
+    if (isInUse && !(await canEnter(folder))) return [];
     await openFolder(folder).catch(() => undefined);
-    return entries().catch(() => []);
-  });
+    return list().catch(async () => ((await canEnter(folder)) ? undefined : []));
+  }
+}
+
+function canEnter(folder: string): Promise<boolean> {
+  return lstat(`${folder}/.`).then(
+    () => true,
+    () => false,
+  );
 }
 
 /** Whether Git takes the folder itself for a repository, whatever it is called. */
 export async function isRepository(folder: string): Promise<boolean> {
-  return isRepositoryWith(await list(folder, Infinity));
+  const looked = repositoryNames.map(async (name) => {
+    const stats = await lstat(join(folder, name)).catch(() => undefined); // it need not be listed for this
+    return stats ? { name } : [];
+  });
+  return isRepositoryWith((await Promise.all(looked)).flat());
 }
+
+const repositoryNames = ['HEAD', 'commondir', 'objects', 'refs'];
 
 /** The same for a folder that has these entries, or would have them. */
 export function isRepositoryWith(entries: readonly { readonly name: string }[]): boolean {

@@ -2,6 +2,7 @@ import { execFileSync, spawnSync } from 'node:child_process';
 import { existsSync, utimesSync } from 'node:fs';
 import {
   appendFile,
+  chmod,
   link,
   mkdir,
   mkdtemp,
@@ -257,4 +258,29 @@ test('repositories are found below and above', async () => {
   expect(await repositoryAround([join(root, 'parts'), root])).toBe(join(root, '.git'));
   expect(await repositoryAround([deep, join(root, 'parts')])).toBe(deep);
   expect(await repositoryAround([join(root, 'parts')])).toBeUndefined();
+});
+
+test('they are found also in folders that can’t be listed, unless those are somebody else’s', async () => {
+  const { folder, root, git, write } = await openRepository();
+  git('init', '-q', 'parts/deep');
+  await write('parts/.claude/settings.json', '{}');
+  const isRoot = process.geteuid!() === 0;
+  if (isRoot) {
+    execFileSync('chown', ['-R', '65534', root]);
+    await mkdir(join(root, 'foreign'), { mode: 0o711 });
+    await mkdir(join(root, 'data'), { mode: 0o700 }); // nor can Git enter it
+    for (const path of [folder, dirname(folder)]) await chmod(path, 0o755);
+    process.seteuid!(65_534); // root may list anything
+    onTestFinished(() => process.seteuid!(0));
+  }
+  for (const closed of ['.git', 'parts', 'parts/deep', 'parts/deep/.git', 'parts/.claude']) {
+    await chmod(join(root, closed), 0o311);
+    expect(await repositoryAround([join(root, 'parts'), root]), closed).toBe(join(root, '.git'));
+    expect(await nestedControlPaths(root), closed).toEqual({
+      repositories: [join(root, '.git'), join(root, 'parts/deep/.git')],
+      obeyed: [join(root, 'parts/.claude')],
+      hooks: [],
+      unlisted: isRoot ? [join(root, 'foreign')] : [],
+    });
+  }
 });
