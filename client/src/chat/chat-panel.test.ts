@@ -83,7 +83,7 @@ test('a person asks, sees what the agent does, and the model follows', async () 
 
   await say('Give me an STL');
   await app.press('#chat .call', 'Save as');
-  await app.until(`document.body.innerText.includes('Saved plate.stl.')`);
+  await app.until(`document.body.innerText.includes('Saved plate.stl ')`);
   expect(existsSync(join(folder, 'plate.stl'))).toBe(true);
   await app.until(`${said}.includes('Here it is')`);
 

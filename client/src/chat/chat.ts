@@ -9,6 +9,7 @@ import {
   foldReadAnswer,
   maxUploadBytes,
   steerMessageId,
+  type AgentSessionEvent,
   type AskedApproval,
   type AttachDetails,
   type ChatLedger,
@@ -36,13 +37,7 @@ import type { GivenFile } from './attachments.tsx';
 import { wordsOfDelay } from './failure-words.ts';
 import { liveAnswerAfter, type LiveAnswer } from './live-answer.ts';
 import { answerInWords, leaveOpen, openAsks } from './open-questions.ts';
-import {
-  isWholeAnswer,
-  Transcript,
-  type AgentSession,
-  type Decisions,
-  type Entry,
-} from './transcript.ts';
+import { isWholeAnswer, Transcript, type Decisions, type Entry } from './transcript.ts';
 
 /** Who answers: a model of Qiv's own agent, or an agent of another maker. */
 export type Answerer = ModelSelection | OutsideAgentConfiguration['agent'];
@@ -90,8 +85,10 @@ export class Chat {
   readonly run: ReadonlySignal<RunView>;
   /** Whether an agent of another maker runs the chat. Such an agent hears nothing before it is done. */
   readonly isOutside: ReadonlySignal<boolean>;
-  /** What the last session of another maker's agent tells of itself. */
-  readonly session = signal<AgentSession | undefined>(undefined);
+  /** What an agent of another maker has told of its session in this chat, since the page was opened. */
+  readonly session = signal<AgentSessionEvent | undefined>(undefined);
+  /** The agent of another maker that runs the last run. */
+  readonly agentId = signal<string | undefined>(undefined);
   readonly waitingWords = signal<readonly WaitingWords[]>([]);
   /** What the run waits for, before it does something. */
   readonly approvals: ReadonlySignal<readonly AskedApproval[]>;
@@ -216,13 +213,17 @@ export class Chat {
     return problem;
   }
 
-  /** With a model, the run goes on with that one. */
-  async resume(model?: ModelSelection): Promise<string | undefined> {
+  /** The run goes on with what is chosen now for whoever answers in it. */
+  async resume(answerer?: Answerer, snapshot: ProjectSnapshot = {}): Promise<string | undefined> {
     const { value: run } = this.run;
     if (run.name === 'none') return undefined;
     this.#stopped.value = undefined;
     this.#resumed.value = attemptOf(this.#ledger.value);
-    const answer = await this.#command('resume', { runId: run.runId, ...(model && { model }) });
+    const configuration = answerer && configurationOf(answerer, snapshot);
+    const answer = await this.#command('resume', {
+      runId: run.runId,
+      ...(configuration && { configuration }),
+    });
     const isStopped = this.#stopped.value === run.runId;
     if (answer.status === 'refused') this.#resumed.value = undefined;
     // The run had not begun again when the person stopped it.
@@ -235,6 +236,7 @@ export class Chat {
     interruptId: string,
     outcome: 'approved' | 'denied',
     optionId?: string,
+    answerer?: Answerer,
   ): Promise<string | undefined> {
     const { value: run } = this.run;
     if (run.name === 'none') return undefined;
@@ -247,7 +249,7 @@ export class Chat {
       outcome,
       ...(optionId !== undefined && { optionId }),
     });
-    if (answer.status !== 'refused') return goesOn ? this.resume() : undefined;
+    if (answer.status !== 'refused') return goesOn ? this.resume(answerer) : undefined;
     if (goesOn) this.#resumed.value = undefined;
     // Another window may have been quicker, and its answer counts.
     return answer.code === 'INTERRUPT_NOT_PENDING' ? undefined : problemOf(answer);
@@ -394,8 +396,8 @@ export class Chat {
       if (folded.kind === 'refused') throw new Error('This chat can’t be read now.');
       if (folded.kind === 'stale' || answer.status === 'refused') return 'ended';
       this.#folded = folded.ledger;
-      for (const index of folded.semanticRowIndices) {
-        const classified = classifyLogRow(answer.events[index]);
+      for (const event of answer.events) {
+        const classified = classifyLogRow(event);
         if (classified.kind === 'known') this.#transcript.take(classified.row);
       }
       if (answer.nextCursor < answer.endCursor) continue;
@@ -407,7 +409,8 @@ export class Chat {
   }
 
   #show(): void {
-    const { entries, results, decisions, session } = this.#transcript;
+    const { entries, results, decisions } = this.#transcript;
+    const { currentRunId } = this.#folded;
     batch(() => {
       this.problem.value = undefined;
       this.#ledger.value = this.#folded;
@@ -417,7 +420,8 @@ export class Chat {
       );
       this.results.value = new Map(results);
       this.decisions.value = new Map(decisions);
-      this.session.value = session;
+      this.agentId.value =
+        currentRunId === undefined ? undefined : this.#transcript.agentOf(currentRunId);
       const { value: live } = this.live;
       if (live && this.#hasEnded(live)) this.live.value = undefined;
     });
@@ -454,6 +458,8 @@ export class Chat {
       this.wait.value = event.wait;
     } else if (event.type === 'left-out') {
       this.leftOut.value = event;
+    } else if (event.type === 'agent-session') {
+      this.session.value = event;
     } else if (event.type === 'tool-output-update') {
       const { toolCallId, output } = event;
       this.progress.value = new Map(this.progress.value).set(toolCallId, output);

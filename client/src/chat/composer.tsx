@@ -6,6 +6,7 @@ import { BranchChoice } from './branch-choice.tsx';
 import { BranchFiles } from './branch-files.tsx';
 import { CommandChoice } from './command-choice.tsx';
 import { nameOfModel } from './models.ts';
+import type { AgentOption } from './outside-agents.ts';
 import type { ChatState } from './state.ts';
 
 /** Tells agents from models among the choices. */
@@ -95,7 +96,11 @@ export function Composer({ state, history }: ComposerProps) {
           <AgentSettings
             agent={agent}
             agents={state.agents}
-            options={session?.agentId === agent.id ? session.configOptions : undefined}
+            options={
+              session?.agentId === agent.id
+                ? (session.configOptions as unknown as readonly AgentOption[])
+                : undefined
+            }
           />
         </div>
       )}

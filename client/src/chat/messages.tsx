@@ -1,4 +1,9 @@
-import type { AssistantBlock, ModelWait, UserMessage } from '@zorlen/agent-host/contract';
+import {
+  summaryTextOf,
+  type AssistantBlock,
+  type ModelWait,
+  type UserMessage,
+} from '@zorlen/agent-host/contract';
 import { useSignal } from '@preact/signals';
 import { useEffect, useLayoutEffect, useMemo, useRef } from 'preact/hooks';
 import type { Project } from '../project/project.ts';
@@ -78,7 +83,7 @@ export function Messages({ chat, workspace, onResume }: MessagesProps) {
           )}
           {entries.slice(earlier).map((entry) => (
             <Message
-              key={entry.id}
+              key={`${entry.kind} ${entry.id}`}
               entry={entry}
               chat={chat}
               workspace={workspace}
@@ -130,6 +135,7 @@ function Message({ entry, chat, workspace, isRunning, onResume }: MessageProps) 
     const { content } = entry.message;
     return <Answer blocks={content} chat={chat} workspace={workspace} isRunning={isRunning} />;
   }
+  if (entry.kind === 'summary') return <Summary message={entry.message} />;
   if (entry.kind === 'saved') return <SavedTurn turn={entry} workspace={workspace} />;
   const { state, failure } = entry;
   const { value: run } = chat.run;
@@ -213,6 +219,16 @@ function Thought({ text }: { readonly text: string }) {
     <details class="thought">
       <summary>Thoughts</summary>
       <p>{text.trim()}</p>
+    </details>
+  );
+}
+
+/** The model has read it in place of what was said until then. */
+function Summary({ message }: { readonly message: UserMessage }) {
+  return (
+    <details class="thought">
+      <summary>Summary for the agent, which no longer reads what stands above</summary>
+      <p>{summaryTextOf(message)}</p>
     </details>
   );
 }

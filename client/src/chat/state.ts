@@ -131,13 +131,30 @@ export class ChatState {
 
   async resume(): Promise<void> {
     this.problem.value = undefined;
-    // Whoever resumes a run that failed may have mended the model's entry, or chosen another one.
-    const model = this.agents.chosen.value ? undefined : this.models.chosen.value;
-    this.problem.value = await this.chat.value?.resume(model);
+    const { value: chat } = this.chat;
+    if (!chat) return;
+    const seen = await this.#look().catch(() => ({})); // it tells the agent more, but nothing that it needs
+    this.problem.value = await chat.resume(this.#answererOf(chat), seen);
   }
 
-  async decide(...decision: Parameters<Chat['decide']>): Promise<void> {
-    this.problem.value = await this.chat.value?.decide(...decision);
+  async decide(
+    interruptId: string,
+    outcome: 'approved' | 'denied',
+    optionId?: string,
+  ): Promise<void> {
+    const { value: chat } = this.chat;
+    if (!chat) return;
+    const answerer = this.#answererOf(chat);
+    this.problem.value = await chat.decide(interruptId, outcome, optionId, answerer);
+  }
+
+  /**
+   * Who goes on with the chat's last run, with what is chosen for them now. The chat may come from somebody else, so what
+   * it says of that doesn't count. And whoever resumes a run that failed may have mended it.
+   */
+  #answererOf({ isOutside, agentId }: Chat): Answerer | undefined {
+    if (!isOutside.value) return this.models.chosen.value;
+    return agentId.value === undefined ? undefined : this.agents.configurationOf(agentId.value);
   }
 
   async chooseMode(mode: string): Promise<void> {

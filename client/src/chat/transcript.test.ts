@@ -1,5 +1,7 @@
 import type { ChatLogRow, RowBody, UserMessage } from '@zorlen/agent-host/contract';
 import { expect, test } from 'vitest';
+import { clearedContent } from '../../../packages/agent-host/src/contract/cleared-results.ts';
+import { summaryMessage } from '../../../packages/agent-host/src/contract/summary.ts';
 import { Transcript } from './transcript.ts';
 
 const words = (id: string, metadata?: object) =>
@@ -17,7 +19,9 @@ const state = (name: 'running' | 'failed'): RowBody => ({ type: 'run.lifecycle',
 
 function read(...bodies: readonly RowBody[]) {
   const transcript = new Transcript();
-  for (const body of bodies) transcript.take({ ...body, runId: 'r' } as ChatLogRow);
+  for (const [sequence, body] of bodies.entries()) {
+    transcript.take({ runId: 'r', leaderEpoch: 'here', sequence, ...body } as ChatLogRow);
+  }
   return transcript;
 }
 const idsOf = ({ entries }: Transcript) => entries.map(({ id }) => id);
@@ -33,23 +37,41 @@ test('words stand there once, from when the run was admitted', () => {
   expect(idsOf(read(admitted('a'), begun, appended(answer('b'))))).toEqual(['a', 'b']);
 });
 
-test('shows what is no longer sent to the model, and hides what only the model is told', () => {
+test('shows what is no longer sent to the model, what it is told instead, and no reminders', () => {
+  const summary = summaryMessage('summary', 'They want a plate.', 1);
   const transcript = read(
     appended(words('a')),
     appended(output('found')),
     {
       type: 'message.envelope-replaced',
       messageId: 'o',
-      replacement: output('cleared'),
-      details: { lane: 'l', tier: 't' },
+      replacement: output(clearedContent(false)),
     },
     appended(words('reminder', { qivInternal: { kind: 'safeguard' } })),
-    { type: 'history.compacted', evictedMessageIds: ['a'], summary: words('summary') },
+    { type: 'history.compacted', evictedMessageIds: ['a'], summary },
     appended(answer('b')),
   );
-  expect(idsOf(transcript)).toEqual(['a', 'b']);
+  expect(transcript.entries.map(({ kind, id }) => [kind, id])).toEqual([
+    ['words', 'a'],
+    ['summary', 'summary'],
+    ['answer', 'b'],
+  ]);
   expect(transcript.results.get('c')?.content).toBe('found');
 });
+
+test.each([{}, { details: { lane: 'l', tier: 't' } }])(
+  'nothing takes the place of a message out of sight (%j)',
+  (details) => {
+    const others = { ...words('a'), content: 'Say it otherwise.' };
+    const { entries } = read(appended(words('a')), {
+      type: 'message.envelope-replaced',
+      messageId: 'a',
+      replacement: others,
+      ...details,
+    });
+    expect(entries).toEqual([{ kind: 'words', id: 'a', message: others }]);
+  },
+);
 
 test('tells what a turn has saved, and nothing where it changed no file', () => {
   const saved = (attempt: number, revisionId?: string) =>

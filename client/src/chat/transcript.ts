@@ -1,11 +1,11 @@
-// What was said in a chat, as people read it. Compaction and cleared results concern the model alone.
+// What was said in a chat, as people read it. All that a model is told in the person's name or in its own stands there,
+// since the chat may come from somebody else.
 
 import {
-  admissionOf,
   askedApprovalOf,
-  HistoryFold,
-  isClearedContent,
+  isCompactionSummaryRow,
   isHostReminder,
+  ShownMessages,
   type AssistantMessage,
   type ChatLogRow,
   type FailureDetail,
@@ -16,23 +16,17 @@ import {
   type UserMessage,
 } from '@zorlen/agent-host/contract';
 import { isPlainRecord } from '@zorlen/core';
-import type { AgentOption } from './outside-agents.ts';
 
 /** A call with the words of the agent that made it. */
 export interface OutsideCallBlock extends ToolCallBlock {
   readonly title?: string;
 }
 
-/** What an agent of another maker shows of its session. */
-export interface AgentSession {
-  readonly agentId: string;
-  readonly configOptions?: readonly AgentOption[];
-  readonly plan?: { readonly entries?: unknown };
-}
-
 export type Entry =
   | { readonly kind: 'words'; readonly id: string; readonly message: UserMessage }
   | { readonly kind: 'answer'; readonly id: string; readonly message: AssistantMessage }
+  /** What the model is told in place of what was said before. */
+  | { readonly kind: 'summary'; readonly id: string; readonly message: UserMessage }
   /** A run ended before its work was done. One that was cut has reached the longest answer of its model. */
   | {
       readonly kind: 'end';
@@ -58,23 +52,19 @@ export function isWholeAnswer({ metadata }: AssistantMessage): boolean {
   return metadata?.stopReason !== undefined || metadata?.qivInternal?.['streamState'] === 'final';
 }
 
-/** The model no longer sees the result, but people do. */
-function isCleared(message: ProviderMessage): boolean {
-  return message.role === 'tool-output' && isClearedContent(message.content);
-}
-
 /** How Qiv's own agent and those of others call it. */
 const cutReasons: ReadonlySet<string | undefined> = new Set(['length', 'max_tokens']);
 
 /** Folds the rows of a chat's log. */
 export class Transcript {
-  readonly #history = new HistoryFold();
-  /** The entries by id, in the order in which they are read. */
+  readonly #messages = new ShownMessages();
+  /** The entries by their names, in the order in which they are read. */
   readonly #entries = new Map<string, Entry>();
   readonly #results = new Map<string, ToolOutputMessage>();
   readonly #asking = new Map<string, string>(); // calls, by the ids of what they ask
   readonly #decisions = new Map<string, string>();
-  #session: AgentSession | undefined;
+  /** The agents of other makers, by the runs that were begun with them. */
+  readonly #agents = new Map<string, string>();
 
   get entries(): readonly Entry[] {
     return [...this.#entries.values()];
@@ -89,56 +79,44 @@ export class Transcript {
     return this.#decisions;
   }
 
-  get session(): AgentSession | undefined {
-    return this.#session;
+  /** The agent of another maker that a run was begun with. */
+  agentOf(runId: string): string | undefined {
+    return this.#agents.get(runId);
   }
 
   take(row: ChatLogRow): void {
-    const isRewind =
-      row.type === 'history.rewound' || row.type === 'turn.history-projection-committed';
-    const before = isRewind ? this.#history.messages : [];
-    this.#history.apply(row);
-    if (isRewind) {
-      const kept = new Set(this.#history.messages.map(({ id }) => id));
-      this.#takeBack(new Set(before.map(({ id }) => id).filter((id) => !kept.has(id))));
-    }
-    switch (row.type) {
-      case 'run.lifecycle':
-        return this.#takeLifecycle(row);
-      case 'interrupt.recorded':
-        return this.#takeApproval(row);
-      case 'turn.finalized':
-        return this.#takeSaved(row);
-      case 'message.appended':
-      case 'turn.history-projection-committed':
-        return this.#show(row.message);
-      case 'message.envelope-replaced':
-        if (!row.details && !isCleared(row.replacement)) this.#show(row.replacement);
-    }
+    const change = this.#messages.take(row);
+    if (!change) return;
+    this.#takeBack(change.takenBack);
+    for (const message of change.shown) this.#show(message);
+    if (row.type === 'run.lifecycle') this.#takeLifecycle(row);
+    if (row.type === 'interrupt.recorded') this.#takeApproval(row);
+    if (row.type === 'turn.finalized') this.#takeSaved(row);
   }
 
   /** Removes messages, and what follows them about the runs that wrote them. */
   #takeBack(messageIds: ReadonlySet<string>): void {
+    if (messageIds.size === 0) return;
     let isAfter = false;
-    for (const { id, kind } of this.entries) {
-      isAfter ||= messageIds.has(id);
-      if (messageIds.has(id) || (isAfter && (kind === 'end' || kind === 'saved')))
-        this.#entries.delete(id);
+    for (const [name, { id, kind }] of this.#entries) {
+      const isOfRun = kind === 'end' || kind === 'saved';
+      const isGone = !isOfRun && messageIds.has(id);
+      isAfter ||= isGone;
+      if (isGone || (isAfter && isOfRun)) this.#entries.delete(name);
     }
   }
 
   #takeLifecycle(row: ChatLogRow & { readonly type: 'run.lifecycle' }): void {
     const { runId, state } = row;
     const id = `end of ${runId}`;
-    if (state === 'admitted') {
-      const admission = admissionOf(row);
-      if (admission) this.#show(admission.message); // long before the agent has read it
-    } else if (state === 'failed' || state === 'cancelled') {
+    const agentId = state === 'admitted' && agentIdIn(row.configuration);
+    if (agentId) this.#agents.set(runId, agentId);
+    if (state === 'failed' || state === 'cancelled') {
       const { detail: failure } = row;
       this.#entries.set(id, { kind: 'end', id, runId, state, ...(failure && { failure }) });
     } else if (state === 'completed' && cutReasons.has(row.stopReason)) {
       this.#entries.set(id, { kind: 'end', id, runId, state: 'cut' });
-    } else {
+    } else if (state !== 'admitted') {
       this.#entries.delete(id); // the run was taken up again
     }
   }
@@ -181,7 +159,7 @@ export class Transcript {
       arguments: isPlainRecord(content) ? content : { input: content },
       ...(typeof title === 'string' && { title }),
     };
-    this.#entries.set(id, {
+    this.#entries.set(nameOfMessage(id), {
       kind: 'answer',
       id,
       message: { id, role: 'assistant', content: [block] },
@@ -192,15 +170,26 @@ export class Transcript {
     const { id, role } = message;
     if (role === 'tool-output') this.#results.set(message.toolCallId, message);
     if (role === 'assistant') {
-      const [first] = message.content as readonly { readonly type: string }[];
-      if (first?.type === 'acp-session') this.#session = first as unknown as AgentSession;
-      else if (first || message.metadata?.qivInternal?.['origin'] !== 'external') {
-        this.#entries.set(id, { kind: 'answer', id, message }); // others may only count tokens
+      // Outside agents also write what they show of their session, and how many tokens they took.
+      const blocks = message.content as readonly { readonly type: string }[];
+      const isSaid = blocks.some(({ type }) => type !== 'acp-session');
+      if (isSaid || message.metadata?.qivInternal?.['origin'] !== 'external') {
+        this.#entries.set(nameOfMessage(id), { kind: 'answer', id, message });
       }
     }
     if (role === 'tool-input') this.#showOutsideCall(message);
     if (role === 'user' && !isHostReminder(message)) {
-      this.#entries.set(id, { kind: 'words', id, message });
+      const isFolded = isCompactionSummaryRow(message) && typeof message.content === 'string';
+      const kind = isFolded ? 'summary' : 'words';
+      this.#entries.set(nameOfMessage(id), { kind, id, message });
     }
   }
 }
+
+function agentIdIn(configuration: unknown): string | undefined {
+  const agent = isPlainRecord(configuration) ? configuration.agent : undefined;
+  return isPlainRecord(agent) && typeof agent.agentId === 'string' ? agent.agentId : undefined;
+}
+
+/** Keeps an end or a saved turn from taking the place of a message, whatever id that has. */
+const nameOfMessage = (id: string): string => `message ${id}`;

@@ -2,6 +2,7 @@ import type { fundedCalls, ModelGatewayTransport } from '@zorlen/agent-host';
 import type { TurnEngine } from '@zorlen/agent-host/contract';
 import type { HostCredential, ShellClient, ToolNeed, ToolRegistry } from '@zorlen/chat';
 import type { RevocableView } from '@zorlen/revisions';
+import { deviceSalt } from '@zorlen/revisions/config-folder';
 import { machineToolsOf } from '../machines/agent-tools.ts';
 import type { DesktopMachines } from '../machines/machines-part.ts';
 import type { AgentConfiguration, AgentProject, HostServices } from '../parts.ts';
@@ -138,6 +139,7 @@ async function loadAgent({
     workspaceRoot: project.workspaceRoot,
     skillsFor: tools.skillsFor,
     decisions: services.decisionsOf(project.workspaceRoot),
+    secret: `${deviceSalt()} chats`,
     toJpeg: async (webp) => {
       const { transcode } = await openImageConverter(services, project.workspaceRoot);
       return jpegOf(webp, transcode);

@@ -1,6 +1,6 @@
 import type { SessionUpdate } from '@agentclientprotocol/sdk';
 import type { ProviderMessage, RowBody } from '@zorlen/agent-host/contract';
-import { waitAtMost, type JsonObject } from '@zorlen/core';
+import { waitAtMost, type JsonObject, type JsonValue } from '@zorlen/core';
 import type { AcpAdapter } from '../agents/adapters.ts';
 import type { Dialect, OwnActivity } from '../dialects/dialect.ts';
 import type { SessionUsage } from '../dialects/session-usage.ts';
@@ -67,8 +67,11 @@ export function createCallbackLogic(
     cwd,
     priorUsage: input.priorUsage,
     ...(toolsToken !== undefined && { qivMcpServerName }),
-    publishSessionState: (presentation) =>
-      persist((bodies) => seams.append(bodies), { sessionMessage, agentId }, presentation),
+    publishSessionState(presentation) {
+      const configOptions = toJson(presentation.configOptions) as JsonValue[];
+      seams.publishLive?.({ type: 'agent-session', agentId, configOptions });
+      return persist((bodies) => seams.append(bodies), { sessionMessage, agentId }, presentation);
+    },
   });
 
   const binding = (async () => {

@@ -19,6 +19,7 @@ import { createAgentEngine } from '../session/agent-engine.ts';
 import { fileTools } from '../session/fixtures/file-tools.ts';
 import { HistoryProjection } from '../session/history-projection.ts';
 import { HistoryView } from '../session/history-view.ts';
+import { OwnWords } from '../session/own-words.ts';
 import { createSessionRecord } from '../session/record.ts';
 import { createMemoryLogStorage } from '../testing/memory-log-storage.ts';
 import { contextTokens } from './compaction/count.ts';
@@ -52,6 +53,7 @@ async function measureShaping(): Promise<void> {
   });
   const projection = new HistoryProjection({
     record,
+    own: new OwnWords('known here', 'c'),
     view,
     model,
     systemMessage: () => createInitialSystemMessage('Be brief.', []) as LoopMessage,
@@ -130,6 +132,7 @@ async function measureSharedBeginning(): Promise<void> {
         transport: () => ({ baseUrl: server.url }),
         release: '1',
         decisions: decisionsInMemory(),
+        secret: 'known here',
         definitions,
         tools: fileTools(
           Object.fromEntries(

@@ -2,7 +2,7 @@
 
 import { z } from 'zod';
 import { sentMessageSchema } from './messages.ts';
-import { modelSelectionSchema, runConfigurationSchema } from './run-configuration.ts';
+import { runConfigurationSchema } from './run-configuration.ts';
 
 const id = z.string().min(1);
 const run = { chatId: id, runId: id };
@@ -25,8 +25,11 @@ export const commandPayloads = {
       path: ['retainedMessageIds'],
       message: 'The messages to keep are missing.',
     }),
-  /** With a model, the run goes on with that one: its entry may have been mended since the run began. */
-  resume: z.object({ ...run, model: modelSelectionSchema.optional() }),
+  /**
+   * The run goes on with this configuration, whatever it was begun with: the chat may come from somebody else. Without
+   * one, an outside agent has its own settings, which ask, and Qiv's agent its model alone.
+   */
+  resume: z.object({ ...run, configuration: runConfigurationSchema.optional() }),
   cancel: z.object(run),
   /** Hands the text to the running agent. */
   steer: z.object({ ...run, message: z.string().min(1) }),

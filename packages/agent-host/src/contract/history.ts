@@ -70,7 +70,7 @@ export class HistoryFold {
         return true;
       }
       case 'history.compacted': {
-        const evicted = new Set(body.evictedMessageIds);
+        const evicted = new Set([...body.evictedMessageIds, body.summary.id]);
         const first = this.#messages.findIndex(({ id }) => evicted.has(id));
         const kept = this.#messages.filter(({ id }) => !evicted.has(id));
         kept.splice(first < 0 ? kept.length : first, 0, body.summary);

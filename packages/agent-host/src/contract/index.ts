@@ -15,7 +15,6 @@ export {
   type RunSnapshot,
 } from './channel.ts';
 export { isChatId, requireChatId } from './chat-id.ts';
-export { isClearedContent } from './cleared-results.ts';
 export { classifyLogJson, classifyLogRow, type ClassifiedRow } from './classify.ts';
 export {
   commandPayloads,
@@ -42,7 +41,13 @@ export {
 } from './ledger.ts';
 export { canResume, chatRunState, endsRun } from './legality.ts';
 export type { ProjectSnapshot } from './project-snapshot.ts';
-export type { AnswerEvent, LeftOutEvent, LiveEvent, ModelWait } from './live-events.ts';
+export type {
+  AgentSessionEvent,
+  AnswerEvent,
+  LeftOutEvent,
+  LiveEvent,
+  ModelWait,
+} from './live-events.ts';
 export {
   fileRefBlockSchema,
   providerMessageSchema,
@@ -116,6 +121,8 @@ export {
   type OwnAgentConfiguration,
   type RunConfiguration,
 } from './run-configuration.ts';
+export { shownContentOf, ShownMessages, shownWordsOf } from './shown-messages.ts';
+export { isCompactionSummaryRow, summaryTextOf } from './summary.ts';
 export {
   steerCommandOf,
   steerMessageId,

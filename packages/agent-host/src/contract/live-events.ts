@@ -11,7 +11,7 @@ interface LiveEventBase {
   readonly contentIndex: number;
 }
 
-export type LiveEvent = AnswerEvent | WaitEvent | LeftOutEvent;
+export type LiveEvent = AnswerEvent | WaitEvent | LeftOutEvent | AgentSessionEvent;
 
 /** An event as the agent tells it, who knows no other run. */
 export type WithoutRun<Event> = Event extends unknown ? Omit<Event, 'chatId' | 'runId'> : never;
@@ -46,6 +46,19 @@ export interface LeftOutEvent {
   readonly messageIds: readonly string[];
   /** Whether the server takes no pictures at all. Then only the pictures of these messages are left out. */
   readonly takesNoPictures: boolean;
+}
+
+/**
+ * An outside agent works in the chat on this computer. What the log tells of its sessions may come from elsewhere, so
+ * nobody chooses by that.
+ */
+export interface AgentSessionEvent {
+  readonly type: 'agent-session';
+  readonly chatId: string;
+  readonly runId: string;
+  readonly agentId: string;
+  /** What can be set there, as the agent tells it. */
+  readonly configOptions: readonly JsonValue[];
 }
 
 export type AnswerEvent =

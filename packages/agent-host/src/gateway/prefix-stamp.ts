@@ -5,7 +5,7 @@ import { createHash } from 'node:crypto';
 import type { Api, Message as LoopMessage, Model } from '@earendil-works/pi-ai';
 import { canonicalJson } from '@zorlen/core';
 import { isClearedToolResult } from '../context/cleared-results.ts';
-import { isCompactionSummaryRow } from '../context/summary.ts';
+import { isCompactionSummaryRow } from '../contract/summary.ts';
 import type { PrefixBreakCause, PrefixStamp } from '../contract/prefix-stamp.ts';
 import { carriesEffortInTranscript } from './model-record.ts';
 import type { ModelRequest } from './model-request.ts';

@@ -113,7 +113,8 @@ test('a run goes on with the model that was mended to resume it', async () => {
   await chat.start('run-1');
   const mended = { ...ownAgent.model, contextWindow: 100_000 };
   for (const [attempt, model] of [undefined, mended, undefined].entries()) {
-    if (attempt > 0) await chat.send('resume', { runId: 'run-1', ...(model && { model }) });
+    const brought = model && { configuration: { model } };
+    if (attempt > 0) await chat.send('resume', { runId: 'run-1', ...brought });
     const { configuration, report } = await chat.turn(attempt);
     expect(configuration).toEqual({ model: attempt === 0 ? ownAgent.model : mended });
     report({ type: 'agentEnded', outcome: 'failed', failure: { message: 'No.' } });

@@ -7,8 +7,9 @@ import { codedFailureDetail } from '../contract/failure-detail.ts';
 import { unresolvedInvocations, type ChatLedger } from '../contract/ledger.ts';
 import { hasEnded } from '../contract/legality.ts';
 import type { LiveEvent } from '../contract/live-events.ts';
-import { admissionOf } from '../contract/project-row.ts';
 import type { ChatReadAnswer, ChatReadRequest } from '../contract/reads.ts';
+import type { RunConfiguration } from '../contract/run-configuration.ts';
+import { shownWordsOf } from '../contract/shown-messages.ts';
 import type { Turn, TurnDriver } from '../contract/turn-engine.ts';
 import type { EventLog } from '../log/appender.ts';
 import type { chatRunMachine, RunDelays } from '../run/chat-run.machine.ts';
@@ -19,7 +20,13 @@ import type { ChatAttachments } from '../store/attachments.ts';
 import { deferredDriver } from './deferred-driver.ts';
 import { admittedRowOf, billingModeLearntLater, configurationNow } from './failed-turns.ts';
 import { HostedChat } from './hosted-chat.ts';
-import { engineFor, prepareAdmission, prepareResume, type TurnEngines } from './prepare-runs.ts';
+import {
+  configurationToGoOn,
+  engineFor,
+  prepareAdmission,
+  prepareResume,
+  type TurnEngines,
+} from './prepare-runs.ts';
 import { RunOperations } from './run-operations.ts';
 import { ChatSharing } from './sharing.ts';
 import type { OpenImageConverter } from './store-uploads.ts';
@@ -58,6 +65,8 @@ export class QivAgentHost {
   /** The last command of each chat that is being looked into. */
   readonly #checks = new Map<string, Promise<unknown>>();
   readonly #relinquishing = new Map<string, Promise<void>>();
+  /** With what the runs go on that are about to start, by their ids. Only what was chosen here counts, never a row. */
+  readonly #configurations = new Map<string, RunConfiguration>();
   /** The person's answers that the engine hears of now. */
   readonly #tellings = new Set<Promise<void>>();
   readonly #closed = new AbortController();
@@ -81,11 +90,13 @@ export class QivAgentHost {
         this.#sharing.noteRows(chatId, request.rows[0]!.runId);
         return appended;
       },
-      prepareAdmission: ({ payload }) =>
-        prepareAdmission(options.engines, payload, {
+      prepareAdmission: ({ payload }) => {
+        this.#configurations.set(payload.runId, payload.configuration);
+        return prepareAdmission(options.engines, payload, {
           write: (path, bytes) => options.attachments.write(payload.chatId, path, bytes),
           openImageConverter: options.openImageConverter,
-        }),
+        });
+      },
       prepareResume: ({ payload, signal }) => this.#prepareResume(payload, signal),
       startDriver: (request) => this.#startDriver(request),
     };
@@ -298,15 +309,18 @@ export class QivAgentHost {
   }
 
   async #prepareResume(
-    { chatId, runId, model }: CommandPayload<'resume'>,
+    { chatId, runId, configuration: brought }: CommandPayload<'resume'>,
     signal: AbortSignal,
   ): Promise<PreparedResume> {
     const chat = this.#chatOf(chatId);
-    const { message, configuration, billingMode } = await this.#admissionOf(chat, runId);
-    const before = 'model' in configuration ? configuration.model : undefined;
-    const changed = before && model && !isEqual(before, model) ? model : undefined;
+    const { message, recorded, billingMode } = await this.#admissionOf(chat, runId);
     const ledger = await chat.ledger();
     const entry = ledger.runs.get(runId)!;
+    const configuration = configurationToGoOn(entry.kind ?? 'qiv', recorded, brought);
+    this.#configurations.set(runId, configuration);
+    const before = 'model' in recorded ? recorded.model : undefined;
+    const now = 'model' in configuration ? configuration.model : undefined;
+    const changed = isEqual(before, now) ? undefined : now;
     // Who pays couldn't be learnt when the run began, and without that no model was called. What stands in the way
     // now is told by the start.
     const admitted =
@@ -340,8 +354,10 @@ export class QivAgentHost {
     const { chatId, runId } = key;
     const chat = this.#chatOf(chatId);
     const opened = chat.openForDriver(key, leaderEpoch);
+    const configuration = this.#configurations.get(runId)!;
+    this.#configurations.delete(runId);
     const build = async (): Promise<TurnDriver> => {
-      const { message, configuration, billingMode } = await this.#admissionOf(chat, runId);
+      const { message, billingMode } = await this.#admissionOf(chat, runId);
       const turn: Turn = {
         key,
         mode,
@@ -369,18 +385,18 @@ export class QivAgentHost {
     return deferredDriver(build(), report);
   }
 
-  /** Returns with what the run was started. */
+  /** Returns how the run was started, as far as the chat shows it. */
   async #admissionOf(chat: HostedChat, runId: string) {
     const rows = await chat.rows();
     const row = admittedRowOf(rows, runId);
-    const admission = row && admissionOf(row);
-    if (!admission || !row.configuration) {
-      const message = `Run ${runId} cannot be continued; try the turn again.`;
-      throw new CodedError('RESUME_UNAVAILABLE', message);
+    const message = shownWordsOf(rows, runId);
+    if (!message || !row?.configuration) {
+      const reason = `Run ${runId} cannot be continued; try the turn again.`;
+      throw new CodedError('RESUME_UNAVAILABLE', reason);
     }
     const { billingMode = billingModeLearntLater(rows, runId) } = row;
-    const configuration = configurationNow(row.configuration, rows, runId);
-    return { message: admission.message, configuration, billingMode };
+    const recorded = configurationNow(row.configuration, rows, runId);
+    return { message, recorded, billingMode };
   }
 
   #assertOpen(): void {

@@ -35,6 +35,25 @@ export function kindOf(configuration: RunConfiguration): 'qiv' | 'external' {
   return 'agent' in configuration ? 'external' : 'qiv';
 }
 
+/**
+ * With what a run is resumed: what the person has chosen now. The recorded configuration may be somebody else's, so
+ * nothing of it counts but who answers.
+ */
+export function configurationToGoOn(
+  kind: 'qiv' | 'external',
+  recorded: RunConfiguration,
+  brought: RunConfiguration | undefined,
+): RunConfiguration {
+  if (brought && kindOf(brought) === kind) return brought;
+  if (kindOf(recorded) !== kind) {
+    const message = 'This run can’t be resumed. Say in a new message how to go on.';
+    throw new CodedError('RESUME_UNAVAILABLE', message);
+  }
+  return 'agent' in recorded
+    ? { agent: { agentId: recorded.agent.agentId } }
+    : { model: recorded.model };
+}
+
 export async function prepareAdmission(
   engines: TurnEngines,
   payload: CommandPayload<'start'>,

@@ -28,6 +28,11 @@ export interface AgentEngineOptions {
   readonly skillsFor?: (runId: string) => Promise<readonly SkillMetadata[]>;
   /** Keeps what tools have asked, and the person's answers. */
   readonly decisions: ProjectDecisions;
+  /**
+   * Known on this computer alone. It signs what chats keep for models and nobody else, so that nothing of the kind is
+   * taken from chats that others have written.
+   */
+  readonly secret: string;
   /** Without it, pictures are sent as they are stored. */
   readonly toJpeg?: (webp: Uint8Array) => Promise<Uint8Array>;
   readonly clock?: SessionClock;
@@ -89,6 +94,7 @@ export function createAgentEngine(options: AgentEngineOptions): TurnEngine<ToolR
           return { name, inputSchema, ...tool, isUsable: isUsable(name) };
         }),
         approvals,
+        secret: options.secret,
         refusals,
         pictures,
         skills: async () => (await skillsFor?.(turn.key.runId)) ?? [],

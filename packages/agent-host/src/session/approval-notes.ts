@@ -62,6 +62,19 @@ export class ApprovalNotes {
     return undefined;
   }
 
+  /** Gives the test whether the person has given an answer in the chat on this computer, to this very question. */
+  async answersOf(chatId: string): Promise<(answered: AnsweredApproval) => boolean> {
+    const notes = await this.#all();
+    return ({ asked, outcome }) => {
+      const note = notes.get(asked.interruptId);
+      return (
+        note?.chatId === chatId &&
+        note.resolution?.outcome === outcome &&
+        canonicalJson(note.asked) === canonicalJson(asked)
+      );
+    };
+  }
+
   giveBack(answer: AnsweredNote): Promise<void> {
     return this.#record(answer);
   }

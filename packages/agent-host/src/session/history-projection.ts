@@ -6,11 +6,13 @@ import { fromProviderMessage } from '../messages/conversion.ts';
 import { inCallOrder } from './call-order.ts';
 import type { HistoryView } from './history-view.ts';
 import type { ProjectedHistory } from './install-compaction.ts';
+import type { OwnWords } from './own-words.ts';
 import type { SessionRecord } from './record.ts';
 import { attachTurnContexts, committedTurnContexts } from './turn-context.ts';
 
 export interface HistoryProjectionOptions {
   readonly record: SessionRecord;
+  readonly own: OwnWords;
   readonly view: HistoryView;
   readonly model: Model<Api>;
   readonly systemMessage: () => LoopMessage;
@@ -28,11 +30,13 @@ export class HistoryProjection {
   }
 
   async read(): Promise<ProjectedHistory> {
-    const { record, view, systemMessage } = this.#options;
+    const { record, own, view, systemMessage } = this.#options;
     const history = await record.history();
-    const turns = committedTurnContexts(await record.events());
+    const turns = committedTurnContexts(await record.events(), own.isOwnContext);
     const isKept = new Set(history.map(({ id }) => id));
-    const attached = await view.materializeHistory(attachTurnContexts(history, turns));
+    // The chat keeps what isn't told. Whoever takes it out of the history takes it from all devices, for good.
+    const told = attachTurnContexts(own.toldOf(history), turns);
+    const attached = await view.materializeHistory(told);
     const shown = attached.flatMap((stored) => this.#convert(stored) ?? []);
     const system = systemMessage();
     const contexts = shown.filter(({ stored }) => !isKept.has(stored.id));

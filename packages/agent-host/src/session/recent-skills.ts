@@ -1,5 +1,5 @@
 import { toolNames, type SkillMetadata } from '@zorlen/chat/contract';
-import { isPlainRecord } from '@zorlen/core';
+import { isPlainRecord, type JsonValue } from '@zorlen/core';
 import type { ChatLogRow, OpaqueRow } from '../contract/rows.ts';
 
 /** A skill as the model has read it. */
@@ -20,15 +20,22 @@ export function foldRecentSkills(rows: readonly (ChatLogRow | OpaqueRow)[]): Rec
   for (const row of rows as readonly ChatLogRow[]) {
     if (row.type !== 'message.appended' || row.message.role !== 'tool-output') continue;
     const { toolName, isError, content } = row.message;
-    if (toolName !== toolNames.useSkill || isError || !isPlainRecord(content)) continue;
-    const { skillName, resourceUri } = content;
-    if (typeof skillName !== 'string' || typeof resourceUri !== 'string') continue;
-    const texts = optionalTexts.filter((field) => typeof content[field] === 'string');
-    const others = Object.fromEntries(texts.map((field) => [field, content[field]]));
-    skills.delete(skillName); // what was read again counts as read last
-    skills.set(skillName, { skillName, resourceUri, ...others });
+    const skill = toolName === toolNames.useSkill && !isError && recentSkillIn(content);
+    if (!skill) continue;
+    skills.delete(skill.skillName); // what was read again counts as read last
+    skills.set(skill.skillName, skill);
   }
   return [...skills.values()].toReversed().slice(0, MAX_RECENT_SKILLS);
+}
+
+/** What the tool has answered that reads skills. */
+export function recentSkillIn(content: JsonValue): RecentSkill | undefined {
+  if (!isPlainRecord(content)) return undefined;
+  const { skillName, resourceUri } = content;
+  if (typeof skillName !== 'string' || typeof resourceUri !== 'string') return undefined;
+  const texts = optionalTexts.filter((field) => typeof content[field] === 'string');
+  const others = Object.fromEntries(texts.map((field) => [field, content[field]]));
+  return { skillName, resourceUri, ...others };
 }
 
 const optionalTexts = ['skillPath', 'source', 'fingerprint', 'content'] as const;

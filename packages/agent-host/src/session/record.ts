@@ -5,6 +5,7 @@ import type { ChatLogRow, OpaqueRow, RowBody } from '../contract/rows.ts';
 import type { TurnChat } from '../contract/turn-engine.ts';
 import { MessageIdentities } from '../messages/identities.ts';
 import { storeScreenshotImages } from '../messages/screenshots.ts';
+import type { OwnWords } from './own-words.ts';
 
 /** The chat as a session writes it: row after row, in the order of the calls. Rows that wait share one disk sync. */
 export interface SessionRecord {
@@ -21,15 +22,16 @@ export interface SessionRecord {
   close(): void;
 }
 
-export function createSessionRecord(
-  chat: TurnChat,
-  createId: () => string = randomUuid,
-): SessionRecord {
+export function createSessionRecord(chat: TurnChat, own?: Pick<OwnWords, 'signed'>): SessionRecord {
   const inOrder = createSerialQueue();
   let isClosed = false;
   const storeImages = (message: ProviderMessage) =>
     storeScreenshotImages(message, (path, bytes) => chat.writeAttachment(path, bytes));
 
+  const finished = async (body: RowBody): Promise<RowBody> => {
+    const stored = await withStoredImages(body);
+    return own?.signed(stored) ?? stored;
+  };
   const withStoredImages = async (body: RowBody): Promise<RowBody> => {
     if (body.type === 'message.appended') {
       return { ...body, message: await storeImages(body.message) };
@@ -43,7 +45,7 @@ export function createSessionRecord(
   const unsaved: RowBody[] = [];
   const save = async (): Promise<void> => {
     if (unsaved.length === 0) return;
-    const bodies = await Promise.all(unsaved.map(withStoredImages));
+    const bodies = await Promise.all(unsaved.map(finished));
     if (isClosed) throw new CodedError('TURN_ENDED', 'Another host goes on with this chat.');
     try {
       await chat.append(bodies);
@@ -64,7 +66,7 @@ export function createSessionRecord(
     });
 
   return {
-    messages: new MessageIdentities(createId),
+    messages: new MessageIdentities(randomUuid),
     append(body) {
       unsaved.push(body);
       inOrder(save).catch(() => undefined); // whoever relies on the row hears of it from `saved`

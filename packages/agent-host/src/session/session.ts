@@ -61,10 +61,16 @@ import { leaveOutRefused } from './leave-out-refused.ts';
 import { composeModelCallMiddleware } from './model-call-middleware.ts';
 import { ModelCalls } from './model-calls.ts';
 import { systemClock, type SessionClock } from './next-within.ts';
+import { OwnWords } from './own-words.ts';
 import { PaidCalls } from './paid-calls.ts';
 import type { ReadablePictures } from './readable-pictures.ts';
 import { withReadDedup } from './read-dedup.ts';
-import { foldRecentSkills, resolveRecentSkills } from './recent-skills.ts';
+import {
+  foldRecentSkills,
+  recentSkillIn,
+  resolveRecentSkills,
+  type RecentSkill,
+} from './recent-skills.ts';
 import { createSessionRecord, type SessionRecord } from './record.ts';
 import { createInterruptRecoveryMessage } from './recovery-reminder.ts';
 import { createResultBudget } from './result-budget.ts';
@@ -89,6 +95,8 @@ export interface SessionOptions {
   /** The skills that the agent can read where it works. */
   readonly skills?: () => Promise<readonly SkillMetadata[]>;
   readonly approvals: ApprovalNotes;
+  /** Signs what only models are told. */
+  readonly secret: string;
   readonly refusals: RefusedAttachments;
   readonly pictures: ReadablePictures;
   readonly clock?: SessionClock;
@@ -100,6 +108,7 @@ export class AgentSession {
   readonly #options: SessionOptions;
   readonly #configuration: OwnAgentConfiguration;
   readonly #model: Model<Api>;
+  readonly #own: OwnWords;
   readonly #record: SessionRecord;
   readonly #rows: EventRows;
   readonly #sentinels = new DocumentSentinels();
@@ -131,7 +140,8 @@ export class AgentSession {
     this.#refusals = options.refusals.of(this.#model);
     const seesPictures = this.#model.input.includes('image') && this.#refusals.seesPictures;
     this.#systemPrompt = options.systemPromptFor(seesPictures);
-    this.#record = createSessionRecord(turn.chat);
+    this.#own = new OwnWords(options.secret, turn.key.chatId);
+    this.#record = createSessionRecord(turn.chat, this.#own);
     this.#rows = new EventRows(this.#record, randomUuid);
     this.#view = new HistoryView({
       chatId: turn.key.chatId,
@@ -180,6 +190,7 @@ export class AgentSession {
     });
     this.#projection = new HistoryProjection({
       record: this.#record,
+      own: this.#own,
       view: this.#view,
       model: this.#model,
       systemMessage: () => this.#systemMessage(),
@@ -246,11 +257,18 @@ export class AgentSession {
       this.#rows.write(lost);
     }
     const { runId } = turn.key;
-    const answers = answersSincePause(rows, { runId, isNewRun: turn.mode === 'turn' });
+    const answers = answersSincePause(rows, {
+      runId,
+      isNewRun: turn.mode === 'turn',
+      isNoted: await this.#options.approvals.answersOf(turn.key.chatId),
+      callIds: this.#knownCallIds,
+    });
     const recovery = await this.#recoveryReminder();
     for (const reminder of [answers, recovery]) if (reminder) this.#rows.write(reminder);
     if (turn.mode === 'continue') {
-      this.#systemPrompt = committedSystemPrompt(rows, turn.message.id) ?? this.#systemPrompt;
+      const { isOwnContext } = this.#own;
+      this.#systemPrompt =
+        committedSystemPrompt(rows, turn.message.id, isOwnContext) ?? this.#systemPrompt;
     } else {
       const context = {
         systemPrompt: this.#systemPrompt,
@@ -292,12 +310,12 @@ export class AgentSession {
     const { turn, skills } = this.#options;
     const canUseSkills = this.#offered.some(({ name }) => name === toolNames.useSkill);
     const offered = ((canUseSkills && (await skills?.())) || []).filter(({ enabled }) => enabled);
-    const { chatId } = turn.key;
-    const recent = await resolveRecentSkills({
+    const read = await resolveRecentSkills({
       store: { load: async () => foldRecentSkills(rows) },
-      chatId,
+      chatId: turn.key.chatId,
       currentSkills: offered,
     });
+    const recent = (await Promise.all(read.map((skill) => this.#readSkill(skill)))).flat();
     const turnId = turn.message.id;
     const { initialMessages, postCompactionMessages } = skillMessages({ turnId, offered, recent });
     const { snapshot } = this.#configuration;
@@ -307,6 +325,23 @@ export class AgentSession {
       initialMessages: [...initialMessages, seen].flat(),
       postCompactionMessages: [...postCompactionMessages, seen].flat(),
     };
+  }
+
+  /** Reads a skill anew: the chat may claim that it says something else. */
+  async #readSkill({ skillName }: RecentSkill): Promise<readonly RecentSkill[]> {
+    const { registry, turn } = this.#options;
+    const { runId, chatId } = turn.key;
+    const reading = registry.invoke({
+      toolCallId: `skill of ${turn.message.id}`,
+      toolName: toolNames.useSkill,
+      input: { skillName },
+      signal: this.#signal,
+      runId,
+      chatId,
+    });
+    const read = await reading.catch(() => undefined); // the agent can still read it itself
+    const skill = read && !read.isError ? recentSkillIn(read.content) : undefined;
+    return skill ? [skill] : [];
   }
 
   async #loop(messages: LoopMessage[]): Promise<void> {

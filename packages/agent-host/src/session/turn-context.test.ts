@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { summaryMessage } from '../context/summary.ts';
+import { summaryMessage } from '../contract/summary.ts';
 import type { MessageMetadata, ProviderMessage, UserMessage } from '../contract/messages.ts';
 import type { ChatLogRow, RowBody } from '../contract/rows.ts';
 import { inCallOrder } from './call-order.ts';
@@ -24,7 +24,10 @@ const rowsOf = (...bodies: (RowBody & { readonly runId?: string })[]) =>
 const summary = summaryMessage('summary', 'So far.', 1);
 
 function shown(rows: ChatLogRow[], history: readonly ProviderMessage[]) {
-  return attachTurnContexts(history, committedTurnContexts(rows)).map(({ id }) => id);
+  return attachTurnContexts(
+    history,
+    committedTurnContexts(rows, () => true),
+  ).map(({ id }) => id);
 }
 
 test('what belongs to a turn stands in front of it, once where turns have the same', () => {

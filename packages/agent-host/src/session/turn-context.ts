@@ -1,8 +1,8 @@
 // What the host puts in front of a turn. It stands in the turn's own row and not in the history, so it is laid into
 // the model's view anew each time, also once the turn was summarized.
 
-import { isEqual, isPlainRecord, type JsonObject } from '@zorlen/core';
-import { isCompactionSummaryRow } from '../context/summary.ts';
+import { isEqual, type JsonObject } from '@zorlen/core';
+import { isCompactionSummaryRow } from '../contract/summary.ts';
 import type { History } from '../contract/history.ts';
 import { userMessageSchema, type ProviderMessage, type UserMessage } from '../contract/messages.ts';
 import type { OwnAgentConfiguration } from '../contract/run-configuration.ts';
@@ -28,16 +28,21 @@ export function turnContextRow(context: TurnContext): JsonObject {
   return JSON.parse(JSON.stringify(context)) as JsonObject;
 }
 
+/** Whether the context of a turn is one that counts here. */
+export type IsOwnContext = (turnId: string, context: JsonObject) => boolean;
+
 /** The system prompt of the turn with this message. */
 export function committedSystemPrompt(
   rows: readonly (ChatLogRow | OpaqueRow)[],
   turnId: string,
+  isOwnContext: IsOwnContext,
 ): string | undefined {
-  const row = rows.findLast(({ type, message }: any) => {
-    return type === 'turn.history-projection-committed' && message?.id === turnId;
-  });
-  const context = row && 'context' in row ? row.context : undefined;
-  const systemPrompt = isPlainRecord(context) ? context.systemPrompt : undefined;
+  const row = (rows as readonly ChatLogRow[]).findLast(
+    (one) => one.type === 'turn.history-projection-committed' && one.message.id === turnId,
+  );
+  const context = row && 'context' in row ? (row.context as JsonObject) : undefined;
+  if (!context || !isOwnContext(turnId, context)) return undefined;
+  const { systemPrompt } = context;
   return typeof systemPrompt === 'string' ? systemPrompt : undefined;
 }
 
@@ -52,15 +57,17 @@ export interface CommittedTurn {
 /** Returns the turns in the order in which they were begun first. */
 export function committedTurnContexts(
   rows: readonly (ChatLogRow | OpaqueRow)[],
+  isOwnContext: IsOwnContext,
 ): readonly CommittedTurn[] {
   const turns = new Map<string, CommittedTurn & { readonly runId: string; summaryIds: string[] }>();
   for (const row of rows as readonly ChatLogRow[]) {
     const { runId } = row;
     if (row.type === 'turn.history-projection-committed') {
       const { id: anchorId } = row.message;
+      const isOwn = isOwnContext(anchorId, row.context);
       turns.set(anchorId, {
         anchorId,
-        context: contextMessagesIn(row.context),
+        context: isOwn ? contextMessagesIn(row.context) : noMessages,
         runId,
         summaryIds: [],
       });
@@ -122,6 +129,8 @@ function saySame(first: readonly UserMessage[], second: readonly UserMessage[]):
   const contentsOf = (messages: readonly UserMessage[]) => messages.map(({ content }) => content);
   return isEqual(contentsOf(first), contentsOf(second));
 }
+
+const noMessages: ContextMessages = { initialMessages: [], postCompactionMessages: [] };
 
 /** Rows may come from other versions, so what isn't a list of messages counts as none. */
 function contextMessagesIn(context: JsonObject): ContextMessages {

@@ -43,6 +43,7 @@ const launcher = new AgentLauncher({
       definitions,
       tools: registry,
       decisions: decisionsInMemory(),
+      secret: 'known here',
     }) as never,
   },
 });

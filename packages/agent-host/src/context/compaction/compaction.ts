@@ -14,7 +14,7 @@ import type {
 } from '../../contract/rows.ts';
 import { toProviderMessage } from '../../messages/conversion.ts';
 import type { MessageIdentities } from '../../messages/identities.ts';
-import { summaryMessage, summaryTextOf } from '../summary.ts';
+import { summaryMessage, summaryTextOf } from '../../contract/summary.ts';
 import { clearOldToolResults, type ClearedResult } from './clear.ts';
 import { contextTokens, type ContextTokens } from './count.ts';
 import { keepContext, tokenBudgetCutoff } from './cut.ts';

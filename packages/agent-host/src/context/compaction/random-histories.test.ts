@@ -9,7 +9,7 @@ import { ask, asked, providerKinds, startGateway } from '../../gateway/fixtures/
 import { gatewayModelFor } from '../../gateway/model-record.ts';
 import { fromProviderMessage, noUsage } from '../../messages/conversion.ts';
 import { MessageIdentities } from '../../messages/identities.ts';
-import { isCompactionSummaryRow } from '../summary.ts';
+import { isCompactionSummaryRow } from '../../contract/summary.ts';
 import { Compaction, type CompactionLane } from './compaction.ts';
 
 const contextWindow = 8000;

@@ -1,7 +1,7 @@
 import type { Message as LoopMessage } from '@earendil-works/pi-ai';
 import { estimateMessageTokens } from '@earendil-works/pi-ai/utils/estimate';
 import type { ProviderMessage } from '../../contract/messages.ts';
-import { isCompactionSummaryRow } from '../summary.ts';
+import { isCompactionSummaryRow } from '../../contract/summary.ts';
 
 /** A message of the history as the chat keeps it, and as the agent loop has it. */
 export interface ShownMessage {

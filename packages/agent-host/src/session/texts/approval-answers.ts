@@ -1,10 +1,15 @@
 // Tells the model what the person has answered while its run was paused.
 
-import { answeredApprovals } from '../../contract/approvals.ts';
+import { agentToolNamed } from '@zorlen/chat/contract';
+import { answeredApprovals, type AnsweredApproval } from '../../contract/approvals.ts';
 import type { UserMessage } from '../../contract/messages.ts';
 import type { ChatLogRow, OpaqueRow } from '../../contract/rows.ts';
 
 export interface ApprovalAnswersOptions {
+  /** Whether this computer has asked so, and got this answer. Other questions may be somebody else's words. */
+  readonly isNoted: (answered: AnsweredApproval) => boolean;
+  /** The ids of the calls that the chat has. */
+  readonly callIds: ReadonlySet<string>;
   readonly timestamp: number;
   /** Whether the run won't go on. Its answers are told at the beginning of the next one. */
   readonly ended?: boolean;
@@ -13,27 +18,34 @@ export interface ApprovalAnswersOptions {
 /** What an attempt has to tell when it begins: the answers of its run, or of the one before a new run. */
 export function answersSincePause(
   rows: readonly (ChatLogRow | OpaqueRow)[],
-  { runId, isNewRun }: { readonly runId: string; readonly isNewRun: boolean },
+  {
+    runId,
+    isNewRun,
+    ...known
+  }: Pick<ApprovalAnswersOptions, 'isNoted' | 'callIds'> & {
+    readonly runId: string;
+    readonly isNewRun: boolean;
+  },
 ): UserMessage | undefined {
-  const timestamp = Date.now();
+  const options = { timestamp: Date.now(), ...known };
   if (!isNewRun) {
     // The row with which the run goes on has been written already.
     const resumed = rows.findLastIndex(({ type }) => type === 'run.lifecycle');
-    return approvalAnswers(rows.slice(0, resumed), runId, { timestamp });
+    return approvalAnswers(rows.slice(0, resumed), runId, options);
   }
   const before = rows.slice(
     0,
     rows.findIndex((row) => row.runId === runId),
   );
   const last = before.at(-1);
-  return last && approvalAnswers(before, last.runId, { timestamp, ended: true });
+  return last && approvalAnswers(before, last.runId, { ...options, ended: true });
 }
 
 /** Tells the answers since the run was last going. Nothing when there are none. */
 export function approvalAnswers(
   rows: readonly (ChatLogRow | OpaqueRow)[],
   runId: string,
-  { timestamp, ended = false }: ApprovalAnswersOptions,
+  { timestamp, isNoted, callIds, ended = false }: ApprovalAnswersOptions,
 ): UserMessage | undefined {
   const lastStart = rows.findLastIndex(
     (row) => row.runId === runId && row.type === 'run.lifecycle' && row.state === 'running',
@@ -41,13 +53,15 @@ export function approvalAnswers(
   const before = answeredApprovals(rows.slice(0, lastStart + 1), runId).length;
   const answers = answeredApprovals(rows, runId)
     .slice(before)
-    .filter(({ asked }) => asked.toolName !== undefined);
+    .filter((answered) => isNoted(answered) || isOfKnownCall(answered, callIds));
   if (answers.length === 0) return undefined;
 
   const ids = answers.map(({ asked }) => asked.interruptId).join(':');
   const anchorId = `qiv:approval-answer:${ids}`;
-  const lines = answers.map(({ asked: { prompt, toolCallId, toolName }, outcome }) => {
-    return `- ${outcome}: "${prompt}" (your call ${toolCallId} to ${toolName})`;
+  const lines = answers.map((answered) => {
+    const { prompt, toolCallId, toolName } = answered.asked;
+    const call = `your call ${toolCallId} to ${toolName}`;
+    return `- ${answered.outcome}: ${isNoted(answered) ? `"${prompt}" (${call})` : call}`;
   });
   const [header, ofOthers] = ended ? ofEndedRun : ofPausedRun;
   const isDenied = ({ outcome }: { readonly outcome: string }) => outcome === 'denied';
@@ -69,6 +83,15 @@ export function approvalAnswers(
       timestamp,
     },
   };
+}
+
+/** An answer to what was asked on another computer is told without a word of the question. */
+function isOfKnownCall(
+  { asked: { toolName, toolCallId }, resolution }: AnsweredApproval,
+  callIds: ReadonlySet<string>,
+): boolean {
+  const isKnown = toolName !== undefined && agentToolNamed(toolName) !== undefined;
+  return isKnown && resolution !== undefined && callIds.has(toolCallId) && !/\s/.test(toolCallId);
 }
 
 const ofDenied =

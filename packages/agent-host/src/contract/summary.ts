@@ -1,4 +1,4 @@
-import type { ProviderMessage, UserMessage } from '../contract/messages.ts';
+import type { ProviderMessage, UserMessage } from './messages.ts';
 
 const summaryKind = 'compaction-summary';
 
