@@ -28,7 +28,7 @@ export type { ShellCallOutput, ShellClient, ShellRunRequest } from './registry/i
 export { revisionMismatches, type RevisionMismatch } from './registry/revision-mismatches.ts';
 export { shellHostDescription, type ShellIdentity } from './registry/shell-host-description.ts';
 export { createRpcDispatcher, type RpcClients, type RpcDispatcher } from './rpc/dispatcher.ts';
-export { installPackages } from './packages/install-packages.ts';
+export { installPackages, type InstallContext } from './packages/install-packages.ts';
 export { createNpmRegistry, type PackageRegistry } from './packages/registry.ts';
 export type { ModelParameters, ParametersClient } from './rpc/handlers/handle-parameters.ts';
 export type { TestModelInput, TestsClient } from './rpc/handlers/handle-run-metrova-tests.ts';

@@ -106,6 +106,18 @@ test('installs what is added with all that it needs, as npm would', async () => 
   expect(await textOf('node_modules/gears/node_modules/rack/index.js')).toContain('2.0.0');
 });
 
+test('installs for scripts that lie beside models in Python', async () => {
+  const { install, write } = await openProject([packageOf('gears', '1.0.0')], {
+    'tool.py': '',
+    'parts/arm.ts': '',
+  });
+  const request = { add: ['gears'] };
+  expect(await install(request)).toMatchObject({ success: false }); // of no use to Python
+  expect(await install(request, { isForScript: true })).toMatchObject({ success: true });
+  await write('lid.replicad.ts', '');
+  expect(await install(request)).toMatchObject({ success: true });
+});
+
 test('keeps the versions of the lock until an update is asked for', async () => {
   const { registry, install, jsonOf, textOf } = await openProject([
     packageOf('gears', '1.0.0', { old: '*' }),

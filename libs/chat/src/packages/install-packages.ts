@@ -32,6 +32,8 @@ export interface InstallContext {
   readonly files: PackageFiles;
   readonly registry: PackageRegistry;
   readonly signal: AbortSignal;
+  /** A script of the project imports the packages, so it needn't be guessed whether the project has any. */
+  readonly isForScript?: boolean;
   readonly onProgress?: ((progress: ToolProgress) => void) | undefined;
 }
 
@@ -47,8 +49,8 @@ export async function installPackages(
   request: InstallRequest,
   context: InstallContext,
 ): Promise<InstallAnswer> {
-  const { files, registry, signal } = context;
-  const other = await nonNpmManifest(files);
+  const { files, registry, signal, isForScript = false } = context;
+  const other = isForScript ? undefined : await nonNpmManifest(files);
   if (other) {
     const { language, manifest } = other;
     return refused(`This is a ${language} project, whose packages are declared in ${manifest}.`);

@@ -5,15 +5,18 @@ export interface OtherManifest {
   readonly manifest: string;
 }
 
+const script = /\.[cm]?[jt]sx?$/;
+
 /**
- * Returns nothing for a project that may have packages; otherwise its language, and where that keeps its dependencies.
+ * Returns nothing for a project that may have packages; otherwise its language, and where that keeps its dependencies. Many
+ * projects have scripts beside models in other languages.
  */
 export async function nonNpmManifest(
   files: Pick<PackageFiles, 'readdirEntries'>,
 ): Promise<OtherManifest | undefined> {
   const entries = await files.readdirEntries('');
   const names = entries.filter(({ kind }) => kind !== 'dir').map(({ name }) => name);
-  if (names.includes('package.json')) return undefined;
+  if (names.some((name) => name === 'package.json' || script.test(name))) return undefined;
   if (names.some((name) => name === 'pyproject.toml' || name.endsWith('.py'))) {
     return { language: 'Python', manifest: 'pyproject.toml' };
   }

@@ -1,4 +1,4 @@
-import type { InstallAnswer, InstallRequest, RpcContext } from '@zorlen/chat';
+import type { InstallAnswer, InstallContext, InstallRequest } from '@zorlen/chat';
 import { createKeyedQueue } from '@zorlen/core';
 import type { InternalAuthority } from '@zorlen/filesystem';
 import { npmRegistryAddress } from '@zorlen/verified-download/npm-registry';
@@ -23,7 +23,7 @@ export class PackageInstaller {
   install(
     folder: string,
     request: InstallRequest,
-    { signal, onProgress }: Pick<RpcContext, 'signal' | 'onProgress'>,
+    context: Omit<InstallContext, 'files' | 'registry'>,
   ): Promise<InstallAnswer> {
     return this.#inFolder(folder, async () => {
       const { createNpmRegistry, installPackages } = await import('@zorlen/chat');
@@ -32,7 +32,7 @@ export class PackageInstaller {
       );
       const registry = createNpmRegistry(await this.#registryAddress);
       const files = this.#files.open(folder);
-      return installPackages(request, { files, registry, signal, onProgress });
+      return installPackages(request, { ...context, files, registry });
     });
   }
 }

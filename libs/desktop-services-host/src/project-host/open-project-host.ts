@@ -102,7 +102,9 @@ export async function openProjectHost(
         build,
         parameters: session,
         parametersSaved: (signal) => parameters.settled(signal),
-        installPackages: (request, signal) => packages.install(workspaceRoot, request, { signal }),
+        // The person installs where a script's import says that it misses a package.
+        installPackages: (request, signal) =>
+          packages.install(workspaceRoot, request, { signal, isForScript: true }),
         allowCode: ({ origin }) => allowCodeFrom(origin, options.decisionsOf(workspaceRoot)),
         revisions,
         chats,
