@@ -7,6 +7,11 @@ test.for([
   ['ENOSPC: no space left on device, write', 'The disk is full.'],
   ['openscad/parts/lid.scad is missing', 'openscad/parts/lid.scad is missing.'],
   ['lid.scad, line 3: a bracket is missing!', 'lid.scad, line 3: a bracket is missing!'],
+  [
+    'KernelError: The operation has no result, for example because a size is zero (BRep_API: command not done)',
+    'The operation has no result, for example because a size is zero.',
+  ],
+  ['KernelError: Standard_Failure: a (b) c', 'Standard_Failure: a (b) c.'],
 ] as const)('"%s" becomes a sentence', ([message, reason]) => {
   expect(reasonOf(new Error(message))).toBe(reason);
 });

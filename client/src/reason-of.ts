@@ -3,9 +3,15 @@ import { messageOf } from '@zorlen/core';
 /** The first letter, unless a path or the name of a file begins with it. */
 const firstWord = /^\p{Ll}(?=[\p{L}\p{M}'’-]*[.,:;!?]*(?:\s|$))/u;
 
+/** What a geometry kernel says of a failure, without the words that are for programmers: those in front and in brackets. */
+export function withoutKernelWords(message: string): string {
+  const [, words] = /^KernelError: (.+?)(?: \(.*\))?$/s.exec(message) ?? [];
+  return words ?? message;
+}
+
 /** An error's message as a sentence, without the system's code for it. */
 export function reasonOf(error: unknown): string {
-  const message = messageOf(error);
+  const message = withoutKernelWords(messageOf(error));
   if (message.startsWith('ENOSPC: no space left')) return 'The disk is full.';
   const reason = message.replace(/^E[A-Z]+: /, '');
   const end = /[.!?]$/.test(reason) ? '' : '.';

@@ -4,6 +4,7 @@ import { groupAlike } from '../model/issue-list.ts';
 import { preparationOffer } from '../model/kernel-preparations.ts';
 import type { OpenModel } from '../model/open-model.ts';
 import { packageIssueOf, type ProjectPackages } from '../project/project-packages.ts';
+import { withoutKernelWords } from '../reason-of.ts';
 import { AllowCode, describeForeignCode, foreignCodeOf } from './allow-code.tsx';
 import { PrepareKernel, reasonToPrepare } from './prepare-kernel.tsx';
 
@@ -166,7 +167,8 @@ function Problem({ issue, model, openPlace, unfold }: ProblemProps) {
 function messageOf(issue: KernelIssue): string {
   const offer = preparationOffer(issue);
   const code = foreignCodeOf(issue);
-  return (offer && reasonToPrepare(offer)) ?? (code ? describeForeignCode(code) : issue.message);
+  if (code) return describeForeignCode(code);
+  return (offer && reasonToPrepare(offer)) ?? withoutKernelWords(issue.message);
 }
 
 function placeOf({ fileName, startLineNumber }: ErrorLocation, { path }: OpenModel): string {

@@ -11,7 +11,7 @@ export function assertSafeSource(url: string): void {
   throw new Error(`Modules are loaded over HTTPS only, not from '${url}'.`);
 }
 
-/** Tells why no answer came, where `fetch` only says that it failed. */
+/** Tells that no answer came, and from where. `fetch` only says that it failed. */
 export async function requestModule(
   url: string | URL,
   signal: AbortSignal,
@@ -24,7 +24,10 @@ export async function requestModule(
     const { cause = error } = error as Error;
     // A server with several addresses fails with an error for each, and none for all.
     const reason: unknown = cause instanceof AggregateError ? cause.errors[0] : cause;
-    throw new Error(messageOf(reason), { cause: error });
+    // What the system says, as "getaddrinfo ENOTFOUND", only repeats it. An outdated certificate is worth telling.
+    const isSystems = Object.hasOwn(Object(reason), 'syscall');
+    const detail = isSystems ? '.' : `: ${messageOf(reason)}`;
+    throw new Error(`${new URL(url).host} can’t be reached${detail}`, { cause: error });
   }
 }
 

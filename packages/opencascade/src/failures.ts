@@ -2,6 +2,7 @@ import { messageOf } from '@zorlen/core';
 import {
   createFrameClassifier,
   deriveLocationFromFrames,
+  explainNoNetwork,
   explainUndeclaredName,
   isRenderAbortedError,
   parseStackTrace,
@@ -105,7 +106,8 @@ function describeFailure(thrown: unknown, oc: Bindings): Failure {
     const error = thrown instanceof Error ? thrown : new Error(message);
     return { ...kernelFailure, message, error, ...(cppStack && { stack: cppStack }) };
   }
-  return { code: 'RUNTIME', type: 'runtime', message: withUnnumberedName(messageOf(thrown)) };
+  const message = explainNoNetwork(thrown) ?? withUnnumberedName(messageOf(thrown));
+  return { code: 'RUNTIME', type: 'runtime', message };
 }
 
 /** Most published scripts number the overloads of a class or function, as other builds of OpenCascade do. */

@@ -111,15 +111,23 @@ test('what is not there or could be changed on its way is refused', async () => 
   );
   expect(messages.toSorted()).toEqual([
     `Failed to load '${origin}/a': Failed to fetch '${origin}/a': 404 Gone away`,
-    `Failed to load '${origin}/broken': other side closed`,
+    `Failed to load '${origin}/broken': ${new URL(origin).host} can’t be reached: other side closed`,
     "Failed to resolve 'http://example.com/b.js': Modules are loaded over HTTPS only, not from 'http://example.com/b.js'.",
   ]);
 });
 
-test('a server that is reached by none of its addresses is told with the first', async () => {
-  const cause = new AggregateError([new Error('connect ECONNREFUSED'), new Error('too')]);
+test.each([
+  [
+    Object.assign(new Error('getaddrinfo ENOTFOUND example.com'), { syscall: 'getaddrinfo' }),
+    'example.com can’t be reached.',
+  ],
+  [
+    new AggregateError([new Error('certificate has expired'), new Error('too')]), // one for each address
+    'example.com can’t be reached: certificate has expired',
+  ],
+])('a server that can’t be reached is named (%s)', async (cause, told) => {
   vi.stubGlobal('fetch', () => Promise.reject(new TypeError('fetch failed', { cause })));
   onTestFinished(() => void vi.unstubAllGlobals());
   const { messages } = await bundleOf(`import 'https://example.com/a.js';`);
-  expect(messages).toEqual([expect.stringMatching(/: connect ECONNREFUSED$/)]);
+  expect(messages).toEqual([`Failed to load 'https://example.com/a.js': ${told}`]);
 });

@@ -15,8 +15,6 @@ export interface ModelRun {
   readonly code?: string | undefined;
 }
 
-const withoutNetwork = 'Models have no network. Put what this one loads into the project.';
-
 /** Tells where in the person's own source a throw of model code came from. */
 export function createModelIssue(
   error: unknown,
@@ -30,9 +28,7 @@ export function createModelIssue(
   });
   const location = deriveLocationFromFrames(stackFrames, sourceMap, resolveSourcePath);
   return {
-    message: isWithoutNetwork(error)
-      ? withoutNetwork
-      : explainUndeclaredName(messageOf(error), code),
+    message: explainNoNetwork(error) ?? explainUndeclaredName(messageOf(error), code),
     code: 'RUNTIME',
     type: 'runtime',
     severity: 'error',
@@ -42,12 +38,14 @@ export function createModelIssue(
   };
 }
 
-/** Whether the host refused the network. `fetch` only says that it failed, and Node.js gives advice that is for others. */
-function isWithoutNetwork(error: unknown): boolean {
+/** Says so where the host refused the network. `fetch` only says that it failed, and Node.js gives advice that is for others. */
+export function explainNoNetwork(error: unknown): string | undefined {
   const { cause = error } = Object(error) as Partial<Error>;
   const { code, permission = 'Net' } = Object(cause) as {
     readonly code?: unknown;
     readonly permission?: unknown; // missing where a request failed on its way
   };
-  return code === 'ERR_ACCESS_DENIED' && permission === 'Net';
+  return code === 'ERR_ACCESS_DENIED' && permission === 'Net'
+    ? 'Models have no network. Put what this one loads into the project.'
+    : undefined;
 }
