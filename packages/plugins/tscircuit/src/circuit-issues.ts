@@ -3,8 +3,11 @@ import type { KernelIssue } from '@zorlen/types';
 import { elementsOf, textAt, type CircuitElement, type CircuitJson } from './circuit-json.ts';
 import { kernelId } from './identity.ts';
 
-/** A circuit without sheets is drawn as large as it is, so it misses none. */
-const needlessWarning = 'schematic_missing_sheet_warning';
+/** Where nothing is wrong: a circuit without sheets is drawn as large as it is, and traces need no names. */
+const needlessWarnings = new Set([
+  'schematic_missing_sheet_warning',
+  'source_unnamed_trace_warning',
+]);
 
 /** The compiler knows it by name, and Qiv doesn't bring it. */
 export const missingSpiceEngine = 'ngspice';
@@ -13,7 +16,7 @@ export const missingSpiceEngine = 'ngspice';
 export function collectCircuitIssues(circuitJson: CircuitJson): KernelIssue[] {
   return circuitJson.flatMap((element) => {
     const { type } = element;
-    if (type === needlessWarning) return [];
+    if (needlessWarnings.has(type)) return [];
     const isError = type.endsWith('_error') || 'error_type' in element;
     if (!isError && !type.endsWith('_warning') && !('warning_type' in element)) return [];
     const isFatal = type !== 'external_footprint_load_error' && element['is_fatal'] !== false;
