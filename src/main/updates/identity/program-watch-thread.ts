@@ -6,8 +6,11 @@ import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { parentPort, workerData, type MessagePort } from 'node:worker_threads';
 
-/** What lies beside the sources, and never runs. The lock file stands for the packages. */
-const passedOver = /^(?:node_modules|fixtures|__pycache__)$|\.(?:test|bench)\.ts$|\.md$/;
+/**
+ * What lies beside the sources, and never runs, also what file managers and editors leave wherever somebody looks. The lock
+ * file stands for the packages.
+ */
+const passedOver = /^(?:\..*|.*~|node_modules|fixtures|__pycache__)$|\.(?:test|bench)\.ts$|\.md$/;
 const PAUSE_MILLISECONDS = 300; // many files change at once
 /** Not every disk tells of changes, so we look now and then, and before results are stored. */
 const LOOK_MILLISECONDS = 60_000;

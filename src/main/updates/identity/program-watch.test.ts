@@ -41,6 +41,9 @@ test('a program has changed for good once another version lay in its place', asy
   const program = watchProgram(folder);
   await program.digest;
   write('packages/plugins/lattice/src/kernel.test.ts', 'one more test');
+  for (const left of ['.DS_Store', 'plugins/.entry.ts.swp', 'plugins/lattice/src/kernel.ts~']) {
+    write(`packages/${left}`, '');
+  }
   expect(await program.isUnchanged()).toBe(true);
 
   write('packages/plugins/lattice/src/kernel.ts', 'faulty');
