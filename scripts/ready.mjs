@@ -20,6 +20,7 @@ import { fileURLToPath } from 'node:url';
 const isWindows = process.platform === 'win32';
 const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 const modules = join(root, 'node_modules');
+export const pinnedNode = join(modules, 'node', 'bin', isWindows ? 'node.exe' : 'node');
 const replaced = join(root, '.replaced');
 const atomicLibrary = isOnPath('apt-get') ? 'libatomic1' : 'libatomic'; // its package
 
@@ -45,7 +46,7 @@ requireNode();
 /** Whether a running Qiv would lose its packages, or wouldn't let this one start. */
 async function isInUse() {
   const { program, address } = readInstance();
-  if (!address || (program !== root && process.env.npm_lifecycle_event !== 'prestart')) {
+  if (!address || (program !== root && process.env.npm_lifecycle_event !== 'start')) {
     return false;
   }
   return new Promise((resolve) => {
@@ -121,7 +122,7 @@ function removeReplaced() {
 
 /** The package "node" has no build for some systems. Then everything runs with the computer's own Node.js. */
 function requireNode() {
-  if (existsSync(join(modules, 'node', 'bin', isWindows ? 'node.exe' : 'node'))) return;
+  if (existsSync(pinnedNode)) return;
   const { optionalDependencies } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
   const pinned = optionalDependencies.node;
   const { stdout } = spawnSync('node --version', {
@@ -130,6 +131,15 @@ function requireNode() {
     shell: true,
   });
   if (isAtLeast(stdout.trim().replace('v', ''), pinned)) return;
+  if (existsSync(join(modules, 'node', 'package.json'))) {
+    // People set npm to run no scripts of packages (`ignore-scripts`). This one puts the program there.
+    spawnSync('npm rebuild node --ignore-scripts=false', {
+      cwd: root,
+      stdio: ['ignore', 'ignore', 'inherit'],
+      shell: true,
+    });
+    if (existsSync(pinnedNode)) return;
+  }
   if (process.platform === 'linux') {
     // It has a build, which wasn't reached. The next start has npm try again.
     rmSync(join(modules, '.package-lock.json'), { force: true });

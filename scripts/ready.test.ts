@@ -1,4 +1,4 @@
-import { spawnSync } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import {
   chmodSync,
@@ -13,7 +13,7 @@ import {
 } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { delimiter, dirname, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 
 const installs = ['.', 'packages/plugins/tscircuit/libraries', 'libs/external-agents/adapters'];
@@ -24,6 +24,14 @@ mkdir -p node_modules/@zorlen
 [ -z "$(find node_modules -name node.exe)" ] || { echo EPERM; exit 1; }
 touch node_modules/.package-lock.json
 ln -sfn "$PWD/libs/core" node_modules/@zorlen/core`;
+
+/** Plays npm with the setting "ignore-scripts", and a Node.js that is asked to end. */
+const npmWithoutScripts = `${npm}
+mkdir -p node_modules/node/bin
+touch node_modules/node/package.json
+[ "$*" = 'rebuild node --ignore-scripts=false' ] || exit 0
+printf '#!/bin/sh\ntrap "exit 7" TERM\necho "$@"\nfor i in $(seq 600); do sleep 0.1; done' > node_modules/node/bin/node
+chmod +x node_modules/node/bin/node`;
 
 /** A clone whose start can be tried as on another system. */
 function cloneOn(platform: string, version: string) {
@@ -39,7 +47,9 @@ function cloneOn(platform: string, version: string) {
   write(join(root, 'package.json'), '{"optionalDependencies":{"node":"26.15.1"}}');
   write(join(root, 'libs/core/package.json'), '{}');
   mkdirSync(join(root, 'scripts'));
-  copyFileSync(new URL('ready.mjs', import.meta.url), join(root, 'scripts/ready.mjs'));
+  for (const name of ['ready.mjs', 'run.mjs']) {
+    copyFileSync(new URL(name, import.meta.url), join(root, 'scripts', name));
+  }
   const programs = join(home, 'programs');
   write(join(programs, 'npm'), `#!/bin/sh${npm}`);
   write(join(programs, 'node'), `#!/bin/sh\necho v${version}`);
@@ -64,7 +74,7 @@ function cloneOn(platform: string, version: string) {
       root = join(home, 'moved');
     },
     /** The command is that of npm which needs the packages. */
-    start(command = 'prestart') {
+    start(command = 'start') {
       const args = ['--import', system, join(root, 'scripts/ready.mjs')];
       const env = {
         PATH: `${programs}:${process.env['PATH']}`,
@@ -104,6 +114,25 @@ test.runIf(process.platform === 'linux')(
 );
 
 test.runIf(process.platform === 'linux')(
+  'a script runs by the Node.js of the packages, also where npm leaves out their scripts',
+  async () => {
+    const clone = cloneOn('linux', '20.9.0');
+    clone.write('../programs/npm', `#!/bin/sh${npmWithoutScripts}`);
+    const env = { PATH: clone.path('../programs') + delimiter + process.env['PATH'] };
+    const words = [clone.path('scripts/run.mjs'), '--an-option', 'a.ts', 'two words', '--its-own'];
+    const starter = spawn(process.execPath, words, { env, stdio: ['ignore', 'pipe', 'inherit'] });
+    let said = '';
+    for await (const text of starter.stdout) {
+      said += text;
+      if (said.endsWith('own\n')) starter.kill('SIGTERM');
+    }
+    expect(said).toBe('Installing packages …\na.ts two words --its-own\n');
+    if (starter.exitCode === null) await once(starter, 'exit');
+    expect(starter.exitCode).toBe(7);
+  },
+);
+
+test.runIf(process.platform === 'linux')(
   'a clone on Windows starts after an update, and after it was moved',
   () => {
     const clone = cloneOn('win32', '26.15.1');
@@ -131,11 +160,11 @@ test.runIf(process.platform === 'linux')(
     };
     const installed = { status: 0, said: 'Installing packages …\n' };
     const own = await clone.run();
-    expect([clone.start(), clone.start('pretest')]).toEqual([refused, refused]);
+    expect([clone.start(), clone.start('test')]).toEqual([refused, refused]);
     own.close();
     await once(own, 'close');
     const other = await clone.run('/elsewhere');
-    expect([clone.start(), clone.start('pretest')]).toEqual([refused, installed]);
+    expect([clone.start(), clone.start('test')]).toEqual([refused, installed]);
     expect(clone.start()).toEqual({ status: 0, said: '' }); // it is told by the one that runs
     other.close();
   },
