@@ -56,7 +56,10 @@ export interface SandboxShellProviderOptions {
 
 /** A waiting supervisor takes some 80 MB. */
 const idleMilliseconds = 10 * 60_000;
-/** One command is seldom the last, but the next one's supervisor would take the processors from its start. */
+/**
+ * One command is seldom the last, other than a terminal, but the next one's supervisor would take the processors from its
+ * start.
+ */
 const pauseMilliseconds = 1000;
 
 const guardDiagnostics = channel('qiv:shell-store-guard');
@@ -240,7 +243,7 @@ class SandboxShellProvider {
         retryable: true,
       };
     }
-    if (!this.#ready) {
+    if (launch.stdio.kind === 'pipes' && !this.#ready) {
       this.#callOff();
       this.#callOff = after(pauseMilliseconds, () => this.warmUp());
     }
