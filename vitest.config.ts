@@ -2,9 +2,10 @@ import { globSync, readFileSync } from 'node:fs';
 import { availableParallelism } from 'node:os';
 import { delimiter } from 'node:path';
 import { configDefaults, defineConfig } from 'vitest/config';
+import { canRun } from './libs/core/src/testing/programs.ts';
 
 const startsApplication = (path: string) =>
-  readFileSync(path, 'utf8').includes('/src/main/fixtures/');
+  /fixtures\/(driven-app|share-project)\.ts'/.test(readFileSync(path, 'utf8'));
 
 /**
  * Files whose tests leave nothing behind in their process. They share workers, with all that these have loaded. So they
@@ -17,6 +18,11 @@ const sharing = [
   'packages/runtime/src/!(model-globals)/**/*.test.ts', // built-in objects stay as the tests of "model-globals" saw them
   ...globSync('client/src/**/*.test.ts').filter((path) => !startsApplication(path)),
 ];
+
+/** Without the browser of the window, each would wait for minutes and then fail. */
+const needingWindow = canRun('chromium')
+  ? []
+  : globSync('{client,src}/**/*.test.ts').filter(startsApplication);
 
 const common = {
   env: { PATH: `${process.env['PATH']}${delimiter}/usr/sbin` }, // of servers, where ordinary users don't look
@@ -39,7 +45,7 @@ export default defineConfig({
           ...common,
           name: 'apart',
           include: ['{libs,packages,src,client,scripts}/**/*.test.ts'],
-          exclude: [...configDefaults.exclude, ...sharing],
+          exclude: [...configDefaults.exclude, ...sharing, ...needingWindow],
         },
       },
       {

@@ -2,7 +2,7 @@ import { access, mkdir, readdir, symlink, writeFile } from 'node:fs/promises';
 import { createServer, type AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { ownedProcesses, readProcessTable } from '@zorlen/contained-processes';
-import { eventually } from '@zorlen/core/testing';
+import { canRun, eventually } from '@zorlen/core/testing';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { unavailableOf } from './agent/refusals.ts';
 import type { ShellLaunch } from './contract.ts';
@@ -23,7 +23,7 @@ async function run(
   return result;
 }
 
-describe.runIf(process.platform === 'linux')('a contained command', () => {
+describe.runIf(canRun('bwrap', 'socat', 'rg', 'curl'))('a contained command', () => {
   test('sees and changes its project, and nothing else of the person', async () => {
     const opened = await openProvider();
     const { folder, project, sessions } = opened;

@@ -14,7 +14,7 @@ import {
 import { access, readdir } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
-import { eventually } from '@zorlen/core/testing';
+import { canRun, eventually } from '@zorlen/core/testing';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { openProvider } from './fixtures/provider.ts';
 import { createShellService, type ShellServiceOptions } from './service.ts';
@@ -53,7 +53,7 @@ async function openService(options: Partial<ShellServiceOptions> = {}) {
   return { folder, project, sessions, service, git, run };
 }
 
-describe.runIf(process.platform === 'linux')('with a real sandbox', () => {
+describe.runIf(canRun('bwrap', 'socat', 'rg'))('with a real sandbox', () => {
   test('a command reads the repository, and can change neither it nor its settings', async () => {
     const { run, git, sessions, project } = await openService();
     const before = git('rev-parse', 'HEAD');

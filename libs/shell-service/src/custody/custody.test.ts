@@ -4,7 +4,7 @@ import { link, mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { ProcessRow } from '@zorlen/contained-processes';
-import { eventually } from '@zorlen/core/testing';
+import { canRun, eventually } from '@zorlen/core/testing';
 import { describe, expect, onTestFinished, test } from 'vitest';
 import { openProvider } from '../fixtures/provider.ts';
 import { createSessionRoots } from '../session-roots.ts';
@@ -23,7 +23,7 @@ async function processesWith(word: string): Promise<string[]> {
   return found.flat();
 }
 
-describe.runIf(process.platform === 'linux')('executions of an earlier process', () => {
+describe.runIf(canRun('bwrap', 'socat', 'rg'))('executions of an earlier process', () => {
   test.each([
     ['the host', false],
     ['the host and its supervisor', true],

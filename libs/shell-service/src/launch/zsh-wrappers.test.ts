@@ -1,11 +1,12 @@
 import { spawnSync } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { canRun } from '@zorlen/core/testing';
 import { expect, onTestFinished, test } from 'vitest';
 import { zshStartupWrappers } from './zsh-wrappers.ts';
 
-test.runIf(existsSync('/bin/zsh')).each([
+test.runIf(canRun('zsh')).each([
   ['-c', '.zshenv', 'wrapped'],
   ['-ic', '.zshenv .zshrc', 'own'],
   ['-lc', '.zshenv .zprofile .zlogin', 'wrapped'],

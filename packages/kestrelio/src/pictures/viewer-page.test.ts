@@ -3,23 +3,26 @@ import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { eventually } from '@zorlen/core/testing';
+import { canRun, eventually } from '@zorlen/core/testing';
 import { expect, onTestFinished, test } from 'vitest';
 import { Box, Cylinder, htmlPage, show } from '../index.ts';
 import { _readPng } from './read-png.ts';
 import { _openerOf } from './show.ts';
 
-test('a browser without network shows the page, with the model in its colour', async () => {
-  const part = Box(20, 20, 10).cut(Cylinder(4, 20)).colored('blue');
-  const page = htmlPage(part, { title: 'Plate <1> for $& & __GLB__' });
-  expect(page).toContain('<title>Plate &lt;1&gt; for $&amp; &amp; __GLB__</title>');
-  const { pixels, width, height } = _readPng(await photograph(page));
-  let blue = 0;
-  for (let at = 0; at < pixels.length; at += 3) {
-    if (pixels[at + 2]! > 80 && pixels[at + 2]! > 2 * pixels[at]!) blue += 1;
-  }
-  expect(blue / (width * height)).toBeGreaterThan(0.1);
-});
+test.runIf(canRun('chromium'))(
+  'a browser without network shows the page, with the model in its colour',
+  async () => {
+    const part = Box(20, 20, 10).cut(Cylinder(4, 20)).colored('blue');
+    const page = htmlPage(part, { title: 'Plate <1> for $& & __GLB__' });
+    expect(page).toContain('<title>Plate &lt;1&gt; for $&amp; &amp; __GLB__</title>');
+    const { pixels, width, height } = _readPng(await photograph(page));
+    let blue = 0;
+    for (let at = 0; at < pixels.length; at += 3) {
+      if (pixels[at + 2]! > 80 && pixels[at + 2]! > 2 * pixels[at]!) blue += 1;
+    }
+    expect(blue / (width * height)).toBeGreaterThan(0.1);
+  },
+);
 
 /** Opens a page in Chromium, and returns what its canvas shows. */
 async function photograph(page: string): Promise<Uint8Array> {

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { spawn, spawnSync } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
 import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
@@ -13,7 +13,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createServer as createTlsServer } from 'node:tls';
 import { contentDigestOf } from '@zorlen/core';
-import { eventually } from '@zorlen/core/testing';
+import { canRun, eventually } from '@zorlen/core/testing';
 import type { ConnectStreamRequest } from '@zorlen/runtime/machines';
 import { describe, expect, onTestFinished, test } from 'vitest';
 import { freeUdpPort } from '../fixtures/bench.ts';
@@ -34,7 +34,6 @@ const runtime = createNodeMachineRuntime({ secrets, readArtifact: async () => pr
 const services = runtime.connection();
 const { signal } = new AbortController();
 
-const has = (name: string) => spawnSync(name, ['-h'], { stdio: 'ignore' }).error === undefined;
 const pinnedTo = (certificate: { readonly cert: string }) =>
   pinOf(Buffer.from(certificate.cert.replaceAll(/-----.*-----|\n/g, ''), 'base64'));
 
@@ -154,7 +153,7 @@ test('a program is given only if it is the one that the job names', async () => 
   await assert.rejects(read({ digest: contentDigestOf(own.cert as never) }), /MISMATCH/);
 });
 
-test.skipIf(!has('vsftpd'))('a program is uploaded to the pinned server alone', async () => {
+test.runIf(canRun('vsftpd'))('a program is uploaded to the pinned server alone', async () => {
   const root = mkdtempSync(join(tmpdir(), 'machine-ftp-'));
   onTestFinished(() => rmSync(root, { recursive: true }));
   const port = await freeUdpPort();
@@ -217,7 +216,7 @@ test.skipIf(!has('vsftpd'))('a program is uploaded to the pinned server alone', 
   }
 });
 
-describe.skipIf(!has('ffmpeg'))('a camera', () => {
+describe.runIf(canRun('ffmpeg'))('a camera', () => {
   const capture = async (password: string) => {
     const camera = await startCamera(own, password);
     onTestFinished(() => camera.close());

@@ -10,14 +10,14 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { sha256Hex } from '@zorlen/core';
-import { eventually } from '@zorlen/core/testing';
+import { canRun, eventually } from '@zorlen/core/testing';
 import { wrapMessagePort } from '@zorlen/rpc';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { NativeLaunch } from '../contract.ts';
 import { createRemoteWorkers } from './remote-workers.ts';
 import { serveNativeWorkers } from './serve-workers.ts';
 
-const hasSandbox = process.platform === 'linux' && existsSync('/usr/bin/bwrap');
+const hasSandbox = canRun('bwrap', 'socat', 'rg');
 const { signal } = new AbortController();
 let folder: string;
 let ports: MessageChannel;

@@ -3,11 +3,12 @@ import { hash } from 'node:crypto';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { canRun } from '@zorlen/core/testing';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { downloadWheels } from './download-wheels.ts';
 
 const python = '/usr/bin/python3';
-const hasPip = spawnSync(python, ['-I', '-m', 'pip', '--version']).status === 0;
+const hasPip = canRun('/usr/bin/pip3');
 
 const packTiny = `
 import sys, zipfile

@@ -1,8 +1,8 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync } from 'node:fs';
 import { createInterface } from 'node:readline';
 import { fileURLToPath } from 'node:url';
+import { canRun } from '@zorlen/core/testing';
 import { expect, onTestFinished, test } from 'vitest';
 
 const modules = fileURLToPath(new URL('../../python-worker', import.meta.url));
@@ -34,7 +34,7 @@ serve("played", {"read": lambda: made}, {
 }, describe, lambda text: text.upper())
 `;
 
-test.runIf(existsSync('/usr/bin/python3'))(
+test.runIf(canRun('/usr/bin/python3'))(
   'a Python worker runs each model in a process of its own, and gives up what is cancelled at once',
   async () => {
     const child = spawn('/usr/bin/python3', ['-B', '-c', program], {

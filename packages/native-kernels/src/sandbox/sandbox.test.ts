@@ -1,18 +1,10 @@
 import { createHash } from 'node:crypto';
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readFileSync,
-  realpathSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { readProcessTable } from '@zorlen/contained-processes';
-import { eventually } from '@zorlen/core/testing';
+import { canRun, eventually } from '@zorlen/core/testing';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { NativeLaunch } from '../contract.ts';
 import { runInNativeSandbox, spawnContained } from './contained.ts';
@@ -20,7 +12,7 @@ import { linuxChildrenTree } from './resident.ts';
 import { acquireNativeSandbox, releaseNativeSandbox } from './runtime.ts';
 import { verifyResources } from './verify-resources.ts';
 
-const hasSandbox = process.platform === 'linux' && existsSync('/usr/bin/bwrap');
+const hasSandbox = canRun('bwrap', 'socat', 'rg');
 const shell = realpathSync('/bin/sh');
 let folder: string;
 let workspace: string;

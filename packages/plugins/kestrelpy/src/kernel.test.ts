@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { canRun } from '@zorlen/core/testing';
 import { readCadTopology, readGlbChunks, readGlbJson } from '@zorlen/gltf';
 import { startKernel } from '@zorlen/module-vm/testing';
 import type { PythonModelHandle } from '@zorlen/native-kernels/python-kernel';
@@ -13,7 +13,7 @@ def main(width: float = 40, name: str = "Crate"):
     return [Box(width, 20, 5, name=name), Box(1, 1, 1)]
 `;
 
-describe.runIf(existsSync('/usr/bin/python3'))('a Python model of NURBS solids', () => {
+describe.runIf(canRun('/usr/bin/python3'))('a Python model of NURBS solids', () => {
   let withdraw: () => void;
   beforeAll(() => {
     withdraw = offerPlayedKernel(makePlayedClosure);

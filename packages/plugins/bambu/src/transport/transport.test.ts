@@ -1,5 +1,4 @@
-import { spawnSync } from 'node:child_process';
-import { eventually } from '@zorlen/core/testing';
+import { canRun, eventually } from '@zorlen/core/testing';
 import {
   machineManifestOf,
   type MachineConnectInput,
@@ -16,7 +15,6 @@ import { openBambuSession } from '../session/session.ts';
 import { openPrinterLink } from './printer-link.ts';
 import { bambuStillCapture, captureJpegStill } from './stills.ts';
 
-const hasServer = spawnSync('mosquitto', ['-h'], { stdio: 'ignore' }).error === undefined;
 const { signal } = new AbortController();
 const designed = { status: 'designed', reason: 'It hasn’t been tried.' } as const;
 
@@ -36,7 +34,7 @@ function inputFor(trust: ServiceTrust, secretRef = 'code'): MachineConnectInput 
   };
 }
 
-describe.skipIf(!hasServer)('a printer on the network', () => {
+describe.runIf(canRun('mosquitto'))('a printer on the network', () => {
   function reach({ port, trust }: TestPrinter, options: { secretRef?: string } = {}) {
     const { connectionServices } = createDriverHarness({
       secrets: { code: accessCode, wrong: '87654321' },
