@@ -1,5 +1,4 @@
-import { readdir } from 'node:fs/promises';
-import { qivPathPolicy } from '@zorlen/filesystem';
+import { openAndList, qivPathPolicy } from '@zorlen/filesystem';
 
 /**
  * Remembers which instructions for agents lie at the top of a folder, such as "AGENTS.md". What it returns is called after
@@ -11,7 +10,8 @@ export async function rememberInstructions(folder: string): Promise<() => Promis
 }
 
 async function instructionsIn(folder: string): Promise<string[]> {
-  const names = await readdir(folder).catch(() => []);
+  const entries = (await openAndList(folder)) ?? []; // a command could have closed it
+  const names = entries.map(({ name }) => name);
   return names.filter(
     (name) => !name.startsWith('.') && qivPathPolicy.classify(name).consequence !== undefined,
   );

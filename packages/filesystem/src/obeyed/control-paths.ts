@@ -84,17 +84,13 @@ export async function openAndList(
     return await list();
   } catch (error) {
     if (isNotFoundError(error)) return []; // it has just been removed
-    if (isInUse && !(await canEnter(folder))) return [];
+    const entered = await lstat(`${folder}/.`).catch(() => undefined);
+    if (isInUse && !entered) return [];
     await openFolder(folder).catch(() => undefined);
-    return list().catch(async () => ((await canEnter(folder)) ? undefined : []));
+    // What the system keeps closed to its very owner, such as mail on a Mac, is closed to all their programs.
+    const isForeign = entered && entered.uid !== (process.geteuid?.() ?? entered.uid);
+    return list().catch(() => (isForeign ? undefined : []));
   }
-}
-
-function canEnter(folder: string): Promise<boolean> {
-  return lstat(`${folder}/.`).then(
-    () => true,
-    () => false,
-  );
 }
 
 /** Whether Git takes the folder itself for a repository, whatever it is called. */
