@@ -227,7 +227,7 @@ function Thought({ text }: { readonly text: string }) {
 function Summary({ message }: { readonly message: UserMessage }) {
   return (
     <details class="thought">
-      <summary>Summary for the agent, which no longer reads what stands above</summary>
+      <summary title="The agent reads this in place of what stands above.">Summary</summary>
       <p>{summaryTextOf(message)}</p>
     </details>
   );
