@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { codeOf } from '@zorlen/core';
 import type { FileSystemProvider } from '@zorlen/types';
 import { MissingContentsError, RevisionPortError } from '../contract/errors.ts';
@@ -31,6 +32,7 @@ export interface CheckoutEffectsOptions {
     RevisionPort,
     | 'listWorktrees'
     | 'gitOperation'
+    | 'headMark'
     | 'indexMark'
     | 'readRevision'
     | 'writeRevision'
@@ -59,12 +61,15 @@ export interface CheckoutEffectsOptions {
 
 /** The files as they are to be saved, with what was known when they were looked at. */
 interface PreparedCut extends Recordable {
+  readonly headMark: string;
   readonly edits: PersonsEdits;
   readonly seen: SeenSteps | undefined;
 }
 
 interface WrittenCut {
   readonly revisionId: string;
+  /** The checkout's, from before the files were read. */
+  readonly headMark: string;
   readonly seen: SeenSteps | undefined;
   readonly recorded: ImmutableRevisionTree;
   readonly typed: readonly TypedEdit[];
@@ -74,7 +79,7 @@ interface WrittenCut {
   readonly isPart?: boolean;
 }
 
-/** How often files are read again because the index was written meanwhile. Some prompts do that all the time. */
+/** How often files are read again because Git was at work meanwhile. Some prompts write the index all the time. */
 const READS_AGAIN = 3;
 
 /** Saves the files of checkouts. */
@@ -86,34 +91,35 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
   const written = new Map<string, WrittenCut>();
 
   const operationAt = (place: CheckoutPlace) => port.gitOperation(rootOf(place));
-  const indexMarkAt = (place: CheckoutPlace) => port.indexMark(rootOf(place));
+
+  /**
+   * Where the checkout stands, with all that tells of somebody at work there. In a terminal, Git changes the files first, then
+   * writes the index, which frees its lock, and tells last which branch they belong to. So that is asked for last here, too.
+   */
+  const standAt = async (known: CheckoutPlace) => {
+    const headMark = await port.headMark(rootOf(known));
+    const indexMark = await port.indexMark(rootOf(known));
+    return { headMark, indexMark, place: await placeOf(port, known.id) };
+  };
 
   /** The files, and the branch that they belong to. Never while somebody replaces them. */
   const capture = ({ checkoutId, changedPaths }: CaptureRequest, signal: AbortSignal) =>
     options.withFence(checkoutId, async (fence) => {
-      let place = await placeOf(port, checkoutId);
-      await options.treeWrites.repair(fence, place);
-      let mark = await indexMarkAt(place);
-      let tree = await options.captures.capture(place, changedPaths, signal);
-      let waitFor = await operationAt(place);
-      // In a terminal, Git changes the files first, then writes the index, which frees its lock, and tells last which
-      // branch they belong to. So the branch is asked for last, and not while the index was written.
-      for (let again = 1; again <= READS_AGAIN && !waitFor; again += 1) {
-        const before = mark;
-        mark = await indexMarkAt(place);
-        if (mark === before) break;
-        place = await placeOf(port, checkoutId);
-        tree = await options.captures.capture(place, undefined, signal);
-        waitFor = await operationAt(place);
+      const known = await placeOf(port, checkoutId);
+      await options.treeWrites.repair(fence, known);
+      let stand = await standAt(known);
+      for (let reads = 1; ; reads += 1) {
+        const { place, headMark } = stand;
+        const paths = reads === 1 ? changedPaths : undefined;
+        const tree = await options.captures.capture(place, paths, signal);
+        const waitFor = await operationAt(place);
+        const before = stand;
+        stand = await standAt(place);
+        if (!waitFor && reads <= READS_AGAIN && !isDeepStrictEqual(stand, before)) continue;
+        options.comparisons.keepSoon(checkoutId);
+        const { branch, baseRevisionId: revisionId } = place;
+        return { tree, place: { branch, revisionId }, waitFor, headMark };
       }
-      options.comparisons.keepSoon(checkoutId);
-      const now = await placeOf(port, checkoutId);
-      const { branch, baseRevisionId: revisionId } = now;
-      // Which ignored files stay out depends on the head, too.
-      if (!waitFor && revisionId !== place.baseRevisionId) {
-        tree = await options.captures.capture(now, undefined, signal);
-      }
-      return { tree, place: { branch, revisionId }, waitFor };
     });
 
   /** Some files may lie in the store alone. Where somebody has cleaned it up, everything is read again. */
@@ -180,7 +186,7 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
       return retryWithAllRead(request, async (wanted) => {
         const edits = agentSteps.editsBefore(checkoutId);
         const steps = agentSteps.seen(checkoutId);
-        const { tree, place, waitFor } = await capture(wanted, signal);
+        const { tree, place, waitFor, headMark } = await capture(wanted, signal);
         const seen = steps && isStill(steps) ? steps : undefined;
         if (waitFor) return { treeId: '', cutId: '', waitFor };
         const adopted = await options.adoption.adopt(checkoutId, tree);
@@ -189,7 +195,7 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
         if (place.revisionId === undefined && tree.size === 0) {
           return { treeId, cutId: '', nothingToSave: true, place };
         }
-        const cutId = cuts.put(checkoutId, { ...recordable, edits, seen });
+        const cutId = cuts.put(checkoutId, { ...recordable, headMark, edits, seen });
         if (!agentSteps.hasTyped(checkoutId)) return { treeId, cutId, place };
         const hasTyped = (await leaseOn(checkoutId)) !== undefined;
         if (!hasTyped) await agentSteps.forgetTyped(checkoutId);
@@ -198,7 +204,8 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
     },
 
     async writeCut({ cutId, treeId, checkoutId, parents, ...cut }, signal) {
-      const { tree, attributesOnDisk, recorded, edits, seen } = cuts.take(cutId);
+      const { tree, attributesOnDisk, recorded, headMark, edits, seen } = cuts.take(cutId);
+      const known = { headMark, seen, recorded };
       const lease = cut.turn ? undefined : await leaseOn(checkoutId);
       const isBesideAgent = lease !== undefined || cut.turn?.turnCut === 'result';
       const part = isBesideAgent
@@ -242,7 +249,7 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
       }
       const { commitId } = receipt;
       if (!part) {
-        written.set(checkoutId, { revisionId: commitId, seen, recorded, typed: [] });
+        written.set(checkoutId, { ...known, revisionId: commitId, typed: [] });
         return { status: 'written', revisionId: commitId };
       }
       // The store has all files by now. What the person has changed comes before what the agent has made.
@@ -251,7 +258,7 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
       if (lease || personsTreeId === treeId) {
         const { typed } = part;
         const isPart = true;
-        written.set(checkoutId, { revisionId: personsRevisionId, seen, recorded, typed, isPart });
+        written.set(checkoutId, { ...known, revisionId: personsRevisionId, typed, isPart });
         return { status: 'written', revisionId: personsRevisionId, personsTreeId };
       }
       const result = await port.writeRevision({
@@ -264,18 +271,28 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
       const { commitId: revisionId } = result;
       operations.noteMinted(revisionId, { kind: cut.trigger, actor });
       const { typed } = part;
-      written.set(checkoutId, { revisionId, seen, recorded, typed, personsRevisionId });
+      written.set(checkoutId, { ...known, revisionId, typed, personsRevisionId });
       return { status: 'written', revisionId };
     },
 
     async publishHead({ checkoutId, branch, expectedHead, revisionId }) {
-      // The person's own Git may have taken the folder to another branch, to which the files belonged already.
-      const { branch: now = '' } = await placeOf(port, checkoutId);
-      if (now !== branch) return { status: 'conflicted' };
-      const { status } = await port.updateRef({ name: branch, expectedHead, head: revisionId });
       const latest = written.get(checkoutId);
       written.delete(checkoutId);
       const cut = latest?.revisionId === revisionId ? latest : undefined;
+      /** The person's own Git may have taken the folder to another branch, to which the files belonged already. */
+      const isElsewhere = async () => {
+        const place = await placeOf(port, checkoutId);
+        const headMark = await port.headMark(rootOf(place));
+        return place.branch !== branch || (cut !== undefined && cut.headMark !== headMark);
+      };
+      if (await isElsewhere()) return { status: 'conflicted' };
+      const { status } = await port
+        .updateRef({ name: branch, expectedHead, head: revisionId })
+        .catch(async (error: unknown) => {
+          // While the folder is being taken elsewhere, Git moves no branch.
+          if (await isElsewhere()) return { status: 'conflicted' } as const;
+          throw error;
+        });
       if (status !== 'updated') return { status };
       if (!cut?.isPart) options.captures.headSaved(checkoutId, revisionId);
       options.comparisons.keepSoon(checkoutId);

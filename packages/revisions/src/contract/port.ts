@@ -139,6 +139,11 @@ export interface RevisionPort {
   removeCheckout(checkoutId: string): Promise<void>;
   /** What the person has under way with Git itself. */
   gitOperation(root?: string): Promise<GitOperationInProgress | undefined>;
+  /**
+   * A text that changes whenever somebody has taken the checkout to another branch, also if it has come back since. Whoever is
+   * about to do so is waited for.
+   */
+  headMark(root?: string): Promise<string>;
   /** A text that changes whenever somebody has written the index, as Git does last before it moves the checkout. */
   indexMark(root?: string): Promise<string>;
   /** Removes the lock that another program has left on the index then. */

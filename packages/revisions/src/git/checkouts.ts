@@ -11,6 +11,7 @@ import type {
 import { blobOid } from '../objects/blob-ids.ts';
 import { existsAt, realPathOf, stateAt } from './files.ts';
 import { indexLockedSince, removeIndexLock } from './index-lock.ts';
+import { outwaitMove } from './left-locks.ts';
 import { branchOfRef } from './refs.ts';
 import { isSwitchedOn } from './settings.ts';
 import type { GitStore } from './store.ts';
@@ -37,6 +38,7 @@ export function createCheckouts(
   | 'addCheckout'
   | 'removeCheckout'
   | 'gitOperation'
+  | 'headMark'
   | 'indexMark'
   | 'removeIndexLock'
 > & {
@@ -232,6 +234,15 @@ export function createCheckouts(
     async indexMark(root?: string): Promise<string> {
       const admin = await adminFolderOf(store, root);
       return (admin && (await stateAt(join(admin, 'index')))) ?? '';
+    },
+
+    async headMark(root?: string): Promise<string> {
+      const admin = await adminFolderOf(store, root);
+      if (admin === undefined) return '';
+      const head = join(admin, 'HEAD');
+      const lock = `${head}.lock`;
+      await outwaitMove(lock);
+      return JSON.stringify([await stateAt(head), await stateAt(lock)]);
     },
 
     async gitOperation(root?: string) {

@@ -2,11 +2,24 @@
 
 import { readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { randomUuid } from '@zorlen/core';
+import { pause, randomUuid } from '@zorlen/core';
 import { placeIfFree, renameOver } from '@zorlen/filesystem/atomic-write';
 
 /** Git holds all of them but that of the index for moments only. */
 const leftAfter = 10 * 60 * 1000; // milliseconds
+
+/** A Git that moves a ref holds its lock for less, also on a busy disk. */
+const longestMove = 3000; // milliseconds
+const lookEvery = 10; // milliseconds
+
+/** Waits for a Git that has just begun to move a ref, but for none that was killed then. */
+export async function outwaitMove(lock: string): Promise<void> {
+  for (let waited = 0; waited < longestMove; waited += lookEvery) {
+    const since = (await stat(lock).catch(() => undefined))?.mtimeMs;
+    if (since === undefined || Date.now() - since > longestMove) return;
+    await pause(lookEvery);
+  }
+}
 
 /** Removes old locks of refs and settings. Returns whether there were some. */
 export async function removeLeftLocks(gitFolder: string): Promise<boolean> {

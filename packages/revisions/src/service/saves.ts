@@ -8,8 +8,11 @@ import type { RunningProject } from '../workflows/run-project.ts';
 /** Saves a checkout. Whoever asked for it hears as soon as it has to wait, and it goes on. */
 export type SaveCheckout = (checkoutId: string, trigger: CutTrigger) => Promise<SaveAnswer>;
 
+/** Other programs may change the project each time, but hardly so often. */
+const longestRace = 3; // saves
+
 export function createSaveCheckout(project: Pick<RunningProject, 'ask' | 'state'>): SaveCheckout {
-  return async (checkoutId, trigger) => {
+  const saveOnce = async (checkoutId: string, trigger: CutTrigger): Promise<SaveAnswer> => {
     const requestId = randomUuid();
     const pick = (fact: EmittedFact): SaveAnswer | undefined => {
       if (fact.type === 'checkoutStatusChanged') {
@@ -31,7 +34,20 @@ export function createSaveCheckout(project: Pick<RunningProject, 'ask' | 'state'
     if (trigger === 'save' && isWaiting && !isAnswered) return { status: 'waiting' };
     return (await answer) ?? { status: 'failed', reason: 'The project was closed.' };
   };
+
+  return async (checkoutId, trigger) => {
+    // The files are looked at again: on the new head, what was to be saved would take back what is new there.
+    for (let tries = 1; ; tries += 1) {
+      const answer = await saveOnce(checkoutId, trigger);
+      if (answer !== changedFirst || tries === longestRace) return answer;
+    }
+  };
 }
+
+const changedFirst: SaveAnswer = {
+  status: 'failed',
+  reason: 'Something else changed this project first. Try again.',
+};
 
 function isCutAnswer(fact: EmittedFact): fact is CutAnswer {
   const { type } = fact;
@@ -51,7 +67,7 @@ function saveAnswerOf(fact: CutAnswer): SaveAnswer {
     case 'nothingToSave':
       return { status: fact.waitFor || fact.heldBy ? 'waiting' : 'nothingToSave' };
     case 'casLost':
-      return { status: 'failed', reason: 'Something else changed this project first. Try again.' };
+      return changedFirst;
     case 'cutFailed':
       return { status: 'failed', reason: fact.reason };
     case 'cutCancelled':

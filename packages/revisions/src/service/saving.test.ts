@@ -98,30 +98,39 @@ test('a save that is asked for during a rebase waits for its end', async () => {
 });
 
 test.each([
-  ['is read again', 'ignoredPaths', 'gitOperation', 'nothingToSave'],
-  ['is left to the next save', 'gitOperation', 'writeRevision', 'failed'],
+  ['while files are read', 'ignoredPaths', 'gitOperation'],
+  ['once they were read', 'gitOperation', 'writeRevision'],
+  ['slowly, once they were read', 'gitOperation', 'updateRef'],
 ] as const)(
-  'what “git checkout” is putting in place %s, and never saved on the branch before',
-  async (_what, filesMove, headMoves, status) => {
-    const { git, write, open, saved } = await openFolder(never);
+  'what “git checkout” puts in place %s isn’t saved on the branch before',
+  async (_when, filesMove, headMoves) => {
+    const { folder, git, write, open, saved } = await openFolder(never);
     git('checkout', '--quiet', '-b', 'side');
     write('model.scad', 'cube(2);');
     git('commit', '--quiet', '--all', '--message=Side');
     git('checkout', '--quiet', 'main');
     const { revisions } = await open();
     const { port } = revisions;
-    // Git takes these steps one after the other, and holds no lock between them.
+    const head = join(folder, '.git/HEAD');
+    // Git takes these steps one after the other, and holds no lock between them. Where the disk is busy, it holds one for longer
+    // than other commands wait for it.
     const { [filesMove]: before, [headMoves]: after } = port;
     vi.spyOn(port, filesMove).mockImplementationOnce((async (...given: []) => {
       git('read-tree', '-m', '-u', 'side');
       vi.spyOn(port, headMoves).mockImplementationOnce((async (...given: []) => {
-        const result: unknown = await (after as () => Promise<unknown>)(...given);
+        const move = after as (...given: readonly unknown[]) => Promise<unknown>;
+        if (headMoves === 'updateRef') {
+          writeFileSync(`${head}.lock`, 'ref: refs/heads/side\n');
+          setTimeout(() => renameSync(`${head}.lock`, head), 300);
+          return move(...given);
+        }
+        const result = await move(...given);
         git('symbolic-ref', 'HEAD', 'refs/heads/side');
         return result;
       }) as never);
       return before(...given);
     }) as never);
-    expect(await revisions.save()).toMatchObject({ status });
+    expect(await revisions.save()).toEqual({ status: 'nothingToSave' });
     expect(saved()).toBe('cube(2);');
     expect(git('show', 'main:model.scad')).toBe('cube(1);');
     expect(git('log', '--format=%s', 'main')).toBe('By hand');

@@ -126,7 +126,9 @@ function run(
 function proceed(state: BranchState, running: RunningVerb, answer: CutAnswer): BranchDecision {
   switch (answer.type) {
     case 'casLost':
-      return fail(state, running, { reason: changedFirst });
+      return running.attempt < longestTrial
+        ? begin(state, { ...running, attempt: running.attempt + 1 })
+        : fail(state, running, { reason: changedFirst });
     case 'cutFailed':
       return fail(state, running, answer);
     case 'cutCancelled':

@@ -69,8 +69,8 @@ const changed: BranchEvent = {
 test('a branch begins once the files are saved, and not where that failed', () => {
   const saved = branch(create, answer('branch-1', 'revisionMinted', { revisionId: 'new' }));
   expect(saved.done).toEqual(['cut', 'run createBranch']);
-  const lost = branch(create, answer('other', 'casLost'), answer('branch-1', 'casLost'));
-  expect(lost.facts.map(({ type }) => type)).toEqual(['cut', 'toast.error']);
+  const losses = ['other', 'branch-1', 'branch-2', 'branch-3'].map((id) => answer(id, 'casLost'));
+  expect(branch(create, ...losses).done).toEqual(['cut', 'cut', 'cut', 'toast.error']);
 });
 
 test('a switch that somebody’s edits interrupt is begun again, but not for ever', () => {
