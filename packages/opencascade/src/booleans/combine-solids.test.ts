@@ -1,10 +1,35 @@
+import { createRandom, trialSeeds } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
+import { buildSteps } from '../fixtures/build-casting.ts';
+import { measureMesh } from '../fixtures/measure-mesh.ts';
+import { createCasting, createMeeting, volumeOfSteps } from '../fixtures/random-castings.ts';
 import { startOcct } from '../fixtures/start-occt.ts';
 import { combineSolids } from './combine-solids.ts';
 import { measureVolume } from './measures.ts';
 
-test('a solid that is inside out has all that lies around it', async () => {
-  const oc = await startOcct();
+const oc = await startOcct();
+
+// OpenCascade by itself turns solids inside out that touch along a line, and loses faces of others. SEEDS=1-1000 tries more.
+test.for([
+  ...trialSeeds(2, 16, 38, 214).map((seed) => [`meeting ${seed}`, createMeeting, seed] as const),
+  ...trialSeeds(2, 48, 63, 116).map((seed) => [`casting ${seed}`, createCasting, seed] as const),
+])('random solids are joined and cut (%s)', ([, create, seed]) => {
+  const casting = create(createRandom(seed));
+  const expected = volumeOfSteps(casting);
+  const { volume, openEdgeCount } = measureMesh(oc, buildSteps(oc, casting));
+  expect(Math.abs(volume / expected - 1), `${volume} in place of ${expected}`).toBeLessThan(5e-3);
+  expect(openEdgeCount).toBe(0);
+});
+
+test('a ball keeps its shape where its seam is cut', () => {
+  const turned = new oc.gp_Ax2(new oc.gp_Pnt(-10, 0, 15), new oc.gp_Dir(0, 0, 1));
+  const ball = new oc.BRepPrimAPI_MakeSphere(turned, 8).Shape();
+  const block = new oc.BRepPrimAPI_MakeBox(new oc.gp_Pnt(-10, -15, 0), new oc.gp_Pnt(10, 15, 30));
+  const { shape } = combineSolids(oc, 'cut', block.Shape(), [ball], { simplify: true });
+  expect(measureVolume(oc, shape).size).toBeCloseTo(18_000 - (4 / 6) * Math.PI * 8 ** 3);
+});
+
+test('a solid that is inside out has all that lies around it', () => {
   const box = new oc.BRepPrimAPI_MakeBox(20, 20, 10).Shape();
   const beside = new oc.gp_Ax2(new oc.gp_Pnt(-15, 10, 13), new oc.gp_Dir(1, 0, 0));
   const rod = new oc.BRepPrimAPI_MakeCylinder(beside, 3, 50).Shape(); // it touches the box along a line

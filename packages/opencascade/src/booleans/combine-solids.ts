@@ -2,8 +2,16 @@ import type { TopoDS_Shape } from 'replicad-opencascadejs';
 import type { OpenCascadeInstance } from '../instance.ts';
 import type { BooleanKind } from './contradictions.ts';
 import { combineDivided } from './divided-threads.ts';
+import { noteVolume } from './known-volumes.ts';
 import { measureArea, measureVolume } from './measures.ts';
-import { inSuccession, runBoolean, type BooleanSettings, type BooleanStep } from './steps.ts';
+import { testPossibility, type Possibility } from './possible-results.ts';
+import {
+  inSuccession,
+  putTogether,
+  runBoolean,
+  type BooleanSettings,
+  type BooleanStep,
+} from './steps.ts';
 
 export interface CombinedSolids extends Disposable {
   readonly shape: TopoDS_Shape;
@@ -34,11 +42,13 @@ export function combineSolids(
   const result = findRightResult(oc, kind, part, tools, settings);
   const { shape, imagesOf, [Symbol.dispose]: dispose } = result;
   if (!settings.simplify && !result.isDivided) {
+    if (result.volume !== undefined) noteVolume(oc, shape, result.volume);
     return { shape, isSimplified: false, imagesOf, [Symbol.dispose]: dispose };
   }
   using built = shape;
   const simplified = result.simplify();
   const isSimplified = !simplified.IsSame(built);
+  if (result.volume !== undefined) noteVolume(oc, simplified, result.volume);
   return { shape: simplified, isSimplified, imagesOf, [Symbol.dispose]: dispose };
 }
 
@@ -48,23 +58,41 @@ function findRightResult(
   part: TopoDS_Shape,
   tools: readonly TopoDS_Shape[],
   { glue, onlyOnce }: CombinationSettings,
-): BooleanStep {
+): BooleanStep & Pick<Possibility, 'volume'> {
   const first = runBoolean(oc, kind, part, tools, { glue });
-  if (first.isCertain) return first;
+  const { isPossible: isFirstPossible, volume } = testPossibility(
+    oc,
+    { kind, part, tools },
+    first.shape,
+  );
+  if (first.isCertain && isFirstPossible) return { ...first, volume };
   const [tool, ...others] = tools;
   const isOnly = tool && others.length === 0 && !onlyOnce;
+  const check = (step: BooleanStep | undefined) => {
+    if (!step || testPossibility(oc, { kind, part, tools }, step.shape).isPossible) return step;
+    step[Symbol.dispose]();
+    return undefined;
+  };
   const result =
-    (isOnly && combineDivided(oc, kind, part, tool, 0)) || // quicker than to ask whether it is necessary
-    (first.isRight() && first) ||
-    (isOnly && combineDivided(oc, kind, part, tool, OTHER_ANGLE)) ||
-    (isOnly && combineFuzzily(oc, kind, part, tool)) ||
+    (isOnly && !isFirstPossible && leaveApart(oc, kind, part, tool)) ||
+    (isOnly && check(combineDivided(oc, kind, part, tool, 0))) || // quicker than to ask whether it is necessary
+    (isFirstPossible && first.isRight() && first) ||
+    (isOnly && check(combineDivided(oc, kind, part, tool, OTHER_ANGLE))) ||
+    (isOnly && check(combineFuzzily(oc, kind, part, tool))) ||
+    (isOnly && !isFirstPossible && check(combineWithRest(oc, kind, part, tool))) ||
     (!isOnly && !onlyOnce && combineOneByOne(oc, kind, part, tools));
   if (result !== first) first[Symbol.dispose]();
   if (result) return result;
   throw new Error(
-    'The solids overlap, but OpenCascade puts them together as if they did not. Move one of them a little, or combine them in smaller steps.',
+    `OpenCascade can't ${verbs[kind]} rightly. Move one of them a little, or combine them in smaller steps.`,
   );
 }
+
+const verbs = {
+  fuse: 'join these solids',
+  cut: 'cut these solids out of each other',
+  common: 'intersect these solids',
+} as const;
 
 const OTHER_ANGLE = 0.7; // radians
 
@@ -79,6 +107,44 @@ function combineOneByOne(
     steps.push(findRightResult(oc, kind, steps.at(-1)?.shape ?? part, [tool], {}));
   }
   return inSuccession(steps);
+}
+
+/** Solids that have no volume in common stay as they are, also in a union. */
+function leaveApart(
+  oc: OpenCascadeInstance,
+  kind: BooleanKind,
+  part: TopoDS_Shape,
+  tool: TopoDS_Shape,
+): BooleanStep | undefined {
+  using common = runBoolean(oc, 'common', part, [tool]);
+  if (!common.isRight()) return undefined;
+  const volumeOf = (shape: TopoDS_Shape) => measureVolume(oc, shape).size;
+  const smaller = Math.min(volumeOf(part), volumeOf(tool));
+  if (volumeOf(common.shape) > 1e-6 * smaller) return undefined;
+  const left = { fuse: [part, tool], cut: [part], common: [] }[kind];
+  return putTogether(oc, left);
+}
+
+/** Joins to the part only what of the tool lies outside of it, or cuts out only what lies inside. */
+function combineWithRest(
+  oc: OpenCascadeInstance,
+  kind: BooleanKind,
+  part: TopoDS_Shape,
+  tool: TopoDS_Shape,
+): BooleanStep | undefined {
+  if (kind === 'common') return undefined;
+  const rest = runBoolean(oc, kind === 'fuse' ? 'cut' : 'common', tool, [part]);
+  const last = runBoolean(oc, kind, part, [rest.shape]);
+  const both = inSuccession([rest, last]);
+  if (!both.isRight()) {
+    both[Symbol.dispose]();
+    return undefined;
+  }
+  const imagesOf = (one: TopoDS_Shape) => {
+    const images = last.imagesOf(one); // what the part has become is told by the last step alone
+    return images.length > 0 ? images : both.imagesOf(one);
+  };
+  return { ...both, imagesOf };
 }
 
 /** In millimetres. They help where a plane almost follows a curved face, and make some other results wrong. */

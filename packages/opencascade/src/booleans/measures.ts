@@ -20,6 +20,11 @@ export function measureVolume(oc: OpenCascadeInstance, shape: TopoDS_Shape): Mea
   return measure(oc, (sums) => oc.BRepGProp.VolumeProperties(shape, sums, false, false, false));
 }
 
+/** Takes ten times as long, and is right also where a face winds or bulges much. */
+export function measureVolumeClosely(oc: OpenCascadeInstance, shape: TopoDS_Shape): Measures {
+  return measure(oc, (sums) => oc.BRepGProp.VolumeProperties(shape, sums, 1e-7, false, false));
+}
+
 function measure(oc: OpenCascadeInstance, addTo: (sums: GProp_GProps) => void): Measures {
   using sums = new oc.GProp_GProps();
   addTo(sums);

@@ -3,8 +3,10 @@ import type {
   NCollection_List_TopoDS_Shape,
   TopoDS_Shape,
 } from 'replicad-opencascadejs';
+import { exploreShapes } from '../explore-shapes.ts';
 import type { OpenCascadeInstance } from '../instance.ts';
 import { findDoubtfulEdges, isContradictory, type BooleanKind } from './contradictions.ts';
+import { measureArea } from './measures.ts';
 import { placesAlong } from './places.ts';
 import { isInPlane, type LengthwisePlane } from './turns.ts';
 
@@ -80,10 +82,49 @@ export function runBuilder(
     isDivided: false,
     imagesOf: (part) => takeShapes(builder.Modified(part)),
     simplify() {
+      using built = builder.Shape();
+      const size = ballAreaOf(oc, built);
       builder.SimplifyResult(true, true, 1e-3);
+      const simplified = builder.Shape();
+      if (size === 0 || Math.abs(ballAreaOf(oc, simplified) / size - 1) < 1e-6) return simplified;
+      simplified.delete();
+      builder.Build();
       return builder.Shape();
     },
     [Symbol.dispose]: () => builder.delete(),
+  };
+}
+
+/**
+ * The area of all faces on balls. Where a ball's seam divides one, OpenCascade may join its halves into a face that is
+ * the rest of the ball as well.
+ */
+function ballAreaOf(oc: OpenCascadeInstance, shape: TopoDS_Shape): number {
+  let area = 0;
+  for (const part of exploreShapes(oc, shape, 'TopAbs_FACE')) {
+    using face = oc.TopoDS.Face(part);
+    using surface = new oc.BRepAdaptor_Surface(face, false);
+    if (surface.GetType() === 'GeomAbs_Sphere') area += measureArea(oc, face).size;
+  }
+  return area;
+}
+
+/** Solids side by side, which stay what they are. */
+export function putTogether(oc: OpenCascadeInstance, shapes: readonly TopoDS_Shape[]): BooleanStep {
+  using builder = new oc.TopoDS_Builder();
+  const compound = new oc.TopoDS_Compound();
+  builder.MakeCompound(compound);
+  for (const shape of shapes) {
+    for (const solid of exploreShapes(oc, shape, 'TopAbs_SOLID')) builder.Add(compound, solid);
+  }
+  return {
+    shape: compound,
+    isCertain: true,
+    isRight: () => true,
+    isDivided: false,
+    imagesOf: () => [],
+    simplify: () => compound.Oriented(compound.Orientation()),
+    [Symbol.dispose]: () => undefined,
   };
 }
 
@@ -109,14 +150,14 @@ export function inSuccession(steps: readonly BooleanStep[]): BooleanStep {
   };
 }
 
-function toList(oc: OpenCascadeInstance, shapes: readonly TopoDS_Shape[]) {
+export function toList(oc: OpenCascadeInstance, shapes: readonly TopoDS_Shape[]) {
   const list = new oc.NCollection_List_TopoDS_Shape();
   for (const shape of shapes) list.Append(shape);
   return list;
 }
 
 /** Empties the list: else it would keep its shapes alive. */
-function takeShapes(list: NCollection_List_TopoDS_Shape): TopoDS_Shape[] {
+export function takeShapes(list: NCollection_List_TopoDS_Shape): TopoDS_Shape[] {
   using source = list;
   const shapes: TopoDS_Shape[] = [];
   for (; source.Size() > 0; source.RemoveFirst()) shapes.push(source.First());
