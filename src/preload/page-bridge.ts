@@ -1,4 +1,5 @@
 import { bridge } from '@zorlen/desktop-shell/page';
+import type { LastWork } from '@zorlen/desktop-shell/page';
 import {
   createPageRequests,
   pageLoadedChannel,
@@ -11,12 +12,13 @@ import type { QivPage, QuiescedReply, QuiesceRequest } from '@zorlen/page-channe
 /** Gives the page's scripts the global `qivPage`. */
 export function exposePageBridge(): void {
   let save: (() => Promise<boolean>) | undefined;
+  let listUnsaved: LastWork['listUnsaved'] = async () => [];
   bridge.on(quiesceChannel, async (request) => {
     const { attemptId } = request as QuiesceRequest;
     const forced = (await save?.().catch(() => true)) ?? false; // a page that never told holds nothing
     bridge.send(quiescedChannel, { attemptId, forced } satisfies QuiescedReply);
   });
-  bridge.onLost(async () => save?.());
+  bridge.onLost({ save: async () => save?.(), listUnsaved: () => listUnsaved() });
   addEventListener('load', () => bridge.send(pageLoadedChannel, undefined));
   bridge.expose('qivPage', {
     ...createPageRequests(bridge),
@@ -24,6 +26,9 @@ export function exposePageBridge(): void {
     holdWindow: (hold) => bridge.holdWindow(hold),
     onQuiesce: (handler) => {
       save = handler;
+    },
+    onLost: (handler) => {
+      listUnsaved = handler;
     },
   } satisfies QivPage);
 }

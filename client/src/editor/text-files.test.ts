@@ -5,7 +5,7 @@ import { Scope } from '../scope.ts';
 import { TextFiles } from './text-files.ts';
 
 test('a text that is closed and opened again at once still follows its file', async () => {
-  vi.stubGlobal('qivPage', { onQuiesce() {}, holdWindow() {} });
+  vi.stubGlobal('qivPage', { onQuiesce() {}, onLost() {}, holdWindow() {} });
   vi.stubGlobal('indexedDB', { open: () => new EventTarget() });
   vi.stubGlobal('navigator', { locks: { request: () => Promise.reject(new Error('none')) } });
   onTestFinished(() => void vi.unstubAllGlobals());

@@ -19,7 +19,7 @@ export type {
 } from './browser-channels.ts';
 export { pageLoadedChannel, quiesceChannel, quiescedChannel } from './lifecycle-channels.ts';
 export type { QuiesceRequest, QuiescedReply } from './lifecycle-channels.ts';
-export type { QivPage } from './qiv-page.ts';
+export type { QivPage, UnsavedFile } from './qiv-page.ts';
 export {
   recoveryActionChannel,
   recoveryChangeChannel,

@@ -16,8 +16,23 @@ export interface PageBridge {
   expose(name: string, value: unknown): void;
   /** While a page has something to save, closing its window asks the main process first. */
   holdWindow(hold: boolean): void;
-  /** Called once the connection has ended, before the page loads anew: what it keeps in the browser is there then. */
-  onLost(save: () => Promise<unknown>): void;
+  onLost(work: LastWork): void;
+}
+
+/** What is left to do for a page whose connection has ended. */
+export interface LastWork {
+  /** Called before the page loads anew, or once the program has ended: what the page keeps in the browser is there then. */
+  save(): Promise<unknown>;
+  /** Called after it where the program has ended. From then on, the page keeps nothing more. */
+  listUnsaved(): Promise<readonly UnsavedFile[]>;
+}
+
+/** What couldn't be saved, for the person to save it by the browser. */
+export interface UnsavedFile {
+  readonly path: string;
+  readonly content: Uint8Array<ArrayBuffer>;
+  /** Removes it from the browser's storage. */
+  forget(): Promise<void>;
 }
 
 export type { Splash } from './contract.ts';

@@ -15,6 +15,7 @@ import type {
   WindowState,
 } from './contract.ts';
 import { askPage } from './pages/ask-page.ts';
+import { LinkStorage } from './pages/link-storage.ts';
 import { LinkWindow } from './pages/link-window.ts';
 import { PageChannels } from './pages/page-channels.ts';
 import { DIALOG_PAGE, PageServer } from './pages/page-server.ts';
@@ -44,12 +45,12 @@ export interface ShellOptions {
 /** The pages of the program, and the browser that shows them where there is one. */
 export class Windows {
   readonly channels = new PageChannels();
-  readonly #ports: MainPorts;
   readonly #pages: PageSurroundings;
   readonly #options: ShellOptions;
   readonly #open = new Set<WindowPage>();
   readonly #rewrites: HeaderRewrite[] = [];
   readonly #graphicsGone: (() => void)[] = [];
+  readonly #linkStorage: LinkStorage;
   /** The browser that knows of them. */
   #rewriting: BrowserPipe | undefined;
   #server: Promise<PageServer> | undefined;
@@ -58,9 +59,12 @@ export class Windows {
   #browser: Promise<Browser | undefined> | undefined;
 
   constructor(ports: MainPorts, options: ShellOptions) {
-    this.#ports = ports;
+    this.#linkStorage = new LinkStorage(options.dataFolder);
     this.#pages = { registry: ports.registry, channels: this.channels };
     this.#options = options;
+    this.channels.on('~keep-storage', (page, values) => {
+      if (page instanceof LinkWindow) this.#linkStorage.keep(values);
+    });
   }
 
   async serve(files: PageFiles): Promise<{ origin: string }> {
@@ -169,9 +173,14 @@ export class Windows {
 
   async #offerLink({ route, preload, arguments: args }: WindowOptions): Promise<WindowPage> {
     const server = await this.#startServer();
-    const page = new LinkWindow(this.#pages, route, (page) =>
-      server.admit(page, { preload, arguments: args }, platform.hasDisplay()),
-    );
+    const start = {
+      preload,
+      arguments: args,
+      origin: await server.linkOrigin(),
+      storage: this.#linkStorage,
+      isOnCommandLine: platform.hasDisplay(),
+    };
+    const page = new LinkWindow(this.#pages, route, (page) => server.admit(page, start));
     this.#keep(page);
     const address = page.newLink();
     console.log(`Open Qiv in your browser (the link works once): ${address}`);
@@ -193,11 +202,8 @@ export class Windows {
     page.once('closed', () => this.#open.delete(page));
   }
 
-  async #startServer(): Promise<PageServer> {
-    this.#server ??= PageServer.start(this.#options.dataFolder);
-    const server = await this.#server;
-    this.#ports.pageOrigin = server.origin;
-    return server;
+  #startServer(): Promise<PageServer> {
+    return (this.#server ??= PageServer.start(this.#options.dataFolder));
   }
 
   /** Returns nothing where no browser can be driven or no window can appear. */

@@ -168,7 +168,7 @@ test('of two loads at once the later one counts, also for a page that holds its 
 test('a page that has lost its connection loads anew, also when something in it holds the window', async () => {
   await run(`{
     window.isEarlier = true;
-    shell.onLost(async () => shell.holdWindow(true)); // it can't be saved
+    shell.onLost({ save: async () => shell.holdWindow(true) }); // it can't be saved
   }`);
   const { processInfo } = await browser.pipe.browser.send('SystemInfo.getProcessInfo');
   const network = processInfo.find(({ type }: Fields) => type.endsWith('.NetworkService'));

@@ -1,4 +1,4 @@
-import type { PageBridge } from '../page-bridge.ts';
+import type { LastWork, PageBridge } from '../page-bridge.ts';
 import type { FromPage, ToPage } from '../pages/protocol.ts';
 import type { Notice } from '../ports/notices.ts';
 import { encodeFrame } from '../wire/frames.ts';
@@ -18,7 +18,7 @@ export interface BridgeOptions {
   /** Has the person asked before the page goes away. */
   holdWindow(hold: boolean): void;
   /** The page has lost the main process. It may have been replaced by another document of the same window. */
-  lost(isReplaced: boolean, save: () => Promise<unknown>): void;
+  lost(isReplaced: boolean, work: LastWork): void;
 }
 
 /** The page's half of the conversation with the main process. */
@@ -36,7 +36,7 @@ export class Bridge implements PageBridge, LinkReceiver {
   #posts: { channel: string; value: unknown; ports: MessagePort[] }[] = [];
   #isReady = false;
   #isReplaced = false;
-  #save = async (): Promise<unknown> => undefined;
+  #lastWork: LastWork = { save: async () => undefined, listUnsaved: async () => [] };
 
   constructor(options: BridgeOptions) {
     this.arguments = options.arguments;
@@ -64,8 +64,8 @@ export class Bridge implements PageBridge, LinkReceiver {
     return () => handlers.delete(handler);
   }
 
-  onLost(save: () => Promise<unknown>): void {
-    this.#save = save;
+  onLost(work: LastWork): void {
+    this.#lastWork = work;
   }
 
   expose(name: string, value: unknown): void {
@@ -118,7 +118,7 @@ export class Bridge implements PageBridge, LinkReceiver {
     for (const call of this.#calls.values())
       call.reject(new Error('Qiv no longer listens to this page.'));
     this.#calls.clear();
-    this.#lost(this.#isReplaced, this.#save);
+    this.#lost(this.#isReplaced, this.#lastWork);
   }
 
   #tell(message: FromPage): void {

@@ -1,5 +1,8 @@
+import type { LastWork } from '../page-bridge.ts';
+import type { Boot } from '../pages/protocol.ts';
 import { letWindowGo } from './hold-window.ts';
 import { make, makeButton, showModal } from './modal.ts';
+import { offerFiles } from './offer-files.ts';
 
 const TRIES = 10;
 const TRY_MILLISECONDS = 300;
@@ -9,31 +12,45 @@ const SAVE_MILLISECONDS = 3000;
  * Without its connection a page looks alive and does nothing. Where only the connection has ended, as with the browser's
  * network process, the page loads anew. Otherwise nobody shall type on in it.
  */
-export async function endOrReload(
-  key: string,
-  isReplaced: boolean,
-  save: () => Promise<unknown>,
-): Promise<void> {
+export async function endOrReload(boot: Boot, isReplaced: boolean, work: LastWork): Promise<void> {
   letWindowGo();
+  forbidCode();
+  const save = () => Promise.race([work.save().catch(() => {}), waitFor(SAVE_MILLISECONDS)]);
   const loadAnew = async () => {
-    await Promise.race([save().catch(() => {}), waitFor(SAVE_MILLISECONDS)]);
+    await save();
     location.reload();
   };
   if (isReplaced) {
     tellAsLast('Qiv is open in another tab.', makeButton('Go on here', loadAnew));
-  } else if (await isStillServed(key)) {
+  } else if (await isStillServed(boot)) {
     tellAsLast('Qiv’s page loads anew.'); // what is typed from now on would be lost
     await loadAnew();
+  } else if (boot.storage) {
+    const dialog = tellAsLast('Qiv has ended. Start it again, and open its new link.');
+    await save();
+    // No page of a later run has this origin, and another user's program may answer here from now on.
+    localStorage.clear();
+    offerFiles(await work.listUnsaved(), dialog);
   } else {
     tellAsLast('Qiv has ended. Start it again; what you typed is kept in this browser.');
   }
 }
 
-async function isStillServed(key: string): Promise<boolean> {
+/** Whoever takes the port once the program has ended could answer with code of their own. */
+function forbidCode(): void {
+  const policy = make('meta');
+  policy.httpEquiv = 'Content-Security-Policy';
+  policy.content = "script-src 'none'; worker-src 'none'; frame-src 'none'";
+  document.head.append(policy);
+}
+
+async function isStillServed({ key, proof }: Boot): Promise<boolean> {
   for (let tries = 0; tries < TRIES; tries += 1) {
     try {
       const answer = await fetch('/~shell/boot', { method: 'POST', headers: { 'x-qiv-key': key } });
-      return answer.ok; // another run of the program doesn't know the key
+      if (!answer.ok) return false; // another run of the program doesn't know the key
+      const boot = (await answer.json()) as Partial<Boot>;
+      return boot.proof === proof; // nor does another program know this
     } catch {
       await waitFor(TRY_MILLISECONDS); // the browser may need a moment
     }
@@ -45,11 +62,14 @@ function waitFor(milliseconds: number): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve, milliseconds));
 }
 
-function tellAsLast(message: string, ...buttons: readonly HTMLButtonElement[]): void {
+function tellAsLast(message: string, ...buttons: readonly HTMLButtonElement[]): HTMLDialogElement {
+  let shown: HTMLDialogElement;
   void showModal((dialog) => {
+    shown = dialog;
     dialog.addEventListener('cancel', (event) => event.preventDefault());
     const footer = make('footer');
     footer.append(...buttons);
     dialog.append(make('h1', message), footer);
   });
+  return shown!;
 }

@@ -1,7 +1,9 @@
 import type { Boot, BoxContent, PathQuestion } from '../pages/protocol.ts';
+import { runHandler } from '../wire/run-handler.ts';
 import { dialWebSocket } from '../wire/web-socket-link.ts';
 import { Bridge } from './bridge.ts';
 import { answerMain } from './answer-main.ts';
+import { carryStorage } from './carry-storage.ts';
 import { holdWindow } from './hold-window.ts';
 import { showMessageBox } from './message-box.ts';
 import { openLinksOutside } from './outside-links.ts';
@@ -35,6 +37,10 @@ function startPage(): void {
     bridge.ready();
     reportPlace(bridge);
   });
+  const { storage } = boot;
+  if (storage) {
+    runHandler(() => carryStorage(storage, (values) => bridge.send('~keep-storage', values)));
+  }
   openLinksOutside(bridge);
   followNewLinks();
   answerQuestions(bridge);
@@ -73,7 +79,7 @@ function connectBridge(boot: Boot): Bridge {
     debug: boot.debug,
     dial: (address, end, receiver) => dialWebSocket(address, [end], receiver),
     holdWindow,
-    lost: (isReplaced, save) => void endOrReload(boot.key, isReplaced, save),
+    lost: (isReplaced, lastWork) => void endOrReload(boot, isReplaced, lastWork),
   });
   void dialWebSocket(`ws://${location.host}/~shell/bridge`, [boot.key, boot.document], bridge).then(
     (link) => bridge.toMain.connected(link),

@@ -1,4 +1,4 @@
-import { randomInt } from 'node:crypto';
+import { randomBytes, randomInt } from 'node:crypto';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { Server } from 'node:http';
@@ -29,6 +29,21 @@ export async function listenOnSavedPort(dataFolder: string): Promise<PageListene
     // A page can still say that the folder cannot be written.
   }
   return listeners;
+}
+
+/**
+ * An origin for links, which no earlier run had: once that has ended, another user's program may have taken its port, and
+ * left something in the person's browser. Gives the servers that it needs beside those of the saved port.
+ */
+export async function openLinkOrigin(
+  savedPort: number,
+): Promise<{ readonly origin: string; readonly servers: readonly Server[] }> {
+  if (process.platform !== 'darwin') {
+    const name = `qiv-${randomBytes(8).toString('hex')}`;
+    return { origin: `http://${name}.localhost:${savedPort}`, servers: [] };
+  }
+  const { port, servers } = await listenOnFreePort(() => randomInt(FIRST_PORT, END_OF_PORTS));
+  return { origin: pageOrigin(port), servers }; // Safari finds no other name
 }
 
 /** What the pages' addresses begin with, as far as a run before has settled it. */

@@ -17,8 +17,10 @@ const FILES = [
   '../page/path-chooser.ts',
   '../page/outside-links.ts',
   '../page/hold-window.ts',
+  '../page/offer-files.ts',
   '../page/lost-page.ts',
   '../page/report-place.ts',
+  '../page/carry-storage.ts',
   '../page/splash.ts',
   '../page/start.ts',
 ];

@@ -83,7 +83,8 @@ test.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
     const surroundings = { registry: new PortRegistry(), channels: new PageChannels() };
     const page = new LinkWindow(surroundings, '/', () => '');
     onTestFinished(() => page.close());
-    const [, key] = server.admit(page, { arguments: [] }, true).split('#~k=');
+    const start = { arguments: [], isOnCommandLine: true };
+    const [, key] = server.admit(page, start).split('#~k=');
     const program = `
       process.setuid(Number(process.argv[1]));
       const headers = { host: '${host}', 'x-qiv-key': '${key}' };

@@ -5,7 +5,8 @@ import { linkWebSocket } from '../wire/web-socket-link.ts';
 import { acceptWebSocket, refuse, ticketsOf } from '../wire/web-socket-server.ts';
 import type { Upgrade } from '../wire/web-socket-server.ts';
 import { isOfAnotherUser } from './other-users.ts';
-import { listenOnSavedPort, pageOrigin } from './page-listeners.ts';
+import type { LinkStorage } from './link-storage.ts';
+import { listenOnSavedPort, openLinkOrigin, pageOrigin } from './page-listeners.ts';
 import type { PageListeners } from './page-listeners.ts';
 import { buildPageScript } from './page-script.ts';
 import type { Boot } from './protocol.ts';
@@ -18,11 +19,17 @@ export interface PageStart {
   preload?: string; // a file
 }
 
-interface AdmittedWindow extends PageStart {
+/** What else holds for a page in the person's own browser. */
+export interface LinkTerms {
+  origin: string;
+  storage: LinkStorage;
+  isOnCommandLine: boolean; // its address, where every user of this computer can read it
+}
+
+interface AdmittedWindow extends PageStart, Partial<LinkTerms> {
   page: WindowPage;
   key: string;
   keyWasShown: boolean; // in an address, so it works once
-  isOnCommandLine: boolean; // that address, where every user of this computer can read it
   document: string; // the ticket of the newest document
 }
 
@@ -56,13 +63,17 @@ const pageHeaders = {
  * can call. Its files are no secret; everything else takes the key of a window.
  */
 export class PageServer {
+  /** Of the pages in the browser that this program drives. What they store belongs to it. */
   readonly origin: string;
   files: PageFiles = { fileFor: () => undefined, headers: () => ({}) }; // until the program has some
-  readonly #host: string;
-  readonly #servers: Server[];
+  readonly #port: number;
+  readonly #origins: Set<string>;
+  readonly #servers: Server[] = [];
+  readonly #proof = newSecret();
   readonly #script = buildPageScript();
   readonly #preloads: string[] = [];
   readonly #windows = new Map<string, AdmittedWindow>(); // by key
+  #linkOrigin: Promise<string> | undefined;
 
   static async start(dataFolder: string): Promise<PageServer> {
     return new PageServer(await listenOnSavedPort(dataFolder));
@@ -70,37 +81,39 @@ export class PageServer {
 
   private constructor({ port, servers }: PageListeners) {
     this.origin = pageOrigin(port);
-    this.#host = new URL(this.origin).host;
-    this.#servers = servers;
-    for (const server of servers) {
-      server.on('request', (request, response) => void this.#answer(request, response));
-      server.on('upgrade', (request, socket, head) => this.#connect({ request, socket, head }));
-    }
+    this.#port = port;
+    this.#origins = new Set([this.origin]);
+    this.#answerAt(servers);
+  }
+
+  /** Of the pages in the person's own browser, in this run alone. */
+  linkOrigin(): Promise<string> {
+    return (this.#linkOrigin ??= this.#openForLinks());
   }
 
   /**
    * Lets a window's page in, also by one more key. Gives the address with it. On a command line, it is only for programs of
    * this user.
    */
-  admit(page: WindowPage, start: PageStart, isOnCommandLine = false): string {
+  admit(page: WindowPage, start: PageStart & Partial<LinkTerms>): string {
     if (start.preload) this.#addressOfPreload(start.preload);
     const key = newSecret();
-    const shown = { key, keyWasShown: true, isOnCommandLine };
-    this.#windows.set(key, { ...start, ...shown, page, document: newSecret() });
+    const window = { ...start, page, key, keyWasShown: true, document: newSecret() };
+    this.#windows.set(key, window);
     page.once('closed', () => {
       for (const [key, window] of this.#windows) {
         if (window.page === page) this.#windows.delete(key);
       }
     });
-    return this.#addressWith(key, page);
+    return this.#addressWith(window);
   }
 
   /** Where the page's route is shown; with the window's key, until a document has taken it. */
   addressOf(page: WindowPage): string {
     const window = this.#windows.values().find((window) => window.page === page);
     return window?.keyWasShown
-      ? this.#addressWith(window.key, page)
-      : `${this.origin}${page.route}`;
+      ? this.#addressWith(window)
+      : `${window?.origin ?? this.origin}${page.route}`;
   }
 
   close(): void {
@@ -110,8 +123,23 @@ export class PageServer {
     }
   }
 
-  #addressWith(key: string, { route }: WindowPage): string {
-    return `${this.origin}${route}#~k=${key}`;
+  async #openForLinks(): Promise<string> {
+    const { origin, servers } = await openLinkOrigin(this.#port);
+    this.#origins.add(origin);
+    this.#answerAt(servers);
+    return origin;
+  }
+
+  #answerAt(servers: readonly Server[]): void {
+    for (const server of servers) {
+      server.on('request', (request, response) => void this.#answer(request, response));
+      server.on('upgrade', (request, socket, head) => this.#connect({ request, socket, head }));
+      this.#servers.push(server);
+    }
+  }
+
+  #addressWith({ origin = this.origin, page, key }: AdmittedWindow): string {
+    return `${origin}${page.route}#~k=${key}`;
   }
 
   async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
@@ -135,9 +163,10 @@ export class PageServer {
   // A website that had its name resolve to this computer sends its own name as the host. Browsers that don't tell the
   // site tell the origin at least.
   #isOwnRequest({ headers }: IncomingMessage): boolean {
-    const { host, origin = this.origin, 'sec-fetch-site': site = 'none' } = headers;
+    const called = `http://${headers.host}`;
+    const { origin = called, 'sec-fetch-site': site = 'none' } = headers;
     const isOwnSite = site === 'none' || site === 'same-origin';
-    return host === this.#host && origin === this.origin && isOwnSite;
+    return this.#origins.has(called) && origin === called && isOwnSite;
   }
 
   /** Swaps a window's key for a new one, and gives its next document what it needs. */
@@ -161,6 +190,8 @@ export class PageServer {
       arguments: window.arguments,
       debug: process.env['QIV_SHELL_DEBUG'] === '1',
       preload: window.preload ? this.#addressOfPreload(window.preload) : '',
+      proof: this.#proof,
+      ...(window.storage && { storage: window.storage.carried }),
     };
     response.setHeader('content-type', 'application/json');
     response.end(JSON.stringify(boot));
@@ -217,7 +248,7 @@ export class PageServer {
     }
     window.document = newSecret();
     acceptWebSocket(upgrade, (webSocket) => {
-      window.page.accept((receiver) => linkWebSocket(webSocket, receiver));
+      window.page.accept((receiver) => linkWebSocket(webSocket, receiver), request.headers.origin);
     });
   }
 }

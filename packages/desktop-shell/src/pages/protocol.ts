@@ -24,6 +24,16 @@ export interface Boot {
   arguments: readonly string[];
   debug: boolean;
   preload: string; // its address
+  /** Tells this program from another one that has taken its port. The page never sends it. */
+  proof: string;
+  /** Only for pages in the person's own browser. */
+  storage?: CarriedStorage;
+}
+
+/** What `localStorage` is to begin with, in a run of the program where it is empty. */
+export interface CarriedStorage {
+  readonly run: string;
+  readonly values: Readonly<Record<string, string>>;
 }
 
 // What the main process asks of a page itself, with `askPage`.

@@ -71,8 +71,8 @@ export abstract class WindowPage extends TypedEmitter<WindowEvents> implements S
   }
 
   /** A document of this window connects; it takes the place of the one before. */
-  accept(linkTo: (receiver: LinkReceiver) => Link): void {
-    const holder: Holder = { tell: (notice) => link.send(encodeFrame(notice)) };
+  accept(linkTo: (receiver: LinkReceiver) => Link, origin = ''): void {
+    const holder: Holder = { origin, tell: (notice) => link.send(encodeFrame(notice)) };
     const link = linkTo({
       receive: ({ data }) => this.#hear(document, data as FromPage | null),
       closed: () => this.#disconnected(document),

@@ -50,7 +50,8 @@ export function joinMainProcess({ mainAddress, folder, key, parentTicket }: Invi
       return;
     }
     const listener = await (pages ??= listenForPages(ports));
-    listener.admit(message.origin);
-    tell({ type: 'listening', address: listener.address });
+    const { origin } = message;
+    listener.admit(origin);
+    tell({ type: 'listening', origin, address: listener.address });
   }
 }

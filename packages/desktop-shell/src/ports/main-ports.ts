@@ -10,6 +10,7 @@ import { LocalPorts } from './local-ports.ts';
 import { readReport } from './notices.ts';
 import type { Notice, Report } from './notices.ts';
 import { listenForPages } from './page-listener.ts';
+import type { PageListener } from './page-listener.ts';
 import { dialSocket, isSocketAddress, listenOnSocket, removeSocket } from './process-sockets.ts';
 import { PortRegistry } from './registry.ts';
 import type { Holder } from './registry.ts';
@@ -17,7 +18,7 @@ import { relaySockets } from './relay-sockets.ts';
 import { makeSocketFolder } from './socket-folder.ts';
 
 export type ToGuest = Notice | { type: 'listen'; origin: string }; // for the pages' connections
-export type FromGuest = Report | { type: 'listening'; address: string };
+export type FromGuest = Report | { type: 'listening'; origin: string; address: string };
 
 /** The main process's own ports, and its knowledge of everybody's. */
 export class MainPorts {
@@ -27,15 +28,14 @@ export class MainPorts {
   readonly #address: string;
   readonly #server: Server;
   readonly #guests = new Map<string, Guest>(); // by key, until they join
-  #pageAddress: Promise<string> | undefined;
-  pageOrigin = ''; // known once pages are served
+  #pages: Promise<PageListener> | undefined;
 
   constructor() {
     ({ folder: this.#folder, address: this.#address } = makeSocketFolder());
     const self: Holder = {
       tell: (notice) => queueMicrotask(() => this.local.obey(notice)),
       address: () => this.#address,
-      pageAddress: () => (this.#pageAddress ??= this.#listenForPages()),
+      pageAddress: (origin) => this.#listenForPages(origin),
     };
     this.local = new LocalPorts({
       report: (report) => this.registry.report(self, report),
@@ -54,7 +54,7 @@ export class MainPorts {
     dismiss(): void;
   } {
     const key = newChannelName();
-    const guest = new Guest(() => this.pageOrigin, onlyListens);
+    const guest = new Guest(onlyListens);
     this.#guests.set(key, guest);
     const { port1, port2 } = this.local.createChannel();
     const parentTicket = port2.handOver();
@@ -74,9 +74,9 @@ export class MainPorts {
     rmSync(this.#folder, { recursive: true, force: true });
   }
 
-  async #listenForPages(): Promise<string> {
-    const { address, admit } = await listenForPages(this.local);
-    admit(this.pageOrigin);
+  async #listenForPages(origin: string): Promise<string> {
+    const { address, admit } = await (this.#pages ??= listenForPages(this.local));
+    admit(origin);
     return address;
   }
 
@@ -89,9 +89,9 @@ export class MainPorts {
     this.#guests.delete(key);
     const link = linkTo({
       receive: ({ data }) => {
-        const address = pageAddressIn(data);
-        if (address === undefined) this.registry.report(guest, readReport(data));
-        else guest.listening(address);
+        const listening = readListening(data);
+        if (listening) guest.listening(listening);
+        else this.registry.report(guest, readReport(data));
       },
       closed: () => {
         this.registry.holderGone(guest);
@@ -102,24 +102,29 @@ export class MainPorts {
   }
 }
 
-/** Reads where a guest listens for pages, if that is what it tells. */
-function pageAddressIn(message: unknown): string | undefined {
-  const { type, address } = (message ?? {}) as Record<string, unknown>;
+interface Listening {
+  readonly origin: string;
+  readonly address: string;
+}
+
+/** Reads where a guest listens for the pages of an origin, if that is what it tells. */
+function readListening(message: unknown): Listening | undefined {
+  const { type, origin, address } = (message ?? {}) as Record<string, unknown>;
   if (type !== 'listening') return undefined;
-  if (typeof address === 'string' && /^ws:\/\/127\.0\.0\.1:\d+\/$/.test(address)) return address;
+  if (typeof address === 'string' && /^ws:\/\/127\.0\.0\.1:\d+\/$/.test(address)) {
+    return { origin: String(origin), address };
+  }
   throw new Error('A process sends pages somewhere else.');
 }
 
 /** An invited process or worker thread. */
 class Guest implements Holder {
   readonly onlyListens: boolean;
-  readonly #pageOrigin: () => string;
   readonly #link = new LateLink();
   #address = '';
-  #pageAddress: PromiseWithResolvers<string> | undefined;
+  readonly #pageAddresses = new Map<string, PromiseWithResolvers<string>>(); // by the pages' origin
 
-  constructor(pageOrigin: () => string, onlyListens: boolean) {
-    this.#pageOrigin = pageOrigin;
+  constructor(onlyListens: boolean) {
     this.onlyListens = onlyListens;
   }
 
@@ -136,15 +141,16 @@ class Guest implements Holder {
     return this.#address;
   }
 
-  pageAddress(): Promise<string> {
-    if (!this.#pageAddress) {
-      this.#pageAddress = Promise.withResolvers();
-      this.tell({ type: 'listen', origin: this.#pageOrigin() });
-    }
-    return this.#pageAddress.promise;
+  pageAddress(origin: string): Promise<string> {
+    const known = this.#pageAddresses.get(origin);
+    if (known) return known.promise;
+    const address = Promise.withResolvers<string>();
+    this.#pageAddresses.set(origin, address);
+    this.tell({ type: 'listen', origin });
+    return address.promise;
   }
 
-  listening(address: string): void {
-    this.#pageAddress?.resolve(address);
+  listening({ origin, address }: Listening): void {
+    this.#pageAddresses.get(origin)?.resolve(address);
   }
 }

@@ -10,16 +10,16 @@ import type { LocalPorts } from './local-ports.ts';
 export interface PageListener {
   /** Where pages dial. */
   readonly address: string;
-  /** Lets the pages of this origin in, and no others. Until then, nobody is let in. */
+  /** Lets the pages of this origin in. Until then, nobody is let in. */
   admit(origin: string): void;
 }
 
 /** Listens for pages that connect to the ports of this process. */
 export async function listenForPages(ports: LocalPorts): Promise<PageListener> {
-  let admitted: string | undefined;
+  const admitted = new Set<string>();
   const lentParts = new LentParts();
   const server = createServer((request, response) => {
-    if (isOurs(request)) lentParts.answer(request, response, admitted!);
+    if (isOurs(request)) lentParts.answer(request, response, request.headers.origin!);
     else response.writeHead(403).end();
   });
   await new Promise<void>((resolve, reject) => {
@@ -41,10 +41,10 @@ export async function listenForPages(ports: LocalPorts): Promise<PageListener> {
   });
 
   function isOurs({ headers }: IncomingMessage): boolean {
-    return admitted !== undefined && headers.origin === admitted && headers.host === host;
+    return admitted.has(headers.origin ?? '') && headers.host === host;
   }
   return {
     address: `ws://${host}/`,
-    admit: (origin) => (admitted = origin),
+    admit: (origin) => void admitted.add(origin),
   };
 }

@@ -6,8 +6,10 @@ export interface Holder {
   tell(notice: Notice): void;
   /** Where other processes and threads dial it; pages can only dial. */
   address?(): string;
-  /** Where pages dial it. */
-  pageAddress?(): Promise<string>;
+  /** Where pages of this origin dial it. */
+  pageAddress?(origin: string): Promise<string>;
+  /** The origin of a page. */
+  readonly origin?: string;
   /** Whether it has no network to dial others. */
   readonly onlyListens?: boolean;
 }
@@ -152,7 +154,7 @@ async function connect(end: End, relay: Relay): Promise<void> {
   const target = dialler.far;
   const address = dialler.holder?.address
     ? target.holder?.address?.()
-    : await target.holder?.pageAddress?.();
+    : await target.holder?.pageAddress?.(dialler.holder?.origin ?? '');
   if (end.closed || end.far.closed) return undefined;
   if (address) dialler.holder?.tell({ type: 'dial', end: dialler.name, address });
   else tellGone(end);
