@@ -23,6 +23,7 @@ export function exposePageBridge(): void {
   bridge.expose('qivPage', {
     ...createPageRequests(bridge),
     bootstrap: readBootstrap(bridge.arguments),
+    isInOwnBrowser: bridge.isInOwnBrowser,
     holdWindow: (hold) => bridge.holdWindow(hold),
     onQuiesce: (handler) => {
       save = handler;

@@ -57,6 +57,7 @@ export class KeptPicture {
   }
 
   async #keep(shown: ShownPicture, sources: SourceRevision): Promise<void> {
+    if (qivPage.isInOwnBrowser) return; // no later start would find it
     const { root } = this.#project;
     if (!isEqual(lastPlace(), { root, entry: sources.entry })) return; // it is seen beside another one
     if (shown.content.length > MAX_BYTES) return;

@@ -4,6 +4,8 @@ export interface PageBridge {
   readonly arguments: readonly string[];
   /** The main process was started with QIV_SHELL_DEBUG set to "1". */
   readonly debug: boolean;
+  /** The page is in the person's own browser. What it stores there is gone in the next run, apart from `localStorage`. */
+  readonly isInOwnBrowser: boolean;
   invoke(channel: string, value: unknown): Promise<unknown>;
   send(channel: string, value: unknown): void;
   /**

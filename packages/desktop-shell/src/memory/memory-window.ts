@@ -77,6 +77,7 @@ export class MemoryWindow extends WindowPage {
     const bridge = new Bridge({
       arguments: this.#options.arguments,
       debug: false,
+      isInOwnBrowser: false,
       dial: (address, end, receiver) => this.#processes.dial(address, farEndOf(end), receiver),
       holdWindow: (hold) => {
         this.#isHeld = hold;

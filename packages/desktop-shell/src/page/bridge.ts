@@ -13,6 +13,7 @@ type Handler = Parameters<PageBridge['on']>[1];
 export interface BridgeOptions {
   arguments: readonly string[];
   debug: boolean;
+  isInOwnBrowser: boolean;
   /** Connects to the far end of a port end of this page. */
   dial(address: string, end: string, receiver: LinkReceiver): Promise<Link>;
   /** Has the person asked before the page goes away. */
@@ -25,6 +26,7 @@ export interface BridgeOptions {
 export class Bridge implements PageBridge, LinkReceiver {
   readonly arguments: readonly string[];
   readonly debug: boolean;
+  readonly isInOwnBrowser: boolean;
   readonly holdWindow: (hold: boolean) => void;
   readonly toMain = new LateLink();
   readonly #dial: BridgeOptions['dial'];
@@ -41,6 +43,7 @@ export class Bridge implements PageBridge, LinkReceiver {
   constructor(options: BridgeOptions) {
     this.arguments = options.arguments;
     this.debug = options.debug;
+    this.isInOwnBrowser = options.isInOwnBrowser;
     this.holdWindow = options.holdWindow;
     this.#dial = options.dial;
     this.#lost = options.lost;

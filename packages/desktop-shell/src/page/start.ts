@@ -77,6 +77,7 @@ function connectBridge(boot: Boot): Bridge {
   const bridge = new Bridge({
     arguments: boot.arguments,
     debug: boot.debug,
+    isInOwnBrowser: boot.storage !== undefined,
     dial: (address, end, receiver) => dialWebSocket(address, [end], receiver),
     holdWindow,
     lost: (isReplaced, lastWork) => void endOrReload(boot, isReplaced, lastWork),
