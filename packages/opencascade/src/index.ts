@@ -27,8 +27,9 @@ export {
   type OcctBuildRequest,
 } from './choose-build.ts';
 export { describeOcctModel, type DescribingKernel } from './describe-model.ts';
-export { exactBoundsOf, trueBoundsOf } from './exact-bounds.ts';
+export { exactBoundsOf, roughBoundsOf, trueBoundsOf } from './exact-bounds.ts';
 export { listDistinctFaces } from './distinct-faces.ts';
+export { exploreShapes } from './explore-shapes.ts';
 export { describeOcException } from './failure-messages.ts';
 export {
   errorContextOf,
@@ -57,6 +58,7 @@ export {
 export type { BooleanKind } from './booleans/contradictions.ts';
 export { createEmptyShapeIssue, createModelWarning, findShapeIssue } from './shape-issues.ts';
 export { startOcctForKernel, type KernelOcctBuild } from './start-for-kernel.ts';
+export { readStep, type StepShapes } from './step/read-step.ts';
 export { withPlainRings } from './step/plain-rings.ts';
 export { withSeamlessBalls } from './step/seamless-balls.ts';
 export type { ResolvedInterface, StepSolid } from './step/step-solid.ts';

@@ -5,11 +5,9 @@ import { UnitTable } from './units.ts';
 
 /** What the text of a file tells of a solid, or of an open shell, at one of its places in an assembly. */
 export interface BodyLook {
-  /** The number of the instance, which all copies have in common. */
+  /** The number of the solid's instance or the open shell's, which all copies have in common. */
   readonly item: number;
   readonly isSolid: boolean;
-  /** Whether its product doesn't have it itself, but places it once more. */
-  readonly isMapped: boolean;
   /** In the order in which OpenCascade reads them. */
   readonly faces: readonly FaceLook[];
   /** The parts that it belongs to, the nearest first. The last one is the whole file, or one of its models. */
@@ -17,6 +15,8 @@ export interface BodyLook {
 }
 
 export interface FaceLook {
+  /** The number of its instance. */
+  readonly item: number;
   readonly name: string;
   readonly color: StepColor | undefined;
 }
@@ -38,7 +38,7 @@ export interface FrameLook {
   readonly origin: readonly [x: number, y: number, z: number];
 }
 
-interface Place extends Pick<BodyLook, 'parts' | 'isMapped'> {
+interface Place extends Pick<BodyLook, 'parts'> {
   /** The products and representations that it lies in: a broken file may have some that hold themselves. */
   readonly within: readonly number[];
 }
@@ -92,7 +92,7 @@ class BodyFinder {
     const definitions = new Set([...this.#representations.keys(), ...this.#components.keys()]);
     for (const id of this.#file.entities.keys()) {
       if (!definitions.has(id) || components.has(id)) continue;
-      this.#addProduct(id, { parts: [], within: [], isMapped: false });
+      this.#addProduct(id, { parts: [], within: [] });
     }
     return this.#found;
   }
@@ -182,13 +182,12 @@ class BodyFinder {
         return;
       case 'MAPPED_ITEM': {
         const [, [, mapped]] = this.#file.get(itemAt(values, 1));
-        this.#addItems(integerOf(mapped), { ...place, isMapped: true });
+        this.#addItems(integerOf(mapped), place);
       }
     }
   }
 
-  #addBody(item: number, shells: readonly Value[], isSolid: boolean, place: Place): void {
-    const { parts, isMapped } = place;
+  #addBody(item: number, shells: readonly Value[], isSolid: boolean, { parts }: Place): void {
     const { path } = parts[0]!;
     const faces = shells.flatMap((shell) => {
       const around = [integerOf(shell), item];
@@ -196,10 +195,11 @@ class BodyFinder {
         const color =
           [face, ...around].map((one) => this.#colors.get(one, path)).find(Boolean) ??
           this.#colors.ofOccurrence(path);
-        return { name: this.#textOf(face, 0), color };
+        return { item: face, name: this.#textOf(face, 0), color };
       });
     });
-    this.#found.push({ item, isSolid, isMapped, faces, parts });
+    const own = isSolid ? item : integerOf(shells[0]);
+    this.#found.push({ item: own, isSolid, faces, parts });
   }
 
   #facesOf(shell: Value): number[] {

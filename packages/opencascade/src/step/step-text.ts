@@ -5,7 +5,6 @@ export {
   type PartLook,
   readBodyLooks,
 } from './body-looks.ts';
-export { ComponentPlaces } from './component-places.ts';
 export { findHiddenItems, type StepColor, StepColors } from './presentation.ts';
 export {
   namesOfRepresentations,
@@ -25,7 +24,6 @@ export {
   type StepText,
   Typed,
   type Value,
-  withoutComments,
 } from './structure.ts';
 export { type Units, UnitTable } from './units.ts';
 export { usableNameOf } from './usable-names.ts';

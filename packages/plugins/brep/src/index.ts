@@ -1,3 +1,4 @@
+import { occtBuildVersion } from '@zorlen/opencascade/build-version';
 import { defineKernel, definePlugin, glbExport, modelView } from '@zorlen/runtime';
 import { brepExtensions } from './formats.ts';
 import { kernelId } from './identity.ts';
@@ -7,7 +8,7 @@ const content = ['includeEdges', 'includeTopology'] as const;
 const brepKernel = defineKernel({
   id: kernelId,
   extensions: brepExtensions,
-  version: '4+0.0.23', // with that of the importer
+  version: `5+${occtBuildVersion}+0.0.23`, // with those of both builds that read files
   views: {
     model: modelView({ content }),
   },

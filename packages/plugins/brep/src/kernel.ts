@@ -26,8 +26,9 @@ import { brepFormatOf, type BrepFormat } from './formats.ts';
 import { kernelId } from './identity.ts';
 import type { BrepLoaderOptions } from './importing/brep-loader.ts';
 import { describeEmptyFile } from './importing/empty-files.ts';
+import type { ReadShapes } from './importing/format-reader.ts';
 import type { ImportData, ImportedModel } from './importing/import-thread.ts';
-import { occtWasmUrl } from './importing/load-occt-backend.ts';
+import { readerUrlOf } from './importing/reader-url.ts';
 import { meshSettingsOf } from './mesh-settings.ts';
 
 export { exportModel as export };
@@ -39,22 +40,30 @@ interface BrepHandle {
   readonly source: Uint8Array;
   /** The last mesh, since most views ask for the same. */
   latest?: MeshedModel & { readonly key: string };
-  /** What an IGES file's faces were joined to. */
-  solids?: Uint8Array | undefined;
+  shapes?: ReadShapes | undefined;
 }
 
 type MeshedModel = Pick<ImportedModel, 'glb' | 'faces'>;
 
 interface BrepContext {
-  readonly compiledImporter: WebAssembly.Module;
+  /** Gives what `readerUrlOf` names. */
+  compileReader(format: BrepFormat): Promise<WebAssembly.Module>;
 }
 
-export async function initialize(
+export function initialize(
   _options: unknown,
   { getCompiledWasmModule, tracer }: KernelRuntime,
-): Promise<BrepContext> {
-  const compiled = getCompiledWasmModule(occtWasmUrl);
-  return { compiledImporter: compiled ?? (await compileWasmStreaming(occtWasmUrl, tracer)) };
+): BrepContext {
+  const modules = new Map<string, Promise<WebAssembly.Module>>();
+  return {
+    compileReader(format) {
+      const url = readerUrlOf(format);
+      return modules.getOrInsertComputed(
+        url,
+        async () => getCompiledWasmModule(url) ?? (await compileWasmStreaming(url, tracer)),
+      );
+    },
+  };
 }
 
 /** Files of other programs have no parameters. */
@@ -138,18 +147,19 @@ async function meshModel(
   handle: BrepHandle,
   request: MeshRequest,
   signal: AbortSignal,
-  { compiledImporter }: BrepContext,
+  { compileReader }: BrepContext,
 ): Promise<MeshedModel> {
   const key = canonicalJson(request);
   if (handle.latest?.key === key) return handle.latest;
   const { name, format, source } = handle;
   try {
-    const { solids, ...model } = await runThreadTask(
+    const compiled = await compileReader(format);
+    const { shapes, ...model } = await runThreadTask(
       new URL('importing/import-thread.ts', import.meta.url),
       {
         workerData: {
           source,
-          options: { ...request, format, compiledImporter, solids: handle.solids },
+          options: { ...request, format, compiled, shapes: handle.shapes },
         } satisfies ImportData,
         signal,
         hear: (meshed) => meshed as ImportedModel,
@@ -158,7 +168,7 @@ async function meshModel(
     const { count, missing } = model.faces;
     if (count > 0 && missing === count) throw new Error("Its faces can't be meshed this finely.");
     handle.latest = { key, ...model };
-    handle.solids = solids;
+    handle.shapes = shapes;
     return model;
   } catch (error) {
     signal.throwIfAborted();

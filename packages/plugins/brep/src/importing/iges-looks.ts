@@ -1,3 +1,5 @@
+import { usableNameOf } from '@zorlen/opencascade/step-text';
+import type { PartLook } from './format-reader.ts';
 import type { OcctMesh, ReadModel } from './load-occt-backend.ts';
 
 type Face = OcctMesh['brep_faces'][number];
@@ -11,31 +13,21 @@ interface PlacedFace {
   readonly title: string;
 }
 
-/** Gives the solids that were made of a file's faces the names and colours that these faces have in the file. */
-export function withLooksOf(solids: ReadModel, file: ReadModel): ReadModel {
+/** The names and colours of solids that were made of a file's faces: those that these faces have in the file. */
+export function findLooks(solids: ReadModel, file: ReadModel): PartLook[] {
   const known = placedFacesOf(file);
   if (!known.some(({ title, mesh, face }) => title || mesh.name || mesh.color || face.color)) {
-    return solids;
+    return [];
   }
-  const dressed = solids.meshes.map((mesh) => {
+  return solids.meshes.map((mesh) => {
     const sources = mesh.brep_faces.map((face) => nearest(known, centerOf(mesh, face)));
-    const { name, color } = sources[0]?.mesh ?? mesh;
-    const faces = mesh.brep_faces.map((face, index) => {
-      const source = sources[index]!;
-      return { ...face, color: source.face.color ?? source.mesh.color ?? null };
-    });
-    const title = sources[0]?.title ?? '';
-    return { title, mesh: { ...mesh, name, ...(color && { color }), brep_faces: faces } };
+    const [first] = sources;
+    return {
+      name: [first?.mesh.name, first?.title].find((name) => name && usableNameOf(name)),
+      color: first?.mesh.color,
+      faces: sources.map(({ face, mesh }) => face.color ?? mesh.color),
+    };
   });
-  return {
-    success: true,
-    meshes: dressed.map(({ mesh }) => mesh),
-    root: {
-      ...file.root,
-      meshes: [],
-      children: dressed.map(({ title }, index) => ({ name: title, meshes: [index], children: [] })),
-    },
-  };
 }
 
 function placedFacesOf({ root, meshes }: ReadModel): PlacedFace[] {
@@ -55,9 +47,9 @@ function centerOf({ attributes, index }: OcctMesh, { first, last }: Face): Point
   const { array: places } = attributes.position;
   const least = [Infinity, Infinity, Infinity];
   const most = [-Infinity, -Infinity, -Infinity];
-  for (const corner of index.array.slice(first * 3, (last + 1) * 3)) {
+  for (let at = first * 3; at < (last + 1) * 3; at += 1) {
     for (const axis of [0, 1, 2]) {
-      const value = places[corner * 3 + axis]!;
+      const value = places[index.array[at]! * 3 + axis]!;
       least[axis] = Math.min(least[axis]!, value);
       most[axis] = Math.max(most[axis]!, value);
     }

@@ -31,7 +31,8 @@ export interface OcctNode {
   readonly children: readonly OcctNode[];
 }
 
-type Color = readonly [red: number, green: number, blue: number];
+/** In linear light. */
+export type Color = readonly [red: number, green: number, blue: number];
 
 export interface OcctMesh {
   readonly name: string;
@@ -43,10 +44,10 @@ export interface OcctMesh {
     readonly color: Color | null;
   }[];
   readonly attributes: {
-    readonly position: { readonly array: readonly number[] };
-    readonly normal?: { readonly array: readonly number[] };
+    readonly position: { readonly array: ArrayLike<number> };
+    readonly normal?: { readonly array: ArrayLike<number> };
   };
-  readonly index: { readonly array: readonly number[] };
+  readonly index: { readonly array: ArrayLike<number> };
   /** Four rows, if the places are those of the part by itself. Copies of a part have the same arrays. */
   readonly placement?: readonly number[];
 }

@@ -1,29 +1,28 @@
-import type { BodyLook } from '@zorlen/opencascade/step-text';
-import type { MeshSettings, OcctBackend, OcctModel, ReadModel } from './load-occt-backend.ts';
-import { readStepCopies } from './step-copies.ts';
-import { readText, withLooksOfText } from './step-looks.ts';
+import {
+  builtInOcctBuild,
+  initOcct,
+  readBrep,
+  writeBrep,
+  type OpenCascadeInstance,
+} from '@zorlen/opencascade';
+import { withLooks, type FormatReader } from './format-reader.ts';
+import { meshParts } from './mesh-parts.ts';
+import { readStepParts } from './step-parts.ts';
 
-export function readStep(
-  backend: OcctBackend,
-  bytes: Uint8Array,
-  settings: MeshSettings,
-): OcctModel {
-  const { looks, copies } = readByText(backend, bytes, settings);
-  const model = copies ?? backend.ReadStepFile(bytes, settings);
-  return model.success ? withLooksOfText(model, looks) : model;
-}
+export const readStep: FormatReader = async (bytes, { mesh, compiled, shapes }) => {
+  const oc = await startOpenCascade(compiled);
+  const known = shapes && readBrep(oc, shapes.brep);
+  if (known) return { model: withLooks(await meshParts(oc, known, mesh), shapes.looks), shapes };
+  const read = readStepParts(oc, bytes);
+  if (!read) return undefined;
+  const { shape, looks } = read;
+  const model = withLooks(await meshParts(oc, shape, mesh), looks);
+  const brep = writeBrep(oc, shape);
+  return { model, ...(brep && { shapes: { brep, looks } }) };
+};
 
-/** Lets go of the text, which takes much memory, before the importer reads the file. */
-function readByText(
-  backend: OcctBackend,
-  bytes: Uint8Array,
-  settings: MeshSettings,
-): { readonly looks: readonly BodyLook[]; readonly copies?: ReadModel | undefined } {
-  const text = readText(bytes);
-  if (!text) return { looks: [] };
-  try {
-    return { looks: text.looks, copies: readStepCopies(backend, text, settings) };
-  } catch {
-    return { looks: text.looks }; // what is odd about the text may not matter to the importer
-  }
+function startOpenCascade(compiledModule?: WebAssembly.Module): Promise<OpenCascadeInstance> {
+  const ignore = () => undefined;
+  const build = builtInOcctBuild('single');
+  return initOcct({ ...build, compiledModule, onOutput: ignore, onError: ignore });
 }

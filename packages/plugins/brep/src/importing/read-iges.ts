@@ -1,0 +1,36 @@
+import { withLooks, type FormatReader } from './format-reader.ts';
+import { findLooks } from './iges-looks.ts';
+import { loadOcctBackend, type MeshSettings } from './load-occt-backend.ts';
+
+/** Tells where faces lie, and no more. */
+const coarse: MeshSettings = {
+  linearUnit: 'millimeter',
+  linearDeflectionType: 'bounding_box_ratio',
+  linearDeflection: 0.01,
+  angularDeflection: 0.5,
+};
+
+/** Joins the faces of a file: if they were meshed one by one, there would be gaps between them. */
+export const readIges: FormatReader = async (bytes, { mesh, compiled, shapes }) => {
+  const backend = await loadOcctBackend(compiled);
+  if (shapes) {
+    const solids = backend.ReadBrepFile(shapes.brep, mesh);
+    return solids.success ? { model: withLooks(solids, shapes.looks), shapes } : undefined;
+  }
+  const faces = backend.ReadIgesFile(bytes, coarse);
+  if (!faces.success) return undefined;
+  if (faces.meshes.length === 0) return { model: faces };
+  const brep = await joinFaces(bytes);
+  const solids = backend.ReadBrepFile(brep, mesh);
+  if (!solids.success) {
+    const model = backend.ReadIgesFile(bytes, mesh);
+    return model.success ? { model } : undefined;
+  }
+  const looks = findLooks(solids, faces);
+  return { model: withLooks(solids, looks), shapes: { brep, looks } };
+};
+
+async function joinFaces(iges: Uint8Array): Promise<Uint8Array> {
+  const { convertIgesToBrep } = await import('@zorlen/opencascade');
+  return new TextEncoder().encode(await convertIgesToBrep(iges));
+}

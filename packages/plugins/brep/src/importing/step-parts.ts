@@ -1,0 +1,83 @@
+import {
+  exploreShapes,
+  readStep,
+  remakeSeams,
+  type OpenCascadeInstance,
+  type StepShapes,
+  type TopoDS_Shape,
+} from '@zorlen/opencascade';
+import type { BodyLook } from '@zorlen/opencascade/step-text';
+import type { PartLook } from './format-reader.ts';
+import { linearColorOf, nameOf, readLooks, type ToldLooks } from './step-looks.ts';
+
+/** The shapes of a STEP file, which the caller owns, and how its parts look. Nothing if the file is damaged, or has none. */
+export function readStepParts(
+  oc: OpenCascadeInstance,
+  bytes: Uint8Array,
+): { readonly shape: TopoDS_Shape; readonly looks: readonly PartLook[] } | undefined {
+  const told = readLooks(bytes); // lets go of the text, which takes much memory, before OpenCascade reads it
+  const read = readStep(oc, bytes);
+  return read && { shape: remakeSeams(oc, read.whole), looks: dressParts(oc, read, told) };
+}
+
+/** The solids, the open shells, and the faces that belong to neither, as one part. The caller owns them. */
+export function listParts(oc: OpenCascadeInstance, shape: TopoDS_Shape): TopoDS_Shape[] {
+  const own = (part: TopoDS_Shape) => part.Oriented(part.Orientation());
+  const rest = new oc.TopoDS_Compound();
+  using builder = new oc.TopoDS_Builder();
+  builder.MakeCompound(rest);
+  for (const face of exploreShapes(oc, shape, 'TopAbs_FACE', 'TopAbs_SHELL')) {
+    builder.Add(rest, face);
+  }
+  return [
+    ...exploreShapes(oc, shape, 'TopAbs_SOLID').map(own),
+    ...exploreShapes(oc, shape, 'TopAbs_SHELL', 'TopAbs_SOLID').map(own),
+    ...(rest.NbChildren() > 0 ? [rest] : []),
+  ];
+}
+
+/**
+ * Gives each part the name and the colours that the text tells of it. OpenCascade knows what it has made of each solid
+ * and each face of the text. It divides some, and mends others.
+ */
+function dressParts(
+  oc: OpenCascadeInstance,
+  read: StepShapes,
+  { looks, places }: ToldLooks,
+): PartLook[] {
+  using origin = new oc.TopLoc_Location();
+  using known = new oc.TopTools_IndexedMapOfShape();
+  /** Copies of one shape have one number. */
+  const numberOf = (shape: TopoDS_Shape) => {
+    using unplaced = shape.Located(origin);
+    return known.Add(unplaced);
+  };
+  const facesOf = (shape: TopoDS_Shape | undefined) =>
+    shape ? exploreShapes(oc, shape, 'TopAbs_FACE').map(numberOf).toArray() : [];
+  const find = (item: number) => read.find(item, places.get(item)!);
+
+  const looksOfBodies = new Map<number, BodyLook[]>();
+  for (const [item, copies] of Map.groupBy(looks, (look) => look.item)) {
+    const body = find(item);
+    for (const part of body ? listParts(oc, body) : [])
+      looksOfBodies.set(numberOf(part), [...copies]);
+  }
+  const facesOfItems = new Map<number, number[][]>();
+  const facesOfBodies = new Map<number, number[]>();
+  return listParts(oc, read.whole).map((part) => {
+    const body = numberOf(part);
+    const copies = looksOfBodies.get(body) ?? [];
+    const look = copies.length > 1 ? copies.shift() : copies[0]; // both list the copies in one order
+    if (!look) return {};
+    const name = nameOf(look);
+    const colors = look.faces.map((face) => linearColorOf(face.color));
+    const [color] = colors;
+    if (colors.every((other) => String(other) === String(color))) return { name, color };
+    const told = facesOfItems.getOrInsertComputed(look.item, () =>
+      look.faces.map(({ item }) => facesOf(find(item))),
+    );
+    const colorOf = new Map(told.flatMap((faces, at) => faces.map((face) => [face, colors[at]])));
+    const faces = facesOfBodies.getOrInsertComputed(body, () => facesOf(part));
+    return { name, faces: faces.map((face) => colorOf.get(face)) };
+  });
+}
