@@ -16,7 +16,7 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, maxRetries: 5 });
 });
 
-const workerEntry = new URL('../../utility/compute-store.ts', import.meta.url);
+const workerEntry = new URL('../../utility/fixtures/roomy-compute-store.ts', import.meta.url);
 const directory = join(folder, 'compute');
 
 test('the hosts of a project share a connection until the last one lets go', async () => {
