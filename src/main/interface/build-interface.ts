@@ -108,12 +108,12 @@ async function bundle({ clientRoot, preload, recoveryPreload }: BuiltInterface):
   return sources.map((path) => join(programFolder, path));
 }
 
-/** The bundler tells only in words that the disk is full, and the person has to hear of it. */
+/** The bundler tells only in words that the disk is full, once for each file, and the person has to hear of it. */
 function withCode(error: unknown): unknown {
   const isDiskFull = /no space left on device|disk quota exceeded|not enough space on the disk/i;
-  return isDiskFull.test(messageOf(error))
-    ? Object.assign(error as Error, { code: 'ENOSPC' })
-    : error;
+  if (!isDiskFull.test(messageOf(error))) return error;
+  const plain = new Error('The disk has no room for the interface.', { cause: error });
+  return Object.assign(plain, { code: 'ENOSPC' });
 }
 
 /** What the page fetches as it stands: its own files, and the guides to our languages. */
