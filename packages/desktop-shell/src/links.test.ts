@@ -10,8 +10,11 @@ import type { BrowserPipe } from './browser/browser-pipe.ts';
 import { closeBrowser, launchBrowser, windowArguments } from './browser/launch-browser.ts';
 import type { RunningBrowser } from './browser/launch-browser.ts';
 import type { Shell, ShellWindow } from './contract.ts';
+import { playPage } from './fixtures/play-page.ts';
+import { utilityEntry } from './fixtures/stages.ts';
 import { openShell } from './shell.ts';
 import { platform } from './system/platform.ts';
+import type { ShellOptions } from './windows.ts';
 
 // The person's own browser, which outlives the program.
 
@@ -26,6 +29,8 @@ writeFileSync(
   const fileAt = (path) => ({ path, content, forget: async () => unsaved.delete(path) });
   qivShell.onLost({ save: async () => {}, listUnsaved: async () => Array.from(unsaved, fileAt) });`,
 );
+const playing = join(folder, 'playing.js');
+writeFileSync(playing, `(${playPage.toString()})(qivShell);`);
 
 let browser: RunningBrowser;
 beforeAll(async () => {
@@ -77,15 +82,48 @@ test('whoever takes the port of a program that has ended gets neither its tab no
   await next.shell.close();
 });
 
+test('a link shows the page after its window has ended, in the tab that the person took it up in last', async () => {
+  const options = { dataFolder: join(folder, 'data'), headless: true };
+  const { shell, window: driven } = await start(options, playing);
+  const utility = shell.forkUtility(utilityEntry, { serviceName: 'qiv-test' });
+  const expectAnswer = async (page: ShellWindow) => {
+    const { port1, port2 } = shell.createChannel();
+    page.post('answer and close', undefined, [port1]);
+    const answered = new Promise((resolve) => utility.port.once('message', resolve));
+    utility.port.postMessage({ do: 'hand back', after: 1 }, [port2]);
+    assert.deepEqual(((await answered) as { data: unknown }).data, ['the answer']);
+  };
+  utility.port.start();
+  await expectAnswer(driven);
+  await driven.close();
+
+  options.headless = false;
+  const { window, link } = await open(shell, playing);
+  const first = await openTab(browser.pipe, link);
+  await expectAnswer(window);
+  const second = await openTab(browser.pipe, window.newLink!());
+  await first.until(`${dialog}?.textContent.startsWith('Qiv is open in another tab.')`);
+  await expectAnswer(window);
+  await first.run(`${dialog}.querySelector('button').click()`);
+  await second.until(`${dialog}?.textContent.startsWith('Qiv is open in another tab.')`);
+  await first.until(`!${dialog}`);
+  await expectAnswer(window);
+  await shell.close();
+});
+
 const dialog = `Array.from(document.documentElement.children, (one) => one.shadowRoot?.querySelector('dialog')).find(Boolean)`;
 
-async function start(): Promise<{ shell: Shell; window: ShellWindow; link: string }> {
-  const log = vi.spyOn(console, 'log').mockReturnValue();
-  const shell = openShell({ dataFolder: folder });
+async function start(options: ShellOptions = { dataFolder: folder }, script = preload) {
+  const shell = openShell(options);
   await shell.servePages({ fileFor: () => document, headers: () => ({}) });
-  const window = await shell.openWindow({ route: '/', preload, arguments: [] });
+  return { shell, ...(await open(shell, script)) };
+}
+
+async function open(shell: Shell, script: string): Promise<{ window: ShellWindow; link: string }> {
+  const log = vi.spyOn(console, 'log').mockReturnValue();
+  const window = await shell.openWindow({ route: '/', preload: script, arguments: [] });
   log.mockRestore();
-  return { shell, window, link: window.newLink!() };
+  return { window, link: window.newLink?.() ?? '' };
 }
 
 /** Another user's program, whose page stays in the browser by a service worker. */

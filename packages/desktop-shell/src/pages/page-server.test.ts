@@ -152,6 +152,10 @@ test('on a Mac, pages are where Safari finds them', async () => {
   onMac.files = { fileFor: () => script, headers: () => ({}) };
   assert.equal(new URL(onMac.origin).hostname, 'localhost');
   assert.equal(await (await fetch(`${onMac.origin}/main.js`)).text(), 'go()');
+  const forLinks = await onMac.linkOrigin();
+  assert.equal(new URL(forLinks).hostname, 'localhost');
+  assert.notEqual(forLinks, onMac.origin);
+  assert.equal(await (await fetch(`${forLinks}/main.js`)).text(), 'go()');
 });
 
 function boot(key: string): Promise<IncomingMessage> {
