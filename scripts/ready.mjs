@@ -190,7 +190,9 @@ async function bringSystemPackages() {
 
   const required = process.env.CI ? missing : missing.filter((name) => name === atomicLibrary);
   if (required.length > 0) {
-    console.error(`Qiv needs ${required.join(', ')} here. ${wayToInstall(required)}`);
+    const others = missing.filter((name) => !required.includes(name));
+    const ofTests = others.length > 0 ? `, and its tests ${others.join(', ')}` : '';
+    console.error(`Qiv needs ${required.join(', ')} here${ofTests}. ${wayToInstall(missing)}`);
     process.exit(1);
   }
   console.warn(`Tests that need ${missing.join(' or ')} are skipped. ${wayToInstall(missing)}`);
