@@ -23,6 +23,7 @@ import type { Operations } from './operations.ts';
 import { placeOf, rootOf } from './places.ts';
 import { provenanceOf, type RevisionIdentity } from './provenance.ts';
 import type { Recordable, Recording } from './recording.ts';
+import type { Replacements } from './replacements.ts';
 import { rowOnLine } from './rows.ts';
 import { summaryOf } from './titles.ts';
 import { changedMeanwhile, type TreeWrites } from './tree-writes.ts';
@@ -31,7 +32,6 @@ export interface CheckoutEffectsOptions {
   readonly port: Pick<
     RevisionPort,
     | 'listWorktrees'
-    | 'gitOperation'
     | 'headMark'
     | 'indexMark'
     | 'readRevision'
@@ -52,7 +52,8 @@ export interface CheckoutEffectsOptions {
   readonly operations: Operations;
   readonly identity: RevisionIdentity;
   readonly withFence: Fences;
-  readonly treeWrites: Pick<TreeWrites, 'repair'>;
+  readonly treeWrites: Pick<TreeWrites, 'operationAt' | 'repair'>;
+  readonly replacements: Pick<Replacements, 'mark'>;
   readonly writerOf: (
     place: CheckoutPlace,
   ) => Required<Pick<FileSystemProvider, 'writeFileChecked'>>;
@@ -85,12 +86,11 @@ const READS_AGAIN = 3;
 /** Saves the files of checkouts. */
 export function createCheckoutEffects(options: CheckoutEffectsOptions): CheckoutEffects {
   const { port, recording, leases, operations, identity, writerOf, warn } = options;
-  const { agentSteps } = options;
+  const { agentSteps, replacements } = options;
+  const { operationAt } = options.treeWrites;
   const cuts = createHandles<PreparedCut>('cut');
   /** What was written last of each checkout, until its branch has it. */
   const written = new Map<string, WrittenCut>();
-
-  const operationAt = (place: CheckoutPlace) => port.gitOperation(rootOf(place));
 
   /**
    * Where the checkout stands, with all that tells of somebody at work there. In a terminal, Git changes the files first, then
@@ -99,7 +99,8 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
   const standAt = async (known: CheckoutPlace) => {
     const headMark = await port.headMark(rootOf(known));
     const indexMark = await port.indexMark(rootOf(known));
-    return { headMark, indexMark, place: await placeOf(port, known.id) };
+    const replacementMark = await replacements.mark(known.id);
+    return { headMark, indexMark, replacementMark, place: await placeOf(port, known.id) };
   };
 
   /** The files, and the branch that they belong to. Never while somebody replaces them. */

@@ -10,7 +10,7 @@ import {
 } from '@zorlen/filesystem/atomic-write';
 import { projectIdentityPath, projectManifestPath } from '@zorlen/project';
 import { FilesBusyError, RevisionPortError } from '../contract/errors.ts';
-import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
+import type { CheckoutPlace, GitOperationInProgress, RevisionPort } from '../contract/port.ts';
 import { ImmutableRevisionTree } from '../contract/tree.ts';
 import { assertMaterializableRevisionTree, assertNothingRuns } from '../materialize/checks.ts';
 import { presentFile } from '../materialize/deferred.ts';
@@ -23,8 +23,6 @@ import {
 } from '../materialize/materialize.ts';
 import { changesBetween } from '../merge/compare.ts';
 import { readPartly } from '../merge/deferred.ts';
-import { openControlRecord } from '../records/control-record.ts';
-import { treeReplacementOf } from '../records/tree-replacement.ts';
 import type { MergeOptions } from '../merge/trees.ts';
 import type { BranchPlaces } from './branch-places.ts';
 import type { Captures } from './captures.ts';
@@ -38,6 +36,7 @@ import { inOwnRepositories, type OwnRepositories } from './own-repositories.ts';
 import { provenanceOf, type RevisionIdentity } from './provenance.ts';
 import type { PutAwayRepositories } from './put-away-repositories.ts';
 import type { Recording } from './recording.ts';
+import type { Replacements } from './replacements.ts';
 
 export interface TreeWritesOptions {
   readonly port: Pick<
@@ -67,8 +66,7 @@ export interface TreeWritesOptions {
   readonly mergeOptions: MergeOptions;
   readonly withFence: Fences;
   readonly folderOf: (place: Pick<CheckoutPlace, 'root'>) => CheckoutFolder;
-  /** Where it is noted which checkouts are being written. */
-  readonly recordsFolder: string;
+  readonly replacements: Replacements;
 }
 
 /** The files of a checkout as they lie there now, which is also how its head has them. */
@@ -136,11 +134,9 @@ const longestChase = 5; // folders
 export function createTreeWrites(options: TreeWritesOptions) {
   const { port, branchPlaces, captures, conflicts, recording, leases, identity } = options;
   const { mergeOptions, withFence, folderOf, ownRepositories, putAwayRepositories } = options;
+  const { replacements } = options;
 
   const brought: BroughtFiles = new Map();
-
-  const recordOf = (checkoutId: string) =>
-    openControlRecord(join(options.recordsFolder, `${checkoutId}.json`), treeReplacementOf);
 
   /** For edits of files that are put back. */
   const keepingFor = ({ branch, baseRevisionId: head }: CheckoutPlace): EditKeeping => ({
@@ -152,12 +148,28 @@ export function createTreeWrites(options: TreeWritesOptions) {
     },
   });
 
-  /** Whoever has the fence calls it before looking at the files: what was left half done isn't the person's work. */
+  /**
+   * Whoever has the fence calls it before looking at the files: what was left half done isn't the person's work. What another
+   * copy is doing just then is left to it, and "operationAt" tells of it.
+   */
   const repair = async (_fence: HeldFence, place: CheckoutPlace): Promise<void> => {
+    const record = replacements.recordOf(place.id);
+    if (!(await record.read())) return;
+    await replacements.whileAlone(
+      place.id,
+      () => putBackTorn(place, record),
+      () => undefined,
+    );
+  };
+
+  const putBackTorn = async (
+    place: CheckoutPlace,
+    record: ReturnType<Replacements['recordOf']>,
+  ): Promise<void> => {
     const { branch, baseRevisionId: head } = place;
     const replaced = await repairTornCheckout({
       port,
-      record: recordOf(place.id),
+      record,
       folder: folderOf(place),
       place: { branch, head },
       withLineEnds: recording.withLineEnds,
@@ -167,8 +179,14 @@ export function createTreeWrites(options: TreeWritesOptions) {
     if (replaced) await sweepBeside(place, replaced);
   };
 
+  /** What keeps the files from being saved or replaced: the person's own Git, or another copy that replaces them. */
+  const operationAt = async (place: CheckoutPlace): Promise<GitOperationInProgress | undefined> => {
+    const since = await replacements.elsewhereSince(place.id);
+    return since === undefined ? port.gitOperation(rootOf(place)) : { kind: 'locked', since };
+  };
+
   const savedFilesOf = async (place: CheckoutPlace, what: string): Promise<SavedCheckout> => {
-    const waitFor = await port.gitOperation(rootOf(place));
+    const waitFor = await operationAt(place);
     if (waitFor) throw underWay(waitFor.kind);
     const head = place.baseRevisionId;
     const tree = await captures.capture(place);
@@ -181,8 +199,6 @@ export function createTreeWrites(options: TreeWritesOptions) {
     }
     return { place, tree, treeId };
   };
-
-  const operationAt = (place: CheckoutPlace) => port.gitOperation(rootOf(place));
 
   /** Fails where Git has taken the folder elsewhere since its files were looked at, or is about to. */
   const assertUnmoved = async (place: CheckoutPlace, what: string) => {
@@ -206,6 +222,20 @@ export function createTreeWrites(options: TreeWritesOptions) {
     return to === undefined || to === from ? undefined : treeFrom(port, from, to, before);
   };
 
+  const aloneWithFence = <Result>(
+    checkoutId: string,
+    operation: (fence: HeldFence) => Promise<Result>,
+  ): Promise<Result> =>
+    withFence(checkoutId, (fence) =>
+      replacements.whileAlone(
+        checkoutId,
+        () => operation(fence),
+        () => {
+          throw underWay('locked');
+        },
+      ),
+    );
+
   /** A revision that no branch has, for the record alone. */
   const snapshotOf = async (tree: ImmutableRevisionTree, parents: readonly string[]) => {
     const provenance = await provenanceOf(identity, { trigger: 'restore', leaseIds: [] });
@@ -215,6 +245,7 @@ export function createTreeWrites(options: TreeWritesOptions) {
 
   const treeWrites = {
     repair,
+    operationAt,
 
     /** Runs the operation while all files of the checkout are saved, and nobody writes them. */
     whileSaved: (checkoutId: string, what: string, operation: () => Promise<void>) =>
@@ -228,7 +259,7 @@ export function createTreeWrites(options: TreeWritesOptions) {
 
     /** Returns the tree that the files make now, and the paths that changed. */
     write: ({ checkoutId, build, record, publish, what, signal, ...kind }: TreeWrite) =>
-      withFence(checkoutId, async (fence) => {
+      aloneWithFence(checkoutId, async (fence) => {
         const { isOtherProject = false, isMerge = false, isAsked = false } = kind;
         const place = await placeOf(port, checkoutId);
         const folder = folderOf(place);
@@ -279,7 +310,7 @@ export function createTreeWrites(options: TreeWritesOptions) {
           folder,
           port,
           ...keepingFor(place),
-          record: recordOf(checkoutId),
+          record: replacements.recordOf(checkoutId),
           replacement: {
             branch,
             head,

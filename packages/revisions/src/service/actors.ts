@@ -22,6 +22,7 @@ import { createOperations } from '../actors/operations.ts';
 import type { RevisionIdentity } from '../actors/provenance.ts';
 import { createPutAwayRepositories } from '../actors/put-away-repositories.ts';
 import { createRecording } from '../actors/recording.ts';
+import { createReplacements } from '../actors/replacements.ts';
 import { createRemovedCheckouts } from '../actors/removed-checkouts.ts';
 import { createStayingFiles } from '../actors/staying-files.ts';
 import { createTransfers } from '../actors/transfers.ts';
@@ -116,7 +117,7 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
   const log = createOperationLog(port, devices);
   const removed = createRemovedCheckouts(port, recordOf('removed-checkouts.json'));
   const operations = createOperations(log, removed, identity, computer, warn);
-  const recordsFolder = recordOf('replacing');
+  const replacements = createReplacements(recordOf('replacing'));
   const places = { branchPlaces, leases, withFence };
   const putAwayRepositories = createPutAwayRepositories(options);
   const shared = { port, identity, recording, captures, earlierFiles, ...places };
@@ -128,6 +129,7 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
   return {
     ...shared,
     putAwayRepositories,
+    replacements,
     runChats,
     workspaceRoot,
     projectId,
@@ -168,7 +170,7 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
       putAwayRepositories,
       mergeOptions,
       folderOf: (place) => ({ ...folderOf(place), links: linksOf(place), lacksModes }),
-      recordsFolder,
+      replacements,
     }),
     conflicts,
   };

@@ -13,10 +13,11 @@ import { temporaryFolder } from '../fixtures/git-folder.ts';
 import { openProject, treeOf } from '../fixtures/revisions.ts';
 import { createRevisionFolders } from './revision-folders.ts';
 
-async function openFolders() {
-  const project = openProject();
+async function openFolders(
+  project = openProject(),
+  directory = join(temporaryFolder(), 'earlier'),
+) {
   await project.port.initStore();
-  const directory = join(temporaryFolder(), 'earlier');
   const admitted = new Set<string>();
   const known = new Set<string>();
   const folders = createRevisionFolders({
@@ -60,6 +61,21 @@ test('the files of a revision lie in a folder of their own, beside the packages 
   await folders.closeAll();
   expect([admitted.size, existsSync(directory)]).toEqual([0, false]);
   expect(existsSync(join(folder, 'node_modules/screws/index.js'))).toBe(true);
+});
+
+test('a second copy leaves the folders of the first, and removes what a killed one has left', async () => {
+  const first = await openFolders();
+  const id = await first.save(treeOf({ a: '1' }));
+  const { root } = await first.folders.open(id);
+  const left = join(first.directory, 'abcdef/a');
+  mkdirSync(left, { recursive: true });
+  const second = await openFolders(first, first.directory);
+  expect((await second.folders.open(id)).root).not.toBe(root);
+  expect(existsSync(left)).toBe(false);
+  await second.folders.closeAll();
+  expect(readFileSync(join(root, 'a'), 'utf8')).toBe('1');
+  await first.folders.closeAll();
+  expect(existsSync(first.directory)).toBe(false);
 });
 
 test('only the folders that were asked for last stay, and a missing revision harms none', async () => {

@@ -1,8 +1,8 @@
-import { chmod, mkdir, readdir, rm, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, readdir, rm, rmdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { mapInLanes } from '@zorlen/core';
+import { mapInLanes, randomUuid } from '@zorlen/core';
 import { renameOver } from '@zorlen/filesystem/atomic-write';
-import { openFolderLinks } from '@zorlen/filesystem';
+import { FileLock, openFolderLinks } from '@zorlen/filesystem';
 import type { PutAwayRepositories } from '../actors/put-away-repositories.ts';
 import type { Recording } from '../actors/recording.ts';
 import { RevisionPortError } from '../contract/errors.ts';
@@ -45,11 +45,10 @@ export type RevisionFolders = ReturnType<typeof createRevisionFolders>;
 export function createRevisionFolders(options: RevisionFoldersOptions) {
   const { directory, admitFolder, foldersAdmitted } = options;
   const folders = new Map<string, Promise<OpenFolder>>();
-  let swept: Promise<void> | undefined;
+  let own: Promise<OwnPlace> | undefined;
 
   const create = async (revisionId: string): Promise<OpenFolder> => {
-    await (swept ??= rm(directory, { recursive: true, force: true })); // of a process that was killed
-    const root = join(directory, revisionId);
+    const root = join((await (own ??= takePlace(directory))).root, revisionId);
     await writeRevision(options, revisionId, root);
     const release = admitFolder(root);
     await foldersAdmitted?.();
@@ -86,9 +85,44 @@ export function createRevisionFolders(options: RevisionFoldersOptions) {
 
     async closeAll(): Promise<void> {
       await Promise.all([...folders.keys()].map(close));
-      await rm(directory, { recursive: true, force: true });
+      await (await own?.catch(() => undefined))?.leave();
     },
   };
+}
+
+interface OwnPlace {
+  readonly root: string;
+  readonly leave: () => Promise<void>;
+}
+
+/** Each copy of the application has a place of its own, since another may have the same project open. */
+async function takePlace(directory: string): Promise<OwnPlace> {
+  await mkdir(directory, { recursive: true });
+  for (const name of await readdir(directory)) await removeIfLeft(directory, name);
+  const name = randomUuid().slice(0, 8); // Windows bounds the length of paths
+  const lock = await FileLock.take(lockOf(directory, name));
+  const root = join(directory, name);
+  return {
+    root,
+    async leave() {
+      await rm(root, { recursive: true, force: true });
+      await lock.remove();
+      await rmdir(directory).catch(() => undefined); // others may have theirs
+    },
+  };
+}
+
+/** Removes the place of a process that was killed. */
+async function removeIfLeft(directory: string, entry: string): Promise<void> {
+  const name = entry.replace(/\.lock$/, '');
+  const lock = await FileLock.take(lockOf(directory, name)).catch(() => undefined);
+  if (!lock) return;
+  await rm(join(directory, name), { recursive: true, force: true });
+  await lock.remove();
+}
+
+function lockOf(directory: string, name: string): string {
+  return join(directory, `${name}.lock`);
 }
 
 async function writeRevision(

@@ -137,6 +137,28 @@ test.each([
   },
 );
 
+test('another copy that has the project open leaves files alone that one is putting in place', async () => {
+  const { folder, git, write, open } = await openFolder(never);
+  git('checkout', '--quiet', '-b', 'side');
+  write('model.scad', 'cube(2);');
+  git('commit', '--quiet', '--all', '--message=Side');
+  git('checkout', '--quiet', 'main');
+  const { revisions } = await open();
+  const other = await openHistory(folder, never);
+  onTestFinished(() => other.close());
+  const { port } = revisions;
+  const { setHead } = port;
+  vi.spyOn(port, 'setHead').mockImplementationOnce(async (branch) => {
+    expect(await other.save()).toEqual({ status: 'waiting' });
+    await setHead(branch);
+  });
+  await revisions.switchTo({ requestId: 'r', branch: 'side' });
+  await expect.poll(() => revisions.status.line?.name).toBe('side');
+  await expect.poll(() => other.save()).toEqual({ status: 'nothingToSave' });
+  expect(git('rev-list', '--all', '--count')).toBe('2');
+  expect(git('status', '--porcelain')).toBe('');
+});
+
 test('files that a folder’s own rules left out are saved once the rules allow it, also after a start', async () => {
   const { git, write, open } = await openFolder();
   write('out/.gitignore', '*');
