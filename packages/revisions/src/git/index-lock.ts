@@ -10,6 +10,7 @@ import {
   stat,
   writeFile,
 } from 'node:fs/promises';
+import { hostname } from 'node:os';
 import { dirname, join } from 'node:path';
 import { codeOf, randomUuid } from '@zorlen/core';
 import { removeLock } from './left-locks.ts';
@@ -18,13 +19,14 @@ import { isProcessAlive } from '@zorlen/filesystem/process-alive';
 /** A refresh takes a second at most. Later, another program may have got the number of the process. */
 const longestHold = 10 * 60 * 1000; // milliseconds
 
-const ownText = /^qiv (\d+)\n$/;
+/** The number of a process means nothing on another computer, which may have the project in a network folder. */
+const ownText = /^qiv (\d+)(?: (.+))?\n$/;
 
 /** Returns how to let go, or nothing while somebody else writes the index. */
 export async function takeIndexLock(index: string): Promise<(() => Promise<void>) | undefined> {
   const lock = lockOf(index);
   const claim = draftOf(index);
-  await writeFile(claim, `qiv ${process.pid}\n`, { flag: 'wx' });
+  await writeFile(claim, `qiv ${process.pid} ${hostname()}\n`, { flag: 'wx' });
   try {
     if (!(await takeIfFree(lock, claim))) {
       const isFree = await removeLock(lock, dirname(index), isAbandoned);
@@ -89,8 +91,9 @@ function lockOf(index: string): string {
 /** Whether it is a lock of ours whose process has ended. Others' locks are their own affair. */
 async function isAbandoned(lock: string): Promise<boolean> {
   const text = await readFile(lock, 'utf8').catch(() => '');
-  const writer = ownText.exec(text)?.[1];
+  const [, writer, computer = hostname()] = ownText.exec(text) ?? [];
   if (writer === undefined) return false;
   const { mtimeMs } = await stat(lock).catch(() => ({ mtimeMs: Date.now() }));
-  return Date.now() - mtimeMs > longestHold || !isProcessAlive(Number(writer));
+  const hasEnded = computer === hostname() && !isProcessAlive(Number(writer));
+  return Date.now() - mtimeMs > longestHold || hasEnded;
 }

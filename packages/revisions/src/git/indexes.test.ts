@@ -1,5 +1,6 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
@@ -148,15 +149,23 @@ test('the person’s own Git can write the index while a save works out the next
   expect(readFileSync(seen, 'utf8')).toBe('');
 });
 
-test('a lock of ours goes with its process', async () => {
+test('a lock of ours goes with its process, but not that of another computer', async () => {
   const { port, folder, save, write, status } = await openSavedProject();
   const { pid } = spawnSync('true');
-  writeFileSync(join(folder, '.git/index.lock'), `qiv ${pid}\n`);
+  const lock = join(folder, '.git/index.lock');
+  writeFileSync(lock, `qiv ${pid} ${hostname()}\n`);
   expect(await port.gitOperation()).toBeUndefined();
   write({ 'a.txt': '2' });
   await save(treeOf({ ...files, 'a.txt': '2' }));
   expect(status()).toBe('');
-  expect(existsSync(join(folder, '.git/index.lock'))).toBe(false);
+  expect(existsSync(lock)).toBe(false);
+  writeFileSync(lock, `qiv ${pid} workshop\n`);
+  expect(await port.gitOperation()).toBeUndefined();
+  write({ 'a.txt': '3' });
+  await save(treeOf({ ...files, 'a.txt': '3' }));
+  expect(existsSync(lock)).toBe(true);
+  rmSync(lock);
+  await expect.poll(status).toBe('');
 });
 
 test('leaves the index alone while the person merges', async () => {
