@@ -20,6 +20,22 @@ test('each version of a large file reaches the other computer', async () => {
   expect(other.git('status', '--porcelain')).toBe('');
 });
 
+test('modules that two people add side by side reach both, and nobody is asked', async () => {
+  const module = (name: string) => `module ${name}() {\n  cube(${name.length});\n}\n`;
+  const { one, other } = await openTwoComputers({ 'lib.scad': module('b') });
+  writeFileSync(join(one.folder, 'lib.scad'), module('rim') + module('b'));
+  writeFileSync(join(other.folder, 'lib.scad'), module('foot') + module('base'));
+  await Promise.all([one.isBackedUp(), other.isBackedUp()]);
+  for (const { folder, revisions, look } of [one, other]) {
+    await eventually(() => {
+      if (revisions.status.sync.state !== 'pending') look();
+      const text = readFileSync(join(folder, 'lib.scad'), 'utf8');
+      expect(text.match(/(?<=module )\w+/g)?.toSorted()).toEqual(['base', 'foot', 'rim']);
+    });
+  }
+  expect([one, other].flatMap(({ revisions }) => revisions.status.conflicts)).toEqual([]);
+});
+
 test('where a host takes no large files, the other computer goes on with the earlier version', async () => {
   const earlier = Buffer.alloc(3 * megabyte, 'earlier');
   const { one, other, takesLargeFiles } = await openTwoComputers({ 'scan.step': earlier });
