@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { afterAll, beforeAll, test, vi } from 'vitest';
@@ -11,6 +11,7 @@ import { graphicsLook } from './browser/graphics-watch.ts';
 import { closeBrowser, launchBrowser, windowArguments } from './browser/launch-browser.ts';
 import { WindowClosedError } from './browser/window-closed-error.ts';
 import type { ShellWindow } from './contract.ts';
+import { folderAt } from './dialogs/list-folder.ts';
 import { realStage } from './fixtures/stages.ts';
 import type { Stage } from './fixtures/stages.ts';
 import { openShell } from './shell.ts';
@@ -109,6 +110,41 @@ test('folders and files are chosen in the page where the system has no dialog fo
   await press('projects');
   await press('Enter');
   assert.equal(await saved, join(folder, 'projects', 'page.png'));
+});
+
+test('a dialog of the page makes no folder in place of a file, and asks before a file is replaced', async () => {
+  const model = join(folder, 'lid.stl');
+  writeFileSync(model, '');
+  const chosen = stage.shell.dialogs.folder({ startIn: tmpdir() });
+  await press(model);
+  await press('Choose');
+  await press('OK');
+  await press('Choose');
+  assert.equal(await chosen, folder);
+
+  const saved = stage.shell.dialogs.save({ suggested: model });
+  await press('Save');
+  await press('Choose another name');
+  await press('Save');
+  await press('Replace');
+  assert.equal(await saved, model);
+});
+
+test('a folder is found by whatever people paste', () => {
+  const spaced = join(folder, ' spaced ');
+  mkdirSync(spaced);
+  for (const [typed, meant] of [
+    [spaced, spaced],
+    [`  ${folder}\n`, folder],
+    [`"${folder}"`, folder],
+    [`file://${folder}/a%20b`, join(folder, 'a b')],
+    ['~', homedir()],
+    ['~/models', join(homedir(), 'models')],
+    ['models/new', join(homedir(), 'models', 'new')],
+    ['~me', join(homedir(), '~me')],
+  ] as const) {
+    assert.equal(folderAt(typed), meant);
+  }
 });
 
 test('a window can be sent elsewhere before its first document has started', async () => {

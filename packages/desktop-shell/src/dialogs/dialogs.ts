@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, resolve } from 'node:path';
@@ -26,23 +27,30 @@ export function createDialogs(ask: AskSomePage, channels: PageChannels): Dialogs
     if (openChoosers === 0) throw new Error('No folder is being chosen.');
     return listFolder(String(path));
   });
-  const choosePath = async (question: PathQuestion) => {
-    openChoosers++;
-    try {
-      return (await ask('~choose-path', question)) as ChosenPath | undefined;
-    } finally {
-      openChoosers--;
-    }
+  const page: PathPage = {
+    async choose(question) {
+      openChoosers++;
+      try {
+        return (await ask('~choose-path', question)) as ChosenPath | undefined;
+      } finally {
+        openChoosers--;
+      }
+    },
+    message: (box) => showMessage(ask, box),
   };
   return {
-    message: (box) => showMessage(ask, box),
-    folder: ({ startIn = homedir() }) => chooseFolder(choosePath, startIn),
-    file: (dialog) => chooseFile(choosePath, dialog),
-    save: (dialog) => chooseNewFile(choosePath, dialog),
+    message: page.message,
+    folder: ({ startIn = homedir() }) => chooseFolder(page, startIn),
+    file: (dialog) => chooseFile(page, dialog),
+    save: (dialog) => chooseNewFile(page, dialog),
   };
 }
 
-type ChoosePath = (question: PathQuestion) => Promise<ChosenPath | undefined>;
+/** Where people choose paths if the system has no dialog for it. */
+interface PathPage {
+  choose(question: PathQuestion): Promise<ChosenPath | undefined>;
+  message(box: MessageBox): Promise<number>;
+}
 
 async function showMessage(
   ask: AskSomePage,
@@ -58,40 +66,76 @@ async function showMessage(
   }
 }
 
-async function chooseFolder(choose: ChoosePath, startIn: string): Promise<string | undefined> {
+async function chooseFolder(page: PathPage, startIn: string): Promise<string | undefined> {
   const answer = await askSystem(platform.chooseFolder(startIn));
   if (answer) return answer.path;
-  const chosen = await choose({ title: 'Choose a folder', startIn });
-  if (!chosen) return undefined;
-  const folder = folderAt(chosen.folder);
-  await mkdir(folder, { recursive: true }); // a new folder may be typed
-  return folder;
+  const chosen = await choosePlace(page, { title: 'Choose a folder', startIn });
+  return chosen?.folder;
 }
 
 async function chooseFile(
-  choose: ChoosePath,
+  page: PathPage,
   { startIn = homedir(), filters = [] }: OpenDialog,
 ): Promise<string | undefined> {
   const answer = await askSystem(platform.chooseFile(startIn, filters));
   if (answer) return answer.path;
   const endings = filters.flatMap(({ extensions }) => extensions.map((name) => `.${name}`));
-  const chosen = await choose({ title: 'Choose a file', startIn, endings });
+  const chosen = await page.choose({ title: 'Choose a file', startIn, endings });
   return chosen && resolve(chosen.folder, chosen.fileName);
 }
 
-async function chooseNewFile(choose: ChoosePath, dialog: SaveDialog): Promise<string | undefined> {
-  const path = resolve(homedir(), dialog.suggested ?? '');
-  const answer = await askSystem(platform.chooseNewFile(path, dialog));
+async function chooseNewFile(page: PathPage, dialog: SaveDialog): Promise<string | undefined> {
+  const suggested = resolve(homedir(), dialog.suggested ?? '');
+  const answer = await askSystem(platform.chooseNewFile(suggested, dialog));
   if (answer) return answer.path;
-  const chosen = await choose({
+  const chosen = await choosePlace(page, {
     title: dialog.title ?? 'Save',
-    startIn: dirname(path),
-    fileName: basename(path),
+    startIn: dirname(suggested),
+    fileName: basename(suggested),
   });
   if (!chosen?.fileName) return undefined;
+  const path = resolve(chosen.folder, chosen.fileName);
+  if (!existsSync(path) || (await mayReplace(page, path))) return path;
+  return chooseNewFile(page, { ...dialog, suggested: path });
+}
+
+async function mayReplace(page: PathPage, path: string): Promise<boolean> {
+  const answer = await page.message({
+    message: `Replace “${basename(path)}”?`,
+    detail: 'The folder has a file of this name already.',
+    buttons: ['Replace', 'Choose another name'],
+    default: 1,
+  });
+  return answer === 0;
+}
+
+/** Asks until the person gives up, or names a folder that is there or can be made. */
+async function choosePlace(
+  page: PathPage,
+  question: PathQuestion,
+): Promise<ChosenPath | undefined> {
+  const chosen = await page.choose(question);
+  if (!chosen) return undefined;
+  const { fileName } = chosen;
   const folder = folderAt(chosen.folder);
-  await mkdir(folder, { recursive: true });
-  return resolve(folder, chosen.fileName);
+  try {
+    await mkdir(folder, { recursive: true });
+    return { folder, fileName };
+  } catch (error) {
+    const { code = '' } = error as NodeJS.ErrnoException;
+    const isFile = code === 'EEXIST' || code === 'ENOTDIR';
+    await page.message({
+      message: isFile ? 'This is a file, not a folder.' : 'This folder can’t be made.',
+      detail: folder,
+      buttons: ['OK'],
+    });
+    const isNamed = question.fileName !== undefined;
+    return choosePlace(page, {
+      ...question,
+      startIn: dirname(folder),
+      ...(isNamed && { fileName }),
+    });
+  }
 }
 
 /** Returns nothing where the system has no such dialog. */

@@ -1,7 +1,9 @@
+import { existsSync } from 'node:fs';
 import type { Dirent } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, resolve } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import type { FolderListing } from '../pages/protocol.ts';
 
 export async function listFolder(path: string): Promise<FolderListing> {
@@ -20,7 +22,12 @@ export async function listFolder(path: string): Promise<FolderListing> {
   };
 }
 
-/** The folder that a person means who types this, as in a shell in their home folder. */
+/**
+ * The folder that a person means who types this, as in a shell in their home folder. What they paste may have spaces or
+ * quotes around it, or be an address.
+ */
 export function folderAt(typed: string): string {
-  return resolve(homedir(), typed.replace(/^~(?=\/|$)/, homedir()));
+  const path = existsSync(typed) ? typed : typed.trim().replace(/^(["'])(.+)\1$/, '$2');
+  if (path.startsWith('file:///')) return fileURLToPath(path);
+  return resolve(homedir(), path.replace(/^~(?=\/|$)/, homedir()));
 }
