@@ -12,11 +12,16 @@ export class AnswerLimits {
   /** The inputs that are being written, by the places of their calls. */
   readonly #inputs = new Map<number, InputText>();
   #tooDeep: number | undefined;
+  /** How many parts can be kept. */
+  #parts = MAX_PARTS;
 
   check(event: AssistantMessageEvent): void {
     if (!('contentIndex' in event)) return;
-    const { contentIndex } = event;
-    if (contentIndex >= MAX_PARTS) {
+    const { contentIndex, partial } = event;
+    // What has come is often far ahead of what is told of it.
+    if (contentIndex >= MAX_PARTS || partial.content.length > MAX_PARTS) {
+      const told = event.type.endsWith('_start') ? contentIndex : contentIndex + 1;
+      this.#parts = Math.min(told, MAX_PARTS); // nobody knows of the others
       throw unusable(
         `The model began more than ${MAX_PARTS} texts and calls of tools in one answer`,
       );
@@ -34,7 +39,7 @@ export class AnswerLimits {
   /** What can be kept of an answer that ends here. */
   withoutUnusable(content: AssistantMessage['content']): AssistantMessage['content'] {
     return content
-      .slice(0, MAX_PARTS)
+      .slice(0, this.#parts)
       .map((part, index) =>
         index === this.#tooDeep && part.type === 'toolCall' ? { ...part, arguments: {} } : part,
       );

@@ -11,6 +11,12 @@ import type { EventRows } from './event-rows.ts';
 import type { SessionRecord } from './record.ts';
 import type { CompletedCall, LiveDelta } from './stream-pump.ts';
 
+/**
+ * Each call that starts early writes the answer until then once more. Together these rows take so many characters, or
+ * twice as many as the answer itself. Calls beyond that start once the answer is there.
+ */
+const EARLY_CHARACTERS = 65_536;
+
 type LoopResult = AgentToolResult<ResultDetails>;
 
 type Outcome =
@@ -35,6 +41,9 @@ export class EarlyTools {
   readonly #options: EarlyToolsOptions;
   /** The calls that were started by their ids, until the loop asks for the result. */
   readonly #started = new Map<string, StartedCall>();
+  readonly #sizes = new WeakMap<object, number>();
+  /** The characters that were written early of the last answer. */
+  #written = { messageId: '', characters: 0 };
 
   constructor(options: EarlyToolsOptions) {
     this.#options = options;
@@ -70,9 +79,11 @@ export class EarlyTools {
     const input = validInputOf(tool, toolCall);
     if (input === undefined) return; // the loop tells the model what is wrong
 
-    record.messages.set(partial, messageId);
-    const answer = toProviderMessage(partial, record.messages);
     // The rest may have come already, but nothing of it counts until the whole answer is written.
+    const begun = { ...partial, content: partial.content.slice(0, contentIndex + 1) };
+    if (!this.#hasRoomFor(begun, messageId)) return;
+    record.messages.set(begun, messageId);
+    const answer = toProviderMessage(begun, record.messages);
     const { stopReason: _, ...metadata } = answer.metadata ?? {};
     const qivInternal = { ...checkpointMark, ...metadata.qivInternal };
     rows.write({ ...answer, metadata: { ...metadata, qivInternal } });
@@ -106,6 +117,17 @@ export class EarlyTools {
         'Qiv could not save a tool result. Resume to check the current project before continuing.';
       throw new CodedError('TOOL_RESULT_PERSISTENCE_FAILED', text, { cause });
     }
+  }
+
+  #hasRoomFor({ content }: LoopAnswer, messageId: string): boolean {
+    const size = content
+      .map((block) => this.#sizes.getOrInsertComputed(block, () => JSON.stringify(block).length))
+      .reduce((sum, characters) => sum + characters, 0);
+    const before = this.#written.messageId === messageId ? this.#written.characters : 0;
+    const characters = before + size;
+    if (characters > Math.max(EARLY_CHARACTERS, 2 * size)) return false;
+    this.#written = { messageId, characters };
+    return true;
   }
 
   #toolOf({ name }: ToolCall): LoopTool | undefined {
