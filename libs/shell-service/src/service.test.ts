@@ -1,6 +1,7 @@
 import { execFileSync, spawnSync } from 'node:child_process';
 import {
   copyFileSync,
+  existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -359,14 +360,13 @@ describe.runIf(canRun('bwrap', 'socat', 'rg'))('with a real sandbox', () => {
     await until(/stays/);
     type('git gc -q; echo .. > .git/commondir; echo tid""ied\r');
     await until(/tidied/);
+    await eventually(() => expect(existsSync(join(project, '.git/commondir'))).toBe(false));
     session.resize({ columns: 90, rows: 20 });
     type('stty size; exit 4\r');
     await until(/20 90/);
     expect(await session.exited).toEqual({ exitCode: 4 });
     await reading;
-    for (const name of ['config.worktree', 'commondir']) {
-      await expect(access(join(project, '.git', name))).rejects.toThrow('ENOENT');
-    }
+    expect(existsSync(join(project, '.git/config.worktree'))).toBe(false);
     await access(kept);
   });
 });

@@ -2,7 +2,7 @@
 // repository that it makes, a command could act outside of the sandbox.
 
 import { randomUUID } from 'node:crypto';
-import { lstat } from 'node:fs/promises';
+import { lstat, unlink } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { codeOf, messageOf } from '@zorlen/core';
 import { gitProgramsOf, isRepository, nestedControlPaths, renameInside } from '@zorlen/filesystem';
@@ -13,6 +13,8 @@ export interface KnownRepositories {
   readonly folders: readonly string[];
   /** The numbers of repositories and hooks, which they keep when they are moved. */
   readonly identities: readonly string[];
+  /** Files that lead Git to other settings. There were none, and nothing but an attack makes them. */
+  readonly absent?: readonly string[];
 }
 
 /** Remembers the repositories and hooks in some folders, of which `existing` lie below them. */
@@ -81,6 +83,13 @@ function identitiesOf(paths: readonly string[]): Promise<(string | undefined)[]>
       return stats && `${stats.dev}:${stats.ino}`;
     }),
   );
+}
+
+/** Takes all out of use that is new. */
+export async function disableNew(known: KnownRepositories): Promise<void> {
+  const { absent = [] } = known;
+  for (const path of absent) await unlink(path).catch(() => takeOutOfUse(path)); // its folder may have been closed
+  for (const path of await findNewRepositories(known, 'ever')) await takeOutOfUse(path);
 }
 
 /** Has Git pass over a repository or hook, and answers what is to be said of it, unless it is gone. */

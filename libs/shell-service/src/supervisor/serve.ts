@@ -49,12 +49,12 @@ async function endProgram(root: number, known: KnownRepositories | undefined): P
   const request = { root, group: root, deadlineMilliseconds: terminationMilliseconds };
   for (let survivors = [root]; survivors.length > 0;) {
     survivors = await terminateOwnedProcesses(request).catch(() => []);
-    if (known) await disableNewRepositories(known).catch(() => undefined);
+    if (known) await disableLeftovers(known).catch(() => undefined);
   }
 }
 
-async function disableNewRepositories(known: KnownRepositories): Promise<void> {
+async function disableLeftovers(known: KnownRepositories): Promise<void> {
   // Most supervisors never need this, and each command waits for its own to load.
-  const { findNewRepositories, takeOutOfUse } = await import('../leftovers/new-repositories.ts');
-  for (const path of await findNewRepositories(known, 'ever')) await takeOutOfUse(path);
+  const { disableNew } = await import('../leftovers/new-repositories.ts');
+  await disableNew(known);
 }

@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { realpath, unlink, writeFile } from 'node:fs/promises';
+import { realpath, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -11,6 +11,7 @@ import type { ProviderRefusal, ShellExit, ShellProvider, TerminalSize } from '..
 import { baseEnvironment, searchPath } from '../environment.ts';
 import { compileShellFilesystem } from '../grant/compile.ts';
 import { toolchainFolders } from '../grant/toolchain.ts';
+import { disableNew } from '../leftovers/new-repositories.ts';
 import { protectedPathsOf } from '../protected-paths.ts';
 import { prepareExecution, type SessionRoots } from '../session-roots.ts';
 import { resolveTerminalShell } from '../system-shell.ts';
@@ -44,6 +45,8 @@ export interface TerminalHost {
   readonly appDataRoots: readonly string[];
 }
 
+const lookMilliseconds = 1000;
+
 const noAccess: RequestedAccess = { read: [], write: [], domains: [] };
 
 /** Opens a shell for the person, contained as the agent's commands are, but with the whole repository. */
@@ -76,6 +79,8 @@ export async function openContainedTerminal(
     const absent = commonDirectoriesOf(checkoutProtected.guarded).filter(
       (path) => !existsSync(path),
     );
+    const known = { folders: [], identities: [], absent };
+    const removeAbsent = () => disableNew(known);
     const toolchain = toolchainFolders(searchPath(), homedir());
     const outcome = await provider.launch({
       executionId,
@@ -95,6 +100,7 @@ export async function openContainedTerminal(
       environment: terminalEnvironment(roots, shell.path),
       stdio: { kind: 'terminal', size },
       signal,
+      leftovers: { known, end: removeAbsent },
       ...(process.platform === 'darwin' && {
         startupFiles: 'zsh',
         toolchainBins: searchPath().split(':'),
@@ -106,8 +112,10 @@ export async function openContainedTerminal(
     }
     const { process: program } = outcome;
     if (program.kind !== 'terminal') throw new Error('The provider started no terminal.');
+    // The person's editor may look at any time, and a terminal stays open for long.
+    const looking = setInterval(() => void removeAbsent(), lookMilliseconds).unref();
     const exited = program.exited.finally(async () => {
-      for (const path of absent) await unlink(path).catch(() => undefined); // mostly there is none
+      clearInterval(looking);
       await finish();
     });
     exited.catch(() => undefined);
